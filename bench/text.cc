@@ -1,0 +1,115 @@
+// Loading the restore tree, matching file names, and messages that nobody wants.
+#include <chrono>
+#include <cstdio>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "lib/deliver.h"
+#include "lib/jcr.h"
+#include "lib/match.h"
+#include "lib/report.h"
+#include "lib/restoretree.h"
+
+template<class Work>
+static double seconds(Work work) {
+    auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+}
+
+// A million files in folders of a thousand, as the catalog returns them, against a sorted map of the whole paths.
+static void measure_tree() {
+    constexpr int count = 1000000;
+    std::vector<std::pair<std::string, std::string>> rows;
+    size_t name_bytes = 0;
+    for (int i = 0; i < count; i++) {
+        rows.emplace_back("/srv/data/folder" + std::to_string(i / 1000) + "/",
+                          "file" + std::to_string(i % 1000 * 7919 % 1000));
+        name_bytes += rows.back().second.size() + 1;
+    }
+    TREE_ROOT* root = nullptr;
+    double tree = seconds([&] {
+        root = new_tree(count);
+        for (const auto& [path, name] : rows) {
+            insert_tree_node(path, name, TREE_TYPE_FILE, root, nullptr);
+        }
+    });
+    double found = seconds([&] {
+        for (const auto& [path, name] : rows) {
+            if (!tree_cwd((path + name).c_str(), root, root)) std::abort();
+        }
+    });
+    double sorted_map = seconds([&] {
+        std::map<std::string, int> files;
+        for (const auto& [path, name] : rows) {
+            files.emplace(path + name, 1);
+        }
+    });
+    uint64 used = root->total_size - static_cast<uint64>(root->mem->rem);
+    free_tree(root);
+    printf("restore tree, load     %5.2f  of the time of a std::map of whole paths (%.2f s for a million)\n",
+           tree / sorted_map, tree);
+    printf("restore tree, find     %5.2f  of the same\n", found / sorted_map);
+    printf("restore tree, memory   %5.0f  bytes for each file, beside its name\n",
+           static_cast<double>(used - name_bytes) / count);
+}
+
+static void measure_match() {
+    constexpr int count = 2000000;
+    const char* name = "/srv/data/project/sources/library/module/file.cc";
+    volatile int hits = 0;
+    auto run = [&](const char* pattern) {
+        return seconds([&] {
+            for (int i = 0; i < count; i++) {
+                hits = hits + (fnmatch(pattern, name, 0) == 0);
+            }
+        });
+    };
+    std::string copy = name;
+    double compare = seconds([&] {
+        for (int i = 0; i < count; i++) {
+            hits = hits + (std::string(copy) == name);
+        }
+    });
+    printf("match, plain name      %5.2f  of the time of copying and comparing it\n", run(name) / compare);
+    printf("match, *.cc            %5.2f  of the same\n", run("*.cc") / compare);
+    printf("match, other folder    %5.2f  of the same\n", run("/var/lib/*") / compare);
+}
+
+static void measure_messages() {
+    constexpr int count = 2000000;
+    my_name_is(0, nullptr, "bench");
+    init_msg(nullptr, nullptr);
+    MSGS configured{};
+    add_msg_dest(&configured, MD_STDERR, M_ERROR, nullptr, nullptr);
+    JCR* jcr = new_jcr<JCR>(nullptr);
+    jcr->JobId = 1;
+    init_msg(jcr, &configured);
+    char buffer[200];
+    double formatted = seconds([&] {
+        for (int i = 0; i < count; i++) {
+            bsnprintf(buffer, sizeof(buffer), "File %s is %d\n", "/srv/data/file", i);
+        }
+    });
+    double dropped = seconds([&] {
+        for (int i = 0; i < count; i++) {
+            Jmsg(jcr, M_SKIPPED, 0, "File %s is %d\n", "/srv/data/file", i);
+        }
+    });
+    double silent = seconds([&] {
+        for (int i = 0; i < count; i++) {
+            DMSG(100, "File %s is %d\n", "/srv/data/file", i);
+            asm volatile("" ::: "memory");
+        }
+    });
+    printf("message, not wanted    %5.2f  of the time of formatting it\n", dropped / formatted);
+    printf("debug line, not wanted %5.3f  of the same\n", silent / formatted);
+    free_jcr(jcr);
+}
+
+int main() {
+    measure_tree();
+    measure_match();
+    measure_messages();
+}

@@ -1,0 +1,113 @@
+# tests/FOLDER/NAME_test.cc is a program of its own, FOLDER_NAME_test, linked with what it tests; tests/support/ goes
+# with all of them. The end of a file's name says how it is run:
+#   NAME_nossl_test.cc     with the build of src/lib that has no OpenSSL
+#   NAME_threads_test.cc   label threads: CI runs it under the thread sanitizer too
+#   NAME_slow_test.cc      label slow: left out by run-tests --quick
+#   NAME-plugin.cc, NAME-dir.cc, NAME-sd.cc   no test but a plug-in for the tests of its folder to load, built as
+#                          plugins/NAME-plugin.so beside the test programs
+#   NAME_test.sh           a shell test; it finds the build folder in BUILD_DIR
+# CTest runs each file as one process, so its tests can share what is costly to start, such as a database server.
+enable_testing()
+find_package(GTest REQUIRED)
+
+set(tests_lib plx)
+set(tests_config plxcfg plx)
+set(tests_applog plxlog)
+set(tests_cats plxsql plxsql-mysql plxlog plx)
+set(tests_findlib plxfind plx)
+set(tests_storage dozuzedevice_parts)
+set(tests_filed zazodevodovi_parts)
+set(tests_director duvezederevu_parts)
+set(tests_stack plxsql plxsql-mysql plxlog plx)
+
+glob_sources(support_sources tests/support)
+if(support_sources)
+    add_library(test_support STATIC ${support_sources})
+else()
+    add_library(test_support INTERFACE)
+endif()
+add_custom_target(threads_tests)
+
+file(GLOB_RECURSE plugin_sources CONFIGURE_DEPENDS
+    ${CMAKE_SOURCE_DIR}/tests/*-plugin.cc ${CMAKE_SOURCE_DIR}/tests/*-dir.cc ${CMAKE_SOURCE_DIR}/tests/*-sd.cc)
+foreach(source ${plugin_sources})
+    file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${source})
+    string(REGEX REPLACE "/.*" "" folder ${path})
+    get_filename_component(name ${source} NAME_WE)
+    add_library(${name} MODULE ${source})
+    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/plugins)
+    list(APPEND plugins_${folder} ${name})
+endforeach()
+
+file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.cc)
+foreach(source ${test_sources})
+    file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${source})
+    string(REGEX REPLACE "/.*" "" folder ${path})
+    string(REGEX REPLACE "\\.cc$" "" name ${path})
+    string(REPLACE "/" "_" name ${name})
+
+    add_executable(${name} ${source})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(${name} PRIVATE test_support) # first: it uses what follows
+    if(name MATCHES "_nossl_test$")
+        target_link_libraries(${name} PRIVATE lib_plain)
+    else()
+        target_link_libraries(${name} PRIVATE ${tests_${folder}})
+        relink_when_needed(${name} ${tests_${folder}})
+    endif()
+    if(plugins_${folder})
+        add_dependencies(${name} ${plugins_${folder}})
+    endif()
+    target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest GTest::gtest_main)
+
+    set(labels ${folder})
+    if(name MATCHES "_slow_test$")
+        list(APPEND labels slow)
+    endif()
+    if(name MATCHES "_threads_test$")
+        list(APPEND labels threads)
+        add_dependencies(threads_tests ${name})
+    endif()
+    add_test(NAME ${name} COMMAND ${name})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 120 LABELS "${labels}")
+endforeach()
+
+file(GLOB_RECURSE test_scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.sh)
+foreach(script ${test_scripts})
+    file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${script})
+    string(REGEX REPLACE "/.*" "" folder ${path})
+    string(REGEX REPLACE "\\.sh$" "" name ${path})
+    string(REPLACE "/" "_" name ${name})
+    set(labels ${folder})
+    if(name MATCHES "_slow_test$")
+        list(APPEND labels slow)
+    endif()
+    add_test(NAME ${name} COMMAND bash ${script})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300 LABELS "${labels}"
+        ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+endforeach()
+
+# tests/tools/NAME.cc is a program that tests and scripts use, built as tests/tools/NAME.
+file(GLOB tool_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/tools/*.cc)
+foreach(source ${tool_sources})
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(tool_${name} ${source})
+    set_target_properties(tool_${name} PROPERTIES
+        OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/tools)
+    target_link_libraries(tool_${name} PRIVATE lib_plain)
+endforeach()
+
+# bench/NAME.cc is a measure of its own, built and run by bench/run.
+add_custom_target(bench)
+file(GLOB bench_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/*.cc)
+foreach(source ${bench_sources})
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(bench_${name} EXCLUDE_FROM_ALL ${source})
+    set_target_properties(bench_${name} PROPERTIES
+        OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+    target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(bench_${name} PRIVATE plxsql plxfind plxlog plx test_support)
+    relink_when_needed(bench_${name} plxsql plxfind plxlog plx)
+    add_dependencies(bench bench_${name})
+endforeach()

@@ -1,0 +1,249 @@
+// Questions about earlier jobs: what an Incremental or a Differential builds on, what a verify compares with, which
+// jobs together hold the state of a client.
+#include <cstring>
+#include <ctime>
+
+#include "cats/jobs.h"
+#include "cats/rows.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+
+namespace {
+
+constexpr char successful[] = "JobStatus IN ('T','W')";
+constexpr char never[] = "0000-00-00 00:00:00";
+
+bool query_failed(B_DB* db, const char* what) {
+    Mmsg(db->errmsg, "Query error for %s time request: ERR=%s\nCMD=%s\n", what, sql_strerror(db), db->cmd);
+    return false;
+}
+
+// The newest successful job of the levels ("'F','D'") with the record's type, name, client and file set.
+void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
+    EscapedText name(jcr, db, jr->Name);
+    Mmsg(db->cmd,
+         "SELECT StartTime, Job FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND ClientId=%u AND "
+         "FileSetId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+         successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId);
+}
+
+// Runs the query in db->cmd. `none` is the reason when no job is found.
+bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char* none) {
+    if (!QUERY_DB(jcr, db, db->cmd)) {
+        pm_strcpy(*stime, "");
+        return query_failed(db, "start");
+    }
+    ResultGuard result(db);
+    SQL_ROW row = sql_fetch_row(db);
+    if (!row) {
+        if (none) {
+            Mmsg(db->errmsg, "%s", none);
+        } else {
+            Mmsg(db->errmsg, "No Job record found: ERR=%s\nCMD=%s\n", sql_strerror(db), db->cmd);
+        }
+        return false;
+    }
+    pm_strcpy(*stime, row[0] ? row[0] : "");
+    bstrncpy(job, row[1] ? row[1] : "", MAX_NAME_LENGTH);
+    DMSG(100, "Got start time: %s, job: %s\n", *stime, job);
+    return true;
+}
+
+constexpr char no_full[] = "No prior Full backup Job record found.\n";
+
+} // namespace
+
+// --- Start times
+
+bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, char* job) {
+    CatalogLock lock(db);
+    pm_strcpy(*stime, never);
+    *job = 0;
+    if (jr->JobId != 0) {
+        Mmsg(db->cmd, "SELECT StartTime, Job FROM Job WHERE Job.JobId=%u", jr->JobId);
+        return fetch_start_time(jcr, db, stime, job, nullptr);
+    }
+    if (jr->JobLevel != L_DIFFERENTIAL && jr->JobLevel != L_INCREMENTAL) {
+        Mmsg(db->errmsg, "Unknown level=%d\n", jr->JobLevel);
+        return false;
+    }
+    build_last_job_query(jcr, db, jr, "'F'");
+    if (jr->JobLevel == L_DIFFERENTIAL) return fetch_start_time(jcr, db, stime, job, nullptr);
+
+    // An Incremental follows any job, but there must be a Full under them all.
+    if (!QUERY_DB(jcr, db, db->cmd)) return query_failed(db, "start");
+    int fulls = sql_num_rows(db);
+    sql_free_result(db);
+    if (fulls == 0) {
+        Mmsg(db->errmsg, no_full);
+        return false;
+    }
+    build_last_job_query(jcr, db, jr, "'I','D','F'");
+    return fetch_start_time(jcr, db, stime, job, nullptr);
+}
+
+bool db_find_last_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, char* job, int JobLevel) {
+    CatalogLock lock(db);
+    pm_strcpy(*stime, never);
+    *job = 0;
+    const char level[] = {'\'', static_cast<char>(JobLevel), '\'', 0};
+    build_last_job_query(jcr, db, jr, level);
+    return fetch_start_time(jcr, db, stime, job, no_full);
+}
+
+bool db_find_last_job_start_time_by_name(JCR* jcr, B_DB* db, const char* name, char* stime, int size) {
+    CatalogLock lock(db);
+    EscapedText escaped(jcr, db, name);
+    auto fetch = [&](const char* what) { // 1: found, 0: there is none, -1: failed
+        if (!QUERY_DB(jcr, db, db->cmd)) {
+            query_failed(db, what);
+            return -1;
+        }
+        ResultGuard result(db);
+        SQL_ROW row = sql_fetch_row(db);
+        if (row) bstrncpy(stime, row[0] ? row[0] : "", size);
+        return row ? 1 : 0;
+    };
+    Mmsg(db->cmd, "SELECT StartTime FROM Job WHERE Name='%s' ORDER BY StartTime DESC LIMIT 1", escaped.c_str());
+    int found = fetch("start");
+    if (found == 0) {
+        Mmsg(db->cmd, "SELECT CreateTime FROM BackupPolicy WHERE Name='%s' LIMIT 1", escaped.c_str());
+        found = fetch("create");
+    }
+    if (found == 0) Mmsg(db->errmsg, no_full);
+    return found > 0;
+}
+
+// --- Single jobs
+
+bool db_find_failed_job_since(JCR* jcr, B_DB* db, JOB_DBR* jr, const char* stime, int& JobLevel) {
+    CatalogLock lock(db);
+    EscapedText name(jcr, db, jr->Name), since(jcr, db, stime);
+    Mmsg(db->cmd,
+         "SELECT Level FROM Job WHERE JobStatus NOT IN ('T','W') AND Type='%c' AND Level IN ('%c','%c') AND Name='%s' "
+         "AND ClientId=%u AND FileSetId=%u AND StartTime>'%s' ORDER BY StartTime DESC LIMIT 1",
+         jr->JobType, L_FULL, L_DIFFERENTIAL, name.c_str(), jr->ClientId, jr->FileSetId, since.c_str());
+    if (!QUERY_DB(jcr, db, db->cmd)) return false;
+    ResultGuard result(db);
+    SQL_ROW row = sql_fetch_row(db);
+    if (row) read_row(row, Letter{JobLevel, L_FULL});
+    return row != nullptr;
+}
+
+bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr) {
+    CatalogLock lock(db);
+    DMSG(100, "JobLevel=%d JobType=%d\n", jr->JobLevel, jr->JobType);
+    if (jr->JobLevel == L_VERIFY_CATALOG) {
+        EscapedText name(jcr, db, jr->Name);
+        Mmsg(db->cmd,
+             "SELECT JobId FROM Job WHERE Type='V' AND Level='%c' AND %s AND Name='%s' AND ClientId=%u ORDER BY "
+             "StartTime DESC, JobId DESC LIMIT 1",
+             L_VERIFY_INIT, successful, name.c_str(), jr->ClientId);
+    } else if (jr->JobLevel != L_VERIFY_VOLUME_TO_CATALOG && jr->JobLevel != L_VERIFY_DISK_TO_CATALOG &&
+               jr->JobType != JT_BACKUP) {
+        Mmsg(db->errmsg, "Unknown Job level=%d\n", jr->JobLevel);
+        return false;
+    } else if (Name) {
+        EscapedText name(jcr, db, Name);
+        Mmsg(db->cmd,
+             "SELECT JobId FROM Job WHERE Type='B' AND %s AND Name='%s' ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+             successful, name.c_str());
+    } else {
+        Mmsg(db->cmd,
+             "SELECT JobId FROM Job WHERE Type='B' AND %s AND ClientId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+             successful, jr->ClientId);
+    }
+    DMSG(100, "Query: %s\n", db->cmd);
+    if (!QUERY_DB(jcr, db, db->cmd)) return false;
+    ResultGuard result(db);
+    SQL_ROW row = sql_fetch_row(db);
+    if (!row) {
+        Mmsg(db->errmsg, "No Job found for: %s.\n", db->cmd);
+        return false;
+    }
+    read_row(row, jr->JobId);
+    return true;
+}
+
+// --- Chains of jobs
+
+namespace {
+
+// A job of a chain. Times count in whole seconds, so several jobs may begin and end in the same one: among them the
+// time stamp decides, then the JobId.
+struct ChainJob {
+    JobId_t JobId = 0;
+    uint64 JobTDate = 0;
+    char JobId_text[EDIT_BUFFER_SIZE] = {};
+    char EndTime[MAX_TIME_LENGTH] = {};
+};
+
+int take_chain_job(void* context, int, char** row) {
+    ChainJob job;
+    read_row(row, job.JobId, job.JobTDate, job.EndTime);
+    bstrncpy(job.JobId_text, row[0]);
+    static_cast<std::vector<ChainJob>*>(context)->push_back(job);
+    return 0;
+}
+
+} // namespace
+
+bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
+    CatalogLock lock(db);
+    DateText limit((jr->StartTime ? jr->StartTime : time(nullptr)) + 1);
+    std::vector<ChainJob> chain;
+    POOL_MEM query(PM_MESSAGE);
+
+    // Adds the newest successful backup of the level, or all with `every`, that follows the end of the chain. Plain
+    // reads: they wait for no running job, and other callers on this or another handle don't matter to them.
+    auto add = [&](char level, bool every) {
+        POOL_MEM after(PM_MESSAGE);
+        if (!chain.empty()) {
+            const ChainJob& last = chain.back();
+            Mmsg(after, " AND (StartTime>'%s' OR (StartTime='%s' AND (JobTDate>%llu OR (JobTDate=%llu AND JobId>%u))))",
+                 last.EndTime, last.EndTime, last.JobTDate, last.JobTDate, last.JobId);
+        }
+        const char* order = every ? "JobTDate,JobId" : "JobTDate DESC,JobId DESC LIMIT 1";
+        Mmsg(query,
+             "SELECT JobId,JobTDate,COALESCE(EndTime,StartTime) FROM Job JOIN FileSet USING (FileSetId) WHERE "
+             "ClientId=%u AND Level='%c' AND %s AND Type='B' AND StartTime<'%s'%s AND FileSet.FileSet=(SELECT FileSet "
+             "FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
+             jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
+        return db_sql_query(db, query.c_str(), take_chain_job, &chain);
+    };
+
+    jobids->reset();
+    if (!add(L_FULL, false)) return false;
+    if (!chain.empty() && (jr->JobLevel == L_INCREMENTAL || jr->JobLevel == L_VIRTUAL_FULL)) {
+        if (!add(L_DIFFERENTIAL, false) || !add(L_INCREMENTAL, true)) return false;
+    }
+    for (const ChainJob& job : chain) jobids->add(job.JobId_text);
+    DMSG(1, "db_accurate_get_jobids=%s\n", jobids->list);
+    return true;
+}
+
+bool db_get_used_base_jobids(JCR*, B_DB* db, const char* jobids, db_list_ctx* result) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE Job.HasBase = 1 AND Job.JobId IN (%s)",
+         jobids);
+    return db_sql_query(db, query.c_str(), db_list_handler, result);
+}
+
+bool db_get_base_jobid(JCR* jcr, B_DB* db, JOB_DBR* jr, JobId_t* jobid) {
+    CatalogLock lock(db);
+    *jobid = 0;
+    EscapedText name(jcr, db, jr->Name);
+    DateText limit((jr->StartTime ? jr->StartTime : time(nullptr)) + 1);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT JobId FROM Job WHERE Job.Name='%s' AND Level='%c' AND %s AND Type='B' AND StartTime<'%s' ORDER BY "
+         "JobTDate DESC,JobId DESC LIMIT 1",
+         name.c_str(), L_BASE, successful, limit.c_str());
+    DMSG(10, "db_get_base_jobid q=%s\n", query.c_str());
+    db_int64_ctx base;
+    if (!db_sql_query(db, query.c_str(), db_int64_handler, &base)) return false;
+    *jobid = static_cast<JobId_t>(base.value);
+    DMSG(10, "db_get_base_jobid=%lld\n", base.value);
+    return true;
+}

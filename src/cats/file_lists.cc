@@ -1,0 +1,169 @@
+// Lists of files: the newest version of every file of some jobs, and what a backup takes over from its base jobs.
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "cats/file_writer.h"
+#include "cats/files.h"
+#include "cats/helpers.h"
+#include "cats/sqltexts.h"
+#include "lib/jcr.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+
+namespace {
+
+// Takes the digest column out of a finished statement, so that the handler gets a column less.
+void remove_digest(char* statement) {
+    constexpr char column[] = ", MD5";
+    while ((statement = strstr(statement, column))) memset(statement, ' ', sizeof(column) - 1);
+}
+
+bool no_jobs(B_DB* db, const char* jobids) {
+    if (*jobids) return false;
+    Mmsg(db->errmsg, "ERR=JobIds are empty\n");
+    return true;
+}
+
+// Passes rows on and remembers that the handler wants no more, since a list may take several statements.
+struct Relay {
+    DB_RESULT_HANDLER* handler;
+    void* ctx;
+    bool stopped = false;
+};
+
+int relay_row(void* context, int num_fields, char** row) {
+    auto* relay = static_cast<Relay*>(context);
+    relay->stopped = relay->handler(relay->ctx, num_fields, row) != 0;
+    return relay->stopped;
+}
+
+int collect_id(void* context, int, char** row) {
+    static_cast<std::vector<std::string>*>(context)->push_back(row[0]);
+    return 0;
+}
+
+// The newest versions among jobs without base jobs: each job's files in the order in which they were saved, less those
+// that a later job has again. Everything comes from indexes in the right order: the first row is there at once, and
+// nothing is held, however many files there are.
+bool list_job_by_job(B_DB* db, const std::vector<std::string>& jobs, bool use_md5, bool use_delta, Relay& relay) {
+    for (size_t i = 0; i < jobs.size() && !relay.stopped; i++) {
+        std::string later;
+        for (size_t j = i + 1; j < jobs.size(); j++) later += (later.empty() ? "" : ",") + jobs[j];
+        std::string query = "SELECT STRAIGHT_JOIN Path.Path, Filename.Name, F.FileIndex, F.JobId, F.LStat, F.DeltaSeq";
+        if (use_md5) query += ", F.MD5";
+        query += " FROM File AS F FORCE INDEX (FileOrder)";
+        if (!later.empty()) {
+            query +=
+                " LEFT JOIN File AS N FORCE INDEX (FileName) ON (N.FilenameId = F.FilenameId AND N.PathId = F.PathId "
+                "AND N.JobId IN (" +
+                later + ")" + (use_delta ? " AND N.DeltaSeq = F.DeltaSeq" : "") + ")";
+        }
+        query += " JOIN Filename ON (Filename.FilenameId = F.FilenameId) JOIN Path ON (Path.PathId = F.PathId) WHERE "
+                 "F.JobId = " +
+                 jobs[i] + " AND F.FileIndex > 0";
+        if (!later.empty()) query += " AND N.FileId IS NULL";
+        query += " ORDER BY F.FileIndex";
+        DMSG(100, "q=%s\n", query.c_str());
+        if (!db_big_sql_query(db, query.c_str(), relay_row, &relay)) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool use_delta, DB_RESULT_HANDLER* handler,
+                      void* ctx) {
+    CatalogLock lock(db);
+    if (no_jobs(db, jobids)) return false;
+    POOL_MEM query(PM_MESSAGE);
+    db_int64_ctx base_files;
+    std::vector<std::string> jobs;
+    Mmsg(query, "SELECT 1 FROM BaseFiles WHERE JobId IN (%s) LIMIT 1", jobids);
+    if (!db_sql_query(db, query.c_str(), db_int64_handler, &base_files)) return false;
+    Mmsg(query, "SELECT JobId FROM Job WHERE JobId IN (%s) ORDER BY JobTDate, JobId", jobids);
+    if (!db_sql_query(db, query.c_str(), collect_id, &jobs)) return false;
+    for (const std::string& job : jobs) {
+        if (!db_flush_file_records(jcr, db, static_cast<JobId_t>(str_to_uint64(job.c_str())))) return false;
+    }
+    if (base_files.count == 0) {
+        Relay relay = {handler, ctx};
+        return list_job_by_job(db, jobs, use_md5, use_delta, relay);
+    }
+
+    const SqlByKind& versions =
+        use_delta ? select_recent_version_with_basejob_and_delta : select_recent_version_with_basejob;
+    POOL_MEM inner(PM_MESSAGE);
+    Mmsg(inner, runtime_format(versions[db_get_type_index(db)]), jobids, jobids);
+    Mmsg(
+        query,
+        "SELECT Path.Path, Filename.Name, T1.FileIndex, T1.JobId, LStat, DeltaSeq, MD5 FROM ( %s ) AS T1 JOIN Filename "
+        "ON (Filename.FilenameId = T1.FilenameId) JOIN Path ON (Path.PathId = T1.PathId) WHERE FileIndex > 0 ORDER BY "
+        "T1.JobTDate, T1.JobId, FileIndex ASC",
+        inner.c_str());
+    if (!use_md5) remove_digest(query.c_str());
+    DMSG(100, "q=%s\n", query.c_str());
+    return db_big_sql_query(db, query.c_str(), handler, ctx);
+}
+
+// --- Base jobs
+// ------------------------------------------------------------------------------------------------------------
+// new_basefile + JobId has the newest files of the base jobs, basefile + JobId those that the file daemon found
+// unchanged.
+
+bool db_create_base_file_list(JCR* jcr, B_DB* db, const char* jobids) {
+    CatalogLock lock(db);
+    if (no_jobs(db, jobids)) return false;
+    int kind = db_get_type_index(db);
+    int64 JobId = jcr->JobId;
+    Mmsg(db->cmd, runtime_format(create_temp_basefile[kind]), JobId);
+    if (!db_sql_query(db, db->cmd)) return false;
+    POOL_MEM versions(PM_MESSAGE);
+    Mmsg(versions, runtime_format(select_recent_version[kind]), jobids);
+    Mmsg(db->cmd, runtime_format(create_temp_new_basefile[kind]), JobId, versions.c_str());
+    return db_sql_query(db, db->cmd);
+}
+
+bool db_get_base_file_list(JCR* jcr, B_DB* db, bool use_md5, DB_RESULT_HANDLER* handler, void* ctx) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT Path, Name, FileIndex, JobId, LStat, 0 As DeltaSeq, MD5 FROM new_basefile%u ORDER BY JobId, "
+         "FileIndex ASC",
+         jcr->JobId.get());
+    if (!use_md5) remove_digest(query.c_str());
+    return db_sql_query(db, query.c_str(), handler, ctx);
+}
+
+bool db_create_base_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
+    CatalogLock lock(db);
+    DMSG(100, "create_base_file Fname=%s\n", ar->fname);
+    split_path_and_file(jcr, db, ar->fname);
+    EscapedText name(jcr, db, db->fname, db->fname_len);
+    EscapedText path(jcr, db, db->path, db->path_len);
+    Mmsg(db->cmd, "INSERT INTO basefile%u (Path, Name) VALUES ('%s','%s')", jcr->JobId.get(), path.c_str(),
+         name.c_str());
+    return INSERT_DB(jcr, db, db->cmd);
+}
+
+bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db) {
+    CatalogLock lock(db);
+    uint32_t JobId = jcr->JobId;
+    Mmsg(db->cmd,
+         "INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT B.JobId AS BaseJobId, %u AS JobId, "
+         "B.FileId, "
+         "B.FileIndex FROM basefile%u AS A, new_basefile%u AS B WHERE A.Path = B.Path AND A.Name = B.Name ORDER BY "
+         "B.FileId",
+         JobId, JobId, JobId);
+    bool ok = db_sql_query(db, db->cmd);
+    if (!ok) db_report(jcr, M_FATAL, db);
+    jcr->nb_base_files_used = ok ? static_cast<uint64>(sql_affected_rows(db)) : 0;
+
+    std::string reason = db_strerror(db);
+    for (const char* table : {"new_basefile", "basefile"}) {
+        Mmsg(db->cmd, "DROP TABLE %s%u", table, JobId);
+        db_sql_query(db, db->cmd);
+    }
+    if (!ok) pm_strcpy(db->errmsg, reason.c_str());
+    return ok;
+}

@@ -1,0 +1,145 @@
+// A job's own rows: made, started, ended, read back; the volume stretches that it writes; the history of jobs.
+#include "cats/jobs.h"
+
+#include <ctime>
+
+#include "cats/rows.h"
+#include "cats/sqltexts.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+
+bool db_create_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
+    CatalogLock lock(db);
+    if (jr->SchedTime == 0) {
+        EMSG(M_ERROR, 0, "Failed ASSERT: %s\n", "stime != 0");
+        Mmsg(db->errmsg, "Job %s has no schedule time.\n", jr->Job);
+        return false;
+    }
+    EscapedText comment(jcr, db, jcr->comment), job(jcr, db, jr->Job), name(jcr, db, jr->Name);
+    DateText scheduled(jr->SchedTime);
+    Mmsg(db->cmd,
+         "INSERT INTO Job (Job,UserId,Name,Type,AgentType,Level,JobStatus,SchedTime,JobTDate,ClientId,Comment) VALUES "
+         "('%s',%d,'%s','%c','%c','%c','%c','%s',%lld,%u,'%s')",
+         job.c_str(), jr->UserId, name.c_str(), jr->JobType, jr->AgentType, jr->JobLevel, jr->JobStatus,
+         scheduled.c_str(), jr->SchedTime, jr->ClientId, comment.c_str());
+    DMSG(100, "Create job sql:'%s'\n", db->cmd);
+    jr->JobId = static_cast<JobId_t>(sql_insert_autokey_record(db, db->cmd, "Job"));
+    if (jr->JobId != 0) return true;
+    Mmsg(db->errmsg, "Create DB Job record %s failed. ERR=%s\n", db->cmd, sql_strerror(db));
+    return false;
+}
+
+bool db_update_job_start_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
+    CatalogLock lock(db);
+    DateText start(jr->StartTime);
+    jr->JobTDate = static_cast<uint64>(jr->StartTime);
+    Mmsg(db->cmd,
+         "UPDATE Job SET JobStatus='%c',Level='%c',StartTime='%s',ClientId=%u,JobTDate=%llu,PoolId=%u,FileSetId=%u "
+         "WHERE JobId=%u",
+         jcr->getJobStatus(), jr->JobLevel, start.c_str(), jr->ClientId, jr->JobTDate, jr->PoolId, jr->FileSetId,
+         jr->JobId);
+    bool ok = UPDATE_DB(jcr, db, db->cmd);
+    db->changes = 0;
+    return ok;
+}
+
+namespace {
+
+// Another program may want a row of its own for each job that ends, and says so in the catalog.
+bool copy_job_information(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* job) {
+    int wanted = 0;
+    if (!QUERY_DB(jcr, db, "SELECT param_value FROM bs_system_config_info WHERE param_key='open'")) return true;
+    {
+        ResultGuard result(db);
+        if (SQL_ROW row = sql_fetch_row(db)) read_row(row, wanted);
+    }
+    if (wanted != 1) return true;
+
+    DateText start(jr->StartTime), end(jr->EndTime);
+    Mmsg(db->cmd,
+         "INSERT INTO bs_job_info (job_id,user_id,job_name,job_type,begin_time,end_time,job_total_files,"
+         "job_total_bytes,job_status) VALUES (%u,%d,'%s','%c','%s','%s','%u','%llu','%c')",
+         jcr->JobId.get(), jr->UserId, job, jr->JobType, start.c_str(), end.c_str(), jr->JobFiles, jr->JobBytes,
+         jr->JobStatus);
+    if (INSERT_DB(jcr, db, db->cmd)) return true;
+    Mmsg(db->errmsg, "%s failed. ERR=%s\n", db->cmd, sql_strerror(db));
+    db_report(jcr, M_ERROR, db);
+    return false;
+}
+
+} // namespace
+
+bool db_update_job_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
+    CatalogLock lock(db);
+    EscapedText job(jcr, db, jr->Job);
+    if (jr->RealEndTime < jr->EndTime) jr->RealEndTime = jr->EndTime;
+    jr->JobTDate = static_cast<uint64>(jr->RealEndTime);
+    DateText end(jr->EndTime), real_end(jr->RealEndTime);
+    Mmsg(db->cmd,
+         "UPDATE Job SET JobStatus='%c',EndTime='%s',ClientId=%u,JobBytes=%llu,ReadBytes=%llu,JobFiles=%u,JobErrors=%u,"
+         "VolSessionId=%u,VolSessionTime=%u,PoolId=%u,FileSetId=%u,JobTDate=%llu,RealEndTime='%s',PriorJobId=%u,"
+         "HasBase=%u,PurgedFiles=%u,BackupLocation=%d WHERE JobId=%u",
+         jr->JobStatus, end.c_str(), jr->ClientId, jr->JobBytes, jr->ReadBytes, jr->JobFiles, jr->JobErrors,
+         jr->VolSessionId, jr->VolSessionTime, jr->PoolId, jr->FileSetId, jr->JobTDate, real_end.c_str(),
+         jr->PriorJobId, jr->HasBase, jr->PurgedFiles, jr->BackupLocation, jr->JobId);
+    DMSG(100, "update job sql:'%s'\n", db->cmd);
+    bool updated = UPDATE_DB(jcr, db, db->cmd);
+    std::string reason = db->errmsg;
+    bool copied = copy_job_information(jcr, db, jr, job.c_str());
+    if (!updated) pm_strcpy(db->errmsg, reason.c_str());
+    return updated && copied;
+}
+
+bool db_get_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
+    CatalogLock lock(db);
+    constexpr char select[] =
+        "SELECT VolSessionId,VolSessionTime,PoolId,StartTime,EndTime,JobFiles,JobBytes,JobTDate,Job,JobStatus,Type,"
+        "AgentType,Level,ClientId,Name,PriorJobId,JobId,FileSetId,SchedTime,RealEndTime,ReadBytes,HasBase,PurgedFiles,"
+        "UserId,BackupLocation FROM Job WHERE";
+    if (jr->JobId != 0) {
+        Mmsg(db->cmd, "%s JobId=%u", select, jr->JobId);
+    } else {
+        EscapedText job(jcr, db, jr->Job);
+        Mmsg(db->cmd, "%s Job='%s'", select, job.c_str());
+    }
+    if (!QUERY_DB(jcr, db, db->cmd)) return false;
+    ResultGuard result(db);
+    SQL_ROW row = sql_fetch_row(db);
+    if (!row) {
+        Mmsg(db->errmsg, "No Job found for JobId %u\n", jr->JobId);
+        return false;
+    }
+    read_row(row, jr->VolSessionId, jr->VolSessionTime, jr->PoolId, Date{jr->cStartTime, jr->StartTime},
+             Date{jr->cEndTime, jr->EndTime}, jr->JobFiles, jr->JobBytes, jr->JobTDate, jr->Job,
+             Letter{jr->JobStatus, JS_FATAL_ERROR}, Letter{jr->JobType, JT_BACKUP}, Letter{jr->AgentType, 'F'},
+             Letter{jr->JobLevel, ' '}, jr->ClientId, jr->Name, jr->PriorJobId, jr->JobId, jr->FileSetId,
+             Date{jr->cSchedTime, jr->SchedTime}, Date{jr->cRealEndTime, jr->RealEndTime}, jr->ReadBytes, jr->HasBase,
+             jr->PurgedFiles, jr->UserId, jr->BackupLocation);
+    return true;
+}
+
+bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm) {
+    CatalogLock lock(db);
+    auto fail = [&](const char* what) {
+        Mmsg(db->errmsg, "%s record %s failed: ERR=%s\n", what, db->cmd, sql_strerror(db));
+        return false;
+    };
+    Mmsg(db->cmd, "SELECT count(*) from JobMedia WHERE JobId=%u", jm->JobId);
+    int32_t stretches = get_sql_record_max(jcr, db);
+    Mmsg(db->cmd,
+         "INSERT INTO JobMedia (JobId,MediaId,FirstIndex,LastIndex,StartFile,EndFile,StartBlock,EndBlock,VolIndex) "
+         "VALUES (%u,%u,%u,%u,%u,%u,%u,%u,%d)",
+         jm->JobId, jm->MediaId, jm->FirstIndex, jm->LastIndex, jm->StartFile, jm->EndFile, jm->StartBlock,
+         jm->EndBlock, stretches < 0 ? 1 : stretches + 1);
+    if (!INSERT_DB(jcr, db, db->cmd)) return fail("Create JobMedia");
+    Mmsg(db->cmd, "UPDATE Media SET EndFile=%u, EndBlock=%u WHERE MediaId=%u", jm->EndFile, jm->EndBlock, jm->MediaId);
+    return UPDATE_DB(jcr, db, db->cmd) || fail("Update Media");
+}
+
+int db_update_stats(JCR* jcr, B_DB* db, utime_t age) {
+    CatalogLock lock(db);
+    char limit[EDIT_BUFFER_SIZE];
+    edit_int64(time(nullptr) - age, limit);
+    Mmsg(db->cmd, fill_jobhisto, limit);
+    return QUERY_DB(jcr, db, db->cmd) ? sql_affected_rows(db) : 0;
+}

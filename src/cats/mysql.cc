@@ -1,0 +1,432 @@
+// The one kind of catalog handle: its connection, its statements and their rows, and the bulk insert of file
+// attributes.
+#include "cats/mysql.h"
+
+#include <errmsg.h>
+
+#include <cstring>
+
+#include "cats/file_writer.h"
+#include "cats/files.h"
+#include "cats/helpers.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+namespace {
+
+constexpr int CONNECT_ATTEMPTS = 6;
+constexpr int SECONDS_BETWEEN_ATTEMPTS = 5;
+constexpr int BATCH_ROWS = 32; // in one statement
+
+// Idle connections live for eight days. A file list is read as fast as a file daemon takes it, with long pauses, and
+// the server would give up on such a reader after a minute.
+constexpr char SESSION_SETTINGS[] = "SET wait_timeout=691200, interactive_timeout=691200, net_write_timeout=691200";
+
+pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER; // db_list, ref_count, state, failed_opens
+pthread_cond_t state_changed = PTHREAD_COND_INITIALIZER;
+dlist* db_list = nullptr; // every handle that exists; null when there is none
+
+char* copy(const char* text) {
+    return text ? bstrdup(text) : nullptr;
+}
+
+} // namespace
+
+// --- Making, opening, closing
+// -----------------------------------------------------------------------------------------
+
+B_DB* db_init_database(JCR* jcr, const char* db_driver, const char* db_name, const char* db_user,
+                       const char* db_password, const char* db_address, int db_port, const char* db_socket,
+                       bool mult_db_connections, bool disable_batch_insert) {
+    if (!db_user) {
+        Jmsg(jcr, M_FATAL, 0, "A user name for MySQL must be supplied.\n");
+        return nullptr;
+    }
+    MutexGuard guard(mutex);
+    if (!mult_db_connections) {
+        for (B_DB* db : items_of<B_DB>(db_list)) {
+            if (db->db_match_database(db_driver, db_name, db_address, db_port)) {
+                DMSG(100, "DB REopen %s\n", db_name);
+                return db->increment_refcount();
+            }
+        }
+    }
+    DMSG(100, "db_init_database first time\n");
+    B_DB* db = new B_DB_MYSQL(db_name, db_user, db_password, db_address, db_port, db_socket, mult_db_connections,
+                              disable_batch_insert);
+    if (!db_list) db_list = new dlist(&B_DB::link);
+    db_list->append(db);
+    return db;
+}
+
+// The allocator hands out zeros: only what differs is set.
+B_DB_MYSQL::B_DB_MYSQL(const char* name, const char* user, const char* password, const char* address, int port,
+                       const char* socket, bool private_connection, bool disable_batch_insert) {
+    db_driver = bstrdup("MySQL");
+    db_name = copy(name);
+    db_user = copy(user);
+    db_password = copy(password);
+    db_address = copy(address);
+    db_socket = copy(socket);
+    db_port = port;
+    disabled_batch_insert = disable_batch_insert;
+    have_batch_insert = !disable_batch_insert && mysql_thread_safe();
+    dedicated = private_connection;
+    ref_count = 1;
+    for (POOLMEM** buffer : {&errmsg, &last_error}) *buffer = get_pool_memory(PM_EMSG);
+    for (POOLMEM** buffer : {&cmd, &cached_path, &fname, &path, &escaped_name, &escaped_path, &escaped_object}) {
+        *buffer = get_pool_memory(PM_FNAME);
+    }
+    for (POOLMEM* buffer : {errmsg, last_error, cmd, cached_path, fname, path}) *buffer = 0;
+    pthread_mutex_init(&message_mutex, nullptr);
+}
+
+B_DB_MYSQL::~B_DB_MYSQL() {
+    free_rows();
+    if (db_handle) mysql_close(db_handle);
+    if (message_connected) mysql_close(&message_instance);
+    pthread_mutex_destroy(&message_mutex);
+    if (rwl_is_init(&lock)) rwl_destroy(&lock);
+    for (char* text : {db_driver, db_name, db_user, db_password, db_address, db_socket}) {
+        if (text) bfree(text);
+    }
+    for (POOLMEM* buffer :
+         {errmsg, last_error, cmd, cached_path, fname, path, escaped_name, escaped_path, escaped_object}) {
+        free_pool_memory(buffer);
+    }
+}
+
+bool B_DB_MYSQL::connect(MYSQL* connection) {
+    mysql_init(connection);
+    my_bool reconnect = 1;
+    mysql_options(connection, MYSQL_OPT_RECONNECT, &reconnect);
+    mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8");
+    mysql_options(connection, MYSQL_INIT_COMMAND, SESSION_SETTINGS);
+    // An UPDATE counts the rows that it matched, not those that it changed.
+    if (mysql_real_connect(connection, db_address, db_user, db_password, db_name, static_cast<unsigned>(db_port),
+                           db_socket, CLIENT_FOUND_ROWS)) {
+        return true;
+    }
+    DMSG(50, "Error %u (%s): %s\n", mysql_errno(connection), mysql_sqlstate(connection), mysql_error(connection));
+    mysql_close(connection);
+    return false;
+}
+
+bool B_DB_MYSQL::connect_with_retries() {
+    for (int attempt = 0; attempt < CONNECT_ATTEMPTS; attempt++) {
+        if (connect(&instance)) {
+            DMSG(50, "mysql_real_connect done, user=%s database=%s\n", db_user, db_name);
+            return true;
+        }
+        bmicrosleep(SECONDS_BETWEEN_ATTEMPTS, 0);
+    }
+    return false;
+}
+
+bool B_DB_MYSQL::db_open_database(JCR* jcr) {
+    MutexGuard guard(mutex);
+    // One connects, outside the mutex: with the server down that takes half a minute, and other handles go on.
+    uint32_t failures = failed_opens;
+    while (state == opening) pthread_cond_wait(&state_changed, &mutex);
+    if (state == closed && failures != failed_opens) return false;
+    if (state == closed) {
+        if (!rwl_is_init(&lock)) {
+            if (int error = rwl_init(&lock)) {
+                berrno be;
+                Mmsg(errmsg, "Unable to initialize DB lock. ERR=%s\n", be.bstrerror(error));
+                return false;
+            }
+        }
+        state = opening;
+        guard.unlock();
+        bool ok = connect_with_retries();
+        MutexGuard again(mutex);
+        state = ok ? open : closed;
+        pthread_cond_broadcast(&state_changed);
+        if (!ok) {
+            failed_opens++;
+            Mmsg(errmsg,
+                 "Unable to connect to MySQL server.\nDatabase=%s User=%s\nMySQL connect failed either server not "
+                 "running or your authorization is incorrect.\n",
+                 db_name, db_user);
+            return false;
+        }
+        db_handle = &instance;
+        connected = true;
+    } else {
+        if (version_checked) return true;
+        guard.unlock();
+    }
+    // After a failed check the next opener of a shared handle asks again: it must not pass as open.
+    if (!check_tables_version(jcr, this)) return false;
+    MutexGuard last(mutex);
+    version_checked = true;
+    DMSG(100, "opendb ref=%d connected=%d db=%p\n", ref_count.load(), connected, static_cast<void*>(db_handle));
+    return true;
+}
+
+void B_DB_MYSQL::db_close_database(JCR* jcr) {
+    if (connected) db_end_transaction(jcr);
+    {
+        MutexGuard guard(mutex);
+        DMSG(100, "closedb ref=%d connected=%d db=%p\n", ref_count - 1, connected, static_cast<void*>(db_handle));
+        if (--ref_count > 0) return;
+        db_list->remove(this);
+        if (db_list->empty()) {
+            delete db_list;
+            db_list = nullptr;
+        }
+    }
+    if (file_writer) free_file_writer(this);
+    delete this;
+}
+
+void B_DB_MYSQL::db_thread_cleanup() {
+    mysql_thread_end();
+}
+
+// --- Text
+// ---------------------------------------------------------------------------------------------------------------
+
+void B_DB_MYSQL::db_escape_string(JCR*, char* dest, const char* src, int len) {
+    auto length = static_cast<unsigned long>(len);
+    db_handle ? mysql_real_escape_string(db_handle, dest, src, length) : mysql_escape_string(dest, src, length);
+}
+
+char* B_DB_MYSQL::db_escape_object(JCR* jcr, const char* src, int len) {
+    escaped_object = check_pool_memory_size(escaped_object, 2 * len + 1);
+    db_escape_string(jcr, escaped_object, src, len);
+    return escaped_object;
+}
+
+void B_DB_MYSQL::db_unescape_object(JCR*, const char* src, int32_t len, POOLMEM** dest, int32_t* dest_len) {
+    *dest_len = src ? len : 0;
+    *dest = check_pool_memory_size(*dest, *dest_len + 1);
+    if (src) memcpy(*dest, src, static_cast<size_t>(len));
+    (*dest)[*dest_len] = 0;
+}
+
+// --- The waiting files of a job
+// --------------------------------------------------------------------------------------------
+
+void B_DB_MYSQL::db_start_transaction(JCR* jcr) {
+    if (!jcr->attr) jcr->attr = get_pool_memory(PM_FNAME);
+    if (!jcr->ar) jcr->ar = static_cast<ATTR_DBR*>(bcalloc(1, sizeof(ATTR_DBR)));
+}
+
+void B_DB_MYSQL::db_end_transaction(JCR* jcr) {
+    if (!jcr) return;
+    if (jcr->cached_attribute) {
+        DMSG(400, "Flush last cached attribute.\n");
+        if (!db_create_attributes_record(jcr, this, jcr->ar)) {
+            Qmsg(jcr, M_FATAL, 0, "Attribute create error. %s", errmsg);
+            jcr->setJobStatus(JS_FATAL_ERROR);
+        }
+        jcr->cached_attribute = false;
+    }
+    if (!file_writer) return;
+    if (jcr->JobId) db_flush_file_records(jcr, this, jcr->JobId);
+    if (jcr->ar && jcr->ar->JobId != jcr->JobId) db_flush_file_records(jcr, this, jcr->ar->JobId); // of its copy
+}
+
+// --- Statements
+// -------------------------------------------------------------------------------------------------------------
+
+// Keeps the reason of a failure, since a later statement replaces the client's own copy. The server quotes values and
+// the place of a syntax error, and may so quote a secret of the statement.
+bool B_DB_MYSQL::failed(MYSQL* connection) {
+    pm_strcpy(last_error, mysql_error(connection));
+    char* first = strchr(last_error, '\'');
+    char* last = strrchr(last_error, '\'');
+    if (!secrets.empty() && first != last) {
+        std::string text(last_error, first);
+        pm_strcpy(last_error, (text + "'***'" + (last + 1)).c_str());
+    }
+    return false;
+}
+
+bool B_DB_MYSQL::run(const char* query) {
+    if (!db_handle || streaming) {
+        pm_strcpy(last_error, db_handle ? "the rows of another statement are still arriving" : "not connected");
+        return false;
+    }
+    free_rows();
+    num_rows = field_number = affected_rows = -1;
+    if (mysql_query(db_handle, query) != 0) return failed(db_handle);
+    *last_error = 0;
+    affected_rows = static_cast<int32_t>(mysql_affected_rows(db_handle));
+    return true;
+}
+
+bool B_DB_MYSQL::db_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) {
+    CatalogLock guard(this);
+    DMSG(500, "db_sql_query starts with %s\n", db_shown(this, query).c_str());
+    auto fail = [&] {
+        Mmsg(errmsg, "Query failed: %s: ERR=%s\n", db_shown(this, query).c_str(), last_error);
+        DMSG(500, "db_sql_query failed\n");
+        return false;
+    };
+    if (!run(query)) return fail();
+    if (mysql_field_count(db_handle) == 0) return true;
+
+    result = mysql_use_result(db_handle);
+    if (!result) {
+        failed(db_handle);
+        return fail();
+    }
+    num_fields = static_cast<int32_t>(mysql_num_fields(result));
+    bool wanted = handler != nullptr;
+    streaming = true;
+    while (SQL_ROW row = mysql_fetch_row(result)) {
+        if (wanted && handler(ctx, num_fields, row) != 0) wanted = false; // the rest must still be read
+    }
+    streaming = false;
+    // The end of the rows and a broken connection look the same, but for the error number.
+    bool cut = wanted && mysql_errno(db_handle) != 0;
+    if (cut) failed(db_handle);
+    sql_free_result();
+    DMSG(500, "db_sql_query finished\n");
+    return cut ? fail() : true;
+}
+
+bool B_DB_MYSQL::sql_query(const char* query, int flags) {
+    DMSG(500, "sql_query starts with '%s'\n", db_shown(this, query).c_str());
+    if (!run(query)) return false;
+    num_rows = affected_rows;
+    if (mysql_field_count(db_handle) == 0) return true;
+
+    // Rows that nobody wants must be read all the same, or the connection takes no further statement.
+    result = mysql_store_result(db_handle);
+    if (!result) return failed(db_handle);
+    affected_rows = num_rows = static_cast<int32_t>(mysql_num_rows(result));
+    num_fields = static_cast<int32_t>(mysql_num_fields(result));
+    if (!(flags & QF_STORE_RESULT)) free_rows();
+    return true;
+}
+
+void B_DB_MYSQL::free_rows() {
+    if (streaming) return;
+    if (result) mysql_free_result(result);
+    result = nullptr;
+    if (fields) bfree(fields);
+    fields = nullptr;
+    fields_defined = num_fields = 0;
+}
+
+void B_DB_MYSQL::sql_free_result() {
+    CatalogLock guard(this);
+    free_rows();
+    num_rows = 0;
+}
+
+SQL_ROW B_DB_MYSQL::sql_fetch_row() {
+    return result ? mysql_fetch_row(result) : nullptr;
+}
+
+void B_DB_MYSQL::sql_data_seek(int row) {
+    if (result) mysql_data_seek(result, static_cast<unsigned long long>(row));
+}
+
+uint64 B_DB_MYSQL::sql_insert_autokey_record(const char* query, const char*) {
+    if (!run(query)) return 0;
+    num_rows = affected_rows;
+    if (num_rows != 1) return 0;
+    changes++;
+    return mysql_insert_id(db_handle);
+}
+
+// --- Columns
+// ------------------------------------------------------------------------------------------------------------------
+
+SQL_FIELD* B_DB_MYSQL::sql_fetch_field() {
+    if (!fields && result) {
+        const MYSQL_FIELD* described = mysql_fetch_fields(result);
+        fields = static_cast<SQL_FIELD*>(bcalloc(static_cast<size_t>(num_fields), sizeof(SQL_FIELD)));
+        fields_defined = num_fields;
+        for (int i = 0; i < num_fields; i++) {
+            const MYSQL_FIELD& field = described[i];
+            fields[i] = {field.name, static_cast<uint32_t>(field.max_length), field.type, field.flags};
+        }
+    }
+    if (field_number < 0) field_number = 0;
+    return field_number < fields_defined ? &fields[field_number++] : nullptr;
+}
+
+bool B_DB_MYSQL::sql_field_is_not_null(int flags) {
+    return flags & NOT_NULL_FLAG;
+}
+
+bool B_DB_MYSQL::sql_field_is_numeric(int type) {
+    return (type >= MYSQL_TYPE_DECIMAL && type <= MYSQL_TYPE_INT24 && type != MYSQL_TYPE_TIMESTAMP) ||
+           type == MYSQL_TYPE_YEAR || type == MYSQL_TYPE_NEWDECIMAL;
+}
+
+// --- The bulk road of file attributes
+// --------------------------------------------------------------------------------------------- `cmd` holds the rows
+// that wait for the next statement, `changes` their number, batch_length the length of the text.
+
+bool B_DB_MYSQL::sql_batch_start(JCR*) {
+    CatalogLock guard(this);
+    // A new connection would lack the temporary table and the table locks: rather fail than lose files.
+    my_bool reconnect = 0;
+    mysql_options(db_handle, MYSQL_OPT_RECONNECT, &reconnect);
+    bool ok = sql_query("CREATE TEMPORARY TABLE batch (FileIndex integer,JobId integer,Path blob,Name blob,LStat "
+                        "tinyblob,MD5 tinyblob,DeltaSeq integer)",
+                        0);
+    changes = 0;
+    return ok;
+}
+
+bool B_DB_MYSQL::sql_batch_insert(JCR* jcr, ATTR_DBR* ar) {
+    const char* digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
+    const struct {
+        const char* text;
+        int length;
+    } texts[] = {{path, path_len},
+                 {fname, fname_len},
+                 {ar->attr, static_cast<int>(strlen(ar->attr))},
+                 {digest, static_cast<int>(strlen(digest))}};
+    int room = 100; // for the numbers and what stands between
+    for (const auto& text : texts) room += 2 * text.length + 3;
+
+    constexpr char insert[] = "INSERT INTO batch VALUES ";
+    if (changes == 0) batch_length = 0;
+    if (batch_length + room > sizeof_pool_memory(cmd)) cmd = check_pool_memory_size(cmd, 2 * (batch_length + room));
+    char* at = cmd + batch_length;
+    at += bsnprintf(at, 80, "%s(%u,%u", changes == 0 ? insert : ",", ar->FileIndex, ar->JobId);
+    for (const auto& text : texts) {
+        *at++ = ',';
+        *at++ = '\'';
+        db_escape_string(jcr, at, text.text, text.length);
+        at += strlen(at);
+        *at++ = '\'';
+    }
+    at += bsnprintf(at, 20, ",%u)", ar->DeltaSeq);
+    batch_length = static_cast<int32_t>(at - cmd);
+
+    if (++changes < BATCH_ROWS) return true;
+    changes = 0;
+    return sql_query(cmd, 0);
+}
+
+bool B_DB_MYSQL::sql_batch_end(JCR*, const char*) {
+    if (changes == 0) return true;
+    changes = 0;
+    return sql_query(cmd, 0);
+}
+
+// --- Job messages
+// ---------------------------------------------------------------------------------------------------------------------
+
+bool db_store_message(B_DB* db, const char* insert) {
+    return static_cast<B_DB_MYSQL*>(db)->store_message(insert);
+}
+
+// A message may be about a failure on this very handle, whose lock the reporting thread holds while another one
+// delivers: so it takes neither the handle's lock nor its connection.
+bool B_DB_MYSQL::store_message(const char* insert) {
+    MutexGuard guard(message_mutex);
+    if (!message_connected) message_connected = connect(&message_instance);
+    return message_connected && mysql_query(&message_instance, insert) == 0;
+}

@@ -1,0 +1,201 @@
+// The statements that several files share, or that differ between kinds of databases. They are formats: "%s" takes a
+// text or a list of ids, and a name between single quotes comes escaped.
+#pragma once
+
+// --- One text for every kind of database
+// --------------------------------------------------------------------------------
+
+// Restore objects of the jobs (list) of one type (%d).
+inline constexpr char get_restore_objects[] =
+    "SELECT "
+    "JobId,ObjectLength,ObjectFullLength,ObjectIndex,ObjectType,ObjectCompression,FileIndex,ObjectName,RestoreObject,"
+    "PluginName "
+    "FROM RestoreObject WHERE JobId IN (%s) AND ObjectType = %d ORDER BY ObjectIndex ASC";
+
+// At start-up: jobs that never began, and jobs that the last director left running, have failed.
+inline constexpr char cleanup_created_job[] =
+    "UPDATE Job SET JobStatus='f', StartTime=SchedTime, EndTime=SchedTime WHERE JobStatus = 'C'";
+inline constexpr char cleanup_running_job[] = "UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'";
+
+// Copies finished jobs with a JobTDate below the limit into the history.
+inline constexpr char fill_jobhisto[] =
+    "INSERT INTO JobHisto (JobId, Job, Name, Type, Level, ClientId, JobStatus, SchedTime, StartTime, EndTime, "
+    "RealEndTime, JobTDate, VolSessionId, VolSessionTime, JobFiles, JobBytes, ReadBytes, JobErrors, "
+    "JobMissingFiles, PoolId, FileSetId, PriorJobId, PurgedFiles, HasBase, Reviewed, Comment ) SELECT JobId, Job, "
+    "Name, Type, Level, ClientId, JobStatus, SchedTime, StartTime, EndTime, RealEndTime, JobTDate, VolSessionId, "
+    "VolSessionTime, JobFiles, JobBytes, ReadBytes, JobErrors, JobMissingFiles, PoolId, FileSetId, PriorJobId, "
+    "PurgedFiles, HasBase, Reviewed, Comment FROM Job WHERE JobStatus IN ('T','W','f','A','E') AND NOT EXISTS "
+    "(SELECT JobHisto.JobId FROM JobHisto WHERE JobHisto.Jobid=Job.JobId) AND JobTDate < %s ";
+
+// One pool by its id.
+inline constexpr char list_pool[] = "SELECT * FROM Pool WHERE PoolId=%s";
+
+// Successful backups of a client and file set with their volumes, oldest first.
+inline constexpr char client_backups[] =
+    "SELECT DISTINCT Job.JobId,Client.Name as "
+    "Client,Level,StartTime,JobFiles,JobBytes,VolumeName,MediaType,FileSet,Media.Enabled as Enabled FROM "
+    "Client,Job,JobMedia,Media,FileSet WHERE Client.Name='%s' AND FileSet='%s' AND Client.ClientId=Job.ClientId AND "
+    "JobStatus IN ('T','W') AND Type='B' AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND "
+    "Job.FileSetId=FileSet.FileSetId ORDER BY Job.StartTime";
+
+// Jobs on a volume (MediaId) older than a JobTDate.
+inline constexpr char sel_JobMedia[] =
+    "SELECT DISTINCT JobMedia.JobId FROM JobMedia,Job WHERE MediaId=%s AND Job.JobId=JobMedia.JobId AND "
+    "Job.JobTDate<%s";
+
+// Index of the prune candidates.
+inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";
+
+// Number of files of a job.
+inline constexpr char uar_count_files[] = "SELECT JobFiles FROM Job WHERE JobId=%s";
+
+// The last 20 successful backups.
+inline constexpr char uar_list_jobs[] =
+    "SELECT JobId,Client.Name as Client,StartTime,Level as JobLevel,JobFiles,JobBytes FROM Client,Job WHERE "
+    "Client.ClientId=Job.ClientId AND JobStatus IN ('T','W') AND Type='B' ORDER BY StartTime DESC LIMIT 20";
+
+// The jobs of a list with their volumes, oldest first.
+inline constexpr char uar_print_jobs[] =
+    "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM Job JOIN JobMedia USING (JobId) JOIN "
+    "Media USING (MediaId)  WHERE JobId IN (%s)  ORDER BY StartTime ASC";
+
+// The restore's work tables temp and temp1 go.
+inline constexpr char uar_del_temp[] = "DROP TABLE temp";
+inline constexpr char uar_del_temp1[] = "DROP TABLE temp1";
+
+// Into temp1: the newest Full of a client (its id twice) before a time, of a file set; last comes a further condition
+// or an empty text.
+inline constexpr char uar_last_full[] =
+    "INSERT INTO temp1 SELECT Job.JobId,JobTdate FROM Client,Job,JobMedia,Media,FileSet WHERE Client.ClientId=%s "
+    "AND Job.ClientId=%s AND Job.StartTime < '%s' AND Level='F' AND JobStatus IN ('T','W') AND Type='B' AND "
+    "JobMedia.JobId=Job.JobId AND Media.Enabled=1 AND JobMedia.MediaId=Media.MediaId AND "
+    "Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sORDER BY Job.JobTDate DESC,Job.JobId DESC LIMIT 1";
+
+// Into temp: the volumes of that Full.
+inline constexpr char uar_full[] =
+    "INSERT INTO temp SELECT "
+    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,StartTime,VolumeName,JobMedia.StartFile,"
+    "VolSessionId,VolSessionTime "
+    "FROM temp1,Job,JobMedia,Media WHERE temp1.JobId=Job.JobId AND Level='F' AND JobStatus IN ('T','W') AND "
+    "Type='B' AND Media.Enabled=1 AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId";
+
+// Into temp: the newest Differential from a JobTDate on (small jobs end in the same second) and before a time, of a
+// client and file set.
+inline constexpr char uar_dif[] =
+    "INSERT INTO temp SELECT "
+    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,Media.VolumeName,JobMedia."
+    "StartFile,Job.VolSessionId,Job.VolSessionTime "
+    "FROM Job,JobMedia,Media,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND "
+    "JobMedia.JobId=Job.JobId AND Media.Enabled=1 AND JobMedia.MediaId=Media.MediaId AND Job.Level='D' AND "
+    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sORDER BY "
+    "Job.JobTDate DESC,Job.JobId DESC LIMIT 1";
+
+// Into temp: all Incrementals, likewise.
+inline constexpr char uar_inc[] =
+    "INSERT INTO temp SELECT "
+    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,Media.VolumeName,JobMedia."
+    "StartFile,Job.VolSessionId,Job.VolSessionTime "
+    "FROM Job,JobMedia,Media,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND "
+    "Media.Enabled=1 AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND Job.Level='I' AND "
+    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %s";
+
+// What temp and temp1 hold.
+inline constexpr char uar_list_temp[] =
+    "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM temp ORDER BY StartTime ASC";
+inline constexpr char uar_sel_jobid_temp[] = "SELECT DISTINCT JobId,StartTime FROM temp ORDER BY StartTime ASC,JobId";
+inline constexpr char uar_sel_all_temp1[] = "SELECT * FROM temp1";
+inline constexpr char uar_sel_all_temp[] = "SELECT * FROM temp";
+
+// Names of the file sets that a client (its id twice) was backed up with.
+inline constexpr char uar_sel_fileset[] =
+    "SELECT DISTINCT FileSet.FileSet FROM Job,Client,FileSet WHERE Job.FileSetId=FileSet.FileSetId AND "
+    "Job.ClientId=%s AND Client.ClientId=%s ORDER BY FileSet.FileSet";
+
+// The newest id of each of them.
+inline constexpr char uar_sel_filesetid[] =
+    "SELECT MAX(FileSet.FileSetId) FROM FileSet JOIN Job USING (FileSetId) WHERE Job.ClientId=%s GROUP BY FileSet";
+
+// The newest backup before a time that holds a path and name of a client.
+inline constexpr char uar_jobid_fileindex[] =
+    "SELECT Job.JobId,File.FileIndex FROM Job,File,Path,Filename,Client WHERE Job.JobId=File.JobId AND "
+    "Job.StartTime<='%s' AND Path.Path='%s' AND Filename.Name='%s' AND Client.Name='%s' AND "
+    "Job.ClientId=Client.ClientId AND Path.PathId=File.PathId AND Filename.FilenameId=File.FilenameId AND JobStatus "
+    "IN ('T','W') AND Type IN ('B','C') ORDER BY Job.StartTime DESC LIMIT 1";
+
+// The same among the jobs of a list.
+inline constexpr char uar_jobids_fileindex[] =
+    "SELECT Job.JobId,File.FileIndex FROM Job,File,Path,Filename,Client WHERE Job.JobId IN (%s) AND "
+    "Job.JobId=File.JobId AND Job.StartTime<='%s' AND Path.Path='%s' AND Filename.Name='%s' AND Client.Name='%s' "
+    "AND Job.ClientId=Client.ClientId AND Path.PathId=File.PathId AND Filename.FilenameId=File.FilenameId ORDER BY "
+    "Job.StartTime DESC LIMIT 1";
+
+// Every row of a restore list (table name).
+inline constexpr char uar_jobid_fileindex_from_table[] = "SELECT JobId,FileIndex FROM %s ORDER BY JobId, FileIndex ASC";
+
+// Run one by one they drop the tables of the prune candidates; a null ends them.
+inline constexpr const char* drop_deltabs[] = {"DROP TABLE DelCandidates", nullptr};
+
+// --- One text for each kind: NAME[db_get_type_index(db)], as a runtime_format
+// ---------------------------------------------
+
+// In the order of B_DB::type_index: MySQL, PostgreSQL, SQLite3. Only the first has a driver.
+struct SqlByKind {
+    const char* text[3];
+    constexpr const char* operator[](int type_index) const { return text[type_index]; }
+};
+
+// The newest version of every file of the jobs (the list twice), with what base jobs supply.
+extern const SqlByKind select_recent_version_with_basejob;
+
+// The same, one version for each delta sequence.
+extern const SqlByKind select_recent_version_with_basejob_and_delta;
+
+// The newest version of every file of the jobs.
+extern const SqlByKind select_recent_version;
+
+// Makes the temporary tables of a job (JobId) with base jobs; the second around a file-version query.
+extern const SqlByKind create_temp_basefile;
+extern const SqlByKind create_temp_new_basefile;
+
+// Makes the table of the prune candidates.
+extern const SqlByKind create_deltabs;
+
+// Makes cpy_tmp with the oldest copy (type letter) of each backup of the jobs (the list twice).
+extern const SqlByKind uap_upgrade_copies_oldest_job;
+
+// The 20 newest saved versions of a file name of a client.
+extern const SqlByKind uar_file;
+
+// Make the restore's work tables.
+extern const SqlByKind uar_create_temp;
+extern const SqlByKind uar_create_temp1;
+
+// Every file of a folder of a client within a list of jobs.
+extern const SqlByKind uar_jobid_fileindex_from_dir;
+
+// Order of volumes: the last written first, those never written last.
+extern const SqlByKind sql_media_order_most_recently_written;
+
+// The server's limit of connections.
+extern const SqlByKind sql_get_max_connections;
+
+// Makes the table named first with the newest version of each file among those in btemp + suffix.
+extern const SqlByKind sql_bvfs_select;
+
+// One page of the newest files of a folder: jobs, PathId, jobs, PathId, name condition, jobs, jobs, limit, offset.
+extern const SqlByKind sql_bvfs_list_files;
+
+// The bulk move of files: the rows that Path and Filename lack. Run under the names lock (cats/file_writer.h).
+extern const SqlByKind batch_fill_path_query;
+extern const SqlByKind batch_fill_filename_query;
+
+// The operator for regular expressions.
+extern const SqlByKind match_query;
+
+// Counters: make, read, rewrite.
+extern const SqlByKind insert_counter_values;
+extern const SqlByKind select_counter_values;
+extern const SqlByKind update_counter_values;
+
+// Full or used volumes whose retention has run out, with a further condition.
+extern const SqlByKind expired_volumes;

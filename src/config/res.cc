@@ -1,0 +1,55 @@
+// The resource lock and the walks along the program's lists.
+#include "config/res.h"
+
+#include <mutex>
+
+#include <cstring>
+
+#include "config/parse_conf.h"
+#include "lib/report.h"
+
+brwlock_t res_lock;
+
+static void init_res_lock() {
+    if (int error = rwl_init(&res_lock)) {
+        berrno be;
+        EMSG(M_ABORT, 0, "Unable to initialize resource lock. ERR=%s\n", be.bstrerror(error));
+    }
+}
+
+void b_LockRes(const char* file, int line) {
+    static std::once_flag once;
+    std::call_once(once, init_res_lock);
+    if (int error = rwl_writelock_p(&res_lock, file, line)) {
+        berrno be;
+        EMSG(M_ABORT, 0, "rwl_writelock failure at %s:%d:  ERR=%s\n", file, line, be.bstrerror(error));
+    }
+}
+
+void b_UnlockRes(const char* file, int line) {
+    if (int error = rwl_writeunlock(&res_lock)) {
+        berrno be;
+        EMSG(M_ABORT, 0, "rwl_writeunlock failure at %s:%d:. ERR=%s\n", file, line, be.bstrerror(error));
+    }
+}
+
+static bool is_type(int type) {
+    return type >= r_first && type <= r_last;
+}
+
+RES* GetResWithName(int type, const char* name) {
+    ResLockGuard guard;
+    RES* resource = GetNextRes(type, nullptr);
+    while (resource && strcmp(resource->name, name) != 0) {
+        resource = resource->next;
+    }
+    return resource;
+}
+
+RES* GetNextRes(int type, RES* resource) {
+    return resource ? resource->next : is_type(type) ? res_head[type - r_first] : nullptr;
+}
+
+const char* res_to_str(int type) {
+    return is_type(type) ? resources[type - r_first].name : "***UNKNOWN***";
+}

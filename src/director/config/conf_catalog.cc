@@ -1,0 +1,148 @@
+// Makes the catalogs match a configuration: rows for its pools, clients, storages, media types and counters, and at the
+// director's start an end for the jobs that an earlier run has left behind.
+#include "cats/cats.h"
+#include "director/config/conf.h"
+#include "director/console/console.h"
+#include "lib/deliver.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+namespace {
+
+class CatalogCheck {
+public:
+    CatalogCheck(RES* const* heads, CAT* catalog, ConfigProblems& problems)
+        : heads(heads), catalog(catalog), problems(problems) {}
+
+    void run(cat_op operation);
+
+private:
+    template<class T, class Use>
+    void for_each(int type, Use use) {
+        for (RES* resource = heads[type - R_FIRST]; resource; resource = resource->next) {
+            use(reinterpret_cast<T*>(resource));
+        }
+    }
+    void prepare();
+    void prepare_storage(STORE* storage);
+    void prepare_counter(COUNTER* counter);
+    void end_old_jobs();
+
+    RES* const* heads;
+    CAT* catalog;
+    ConfigProblems& problems;
+    B_DB* db = nullptr;
+};
+
+void CatalogCheck::run(cat_op operation) {
+    // A connection of its own: whoever holds the shared one may be waiting for a lock of the reload.
+    db = db_init_database(nullptr, catalog->dbdriver, catalog->dbname, catalog->dbuser, catalog->password,
+                          catalog->address, catalog->dbport, catalog->dbsocket, true, catalog->disablebatchinsert);
+    if (!db || !db_open_database(nullptr, db)) {
+        problems.add("Could not open Catalog \"%s\", database \"%s\".\n", catalog->hdr.name, catalog->dbname);
+        if (db) {
+            problems.add("%s", db_strerror(db));
+            db_close_database(nullptr, db);
+        }
+        return;
+    }
+    auto* director = reinterpret_cast<DIRECTOR*>(heads[0]);
+    if (!db_check_max_connections(nullptr, db, director->maximumconcurrentjobs)) {
+        PMSG(-1, "Warning, settings problem for Catalog=%s\n", catalog->hdr.name);
+        PMSG(-1, "%s", db_strerror(db));
+    }
+    if (operation != CAT_TEST) {
+        prepare();
+    }
+    if (operation == CAT_UPDATE_AND_FIX) {
+        end_old_jobs();
+    }
+    set_db_type(db_get_type(db));
+    db_close_database(nullptr, db);
+}
+
+void CatalogCheck::prepare() {
+    auto here = [this](const CAT* other) { return other == catalog; };
+    for_each<POOL>(R_POOL, [&](POOL* pool) {
+        if ((!pool->catalog || here(pool->catalog)) && create_pool(nullptr, db, pool, POOL_OP_UPDATE) < 0) {
+            EMSG(M_ERROR, -1, "Could not create pool record for %s: %s\n", pool->hdr.name, db_strerror(db));
+        }
+    });
+    for_each<POOL>(R_POOL, [&](POOL* pool) {
+        if (!pool->catalog || here(pool->catalog)) {
+            update_pool_references(nullptr, db, pool);
+        }
+    });
+    for_each<CLIENT>(R_CLIENT, [&](CLIENT* client) {
+        if (!here(client->catalog)) {
+            DMSG(500, "Skip client=%s with cat=%s not catalog=%s\n", client->hdr.name, client->catalog->hdr.name,
+                 catalog->hdr.name);
+            return;
+        }
+        DMSG(500, "create cat=%s for client=%s\n", catalog->hdr.name, client->hdr.name);
+        CLIENT_DBR row;
+        bstrncpy(row.Name, client->hdr.name);
+        db_create_client_record(nullptr, db, &row);
+    });
+    for_each<STORE>(R_STORAGE, [&](STORE* storage) { prepare_storage(storage); });
+    for_each<COUNTER>(R_COUNTER, [&](COUNTER* counter) { prepare_counter(counter); });
+}
+
+void CatalogCheck::prepare_storage(STORE* storage) {
+    if (storage->mediatype) {
+        MEDIATYPE_DBR type;
+        bstrncpy(type.MediaType, storage->mediatype);
+        db_create_mediatype_record(nullptr, db, &type);
+    }
+    STORAGE_DBR row;
+    bstrncpy(row.Name, storage->hdr.name);
+    row.AutoChanger = storage->autochanger;
+    if (!db_create_storage_record(nullptr, db, &row)) {
+        problems.add("Could not create storage record for %s\n", storage->hdr.name);
+        return;
+    }
+    storage->StorageId = row.StorageId;
+    row.AutoChanger = storage->autochanger; // a row that was there has told its own
+    if (!row.created && !db_update_storage_record(nullptr, db, &row)) {
+        problems.add("Could not update storage record for %s\n", storage->hdr.name);
+    }
+}
+
+void CatalogCheck::prepare_counter(COUNTER* counter) {
+    if (!counter->created && counter->catalog == catalog) {
+        COUNTER_DBR row;
+        bstrncpy(row.Counter, counter->hdr.name);
+        row.MinValue = row.CurrentValue = counter->minimum;
+        row.MaxValue = counter->maximum;
+        if (counter->wrapcounter) {
+            bstrncpy(row.WrapCounter, counter->wrapcounter->hdr.name);
+        }
+        if (db_create_counter_record(nullptr, db, &row)) {
+            counter->CurrentValue = row.CurrentValue;
+            counter->created = true;
+            DMSG(100, "Create counter %s val=%d\n", counter->hdr.name, row.CurrentValue);
+        }
+    }
+    if (!counter->created) {
+        counter->CurrentValue = counter->minimum;
+    }
+}
+
+void CatalogCheck::end_old_jobs() {
+    for (const char* statement :
+         {"UPDATE Job SET JobStatus='f', StartTime=SchedTime, EndTime=SchedTime WHERE JobStatus = 'C'",
+          "UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'"}) {
+        if (!db_sql_query(db, statement, nullptr, nullptr)) {
+            EMSG(M_ERROR, -1, "Could not end the jobs of an earlier run: %s\n", db_strerror(db));
+        }
+    }
+}
+
+} // namespace
+
+bool check_catalog(RES* const* heads, cat_op operation, ConfigProblems& problems) {
+    for (RES* catalog = heads[R_CATALOG - R_FIRST]; catalog; catalog = catalog->next) {
+        CatalogCheck(heads, reinterpret_cast<CAT*>(catalog), problems).run(operation);
+    }
+    return problems.empty();
+}

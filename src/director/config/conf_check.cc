@@ -1,0 +1,228 @@
+// What a parsed configuration must pass before it is used: its resources fit together, and each Job has what it needs,
+// from itself or from its JobDefs.
+#include <algorithm>
+#include <cstring>
+
+#include "director/config/conf.h"
+#include "lib/install.h"
+#include "lib/list.h"
+#include "lib/report.h"
+#include "lib/runscript.h"
+#include "lib/tls.h"
+
+namespace {
+
+template<class T>
+T* first(int type) {
+    return reinterpret_cast<T*>(GetNextRes(type, nullptr));
+}
+
+// --- TLS ------------------------------------------------------------------------------------------------------------
+
+// Director and Console have a certificate of their own to show; Client and Storage only need to know an authority.
+struct TlsSettings {
+    const char* kind;
+    const char* name;
+    bool wanted, required, verifies;
+    const char *ca_file, *ca_folder, *certificate, *key, *dh_file;
+};
+
+template<class T>
+TlsSettings tls_of(const char* kind, const T* resource) {
+    TlsSettings tls = {};
+    tls.kind = kind;
+    tls.name = resource->hdr.name;
+    tls.wanted = resource->tlsenable || resource->tlsauthenticate;
+    tls.required = resource->tlsrequire;
+    tls.ca_file = resource->tlscacertificatefile;
+    tls.ca_folder = resource->tlscacertificatedir;
+    tls.certificate = resource->tlscertificate;
+    tls.key = resource->tlskey;
+    return tls;
+}
+
+TLS_CONTEXT* new_context(const TlsSettings& tls, bool verify) {
+    return new_tls_context(tls.ca_file, tls.ca_folder, tls.certificate, tls.key, nullptr, nullptr, tls.dh_file, verify);
+}
+
+template<class T>
+void check_own_tls(const char* kind, T* resource, const char* file, ConfigProblems& problems) {
+    TlsSettings tls = tls_of(kind, resource);
+    tls.verifies = resource->tlsverifypeer;
+    tls.dh_file = resource->tlsdhfile;
+    if (tls.required) {
+        problems.add("TLS required but not configured in Dozuze.\n");
+    }
+    if (!tls.wanted) {
+        return;
+    }
+    if (!tls.certificate) {
+        problems.add("\"TLS Certificate\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
+    }
+    if (!tls.key) {
+        problems.add("\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
+    }
+    if (!tls.ca_file && !tls.ca_folder && tls.verifies) {
+        problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s. "
+                     "At least one CA certificate store is required when using \"TLS Verify Peer\".\n",
+                     kind, tls.name, file);
+    }
+    if (problems.empty() && !(resource->tls_ctx = new_context(tls, tls.verifies))) {
+        problems.add("Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, tls.name, file);
+    }
+}
+
+template<class T>
+void check_peer_tls(const char* kind, T* resource, const char* file, ConfigProblems& problems) {
+    TlsSettings tls = tls_of(kind, resource);
+    if (tls.required) {
+        problems.add("TLS required but not configured in Dozuze.\n");
+    }
+    if (!tls.wanted) {
+        return;
+    }
+    if (!tls.ca_file && !tls.ca_folder) {
+        problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s.\n",
+                     kind, tls.name, file);
+    } else if (problems.empty() && !(resource->tls_ctx = new_context(tls, true))) {
+        problems.add("Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, tls.name, file);
+    }
+}
+
+// --- Director -------------------------------------------------------------------------------------------------------
+
+void check_director(const char* file, ConfigProblems& problems) {
+    auto* director = first<DIRECTOR>(R_DIRECTOR);
+    if (!director) {
+        problems.add("No Director resource defined in %s\nWithout that I don't know who I am :-(\n", file);
+        return;
+    }
+    if (!is_dir_exist(director->workingdirectory)) {
+        problems.add("Working Directory: \"%s\" not found. Cannot continue.\n", director->workingdirectory);
+    }
+    if (!director->messages && !(director->messages = first<MSGS>(R_MSGS))) {
+        problems.add("No Messages resource defined in %s\n", file);
+    }
+    if (director->hdr.next) {
+        problems.add("Only one Director resource permitted in %s\n", file);
+    }
+    check_own_tls("Director", director, file, problems);
+}
+
+// --- Jobs and JobDefs -----------------------------------------------------------------------------------------------
+
+// The field of a Job that an item of job_items fills.
+template<class T>
+T& field(JOB* job, const RES_ITEM& item) {
+    auto offset = static_cast<char*>(item.value) - reinterpret_cast<char*>(&res_all);
+    return *reinterpret_cast<T*>(reinterpret_cast<char*>(job) + offset);
+}
+
+bool names_target(const JOB* job) {
+    return job->where || job->regexwhere || job->stripprefix || job->addprefix || job->addsuffix;
+}
+bool is_target_item(const RES_ITEM& item) {
+    const void* fields[] = {&res_all.res_job.where, &res_all.res_job.regexwhere, &res_all.res_job.stripprefix,
+                            &res_all.res_job.addprefix, &res_all.res_job.addsuffix};
+    return std::find(std::begin(fields), std::end(fields), item.value) != std::end(fields);
+}
+
+// Copies the value, when the item is of a kind that is inherited.
+bool copy_value(JOB* job, JOB* defaults, const RES_ITEM& item) {
+    MSG_RES_HANDLER* handler = item.handler;
+    if (handler == store_str || handler == store_dir) {
+        const char* text = field<char*>(defaults, item);
+        field<char*>(job, item) = text ? bstrdup(text) : nullptr;
+    } else if (handler == store_res) {
+        field<void*>(job, item) = field<void*>(defaults, item);
+    } else if (handler == store_pint32 || handler == store_bit || handler == store_jobtype || handler == store_level ||
+               handler == store_int32 || handler == store_size32 || handler == store_migtype ||
+               handler == store_replace) {
+        field<int32_t>(job, item) = field<int32_t>(defaults, item);
+    } else if (handler == store_time || handler == store_size64 || handler == store_int64) {
+        field<int64>(job, item) = field<int64>(defaults, item);
+    } else if (handler == store_bool) {
+        field<bool>(job, item) = field<bool>(defaults, item);
+    } else {
+        return handler == store_alist_res; // the storage list has been taken over already; base jobs aren't inherited
+    }
+    return true;
+}
+
+void take_lists(JOB* job, const JOB* defaults) {
+    if (!job->storage && defaults->storage) {
+        job->storage = new alist(10, false);
+        for (auto* storage : items_of<STORE>(defaults->storage)) {
+            job->storage->append(storage);
+        }
+    }
+    for (auto* script : items_of<RUNSCRIPT>(defaults->runscript)) {
+        if (!job->runscript) {
+            job->runscript = new alist(10, false);
+        }
+        job->runscript->append(copy_runscript(script));
+    }
+}
+
+void inherit(JOB* job) {
+    JOB* defaults = job->jobdefs;
+    take_lists(job, defaults);
+    // Where a restore puts its files is one choice: a Job that makes it takes no part of it from its JobDefs.
+    bool has_target = names_target(job);
+    for (int i = 0; job_items[i].name; i++) {
+        const RES_ITEM& item = job_items[i];
+        if (!bit_is_set(i, defaults->hdr.item_present) || is_given(job->hdr, job_items, item) ||
+            (has_target && is_target_item(item))) {
+            continue;
+        }
+        DMSG(400, "Job \"%s\", field \"%s\": getting default.\n", job->hdr.name, item.name);
+        if (copy_value(job, defaults, item)) {
+            set_bit(i, job->hdr.item_present);
+        }
+    }
+    set_regexwhere(job);
+}
+
+void check_job(JOB* job, ConfigProblems& problems) {
+    if (job->jobdefs) {
+        inherit(job);
+    }
+    if (!job->replace) {
+        job->replace = 'a';
+    }
+    for (int i = 0; job_items[i].name; i++) {
+        if ((job_items[i].flags & ITEM_FLAG_REQUIRED) && !bit_is_set(i, job->hdr.item_present)) {
+            problems.add("\"%s\" directive in Job \"%s\" resource is required, but not found.\n", job_items[i].name,
+                         job->hdr.name);
+        }
+    }
+    if (!job->storage && job->pool && !job->pool->storage) {
+        problems.add("No storage specified in Job \"%s\" nor in Pool.\n", job->hdr.name);
+    }
+}
+
+} // namespace
+
+bool check_resources(const char* file, ConfigProblems& problems) {
+    check_director(file, problems);
+    if (!first<JOB>(R_JOB)) {
+        problems.add("No Job records defined in %s\n", file);
+    }
+    JOB* job;
+    foreach_res(job, R_JOB) {
+        check_job(job, problems);
+    }
+    CONSOLE* console;
+    foreach_res(console, R_CONSOLE) {
+        check_own_tls("Console", console, file, problems);
+    }
+    CLIENT* client;
+    foreach_res(client, R_CLIENT) {
+        check_peer_tls("File daemon", client, file, problems);
+    }
+    STORE* storage;
+    foreach_res(storage, R_STORAGE) {
+        check_peer_tls("Storage", storage, file, problems);
+    }
+    return problems.empty();
+}

@@ -1,0 +1,124 @@
+// Frees the resources of a configuration: what a record owns, never what it refers to.
+#include "director/config/conf.h"
+#include "lib/address.h"
+#include "lib/list.h"
+#include "lib/report.h"
+#include "lib/runscript.h"
+#include "lib/tls.h"
+
+namespace {
+
+template<class... T>
+void free_texts(T*&... texts) {
+    (bfree_and_null(texts), ...);
+}
+
+template<class... T>
+void delete_lists(T*&... lists) {
+    (delete lists, ...);
+}
+
+// The TLS settings that Director, Console, Client and Storage have alike.
+template<class T>
+void free_tls(T* resource) {
+    free_texts(resource->tlscacertificatefile, resource->tlscacertificatedir, resource->tlscertificate,
+               resource->tlskey);
+    free_tls_context(resource->tls_ctx);
+}
+
+void free_fields(DIRECTOR* director) {
+    free_addresses(director->diraddresses);
+    free_addresses(director->dirsourceaddress);
+    free_texts(director->password, director->queryfile, director->workingdirectory, director->scriptsdirectory,
+               director->plugindirectory, director->piddirectory, director->subsysdirectory, director->tlsdhfile,
+               director->verid);
+    delete_lists(director->tlsallowedcn);
+    free_tls(director);
+}
+
+void free_fields(CLIENT* client) {
+    free_texts(client->address, client->fdstorageaddress, client->password);
+    delete_lists(client->tlsallowedcn);
+    free_tls(client);
+}
+
+void free_fields(STORE* storage) {
+    free_texts(storage->address, storage->fdstorageaddress, storage->password, storage->mediatype);
+    delete_lists(storage->device);
+    free_tls(storage);
+}
+
+void free_fields(CAT* catalog) {
+    free_texts(catalog->address, catalog->dbsocket, catalog->password, catalog->dbuser, catalog->dbname,
+               catalog->dbdriver);
+}
+
+void free_fields(FILESET* fileset) {
+    for (int i = 0; i < fileset->num_includes; i++) {
+        free_incexe(fileset->include_items[i]);
+    }
+    for (int i = 0; i < fileset->num_excludes; i++) {
+        free_incexe(fileset->exclude_items[i]);
+    }
+    free_texts(fileset->include_items, fileset->exclude_items);
+}
+
+void free_fields(POOL* pool) {
+    free_texts(pool->pooltype, pool->labelformat, pool->cleaningprefix);
+    delete_lists(pool->storage, pool->copypool);
+}
+
+void free_fields(CONSOLE* console) {
+    free_texts(console->password, console->tlsdhfile);
+    for (alist*& list : console->ACL_lists) {
+        delete list;
+    }
+    delete_lists(console->tlsallowedcn);
+    free_tls(console);
+}
+
+void free_fields(JOB* job) {
+    free_texts(job->where, job->regexwhere, job->stripprefix, job->addprefix, job->addsuffix, job->bootstrap,
+               job->pluginoptions, job->writebootstrap, job->selectionpattern);
+    free_runscripts(job->runscript);
+    delete_lists(job->runscript, job->run, job->storage, job->base);
+}
+
+void free_one(RES* resource, int32_t type) {
+    bfree_and_null(resource->name);
+    bfree_and_null(resource->desc);
+    switch (type) {
+    case R_DIRECTOR: free_fields(reinterpret_cast<DIRECTOR*>(resource)); break;
+    case R_CLIENT: free_fields(reinterpret_cast<CLIENT*>(resource)); break;
+    case R_STORAGE: free_fields(reinterpret_cast<STORE*>(resource)); break;
+    case R_CATALOG: free_fields(reinterpret_cast<CAT*>(resource)); break;
+    case R_SCHEDULE: free_runs(reinterpret_cast<SCHEDULE*>(resource)->run); break;
+    case R_FILESET: free_fields(reinterpret_cast<FILESET*>(resource)); break;
+    case R_POOL: free_fields(reinterpret_cast<POOL*>(resource)); break;
+    case R_CONSOLE: free_fields(reinterpret_cast<CONSOLE*>(resource)); break;
+    case R_JOB:
+    case R_JOBDEFS: free_fields(reinterpret_cast<JOB*>(resource)); break;
+    case R_MSGS: {
+        auto* messages = reinterpret_cast<MSGS*>(resource);
+        free_texts(messages->mail_cmd, messages->operator_cmd);
+        free_msgs_res(messages); // the record too
+        return;
+    }
+    default: break;
+    }
+    bfree(resource);
+}
+
+} // namespace
+
+void free_resource(RES* resource, int32_t type) {
+    if (resource && (type < r_first || type > r_last)) {
+        PMSG(-1, "Unknown resource type %d in free_resource.\n", type);
+        return;
+    }
+    while (resource) {
+        RES* next = resource->next;
+        free_one(resource, type);
+        resource = next;
+    }
+}

@@ -1,0 +1,308 @@
+// The generations of the configuration: pins, the reload, and when an old one may go.
+#include "director/config/generation.h"
+
+#include <csignal>
+#include <cstring>
+#include <map>
+#include <semaphore.h>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "director/config/conf.h"
+#include "director/director.h"
+#include "director/job/jobs.h"
+#include "lib/jobtext.h"
+#include "lib/report.h"
+
+struct ConfigGeneration : SMARTALLOC {
+    uint64 number;
+    int pins;
+    RES* heads[R_LAST - R_FIRST + 1]; // lists of its resources, by type
+};
+
+namespace {
+
+// One reload at a time. It is taken before every other lock.
+pthread_mutex_t reload_mutex = PTHREAD_MUTEX_INITIALIZER;
+
+// Guards what follows and the pins of every generation; held for a few instructions only, with nothing inside.
+pthread_mutex_t generations_mutex = PTHREAD_MUTEX_INITIALIZER;
+ConfigGeneration nothing; // before the first configuration: no resources at all
+ConfigGeneration* current = &nothing;
+std::vector<ConfigGeneration*> retired; // replaced, but still in use
+std::multiset<uint64> holds;            // the generation that was current when each hold began
+
+void free_generation(ConfigGeneration* generation) {
+    for (int type = R_FIRST; type <= R_LAST; type++) {
+        free_resource(generation->heads[type - R_FIRST], type);
+        generation->heads[type - R_FIRST] = nullptr;
+    }
+    if (generation != &nothing) {
+        delete generation;
+    }
+}
+
+// Frees the replaced generations that nobody uses any more. The caller gives up the mutex.
+void free_unused(MutexGuard& guard) {
+    std::vector<ConfigGeneration*> unused;
+    std::erase_if(retired, [&](ConfigGeneration* generation) {
+        bool used = generation->pins > 0 || (!holds.empty() && *holds.begin() <= generation->number);
+        if (!used) {
+            unused.push_back(generation);
+        }
+        return !used;
+    });
+    guard.unlock();
+    for (ConfigGeneration* generation : unused) {
+        DMSG(100, "Freeing configuration %llu\n", generation->number);
+        free_generation(generation);
+    }
+}
+
+} // namespace
+
+pthread_mutex_t counter_mutex = PTHREAD_MUTEX_INITIALIZER;
+
+RES** res_head =
+    nothing.heads; // of the current generation, or while one is parsed, of that; guarded by the resource lock
+
+// --- Pins -----------------------------------------------------------------------------------------------------------
+
+ConfigGeneration* pin_configuration() {
+    MutexGuard guard(generations_mutex);
+    current->pins++;
+    return current;
+}
+
+ConfigGeneration* pin_configuration(ConfigGeneration* generation) {
+    MutexGuard guard(generations_mutex);
+    generation->pins++;
+    return generation;
+}
+
+void unpin_configuration(ConfigGeneration* generation) {
+    if (!generation) {
+        return;
+    }
+    MutexGuard guard(generations_mutex);
+    if (--generation->pins == 0 && generation != current) {
+        free_unused(guard);
+    }
+}
+
+bool is_current_configuration(const ConfigGeneration* generation) {
+    MutexGuard guard(generations_mutex);
+    return generation == current;
+}
+
+ConfigurationHold::ConfigurationHold() {
+    MutexGuard guard(generations_mutex);
+    first_ = current->number;
+    holds.insert(first_);
+}
+
+ConfigurationHold::~ConfigurationHold() {
+    MutexGuard guard(generations_mutex);
+    holds.erase(holds.find(first_));
+    free_unused(guard);
+}
+
+RES* first_resource(const ConfigGeneration* generation, int type) {
+    return type >= R_FIRST && type <= R_LAST ? generation->heads[type - R_FIRST] : nullptr;
+}
+
+RES* find_resource(const ConfigGeneration* generation, int type, const char* name) {
+    RES* resource = first_resource(generation, type);
+    while (resource && strcmp(resource->name, name) != 0) {
+        resource = resource->next;
+    }
+    return resource;
+}
+
+DIRECTOR* director_of(const ConfigGeneration* generation) {
+    return reinterpret_cast<DIRECTOR*>(first_resource(generation, R_DIRECTOR));
+}
+
+// --- Reading --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Parses and checks the file while the configuration in force stays as it is. Null after a fault.
+ConfigGeneration* read_configuration(ConfigProblems& problems) {
+    auto* fresh = new ConfigGeneration;
+    CONFIG* parser = new_config_parser();
+    bool good;
+    {
+        ResLockGuard resources_locked; // the parser works in res_head and in the one scratch record
+        RES** in_force = res_head;
+        res_head = fresh->heads;
+        good = parse_dir_config(parser, configfile, problems) && check_resources(configfile, problems);
+        res_head = in_force;
+    }
+    delete parser;
+    if (!good) {
+        free_generation(fresh);
+        return nullptr;
+    }
+    return fresh;
+}
+
+// The daemon keeps a pointer to its working directory for good, so each name that was ever used stays.
+const char* lasting_text(const char* text) {
+    static std::set<std::string> texts; // guarded by the reload mutex
+    return texts.insert(text).first->c_str();
+}
+
+using CounterValues = std::map<std::string, int32_t>;
+
+CounterValues counter_values() {
+    ResLockGuard resources_locked;
+    CounterValues values;
+    COUNTER* counter;
+    foreach_res(counter, R_COUNTER) {
+        values[counter->hdr.name] = counter->CurrentValue;
+    }
+    return values;
+}
+
+// A counter without a catalog goes on where it stood. One with a catalog has its row's value, which is old when a job
+// has stepped the counter since the reload began (`before`): a number given twice would name two volumes alike.
+void continue_counters(ConfigGeneration* fresh, const CounterValues& before) {
+    COUNTER* counter;
+    foreach_res(counter, R_COUNTER) {
+        auto* next = reinterpret_cast<COUNTER*>(find_resource(fresh, R_COUNTER, counter->hdr.name));
+        int32_t value = counter->CurrentValue;
+        auto known = before.find(counter->hdr.name);
+        bool stepped = known != before.end() && known->second != value;
+        if (next && (stepped || !next->created) && value >= next->minimum && value <= next->maximum) {
+            next->CurrentValue = value;
+        }
+    }
+}
+
+// Puts a generation in force. Under the job-start lock, since whoever makes a job record looks up its resources first.
+void put_in_force(ConfigGeneration* fresh, const CounterValues& counters) {
+    const DIRECTOR* resource = director_of(fresh);
+    if (!working_directory || strcmp(working_directory, resource->workingdirectory) != 0) {
+        set_working_directory(lasting_text(resource->workingdirectory));
+    }
+    FDConnectTimeout = static_cast<int32_t>(resource->fdconnecttimeout);
+    SDConnectTimeout = static_cast<int32_t>(resource->sdconnecttimeout);
+    lock_jobs();
+    LockRes();
+    MutexGuard counters_locked(counter_mutex);
+    continue_counters(fresh, counters);
+    MutexGuard guard(generations_mutex);
+    bool replaces = current != &nothing;
+    fresh->number = current->number + 1;
+    fresh->pins++; // for what is left to do here
+    retired.push_back(current);
+    current = fresh;
+    guard.unlock();
+    counters_locked.unlock();
+    res_head = fresh->heads;
+    UnlockRes();
+    if (replaces) {
+        invalidate_schedules();
+    }
+    unlock_jobs();
+    init_msg(nullptr, resource->messages);
+    unpin_configuration(fresh);
+    MutexGuard again(generations_mutex);
+    free_unused(again);
+}
+
+} // namespace
+
+void start_configuration() {
+    MutexGuard one_at_a_time(reload_mutex);
+    ConfigProblems problems;
+    ConfigGeneration* fresh = read_configuration(problems);
+    if (!fresh) {
+        problems.report(M_ERROR);
+        EMSG(M_ERROR_TERM, -1, "Please correct configuration file: %s\n", configfile);
+    }
+    put_in_force(fresh, {});
+}
+
+void prepare_catalogs(cat_op operation) {
+    ConfigProblems problems;
+    ConfigGeneration* generation = pin_configuration();
+    if (!check_catalog(generation->heads, operation, problems)) {
+        problems.print(); // the configured messages may all go to files
+        problems.report(M_FATAL);
+        EMSG(M_ERROR_TERM, -1, "Please correct configuration file: %s\n", configfile);
+    }
+    unpin_configuration(generation);
+}
+
+bool reload_configuration() {
+    MutexGuard one_at_a_time(reload_mutex);
+    DMSG(100, "Reload of %s\n", configfile);
+    ConfigProblems problems;
+    CounterValues counters = counter_values();
+    ConfigGeneration* fresh = read_configuration(problems);
+    if (fresh && !check_catalog(fresh->heads, CAT_UPDATE, problems)) {
+        free_generation(fresh);
+        fresh = nullptr;
+    }
+    if (!fresh) {
+        problems.report(M_ERROR);
+        EMSG(M_ERROR, -1, "Please correct configuration file: %s\n", configfile);
+        EMSG(M_ERROR, -1, "Resetting previous configuration.\n");
+        return false;
+    }
+    put_in_force(fresh, counters);
+    DMSG(10, "Director's configuration file reread.\n");
+    return true;
+}
+
+bool free_configuration() {
+    MutexGuard one_at_a_time(reload_mutex);
+    ResLockGuard resources_locked;
+    MutexGuard guard(generations_mutex);
+    if (current->pins > 0 || !retired.empty() || !holds.empty()) {
+        return false;
+    }
+    ConfigGeneration* last = current;
+    current = &nothing;
+    res_head = nothing.heads;
+    guard.unlock();
+    free_generation(last);
+    return true;
+}
+
+// --- The signal -----------------------------------------------------------------------------------------------------
+
+static sem_t reload_wanted;
+
+extern "C" void reload_config(int) {
+    sem_post(&reload_wanted);
+}
+
+static void* reload_thread(void*) {
+    set_jcr_in_tsd(NO_JCR_MARKER);
+    for (;;) {
+        while (sem_wait(&reload_wanted) != 0) {
+        }
+        while (sem_trywait(&reload_wanted) == 0) { // one reload answers all signals up to now
+        }
+        reload_configuration();
+    }
+}
+
+void start_reload_thread() {
+    sem_init(&reload_wanted, 0, 0);
+    pthread_t thread;
+    if (int error = pthread_create(&thread, nullptr, reload_thread, nullptr)) {
+        berrno be;
+        EMSG(M_ERROR_TERM, 0, "Cannot create the reload thread: %s\n", be.bstrerror(error));
+    }
+    pthread_detach(thread);
+    struct sigaction action = {};
+    action.sa_handler = reload_config;
+    action.sa_flags = SA_RESTART;
+    sigfillset(&action.sa_mask);
+    sigaction(SIGHUP, &action, nullptr);
+}

@@ -1,0 +1,106 @@
+// The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
+// volume to write, the pool's volumes are searched for one whose jobs have all expired.
+#include "applog/clog.h"
+#include "director/console/console.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+#include <cstring>
+#include <string>
+
+void do_autoprune(DirJcr* jcr) {
+    if (!jcr->client || (!jcr->job->prunejobs && !jcr->client->autoprune)) return;
+    UAContext* ua = new_ua_context(jcr);
+    prune_jobs_ex(ua, jcr->client, jcr->pool, jcr->job, jcr->getJobType());
+    Jmsg(jcr, M_INFO, 0, N_("End auto prune.\n\n"));
+    free_ua_context(ua);
+}
+
+namespace {
+
+// The ids of the volumes that could end up in the wanted pool, the one written longest ago first.
+bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_list& volumes) {
+    std::string pools;
+    POOL_DBR scratch;
+    bstrncpy(scratch.Name, "Scratch");
+    if (db_get_pool_record(jcr, jcr->db, &scratch)) pools = std::to_string(scratch.PoolId) + ",";
+    if (wanted->ScratchPoolId) pools += std::to_string(wanted->ScratchPoolId) + ",";
+    LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
+    pools += std::to_string(wanted->PoolId);
+
+    std::string changer;
+    if (InChanger) changer = "AND InChanger=1 AND StorageId=" + std::to_string(wanted->StorageId) + " ";
+    EscapedText media_type(jcr, jcr->db, wanted->MediaType);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT DISTINCT MediaId,LastWritten FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' "
+         "%sORDER BY LastWritten ASC,MediaId",
+         wanted->PoolId, pools.c_str(), media_type.c_str(), changer.c_str());
+    LOGMSG(AL_INFO, "query=%s", query.c_str());
+    if (db_get_query_dbids(jcr, jcr->db, query, volumes)) return true;
+    Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+    return false;
+}
+
+// True when the volume has no jobs left.
+bool prune_candidate(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
+    constexpr int ARCHIVED = 2;
+    if (volume->Enabled == ARCHIVED) return false;
+    if (strcmp(volume->VolStatus, "Full") != 0 && strcmp(volume->VolStatus, "Used") != 0) return false;
+    if (is_volume_in_use(jcr, volume, false)) return false;
+    LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
+    if (!prune_volume(ua, volume)) {
+        DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
+        return false;
+    }
+    LOGMSG(AL_INFO, "Vol=%s is purged", volume->VolumeName);
+    return true;
+}
+
+// A volume of another storage may be purged now, but this job can't reach it.
+bool can_be_taken(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, MEDIA_DBR* volume) {
+    if (volume->StorageId != wanted->StorageId || (InChanger && !volume->InChanger)) {
+        LOGMSG(AL_INFO, "Vol=%s not inchanger", volume->VolumeName);
+    } else if (!volume->Recycle) {
+        LOGMSG(AL_INFO, "Vol=%s not recyclable\n", volume->VolumeName);
+    } else if (has_volume_expired(jcr, volume)) {
+        LOGMSG(AL_INFO, "Vol=%s has expired\n", volume->VolumeName);
+    } else {
+        return volume->PoolId == wanted->PoolId;
+    }
+    return false;
+}
+
+} // namespace
+
+void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+    LOGMSG(AL_INFO, "Prune volumes PoolId=%d", static_cast<int>(jcr->jr.PoolId));
+    if (!jcr->job->prunevolumes && !jcr->pool->autoprune) {
+        LOGMSG(AL_INFO, "AutoPrune not set in Pool.");
+        return;
+    }
+    UAContext* ua = new_ua_context(jcr);
+    {
+        CatalogLock lock(jcr->db);
+        set_storageid_in_mr(store, mr);
+        dbid_list volumes;
+        if (!find_candidates(jcr, InChanger, mr, volumes)) volumes.num_ids = 0;
+        for (int i = 0; i < volumes.num_ids; i++) {
+            LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
+            MEDIA_DBR volume;
+            volume.MediaId = volumes.ids[i];
+            if (!db_get_media_record(jcr, jcr->db, &volume)) {
+                Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+                continue;
+            }
+            LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
+            if (!prune_candidate(jcr, ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
+            LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
+            *mr = volume;
+            break;
+        }
+    }
+    free_ua_context(ua);
+}

@@ -1,0 +1,228 @@
+// Answers what a job's storage daemon asks of the catalog: which volume comes next, what is known of one, its new
+// counters after writing, and which stretch of it holds which files. Attributes of files are in saved_attributes.cc.
+//
+// No lock is held while an answer is sent: a storage daemon that doesn't read it would keep the catalog from all jobs.
+#include "director/job/daemon_links.h"
+#include "lib/jobtext.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/scan.h"
+#include "lib/system.h"
+
+#include <atomic>
+#include <cstring>
+#include <string>
+
+namespace {
+
+// The storage daemon insists on all 23 fields.
+void send_volume_info_to_storage_daemon(DirJcr* jcr, BSOCK* sd, const MEDIA_DBR& mr) {
+    note_volume_of_job(jcr, &mr);
+    char name[MAX_NAME_LENGTH];
+    bstrncpy(name, mr.VolumeName);
+    bash_spaces(name);
+    sd->fsend("1000 OK VolName=%s VolJobs=%u VolFiles=%u VolBlocks=%u VolBytes=%llu VolMounts=%u VolErrors=%u "
+              "VolWrites=%u MaxVolBytes=%llu VolCapacityBytes=%llu VolStatus=%s Slot=%d MaxVolJobs=%u MaxVolFiles=%u "
+              "InChanger=%d VolReadTime=%lld VolWriteTime=%lld EndFile=%u EndBlock=%u VolParts=%u LabelType=%d "
+              "MediaId=%u ScratchPoolId=%u\n",
+              name, mr.VolJobs, mr.VolFiles, mr.VolBlocks, mr.VolBytes, mr.VolMounts, mr.VolErrors, mr.VolWrites,
+              mr.MaxVolBytes, mr.VolCapacityBytes, mr.VolStatus, mr.Slot, mr.MaxVolJobs, mr.MaxVolFiles, mr.InChanger,
+              mr.VolReadTime, mr.VolWriteTime, mr.EndFile, mr.EndBlock, mr.VolParts, mr.LabelType, mr.MediaId,
+              mr.ScratchPoolId);
+}
+
+// --- FindMedia ------------------------------------------------------------------------------------------------------
+
+bool find_media(DirJcr* jcr, BSOCK* sd) {
+    char job[MAX_NAME_LENGTH];
+    POOL_DBR pool;
+    MEDIA_DBR mr;
+    int32_t index;
+    if (bsscanf(sd->msg, "CatReq Job=%127s FindMedia=%d pool_name=%127s media_type=%127s\n", job, &index, pool.Name,
+                mr.MediaType) != 4) {
+        return false;
+    }
+    unbash_spaces(pool.Name);
+    bool found = false;
+    if (!db_get_pool_record(jcr, jcr->db, &pool)) {
+        Jmsg(jcr, M_WARNING, 0, N_("Pool \"%s\" not found for SD find media request.\n"), pool.Name);
+    } else if (index > 0) {
+        mr.PoolId = pool.PoolId;
+        mr.ScratchPoolId = pool.ScratchPoolId;
+        set_storageid_in_mr(jcr->wstore, &mr);
+        found = find_next_volume_for_append(jcr, &mr, index, true, true);
+    }
+    if (found) {
+        send_volume_info_to_storage_daemon(jcr, sd, mr);
+    } else {
+        sd->fsend("1901 No Media.\n");
+    }
+    return true;
+}
+
+// --- GetVolInfo -----------------------------------------------------------------------------------------------------
+
+const char* reason_not_to_write(DirJcr* jcr, MEDIA_DBR* mr) {
+    if (mr->PoolId != jcr->jr.PoolId) return "not in Pool";
+    if (!jcr->wstore || !bstrcmp(mr->MediaType, jcr->wstore->mediatype)) return "not correct MediaType";
+    const char* reason = nullptr;
+    check_if_volume_valid_or_recyclable(jcr, mr, &reason);
+    return reason;
+}
+
+bool get_volume_info(DirJcr* jcr, BSOCK* sd) {
+    char job[MAX_NAME_LENGTH];
+    MEDIA_DBR mr;
+    int32_t writing;
+    if (bsscanf(sd->msg, "CatReq Job=%127s GetVolInfo VolName=%127s write=%d\n", job, mr.VolumeName, &writing) != 3) {
+        return false;
+    }
+    unbash_spaces(mr.VolumeName);
+    if (!db_get_media_record(jcr, jcr->db, &mr)) {
+        sd->fsend("1997 Volume \"%s\" not in catalog.\n", mr.VolumeName);
+        return true;
+    }
+    const char* reason = writing ? reason_not_to_write(jcr, &mr) : nullptr;
+    if (!reason && mr.Enabled != 1) reason = "is not Enabled";
+    if (reason) {
+        sd->fsend("1998 Volume \"%s\" catalog status is %s, %s.\n", mr.VolumeName, mr.VolStatus, reason);
+    } else {
+        send_volume_info_to_storage_daemon(jcr, sd, mr);
+    }
+    return true;
+}
+
+// --- UpdateMedia ----------------------------------------------------------------------------------------------------
+
+struct VolumeReport {
+    char VolumeName[MAX_NAME_LENGTH];
+    uint32_t VolJobs, VolFiles, VolBlocks;
+    uint64 VolBytes;
+    uint32_t VolMounts, VolErrors;
+    uint64 VolWrites;
+    uint64 MaxVolBytes; // the catalog's own value counts
+    utime_t EndTime;
+    char VolStatus[20];
+    int32_t Slot, relabel, InChanger;
+    int64 VolReadTime, VolWriteTime;
+    utime_t VolFirstWritten;
+    uint32_t VolParts;
+};
+
+bool scan_volume_report(const char* message, VolumeReport* r) {
+    char job[MAX_NAME_LENGTH];
+    return bsscanf(message,
+                   "CatReq Job=%127s UpdateMedia VolName=%127s VolJobs=%u VolFiles=%u VolBlocks=%u VolBytes=%lld "
+                   "VolMounts=%u VolErrors=%u VolWrites=%lld MaxVolBytes=%lld EndTime=%lld VolStatus=%10s Slot=%d "
+                   "relabel=%d InChanger=%d VolReadTime=%lld VolWriteTime=%lld VolFirstWritten=%lld VolParts=%u\n",
+                   job, r->VolumeName, &r->VolJobs, &r->VolFiles, &r->VolBlocks, &r->VolBytes, &r->VolMounts,
+                   &r->VolErrors, &r->VolWrites, &r->MaxVolBytes, &r->EndTime, r->VolStatus, &r->Slot, &r->relabel,
+                   &r->InChanger, &r->VolReadTime, &r->VolWriteTime, &r->VolFirstWritten, &r->VolParts) == 19;
+}
+
+void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
+    utime_t job_start = jcr->start_time;
+    if (mr->FirstWritten == 0) {
+        mr->FirstWritten = report.VolFirstWritten ? report.VolFirstWritten : job_start;
+        mr->set_first_written = true;
+    }
+    uint32_t files = report.VolFiles;
+    if (report.relabel || mr->LabelDate == 0) {
+        mr->LabelDate = job_start;
+        mr->set_label_date = true;
+        if (mr->InitialWrite == 0) mr->InitialWrite = job_start;
+    } else if (files < mr->VolFiles) {
+        Qmsg(jcr, M_INFO, 0, N_("Attempt to set Volume Files from %u to %u for Volume \"%s\". Ignored.\n"),
+             mr->VolFiles, files, mr->VolumeName);
+        files = mr->VolFiles;
+    }
+    if (report.VolBlocks != mr->VolBlocks && report.EndTime) mr->LastWritten = report.EndTime;
+    if (report.VolWrites > mr->VolWrites) set_storageid_in_mr(jcr->wstore, mr);
+    mr->VolJobs = report.VolJobs;
+    mr->VolFiles = files;
+    mr->VolBlocks = report.VolBlocks;
+    mr->VolBytes = report.VolBytes;
+    mr->VolMounts = report.VolMounts;
+    mr->VolErrors = report.VolErrors;
+    mr->VolWrites = static_cast<uint32_t>(report.VolWrites);
+    mr->Slot = report.Slot;
+    mr->InChanger = report.InChanger;
+    mr->VolParts = static_cast<int32_t>(report.VolParts);
+    bstrncpy(mr->VolStatus, report.VolStatus);
+    mr->VolReadTime = report.VolReadTime;
+    mr->VolWriteTime = report.VolWriteTime;
+}
+
+bool update_media(DirJcr* jcr, BSOCK* sd) {
+    VolumeReport report;
+    if (!scan_volume_report(sd->msg, &report)) return false;
+    unbash_spaces(report.VolumeName);
+    MEDIA_DBR mr;
+    bstrncpy(mr.VolumeName, report.VolumeName);
+
+    // Nobody else may change the volume between the reading and the writing.
+    CatalogLock lock(jcr->db);
+    if (!db_get_media_record(jcr, jcr->db, &mr)) {
+        std::string reason = db_strerror(jcr->db);
+        lock.unlock();
+        Jmsg(jcr, M_ERROR, 0, N_("Unable to get Media record for Volume %s: ERR=%s\n"), report.VolumeName,
+             reason.c_str());
+        sd->fsend("1991 Catalog Request for vol=%s failed: %s", report.VolumeName, reason.c_str());
+        return true;
+    }
+    take_volume_report(jcr, report, &mr);
+    if (!db_update_media_record(jcr, jcr->db, &mr)) {
+        std::string reason = db_strerror(jcr->db);
+        lock.unlock();
+        Jmsg(jcr, M_FATAL, 0, N_("Catalog error updating Media record. %s"), reason.c_str());
+        sd->fsend("1993 Update Media error\n");
+        PMSG(0, "1993 Update Media error\n");
+        return true;
+    }
+    has_volume_expired(jcr, &mr);
+    lock.unlock();
+    send_volume_info_to_storage_daemon(jcr, sd, mr);
+    return true;
+}
+
+// --- CreateJobMedia -------------------------------------------------------------------------------------------------
+
+bool create_jobmedia(DirJcr* jcr, BSOCK* sd) {
+    char job[MAX_NAME_LENGTH];
+    JOBMEDIA_DBR jm;
+    int32_t copy;
+    int32_t strip;
+    uint64 media_id;
+    if (bsscanf(sd->msg,
+                "CatReq Job=%127s CreateJobMedia  FirstIndex=%u LastIndex=%u StartFile=%u EndFile=%u  StartBlock=%u "
+                "EndBlock=%u Copy=%d Strip=%d MediaId=%lld\n",
+                job, &jm.FirstIndex, &jm.LastIndex, &jm.StartFile, &jm.EndFile, &jm.StartBlock, &jm.EndBlock, &copy,
+                &strip, &media_id) != 10) {
+        return false;
+    }
+    jm.JobId = jcr->wjcr ? jcr->wjcr->JobId : jcr->JobId;
+    jm.MediaId = static_cast<DBId_t>(media_id);
+    if (db_create_jobmedia_record(jcr, jcr->db, &jm)) {
+        sd->fsend("1000 OK CreateJobMedia\n");
+    } else {
+        Jmsg(jcr, M_FATAL, 0, N_("Catalog error creating JobMedia record. %s"), db_strerror(jcr->db));
+        sd->fsend("1992 Create JobMedia error\n");
+    }
+    return true;
+}
+
+} // namespace
+
+void catalog_request(DirJcr* jcr, BSOCK* socket) {
+    std::string request;
+    if (!jcr->db) {
+        request = socket->msg;
+        Jmsg(jcr, M_FATAL, 0, N_("Invalid Catalog request; DB not open: %s"), request.c_str());
+    } else if (!find_media(jcr, socket) && !get_volume_info(jcr, socket) && !update_media(jcr, socket) &&
+               !create_jobmedia(jcr, socket)) {
+        request = socket->msg;
+        Jmsg(jcr, M_FATAL, 0, N_("Invalid Catalog request: %s"), request.c_str());
+    }
+    if (!request.empty()) socket->fsend("1990 Invalid Catalog Request: %s", request.c_str());
+    dequeue_messages(jcr); // what was only queued while the catalog was locked
+}

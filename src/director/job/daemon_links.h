@@ -1,0 +1,124 @@
+// The director's connections to storage and file daemons: login, the commands of a job, and the reader that serves what
+// a daemon sends in between (job messages, catalog requests, progress).
+//
+// Replies are read only through bget_dirmsg or response: a storage daemon may ask for a volume, or report a message,
+// before it answers.
+#pragma once
+
+#include "director/job/job_record.h"
+#include "lib/socket.h"
+
+struct UAContext;
+
+// --- Login (dauth.cc) -----------------------------------------------------------------------------------------------
+// Both introduce the director over a fresh connection, prove the shared password both ways, start TLS when both sides
+// want it, and keep the daemon's protocol version (SDVersion, FDVersion; 0: it named none). They take 600 s at most.
+// False: the job has a fatal message; the caller ends the connection.
+bool authenticate_storage_daemon(DirJcr* jcr, STORE* store);  // on store_bsock
+bool authenticate_file_daemon(DirJcr* jcr);                   // on file_bsock
+
+// What a resource asks of connections to its daemon, as the number after "ssl=": lib/login.h.
+template <class T>
+int tls_need(const T* resource)
+{
+   return !resource->tlsenable ? 0 : resource->tlsrequire ? 2 : 1;
+}
+
+// --- Reading (dirmsg.cc) --------------------------------------------------------------------------------------------
+// The next message that is for the caller: its length, -1 a signal (in msglen), below -1 the end. Everything else that
+// a daemon sends in between is served here. Catalog requests, attributes and status lines are taken from the job's
+// storage connection alone: a client that sends one is refused.
+int32_t bget_dirmsg(BSOCK* socket);
+
+// Reads a reply and compares it whole, line end included. False: the job has a message when `display` is set.
+bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* command, bool display);
+
+// A storage daemon waits for an operator. Its job messages tell him; here it only leaves a debug line.
+void mount_request(DirJcr* jcr, BSOCK* socket, const char* message);
+
+// --- Storage daemon (sd_link.cc) ------------------------------------------------------------------------------------
+// In this order: connect, start_storage_daemon_job, run_storage_and_start_message_thread, wait_for_..._termination.
+// Every false of them has left a fatal message on the job (but for a cancel, and a cloud restore without a list).
+
+// Connects store_bsock to wstore, else rstore, and logs in. Does nothing while it is open.
+bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
+
+// Opens the job's session: session numbers and key are the job's from then on. Reserves one device to read from `rstore`
+// and one to write to `wstore` (lists of STORE*, each may be null). `send_bsr`: what is to be read goes first, from
+// RestoreBootstrap.
+bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool send_bsr);
+bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd);  // true also without a file
+
+// From "run" on a thread of the job's own reads the storage connection; nobody else may.
+bool run_storage_and_start_message_thread(DirJcr* jcr, BSOCK* sd);
+bool send_client_addr_to_sd(DirJcr* jcr);  // the storage daemon is to call the client
+// The storage daemon is to connect to another one and its job `Job`.
+bool send_store_addr_to_sd(DirJcr* jcr, const char* Job, const char* sd_auth_key, STORE* store,
+                           const char* store_address, uint32_t store_port);
+
+// --- The thread that serves the storage connection (sd_messages.cc) -----------------------------------------------------
+bool start_storage_daemon_message_thread(DirJcr* jcr);
+
+// Returns when the storage daemon's end line is there (SDJobStatus and the other SD fields), its connection is gone, or
+// half a minute after a cancel; at once when no thread runs. Asks for the job status 'T'.
+void wait_for_storage_daemon_termination(DirJcr* jcr);
+
+// A console's loan of its control record's storage connection. Null: the console has been told.
+BSOCK* open_sd_bsock(UAContext* ua);
+void close_sd_bsock(UAContext* ua);
+
+// --- File daemon: connection and addresses (fd_link.cc) -----------------------------------------------------------------
+// Connects file_bsock to the job's client, logs in, and hands over the job with its storage key, which is erased here
+// afterwards. False: the job has ended with 'E' and a message.
+bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
+bool send_store_addr_to_fd(DirJcr* jcr, STORE* store, const char* store_address, uint32_t store_port);
+const char* get_storage_address(CLIENT* client, STORE* store);  // as the client must call it; `client` may be null
+bool send_bwlimit(DirJcr* jcr, const char* Job);                // max_bandwidth, to clients that know of it
+
+// --- File daemon: what a backup is to do (fd_cmds.cc) -------------------------------------------------------------------
+// Decides the level and the time since which files count, from the earlier jobs in the catalog: jr.JobLevel, m_JobLevel,
+// stime and PrevJob. `since` gets the words for the report.
+void get_level_since_time(DirJcr* jcr, char* since, int since_len);
+bool send_level_command(DirJcr* jcr);
+bool send_include_list(DirJcr* jcr);  // the whole file set, excludes too
+bool send_exclude_list(DirJcr* jcr);  // nothing is left for it
+bool send_runscripts_commands(DirJcr* jcr);  // those that the client runs; it runs its before-scripts at once
+
+// --- File daemon: objects and attributes (fd_objects.cc) ----------------------------------------------------------------
+bool send_restore_objects(DirJcr* jcr);  // of the jobs in JobIds
+bool get_attributes_and_put_in_catalog(DirJcr* jcr);
+
+// --- Catalog requests of the storage daemon (catreq.cc, saved_attributes.cc) --------------------------------------------
+// For the dispatcher. Each takes the message that stands in the socket; a request is answered, a record isn't.
+void catalog_request(DirJcr* jcr, BSOCK* socket);
+void catalog_update(DirJcr* jcr, BSOCK* socket);
+
+// Stores every record of the file in which this job's storage daemon has spooled attributes. False: the storage daemon
+// must send them itself; the job has a message when the file is damaged.
+bool despool_attributes_from_file(DirJcr* jcr, const char* file);
+
+// --- Volumes for append (next_vol.cc) -------------------------------------------------------------------------------
+// All need jcr->db, lock it themselves, and only queue their messages: call dequeue_messages with no lock held.
+
+// Finds the volume that the job writes next, for wstore and with the caller's PoolId and ScratchPoolId. `index` (from 1)
+// chooses among the volumes that may be appended to. `create`: volumes may also be moved, made, or purged for it;
+// `prune`: old jobs may be removed for it.
+bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool create, bool prune);
+bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr);  // closes a volume at one of its limits; true when it did
+
+// Null, or why the volume may not be written. Recycles it when that is all that it lacks.
+void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char** reason);
+
+// The steps of the search. True: the record holds a volume to write.
+bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store);
+bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);  // for a purged one: its data may be overwritten from now on
+void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr);  // a null storage changes nothing
+
+// --- Volumes of running jobs (volumes_in_use.cc) ------------------------------------------------------------------------
+void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr);  // the job works on it from now on
+// True when a running job works on the volume or has data there, and when the catalog can't tell. `by_other_jobs`: that
+// this job works on it doesn't count.
+bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs);

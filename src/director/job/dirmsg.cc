@@ -1,0 +1,202 @@
+// The one reader of a job's daemon connections. A daemon may report messages and progress, ask for a volume or forward
+// file attributes at any time, so whoever waits for a reply reads through here.
+#include "applog/clog.h"
+#include "director/job/daemon_links.h"
+#include "lib/jobtext.h"
+#include "lib/report.h"
+#include "lib/scan.h"
+#include "lib/system.h"
+#include "lib/times.h"
+
+#include <cctype>
+#include <cstring>
+
+namespace {
+
+constexpr int STOPPED = -4; // result of a read on a connection that was at its end before
+
+bool is_over(BSOCK* socket) {
+    return socket->is_stop() || socket->is_timed_out();
+}
+
+// Behind "Word Job=name " begins the text proper; null when the message doesn't begin like that.
+const char* text_behind_job(const char* message) {
+    constexpr size_t LONGEST_WORD = 20;
+    size_t word = strcspn(message, " \t\r\n");
+    if (word == 0 || word > LONGEST_WORD) return nullptr;
+    const char* job = message + word + strspn(message + word, " \t\r\n");
+    if (strncmp(job, "Job=", 4) != 0 || job == message + word) return nullptr;
+    job += 4;
+    size_t name = strcspn(job, " \t\r\n");
+    if (name == 0 || name >= MAX_NAME_LENGTH) return nullptr;
+    return job + name + strspn(job + name, " \t\r\n");
+}
+
+void report_malformed(JCR* jcr, BSOCK* socket) {
+    Jmsg(jcr, M_ERROR, 0, N_("Malformed message: %s\n"), socket->msg);
+}
+
+// "Jmsg Job=name type=n level=time text"
+void pass_on_message(DirJcr* jcr, BSOCK* socket, const char* fields) {
+    int32_t type;
+    utime_t when;
+    const char* level = strstr(fields, "level=");
+    if (!level || bsscanf(fields, "type=%d level=%lld", &type, &when) != 2 || type < M_ABORT || type >= M_ALL) {
+        report_malformed(jcr, socket);
+        return;
+    }
+    const char* text = level + strcspn(level, " \t\r\n");
+    if (*text == ' ') text++;
+    dispatch_message(jcr, type, when, text);
+}
+
+void take_progress(DirJcr* jcr, const char* message) {
+    uint32_t files;
+    uint32_t rate;
+    uint64 bytes;
+    char name[1001];
+    bool named =
+        bsscanf(message, "Progress Job=x files=%ld bytes=%lld bps=%ld fname=%s\n", &files, &bytes, &rate, name) == 4;
+    if (!named && bsscanf(message, "Progress Job=x files=%ld bytes=%lld bps=%ld\n", &files, &bytes, &rate) != 3) return;
+    LOGMSG(AL_DEBUG, "JobId=%u %s", jcr->JobId.get(), message);
+    jcr->JobFiles = files;
+    jcr->JobBytes = bytes;
+    jcr->LastRate = rate;
+    if (!named) return;
+    unbash_spaces(name);
+    bstrncpy(jcr->FileName, name);
+    LOGMSG(AL_DEBUG, "JobId=%u FileName=%s", jcr->JobId.get(), jcr->FileName);
+}
+
+bool already_waits(const DirJcr* jcr) {
+    if (!jcr->job_started) return false;
+    int32_t status = jcr->getJobStatus();
+    int32_t storage_status = jcr->SDJobStatus;
+    return (status && strchr("FSmMsjcdp", status)) || (storage_status && strchr("mMqd", storage_status));
+}
+
+void take_storage_status(DirJcr* jcr, BSOCK* socket) {
+    char job[MAX_NAME_LENGTH];
+    int32_t status;
+    if (bsscanf(socket->msg, "Status Job=%127s JobStatus=%d\n", job, &status) != 2) {
+        report_malformed(jcr, socket);
+        return;
+    }
+    bool waits = status == JS_WAIT_MOUNT || status == JS_WAIT_MEDIA || status == JS_WAIT_MAX_JOBS;
+    if (waits && !already_waits(jcr)) jcr->wait_time = time(nullptr);
+    jcr->SDJobStatus = status;
+}
+
+void take_attribute_file(DirJcr* jcr, BSOCK* socket) {
+    char job[MAX_NAME_LENGTH];
+    char file[256];
+    if (bsscanf(socket->msg, "BlastAttr Job=%127s File=%255s", job, file) != 2) {
+        report_malformed(jcr, socket);
+        return;
+    }
+    unbash_spaces(file);
+    if (despool_attributes_from_file(jcr, file)) {
+        socket->fsend("1000 OK BlastAttr\n");
+    } else {
+        socket->fsend("1990 ERROR BlastAttr\n");
+    }
+}
+
+// Serves a message that isn't a reply. False: it is for the caller.
+bool serve_message(DirJcr* jcr, BSOCK* socket) {
+    // Attributes of saved files are by far the most. They hold binary data, so they are taken apart elsewhere.
+    bool from_storage = socket == jcr->store_bsock;
+    if (socket->msg[0] == 'U' && from_storage) {
+        catalog_update(jcr, socket);
+        return true;
+    }
+    const char* text = text_behind_job(socket->msg);
+    if (!text) {
+        report_malformed(jcr, socket);
+        return true;
+    }
+    switch (socket->msg[0]) {
+    case 'J': pass_on_message(jcr, socket, text); return true;
+    case 'P': take_progress(jcr, socket->msg); return true;
+    case 'S':
+        if (from_storage) take_storage_status(jcr, socket);
+        return true;
+    case 'C':
+    case 'U':
+    case 'B':
+    case 'M': break;
+    default: return false;
+    }
+
+    // These change the catalog or make the director read a file.
+    if (!from_storage) {
+        Jmsg(jcr, M_ERROR, 0, N_("Refused a request that only the storage daemon of the job may send: %s\n"),
+             socket->msg);
+        return true;
+    }
+    switch (socket->msg[0]) {
+    case 'C': catalog_request(jcr, socket); break;
+    case 'B': take_attribute_file(jcr, socket); break;
+    case 'M': mount_request(jcr, socket, text); break;
+    }
+    return true;
+}
+
+// False: the signal ends the read.
+bool serve_signal(DirJcr* jcr, BSOCK* socket) {
+    switch (socket->msglen) {
+    case BNET_EOD: return false;
+    case BNET_EOD_POLL:
+        socket->fsend("1000 OK\n");
+        socket->msglen = BNET_EOD_POLL;
+        return false;
+    case BNET_STATUS:
+        socket->fsend("Status OK\n");
+        socket->signal(BNET_EOD);
+        return true;
+    case BNET_TERMINATE: socket->set_terminated(); return false;
+    case BNET_POLL: socket->fsend("1000 OK\n"); return true;
+    case BNET_HEARTBEAT:
+    case BNET_HB_RESPONSE: return true;
+    case BNET_CLOCK_QUERY: socket->fsend("btime %lld\n", get_current_btime()); return true;
+    default: Jmsg(jcr, M_WARNING, 0, N_("bget_dirmsg: unknown bnet signal %d\n"), socket->msglen); return false;
+    }
+}
+
+} // namespace
+
+int32_t bget_dirmsg(BSOCK* socket) {
+    DirJcr* jcr = dir(socket->jcr());
+    int32_t result = STOPPED;
+    while (!is_over(socket)) {
+        result = socket->recv();
+        if (is_over(socket)) return result;
+        if (result < 0) {
+            if (serve_signal(jcr, socket)) continue;
+            return result;
+        }
+        if (result > 0 && isdigit(static_cast<unsigned char>(socket->msg[0]))) return result;
+        if (!serve_message(jcr, socket)) return result;
+        result = STOPPED;
+    }
+    return result;
+}
+
+bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* command, bool display) {
+    if (socket->is_error()) return false;
+    if (bget_dirmsg(socket) < 0) {
+        if (display) {
+            Jmsg(jcr, M_FATAL, 0, N_("Socket error on %s command: ERR=%s\n"), command, socket->bstrerror());
+        }
+        return false;
+    }
+    if (strcmp(socket->msg, expected) == 0) return true;
+    if (display) {
+        Jmsg(jcr, M_FATAL, 0, N_("Bad response to %s command: wanted %s, got %s\n"), command, expected, socket->msg);
+    }
+    return false;
+}
+
+void mount_request(DirJcr* jcr, BSOCK*, const char* message) {
+    DMSG(50, "Storage daemon waits for a volume of job %s: %s\n", jcr->Job, message);
+}

@@ -1,0 +1,322 @@
+// What a file daemon is told about a backup before it begins: level and since time, the file set, its scripts.
+#include "director/job/daemon_links.h"
+#include "lib/child.h"
+#include "lib/jobtext.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/runscript.h"
+#include "lib/system.h"
+#include "lib/times.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <string>
+
+// --- Level ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct LevelWord {
+    int32_t level;
+    const char* word;
+    bool since;
+};
+constexpr LevelWord level_words[] = {
+    {L_FULL, "full", false},
+    {L_NONE, "full", false},
+    {L_BASE, "base", false},
+    {L_DIFFERENTIAL, "differential", true},
+    {L_INCREMENTAL, "incremental", true},
+    {'L', "SqlserverLog", false},
+    {'s', "SqlserverFile", false},
+    {L_ORACLE_FULL, "OracleFull", false},
+    {L_ORACLE_LEVEL0, "OracleLevel0", false},
+    {L_ORACLE_LEVEL1, "OracleLevel1", false},
+};
+
+constexpr char LEVEL_COMMAND[] = "level = %s%s%s mtime_only=%d %s%s\n";
+
+// The last job of a level that this one may build on.
+struct EarlierJob {
+    POOL_MEM stime{PM_MESSAGE};
+    char job[MAX_NAME_LENGTH] = "";
+    utime_t start = 0; // 0: there is none
+
+    EarlierJob(DirJcr* jcr, int level) {
+        if (db_find_last_job_start_time(jcr, jcr->db, &jcr->jr, stime.addr(), job, level)) {
+            start = str_to_utime(stime.c_str());
+        }
+    }
+};
+
+// A Differential holds everything since the Full, whatever Incrementals came between.
+void upgrade_level(DirJcr* jcr, int level, const EarlierJob& last_full, char* since, int since_len) {
+    bsnprintf(since, since_len, N_(" (upgraded from %s)"), level_to_str(jcr->getJobLevel()));
+    jcr->jr.JobLevel = level;
+    jcr->setJobLevel(level);
+    if (level == L_DIFFERENTIAL) {
+        pm_strcpy(jcr->stime, last_full.stime.c_str());
+        bstrncpy(jcr->PrevJob, last_full.job);
+    }
+}
+
+} // namespace
+
+void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
+    since[0] = 0;
+    if (jcr->cloned && jcr->stime && *jcr->stime) {
+        bsnprintf(since, since_len, ", since=%s", jcr->stime);
+        return;
+    }
+    if (!jcr->stime) jcr->stime = get_pool_memory(PM_MESSAGE);
+    *jcr->stime = 0;
+    jcr->PrevJob[0] = 0;
+    int level = jcr->getJobLevel();
+    if (level != L_DIFFERENTIAL && level != L_INCREMENTAL) return;
+
+    const JOB* job = jcr->job;
+    utime_t now = time(nullptr);
+    jcr->jr.JobId = 0; // asks for the job that this one builds on
+    bool has_base = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
+    std::string reason = has_base ? "" : db_strerror(jcr->db);
+    EarlierJob last_full(jcr, L_FULL);
+    bool full =
+        !has_base || !last_full.start || (job->maxfullinterval > 0 && now - last_full.start >= job->maxfullinterval);
+    bool differential = false;
+    if (!full && level == L_INCREMENTAL && job->maxdiffinterval > 0) {
+        differential = now - std::max(last_full.start, EarlierJob(jcr, L_DIFFERENTIAL).start) >= job->maxdiffinterval;
+    }
+
+    int failed_level = 0;
+    if (full) {
+        if (!reason.empty()) Jmsg(jcr, M_INFO, 0, "%s", reason.c_str());
+        Jmsg(jcr, M_INFO, 0, N_("No prior or suitable Full backup found in catalog. Doing FULL backup.\n"));
+        upgrade_level(jcr, L_FULL, last_full, since, since_len);
+    } else if (differential) {
+        Jmsg(jcr, M_INFO, 0,
+             N_("No prior or suitable Differential backup found in catalog. Doing Differential backup.\n"));
+        upgrade_level(jcr, L_DIFFERENTIAL, last_full, since, since_len);
+    } else if (job->rerunfailedlevels && db_find_failed_job_since(jcr, jcr->db, &jcr->jr, jcr->stime, failed_level)) {
+        Jmsg(jcr, M_INFO, 0, N_("Prior failed job found in catalog. Upgrading to %s.\n"), level_to_str(failed_level));
+        upgrade_level(jcr, failed_level, last_full, since, since_len);
+    } else {
+        bsnprintf(since, since_len, ", since=%s", jcr->stime);
+    }
+    jcr->jr.JobId = jcr->JobId;
+}
+
+bool send_level_command(DirJcr* jcr) {
+    BSOCK* fd = jcr->file_bsock;
+    int32_t level = jcr->getJobLevel();
+    const LevelWord* entry = nullptr;
+    for (const LevelWord& known : level_words) {
+        if (known.level == level) entry = &known;
+    }
+    if (!entry) {
+        Jmsg(jcr, M_FATAL, 0, N_("Unimplemented backup level %d %c\n"), level, level);
+        return false;
+    }
+
+    fd->fsend(LEVEL_COMMAND, entry->since && jcr->accurate ? "accurate_" : "", entry->word,
+              jcr->rerunning ? " rerunning " : " ", 0, "", "");
+    if (entry->since) {
+        char since[EDIT_BUFFER_SIZE];
+        fd->fsend(LEVEL_COMMAND, "", "since_utime ", edit_int64(str_to_utime(jcr->stime), since), 0,
+                  "prev_job=", jcr->PrevJob);
+        // The client compares the clocks until its end of data.
+        while (bget_dirmsg(fd) >= 0) Jmsg(jcr, M_INFO, 0, "%s\n", fd->msg);
+    }
+    return response(jcr, fd, "2000 OK level\n", "Level", true);
+}
+
+// --- File set -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool send_line(DirJcr* jcr, BSOCK* fd, const char* code, const char* line) {
+    if (fd->fsend("%s%s", code, line)) return true;
+    Jmsg(jcr, M_FATAL, 0, N_(">filed: write error on socket\n"));
+    return false;
+}
+
+bool send_lines(DirJcr* jcr, BSOCK* fd, const char* code, FILE* file) {
+    POOL_MEM line(PM_MESSAGE);
+    while (bfgets(*line.addr(), file)) {
+        if (!send_line(jcr, fd, code, line.c_str())) return false;
+    }
+    return true;
+}
+
+bool send_program_output(DirJcr* jcr, BSOCK* fd, const char* code, const char* program) {
+    POOL_MEM command(PM_FNAME);
+    *command.addr() = edit_job_codes(jcr, command.c_str(), program, "");
+    BPIPE* pipe = open_bpipe(command.c_str(), 0, "r");
+    if (!pipe) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Cannot run program: %s. ERR=%s\n"), command.c_str(), error.bstrerror());
+        return false;
+    }
+    bool sent = send_lines(jcr, fd, code, pipe->rfd);
+    int status = close_bpipe(pipe);
+    if (status == 0 || !sent) return sent;
+    berrno error;
+    Jmsg(jcr, M_FATAL, 0, N_("Error running program: %s. ERR=%s\n"), command.c_str(), error.bstrerror(status));
+    return false;
+}
+
+bool send_file_lines(DirJcr* jcr, BSOCK* fd, const char* code, const char* name) {
+    FILE* file = fopen(name, "re");
+    if (!file) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Cannot open included file: %s. ERR=%s\n"), name, error.bstrerror());
+        return false;
+    }
+    bool sent = send_lines(jcr, fd, code, file);
+    if (sent && ferror(file)) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Error reading included file: %s. ERR=%s\n"), name, error.bstrerror());
+        sent = false;
+    }
+    fclose(file);
+    return sent;
+}
+
+// "|program" and "<file" stand for the lines that they give; a backslash in front takes such a sign literally.
+bool send_list_item(DirJcr* jcr, BSOCK* fd, const char* code, const char* item) {
+    switch (*item) {
+    case '|': return send_program_output(jcr, fd, code, item + 1);
+    case '<': return send_file_lines(jcr, fd, code, item + 1);
+    case '\\': return send_line(jcr, fd, code, item + 1);
+    default: return send_line(jcr, fd, code, item);
+    }
+}
+
+// The letters without 'Z' and the compression level behind it.
+std::string without_compression(const char* letters) {
+    std::string kept;
+    for (const char* p = letters; *p; p++) {
+        if (*p != 'Z') {
+            kept += *p;
+        } else if (p[1]) {
+            p++;
+        }
+    }
+    return kept;
+}
+
+void send_patterns(BSOCK* fd, const char* code, const alist& patterns) {
+    for (const char* pattern : items_of<char>(patterns)) fd->fsend("%s %s\n", code, pattern);
+}
+
+void send_options(DirJcr* jcr, BSOCK* fd, const FOPTS* options) {
+    std::string letters = options->opts;
+    if (jcr->wstore && !jcr->wstore->allowcompression) {
+        letters = without_compression(options->opts);
+        if (letters != options->opts) {
+            Jmsg(jcr, M_INFO, 0,
+                 N_("FD compression disabled for this Job because AllowCompress=No in Storage resource.\n"));
+        }
+    }
+    fd->fsend("O %s\n", letters.c_str());
+    send_patterns(fd, "R", options->regex);
+    send_patterns(fd, "RD", options->regexdir);
+    send_patterns(fd, "RF", options->regexfile);
+    send_patterns(fd, "W", options->wild);
+    send_patterns(fd, "WD", options->wilddir);
+    send_patterns(fd, "WF", options->wildfile);
+    send_patterns(fd, strchr(options->opts, 'W') ? "WB" : "WF", options->wildbase);
+    send_patterns(fd, "B", options->base);
+    send_patterns(fd, "X", options->fstype);
+    send_patterns(fd, "XD", options->drivetype);
+    if (options->plugin) fd->fsend("G %s\n", options->plugin);
+    fd->fsend("N\n");
+}
+
+bool send_block(DirJcr* jcr, BSOCK* fd, const char* kind, const INCEXE* block) {
+    fd->fsend("%s\n", kind);
+    if (block->excludedircontaining) fd->fsend("Z %s\n", block->excludedircontaining);
+    for (int i = 0; i < block->num_opts; i++) send_options(jcr, fd, block->opts_list[i]);
+    for (const char* file : items_of<char>(block->name_list)) {
+        if (!send_list_item(jcr, fd, "F ", file)) return false;
+    }
+    fd->fsend("N\n");
+    for (const char* plugin : items_of<char>(block->plugin_list)) {
+        if (!send_list_item(jcr, fd, "P ", plugin)) return false;
+    }
+    fd->fsend("N\n");
+    return true;
+}
+
+bool send_blocks(DirJcr* jcr, BSOCK* fd, const FILESET* fileset) {
+    for (int i = 0; i < fileset->num_includes; i++) {
+        if (!send_block(jcr, fd, "I", fileset->include_items[i])) return false;
+    }
+    for (int i = 0; i < fileset->num_excludes; i++) {
+        if (!send_block(jcr, fd, "E", fileset->exclude_items[i])) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+bool send_include_list(DirJcr* jcr) {
+    const FILESET* fileset = jcr->fileset;
+    BSOCK* fd = jcr->file_bsock;
+    if (fileset->num_includes == 0 && fileset->num_excludes == 0) return true;
+
+    fd->start_gathering();
+    fd->fsend("fileset%s\n", fileset->enablevss ? " vss=1" : "");
+    bool sent = send_blocks(jcr, fd, fileset);
+    if (sent) fd->signal(BNET_EOD);
+    fd->stop_gathering();
+    if (sent && response(jcr, fd, "2000 OK include\n", "Include", true)) return true;
+    jcr->setJobStatus(JS_ERROR_TERMINATED);
+    return false;
+}
+
+bool send_exclude_list(DirJcr*) {
+    return true;
+}
+
+// --- Scripts --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool send_script(DirJcr* jcr, BSOCK* fd, const RUNSCRIPT* script) {
+    std::string command = script->command ? script->command : "";
+    bash_spaces(command.data());
+    if (!script->old_proto) {
+        fd->fsend("Run OnSuccess=%u OnFailure=%u AbortOnError=%u When=%u Command=%s\n", script->on_success,
+                  script->on_failure, script->fail_on_error, script->when, command.c_str());
+        return response(jcr, fd, "2000 OK RunScript\n", "RunScript", true);
+    }
+    if (script->when & SCRIPT_Before) {
+        fd->fsend("RunBeforeJob %s\n", command.c_str());
+        return response(jcr, fd, "2000 OK RunBefore\n", "ClientRunBeforeJob", true);
+    }
+    fd->fsend("RunAfterJob %s\n", command.c_str());
+    return response(jcr, fd, "2000 OK RunAfter\n", "ClientRunAfterJob", true);
+}
+
+} // namespace
+
+bool send_runscripts_commands(DirJcr* jcr) {
+    BSOCK* fd = jcr->file_bsock;
+    POOL_MEM target(PM_FNAME);
+    auto failed = [&] {
+        Jmsg(jcr, M_FATAL, 0, N_("Client \"%s\" RunScript failed.\n"), target.c_str());
+        return false;
+    };
+    bool start_now = false;
+    for (const RUNSCRIPT* script : items_of<RUNSCRIPT>(jcr->runscripts)) {
+        if (script->is_local()) continue;
+        *target.addr() = edit_job_codes(jcr, target.c_str(), script->target, "");
+        if (strcmp(target.c_str(), jcr->client->hdr.name) != 0) continue;
+        if (!send_script(jcr, fd, script)) return failed();
+        start_now = start_now || !script->old_proto;
+    }
+    if (!start_now) return true;
+    fd->fsend("RunBeforeNow\n");
+    return response(jcr, fd, "2000 OK RunBeforeNow\n", "RunBeforeNow", true) || failed();
+}

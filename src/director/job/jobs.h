@@ -1,0 +1,152 @@
+// Life of a job in the director: set-up, the queue, the thread that runs it, its end, cancel, and the table of job types.
+#pragma once
+
+#include "director/job/job_record.h"
+
+struct UAContext;
+
+// --- Set-up (job_setup.cc) ------------------------------------------------------------------------------------------
+
+// Fills a new record from a Job. False: the Job has no client; the caller frees the record.
+bool set_jcr_defaults(DirJcr* jcr, JOB* job);
+
+// Names the job, opens its catalog, makes its row and runs its type's own set-up. False: the job is over; its row says
+// how it ended, the caller frees the record.
+bool setup_job(DirJcr* jcr);
+uint32_t run_job(DirJcr* jcr);  // sets up and queues; the JobId, or 0. The caller gives back its use in both cases.
+
+// Names the record "base.date_time_nn". Waits for the next second when this one has no name left.
+void create_unique_job_name(DirJcr* jcr, const char* base_name);
+bool init_term_wait(DirJcr* jcr);  // makes term_mutex and term_wait unless they are; setup_job and jobq_add do it
+void init_jcr_job_record(DirJcr* jcr);
+bool get_or_create_client_record(DirJcr* jcr);
+bool get_or_create_fileset_record(DirJcr* jcr);
+DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name);  // 0: failed, the job has a message
+void update_job_end_record(DirJcr* jcr);
+void update_job_end(DirJcr* jcr, int status);
+
+// Storage and pool choices (job_storage.cc)
+void apply_pool_overrides(DirJcr* jcr);
+bool apply_wstorage_overrides(DirJcr* jcr, POOL* original_pool);
+// Makes the next pool's storages those that the job writes to. Without a console the reason of a failure is fatal.
+bool set_mac_wstorage(UAContext* ua, DirJcr* jcr, POOL* pool, POOL* next_pool, const char* source);
+void get_job_storage(USTORE* store, JOB* job, RUN* run);
+void copy_rstorage(DirJcr* jcr, alist* storage, const char* source);
+void copy_wstorage(DirJcr* jcr, alist* storage, const char* source);
+void copy_rwstorage(DirJcr* jcr, alist* storage, const char* source);
+void set_rstorage(DirJcr* jcr, USTORE* store);
+void set_wstorage(DirJcr* jcr, USTORE* store);
+void set_rwstorage(DirJcr* jcr, USTORE* store);
+void free_rstorage(DirJcr* jcr);
+void free_wstorage(DirJcr* jcr);
+void free_rwstorage(DirJcr* jcr);
+
+// Expands the variables of a volume label format (expand_vars.cc). False: the job has a message.
+int variable_expansion(DirJcr* jcr, const char* input, POOLMEM** expanded);
+
+// --- Job types ------------------------------------------------------------------------------------------------------
+// One row for each type; a type whose file isn't part of this build ends its jobs as failed.
+
+struct JobTypeRow {
+   int32_t type;
+   bool (*init)(DirJcr* jcr);               // during set-up
+   bool (*run)(DirJcr* jcr);                // on the job thread; true: it ended the job itself
+   void (*cleanup)(DirJcr* jcr, int status);  // writes the end record and the report
+};
+const JobTypeRow* find_job_type(int32_t type);
+
+bool do_backup_init(DirJcr* jcr);
+bool do_backup(DirJcr* jcr);
+void backup_cleanup(DirJcr* jcr, int TermCode);
+bool do_restore_init(DirJcr* jcr);
+bool do_restore(DirJcr* jcr);
+void restore_cleanup(DirJcr* jcr, int TermCode);
+bool do_admin_init(DirJcr* jcr);
+bool do_admin(DirJcr* jcr);
+void admin_cleanup(DirJcr* jcr, int TermCode);
+bool do_verify_init(DirJcr* jcr);
+bool do_verify(DirJcr* jcr);
+void verify_cleanup(DirJcr* jcr, int TermCode);
+bool do_mac_init(DirJcr* jcr);
+bool do_mac(DirJcr* jcr);
+void mac_cleanup(DirJcr* jcr, int TermCode, int writerTermCode);
+bool do_vbackup_init(DirJcr* jcr);
+bool do_vbackup(DirJcr* jcr);
+void vbackup_cleanup(DirJcr* jcr, int TermCode);
+
+bool send_accurate_current_files(DirJcr* jcr);
+int wait_for_job_termination(DirJcr* jcr, int timeout = 0);  // the resulting status letter
+void update_bootstrap_file(DirJcr* jcr);
+
+// --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------
+
+struct jobq_t;  // director/job/jobq.h
+extern jobq_t job_queue;
+int jobq_init(jobq_t* queue, int max_workers, void* (*engine)(void* jcr));
+
+// Ends the queue: jobs that still wait are cancelled and end, running ones are waited for.
+int jobq_destroy(jobq_t* queue);
+
+// Gives the job to the queue, which takes a use of its own. 0, or the error for which it wasn't taken.
+int jobq_add(jobq_t* queue, DirJcr* jcr);
+
+// Lets a waiting job run at once, whatever it waits for, so that it can end. EINVAL: it isn't waiting.
+int jobq_remove(jobq_t* queue, DirJcr* jcr);
+
+// A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
+// back, or having none, is fine at any time; never call them with the queue's lock held.
+bool inc_read_store(DirJcr* jcr);
+void dec_read_store(DirJcr* jcr);
+void dec_write_store(DirJcr* jcr);
+
+// --- Job thread, monitor, cancel (job_thread.cc, job_cancel.cc) --------------------------------------------------------
+
+void init_job_server(int max_workers);  // the queue and the job monitor
+int term_job_server();                  // waits until all jobs have ended
+void* job_thread(void* jcr);            // the queue's engine
+
+// Cancels a job wherever it is: in the queue, or in the daemons and in the threads that work for it here. A daemon that
+// doesn't answer holds up the caller for some twenty seconds and the job no longer than that. `ua` gets the daemons'
+// answers and may be null. Without `cancel` only the daemons are told.
+bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel = true);
+void cancel_job_later(DirJcr* jcr);  // the same on a thread of its own, for callers that can't wait
+void interrupt_again(DirJcr* jcr);  // a cancelled job, when a thread of it still waits for a daemon
+void cancel_storage_daemon_job(DirJcr* jcr);  // once for each job, when the file daemon's side has failed
+void sd_msg_thread_send_signal(DirJcr* jcr, int signal);
+
+// Duplicate control. Always true; a job that must not run has the status 'A' and a message.
+bool allow_duplicate_job(DirJcr* jcr);
+void create_clones(DirJcr* jcr);
+int create_restore_bootstrap_file(DirJcr* jcr);  // for previous_jr: the number of files, 0 none, -1 failed
+bool run_console_command(JCR* jcr, const char* command);
+bool job_check_maxrunschedtime(DirJcr* jcr);
+
+// --- Schedule (scheduler.cc) ----------------------------------------------------------------------------------------
+
+DirJcr* wait_for_next_job(const char* one_shot_job);  // blocks until a job is due; null when the director stops
+void invalidate_schedules();
+void term_scheduler();  // ends the wait above; callable from any thread
+// The one test whether a Run is due in the hour (and, from `minute` on, the minute) that `when` lies in.
+bool is_run_due(const RUN* run, utime_t when);
+
+// --- Pruning after a job (autoprune.cc) -----------------------------------------------------------------------------
+
+void do_autoprune(DirJcr* jcr);
+void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+
+// --- Director plug-ins (dir_plugins.cc) -----------------------------------------------------------------------------
+
+enum DirPluginEvent : int32_t {
+   DIR_EVENT_JOB_START = 1,      // the job has its row in the catalog
+   DIR_EVENT_JOB_END = 2,        // after its last scripts
+   DIR_EVENT_JOB_INIT = 3,       // its type is set up
+   DIR_EVENT_JOB_RUN = 4,        // before its main work
+   DIR_EVENT_VOLUME_PURGED = 5,  // its name is in VolumeName
+   DIR_EVENT_NEW_VOLUME = 6,     // a legal name left in VolumeName is taken
+};
+
+void load_dir_plugins(const char* plugin_dir);
+void new_plugins(DirJcr* jcr);
+void free_plugins(DirJcr* jcr);
+int generate_plugin_event(DirJcr* jcr, int event, void* value = nullptr);
+const char* job_code_callback_director(JCR* jcr, const char* code);

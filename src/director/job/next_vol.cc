@@ -1,0 +1,406 @@
+// Chooses the volume that a job writes next: one that may be appended to, else a recycled, a purged or a pruned one,
+// one from the scratch pool, a new one, or as the last resort the pool's oldest. Also decides when a volume has reached
+// a limit, and whether one that the storage daemon holds may still be written.
+//
+// The catalog is locked for a whole search, so messages are queued here, and delivered by those who asked.
+#include "applog/clog.h"
+#include "director/console/console.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+#include <cstring>
+#include <ctime>
+
+namespace {
+
+constexpr int MAX_CLOSED_VOLUMES = 200; // in one search
+constexpr int NAMES_TO_TRY = 99;
+constexpr utime_t RETENTION_GRACE = 60;
+
+// One job at a time takes a volume out of the scratch pool or names a new one, whatever its catalog connection.
+pthread_mutex_t new_volumes = PTHREAD_MUTEX_INITIALIZER;
+
+bool has_status(const MEDIA_DBR* mr, const char* status) {
+    return strcmp(mr->VolStatus, status) == 0;
+}
+
+// A session for the console's pruning operations.
+class JobConsole {
+public:
+    explicit JobConsole(DirJcr* jcr) : ua_(new_ua_context(jcr)) {}
+    ~JobConsole() { free_ua_context(ua_); }
+    JobConsole(const JobConsole&) = delete;
+    JobConsole& operator=(const JobConsole&) = delete;
+    operator UAContext*() const { return ua_; }
+
+private:
+    UAContext* ua_;
+};
+
+} // namespace
+
+void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr) {
+    if (store) mr->StorageId = static_cast<DBId_t>(store->StorageId);
+}
+
+// --- Limits ---------------------------------------------------------------------------------------------------------
+
+bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
+    if (!has_status(mr, "Append") || mr->VolJobs == 0) return false;
+    char limit[EDIT_BUFFER_SIZE];
+    const char* status = "Used";
+    if (mr->MaxVolBytes > 0 && mr->VolBytes >= mr->MaxVolBytes) {
+        status = "Full";
+        Qmsg(jcr, M_INFO, 0, N_("Max Volume bytes=%s exceeded. Marking Volume \"%s\" as Full.\n"),
+             edit_uint64_with_commas(mr->MaxVolBytes, limit), mr->VolumeName);
+    } else if (mr->VolBytes > 0 && jcr->pool && jcr->pool->usevolumeonce) {
+        Qmsg(jcr, M_INFO, 0, N_("Volume used once. Marking Volume \"%s\" as Used.\n"), mr->VolumeName);
+    } else if (mr->MaxVolJobs > 0 && mr->VolJobs >= mr->MaxVolJobs) {
+        Qmsg(jcr, M_INFO, 0, N_("Max Volume jobs=%s exceeded. Marking Volume \"%s\" as Used.\n"),
+             edit_uint64_with_commas(mr->MaxVolJobs, limit), mr->VolumeName);
+    } else if (mr->MaxVolFiles > 0 && mr->VolFiles >= mr->MaxVolFiles) {
+        Qmsg(jcr, M_INFO, 0, N_("Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n"),
+             edit_uint64_with_commas(mr->MaxVolFiles, limit), mr->VolumeName);
+    } else if (mr->VolUseDuration > 0 && time(nullptr) - mr->FirstWritten >= static_cast<utime_t>(mr->VolUseDuration)) {
+        Qmsg(jcr, M_INFO, 0, N_("Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n"),
+             edit_uint64_with_commas(mr->VolUseDuration, limit), mr->VolumeName);
+    } else {
+        return false;
+    }
+    bstrncpy(mr->VolStatus, status);
+    if (!db_update_media_record(jcr, jcr->db, mr)) {
+        Qmsg(jcr, M_ERROR, 0, N_("Catalog error updating volume \"%s\". ERR=%s"), mr->VolumeName, db_strerror(jcr->db));
+    }
+    return true;
+}
+
+// --- Recycling ------------------------------------------------------------------------------------------------------
+
+bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
+    bstrncpy(mr->VolStatus, "Recycle");
+    mr->RecycleCount++;
+    mr->VolJobs = mr->VolFiles = mr->VolBlocks = mr->VolErrors = 0;
+    mr->VolBytes = 1; // 0 would mean that it has no label
+    mr->FirstWritten = mr->LastWritten = 0;
+    mr->set_first_written = true;
+    return db_update_media_record(jcr, jcr->db, mr);
+}
+
+bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+    LOGMSG(AL_INFO, "find_recycled_volume");
+    bstrncpy(mr->VolStatus, "Recycle");
+    set_storageid_in_mr(store, mr);
+    if (!db_find_next_volume(jcr, jcr->db, 1, InChanger, mr)) return false;
+    note_volume_of_job(jcr, mr);
+    LOGMSG(AL_INFO, "Find_next_vol MediaId=%u", mr->MediaId);
+    return true;
+}
+
+bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+    LOGMSG(AL_INFO, "recycle_oldest_purged_volume");
+    bstrncpy(mr->VolStatus, "Purged");
+    set_storageid_in_mr(store, mr);
+    const MEDIA_DBR wanted = *mr;
+    for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
+        if (!is_volume_in_use(jcr, mr, false)) {
+            if (!recycle_volume(jcr, mr)) break;
+            Qmsg(jcr, M_INFO, 0, N_("Recycled volume \"%s\"\n"), mr->VolumeName);
+            LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
+            LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
+            return true;
+        }
+        *mr = wanted;
+    }
+    LOGMSG(AL_INFO, "return 0  recycle_oldest_purged_volume end");
+    return false;
+}
+
+// --- Scratch pool ---------------------------------------------------------------------------------------------------
+
+bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+    CatalogLock lock(jcr->db);
+    MutexGuard guard(new_volumes);
+    POOL_DBR scratch;
+    scratch.PoolId = mr->ScratchPoolId;
+    bstrncpy(scratch.Name, "Scratch");
+    if (!db_get_pool_record(jcr, jcr->db, &scratch)) return false;
+
+    MEDIA_DBR found;
+    found.PoolId = scratch.PoolId;
+    bstrncpy(found.MediaType, mr->MediaType);
+    bstrncpy(found.VolStatus, "Append");
+    set_storageid_in_mr(store, &found);
+    const MEDIA_DBR wanted = found;
+    if (!db_find_next_volume(jcr, jcr->db, 1, InChanger, &found) &&
+        !(found = wanted, find_recycled_volume(jcr, InChanger, &found, store)) &&
+        !(found = wanted, recycle_oldest_purged_volume(jcr, InChanger, &found, store))) {
+        return false;
+    }
+
+    POOL_DBR pool;
+    bstrncpy(pool.Name, jcr->pool->hdr.name);
+    if (!db_get_pool_numvols(jcr, jcr->db, &pool)) {
+        Qmsg(jcr, M_WARNING, 0, N_("Unable to get Pool record: ERR=%s"), db_strerror(jcr->db));
+        return false;
+    }
+    if (pool.MaxVols > 0 && pool.NumVols >= pool.MaxVols) {
+        Qmsg(jcr, M_WARNING, 0, N_("Unable add Scratch Volume, Pool \"%s\" full MaxVols=%d\n"), pool.Name,
+             pool.MaxVols);
+        return false;
+    }
+
+    *mr = found;
+    set_storageid_in_mr(store, mr);
+    set_pool_dbr_defaults_in_media_dbr(mr, &pool);
+    bstrncpy(mr->VolStatus, found.VolStatus);
+    mr->RecyclePoolId = found.RecyclePoolId;
+    mr->MaxVolBytes = found.MaxVolBytes;
+    if (!db_update_media_record(jcr, jcr->db, mr)) {
+        Qmsg(jcr, M_WARNING, 0, N_("Failed to move Scratch Volume. ERR=%s\n"), db_strerror(jcr->db));
+        return false;
+    }
+    Qmsg(jcr, M_INFO, 0, N_("Using Volume \"%s\" from 'Scratch' pool.\n"), mr->VolumeName);
+    return true;
+}
+
+// --- New volumes ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The pool's label format with the next free number behind it.
+bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
+    uint32_t base = 0;
+    if (!db_sql_query(jcr->db, "SELECT MAX(MediaId) FROM Media", db_int_handler, &base)) {
+        Qmsg(jcr, M_WARNING, 0, N_("SQL failed, but ignored. ERR=%s\n"), db_strerror(jcr->db));
+        base = pool.NumVols + 1;
+    }
+    for (uint32_t number = base + 1; number <= base + NAMES_TO_TRY; number++) {
+        MEDIA_DBR existing;
+        bsnprintf(existing.VolumeName, sizeof(existing.VolumeName), "%s%04d", pool.LabelFormat, number);
+        bstrncpy(mr->VolumeName, existing.VolumeName);
+        if (!db_get_media_record(jcr, jcr->db, &existing)) return true;
+        Qmsg(jcr, M_WARNING, 0, N_("Wanted to create Volume \"%s\", but it already exists. Trying again.\n"),
+             mr->VolumeName);
+    }
+    Qmsg(jcr, M_ERROR, 0, N_("Too many failures. Giving up creating Volume name.\n"));
+    return false;
+}
+
+bool name_by_expression(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
+    POOL_MEM name(PM_FNAME);
+    jcr->NumVols = pool.NumVols;
+    if (!variable_expansion(jcr, pool.LabelFormat, name.addr())) return false;
+    bstrncpy(mr->VolumeName, name.c_str());
+    if (is_volume_name_legal(nullptr, mr->VolumeName)) return true;
+    Qmsg(jcr, M_ERROR, 0, N_("Illegal character in Volume name \"%s\"\n"), mr->VolumeName);
+    return false;
+}
+
+bool name_volume(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
+    constexpr int NEW_VOLUME_EVENT = 6;
+    pm_strcpy(jcr->VolumeName, "");
+    generate_plugin_event(jcr, NEW_VOLUME_EVENT);
+    if (*jcr->VolumeName && is_volume_name_legal(nullptr, jcr->VolumeName)) {
+        bstrncpy(mr->VolumeName, jcr->VolumeName);
+        return true;
+    }
+    if (!*pool.LabelFormat || *pool.LabelFormat == '*') return false;
+    return is_volume_name_legal(nullptr, pool.LabelFormat) ? name_by_number(jcr, mr, pool)
+                                                           : name_by_expression(jcr, mr, pool);
+}
+
+} // namespace
+
+bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store) {
+    CatalogLock lock(jcr->db);
+    MutexGuard guard(new_volumes);
+    POOL_DBR pool;
+    pool.PoolId = mr->PoolId;
+    if (!db_get_pool_numvols(jcr, jcr->db, &pool)) return false;
+    if (pool.MaxVols > 0 && pool.NumVols >= pool.MaxVols) return false;
+
+    *mr = {};
+    set_pool_dbr_defaults_in_media_dbr(mr, &pool);
+    bstrncpy(mr->MediaType, store->mediatype);
+    if (!name_volume(jcr, mr, pool)) return false;
+    mr->Enabled = 1;
+    pool.NumVols++;
+    set_storageid_in_mr(store, mr);
+    if (!db_create_media_record(jcr, jcr->db, mr) || !db_update_pool_record(jcr, jcr->db, &pool)) {
+        Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+        return false;
+    }
+    Qmsg(jcr, M_INFO, 0, N_("Created new Volume=\"%s\", Pool=\"%s\", MediaType=\"%s\" in catalog.\n"), mr->VolumeName,
+         pool.Name, mr->MediaType);
+    return true;
+}
+
+// --- Next volume ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Search {
+    DirJcr* jcr;
+    STORE* store;
+    const MEDIA_DBR wanted; // every step begins with it, since what is found replaces the record
+    int index;
+    bool create;
+    bool prune;
+
+    void log(const char* step, bool found, bool in_changer, const MEDIA_DBR* mr) const {
+        LOGMSG(AL_INFO, "after %s ok=%d index=%d InChanger=%d Vstat=%s\n", step, found, index, in_changer,
+               mr->VolStatus);
+    }
+};
+
+bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
+    *mr = s.wanted;
+    bstrncpy(mr->VolStatus, "Append");
+    if (db_find_next_volume(s.jcr, s.jcr->db, s.index, in_changer, mr)) return true;
+    s.log("find_next_vol", false, in_changer, mr);
+
+    *mr = s.wanted;
+    bool found = find_recycled_volume(s.jcr, in_changer, mr, s.store);
+    LOGMSG(AL_INFO, "find_recycled_volume ok=%d FW=%lld\n", found, mr->FirstWritten);
+    if (found) return true;
+
+    *mr = s.wanted;
+    if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
+    if (s.prune) {
+        LOGMSG(AL_INFO, "Call prune_volumes.");
+        *mr = s.wanted;
+        prune_volumes(s.jcr, in_changer, mr, s.store);
+        *mr = s.wanted;
+        if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
+    }
+    *mr = s.wanted;
+    if (!s.create) return false;
+    s.log("prune volumes_vol", false, in_changer, mr);
+    found = get_scratch_volume(s.jcr, in_changer, mr, s.store);
+    s.log("get scratch volume", found, in_changer, mr);
+    return found;
+}
+
+// The volume of the pool that was written longest ago and that no running job works on.
+bool find_oldest(const Search& s, MEDIA_DBR* mr) {
+    EscapedText media_type(s.jcr, s.jcr->db, s.wanted.MediaType);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND VolStatus IN "
+         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 ORDER BY LastWritten,MediaId",
+         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str());
+    dbid_list volumes;
+    if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;
+    for (int i = 0; i < volumes.num_ids; i++) {
+        *mr = {};
+        mr->MediaId = volumes.ids[i];
+        if (db_get_media_record(s.jcr, s.jcr->db, mr) && !is_volume_in_use(s.jcr, mr, false)) return true;
+    }
+    return false;
+}
+
+// The last resort, for pools that allow it.
+bool take_oldest(const Search& s, MEDIA_DBR* mr) {
+    const POOL* pool = s.jcr->pool;
+    LOGMSG(AL_INFO, "No next volume found. PurgeOldest=%d\n RecyleOldest=%d", pool->purgeoldestvolume,
+           pool->recycleoldestvolume);
+    if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
+    bool found = find_oldest(s, mr);
+    LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
+    if (!found || !s.prune) return found;
+
+    LOGMSG(AL_INFO, "Try purge Volume.");
+    bool purged;
+    if (s.create && pool->purgeoldestvolume) {
+        Qmsg(s.jcr, M_INFO, 0, N_("Purging oldest volume \"%s\"\n"), mr->VolumeName);
+        LOGMSG(AL_INFO, "Purging oldest volume \"%s\"", mr->VolumeName);
+        purged = purge_jobs_from_volume(JobConsole(s.jcr), mr);
+    } else if (pool->recycleoldestvolume) {
+        Qmsg(s.jcr, M_INFO, 0, N_("Pruning oldest volume \"%s\"\n"), mr->VolumeName);
+        LOGMSG(AL_INFO, "Pruning oldest volume \"%s\"", mr->VolumeName);
+        purged = prune_volume(JobConsole(s.jcr), mr);
+    } else {
+        return true;
+    }
+    bool recycled = purged && recycle_volume(s.jcr, mr);
+    LOGMSG(AL_INFO, "Recycle after purge oldest=%d", recycled);
+    return recycled;
+}
+
+} // namespace
+
+bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool create, bool prune) {
+    STORE* store = jcr->wstore;
+    if (!store) return false; // the job only reads
+    bstrncpy(mr->MediaType, store->mediatype);
+    set_storageid_in_mr(store, mr);
+    LOGMSG(AL_INFO, "find_next_vol_for_append: JobId=%u PoolId=%d, MediaType=%s index=%d create=%d prune=%d\n",
+           jcr->JobId.get(), static_cast<int>(mr->PoolId), mr->MediaType, index, create, prune);
+
+    const Search search{jcr, store, *mr, index, create, prune};
+    CatalogLock lock(jcr->db);
+    bool in_changer = store->autochanger;
+    bool found;
+    for (int closed = 0;;) {
+        found = find_existing(search, in_changer, mr);
+        if (!found && in_changer) {
+            in_changer = false;
+            continue;
+        }
+        if (!found && create) {
+            *mr = search.wanted;
+            found = newVolume(jcr, mr, store);
+        }
+        found = found || take_oldest(search, mr);
+        LOGMSG(AL_INFO, "VolJobs=%d FirstWritten=%d\n", static_cast<int>(mr->VolJobs),
+               static_cast<int>(mr->FirstWritten));
+        if (!found || !has_volume_expired(jcr, mr)) break;
+        if (++closed > MAX_CLOSED_VOLUMES) {
+            Qmsg(jcr, M_ERROR, 0, N_("We seem to be looping trying to find the next volume. I give up.\n"));
+            LOGMSG(AL_INFO, "We seem to be looping trying to find the next volume. I give up.\n");
+            break;
+        }
+    }
+    if (found) note_volume_of_job(jcr, mr);
+    LOGMSG(AL_INFO, "return ok=%d find_next_vol\n", found);
+    return found;
+}
+
+// --- The volume that the storage daemon holds
+// -------------------------------------------------------------------------
+
+void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char** reason) {
+    *reason = has_volume_expired(jcr, mr) ? "volume has expired" : nullptr;
+    if (has_status(mr, "Append") || has_status(mr, "Recycle")) {
+        *reason = nullptr;
+        return;
+    }
+    bool free = !is_volume_in_use(jcr, mr, true);
+    auto recycle = [&] {
+        if (!free || !recycle_volume(jcr, mr)) return false;
+        Qmsg(jcr, M_INFO, 0, N_("Recycled current volume \"%s\"\n"), mr->VolumeName);
+        return true;
+    };
+    if (has_status(mr, "Purged")) {
+        *reason = recycle() ? nullptr : "and recycling of current volume failed";
+        return;
+    }
+    *reason = "but should be Append, Purged or Recycle";
+    if (!mr->Recycle) {
+        *reason = "volume has recycling disabled";
+        return;
+    }
+    bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
+    if (!expired || !jcr->pool->recyclecurrentvolume || !(has_status(mr, "Full") || has_status(mr, "Used"))) return;
+    if (!free || !prune_volume(JobConsole(jcr), mr)) {
+        *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
+                  "contains unpruned data or the Volume Retention time has not expired.)";
+    } else if (recycle()) {
+        *reason = nullptr;
+    } else {
+        *reason = "but should be Append, Purged or Recycle (recycling of the current volume failed)";
+    }
+}

@@ -1,0 +1,117 @@
+// The thread that serves a job's storage daemon while it works, from "run" to its end line, and the wait for it.
+//
+// The thread is never killed: it may hold the catalog that other jobs need. Who wants it to end flags its connection
+// and interrupts its read.
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/report.h"
+#include "lib/scan.h"
+
+#include <csignal>
+#include <cstring>
+#include <ctime>
+
+namespace {
+
+constexpr int WAIT_STEP = 5;          // seconds
+constexpr int STEPS_AFTER_CANCEL = 6; // the storage daemon gets half a minute to end its side
+
+// Reads to the end line. False: it never came. `result` is that of the last read.
+bool serve_storage_daemon(DirJcr* jcr, BSOCK* sd, int32_t* result) {
+    while (!jcr->is_job_canceled()) {
+        *result = bget_dirmsg(sd);
+        if (*result < 0) return false;
+        char job[MAX_NAME_LENGTH];
+        int32_t status;
+        uint32_t files;
+        uint32_t errors;
+        uint64 bytes;
+        if (bsscanf(sd->msg, "3099 Job %127s end JobStatus=%d JobFiles=%d JobBytes=%lld JobErrors=%u\n", job, &status,
+                    &files, &bytes, &errors) == 5) {
+            jcr->SDJobStatus = status;
+            jcr->SDJobFiles = files;
+            jcr->SDJobBytes = bytes;
+            jcr->SDErrors = errors;
+            return true;
+        }
+    }
+    return false;
+}
+
+void* msg_thread(void* argument) {
+    auto* jcr = static_cast<DirJcr*>(argument);
+    BSOCK* sd = jcr->store_bsock;
+    set_jcr_in_tsd(jcr);
+
+    int32_t result = 0;
+    bool ended = serve_storage_daemon(jcr, sd, &result);
+    if (result == -2 && !jcr->is_JobStatus(JS_CANCELED)) {
+        Qmsg(jcr, M_ERROR, 0, N_("Director's connection to SD for this Job was lost.\n"));
+    }
+    if (jcr->is_JobStatus(JS_CANCELED)) {
+        jcr->SDJobStatus = JS_CANCELED;
+    } else if (!ended || sd->is_error()) {
+        jcr->SDJobStatus = JS_ERROR_TERMINATED;
+    }
+
+    if (jcr->db) {
+        db_end_transaction(jcr, jcr->db);
+        db_thread_cleanup(jcr->db);
+    }
+    {
+        MutexGuard guard(jcr->term_mutex);
+        jcr->sd_msg_thread_done = true;
+        jcr->SD_msg_chan_started = false;
+        pthread_cond_broadcast(&jcr->term_wait);
+    }
+    remove_jcr_from_tsd(jcr);
+    free_jcr(jcr);
+    return nullptr;
+}
+
+// Waits for the thread's end for one step. True: it has ended, or never began.
+bool wait_one_step(DirJcr* jcr) {
+    timespec deadline;
+    clock_gettime(CLOCK_MONOTONIC, &deadline);
+    deadline.tv_sec += WAIT_STEP;
+    MutexGuard guard(jcr->term_mutex);
+    while (jcr->SD_msg_chan_started) {
+        if (pthread_cond_clockwait(&jcr->term_wait, &jcr->term_mutex, CLOCK_MONOTONIC, &deadline) != 0) break;
+    }
+    return !jcr->SD_msg_chan_started;
+}
+
+} // namespace
+
+bool start_storage_daemon_message_thread(DirJcr* jcr) {
+    pthread_attr_t detached;
+    pthread_attr_init(&detached);
+    pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);
+    jcr->inc_use_count();
+    int error;
+    {
+        // The thread can't report its end before its beginning is noted here.
+        MutexGuard guard(jcr->term_mutex);
+        jcr->sd_msg_thread_done = false;
+        error = pthread_create(&jcr->SD_msg_chan, &detached, msg_thread, jcr);
+        jcr->SD_msg_chan_started = error == 0;
+    }
+    pthread_attr_destroy(&detached);
+    if (error == 0) return true;
+    jcr->dec_use_count();
+    berrno text;
+    Jmsg(jcr, M_FATAL, 0, N_("Cannot create message thread: %s\n"), text.bstrerror(error));
+    return false;
+}
+
+void wait_for_storage_daemon_termination(DirJcr* jcr) {
+    int steps_after_cancel = 0;
+    while (!wait_one_step(jcr)) {
+        if (!jcr->is_job_canceled()) continue;
+        jcr->store_bsock->set_timed_out();
+        jcr->store_bsock->set_terminated();
+        sd_msg_thread_send_signal(jcr, SIGUSR2);
+        if (++steps_after_cancel == STEPS_AFTER_CANCEL) break;
+    }
+    jcr->setJobStatus(JS_TERMINATED);
+}

@@ -1,0 +1,211 @@
+// The base of the generated configuration. Its resources named "default", "MyCatalog", "Standard" and "Restore" are
+// what the resources from the catalog refer to.
+#include "director/mgmt/base_config.h"
+
+#include <climits>
+#include <csignal>
+#include <cstdlib>
+#include <dirent.h>
+#include <fcntl.h>
+#include <string>
+#include <string_view>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "director/director.h"
+#include "lib/install.h"
+#include "lib/report.h"
+
+namespace {
+
+std::string base_folder() {
+    char folder[256];
+    if (!get_base_exepath(folder, sizeof(folder))) {
+        DMSG(100, "get_base_exepath failed.\n");
+        return {};
+    }
+    return folder;
+}
+
+// --- Installation file ----------------------------------------------------------------------------------------------
+
+class InstallationFile {
+public:
+    explicit InstallationFile(const std::string& base) : path(base + "/etc/master.conf") {}
+
+    // The value as it follows the equals sign, without blanks at its end, at most `longest` characters of it. An empty
+    // one counts as missing.
+    std::string get(const char* key, size_t longest, const char* value_if_missing, bool secret = false) const {
+        char value[256];
+        if (!ReadConfig(path.c_str(), key, value)) {
+            DMSG(100, "get %s from  master.conf failed.\n", key);
+            return value_if_missing;
+        }
+        DMSG(100, "get %s from  master.conf:%s.\n", key, secret ? "***" : value);
+        std::string text = std::string(value).substr(0, longest);
+        text.erase(text.find_last_not_of(' ') + 1);
+        return text.empty() ? value_if_missing : text;
+    }
+
+private:
+    std::string path;
+};
+
+std::string without_leading_blanks(const std::string& text) {
+    size_t first = text.find_first_not_of(' ');
+    return first == std::string::npos ? "" : text.substr(first);
+}
+
+// --- Text -----------------------------------------------------------------------------------------------------------
+
+constexpr size_t NAME = 127, PATH = 255, NUMBER = 49; // longest values
+
+std::string base_resources(const std::string& base) {
+    InstallationFile file(base);
+    std::string name = file.get("SerName", NAME, DAEMON_NAME);
+    std::string port = file.get("SerPort", NUMBER, "9801");
+    std::string password = file.get("Password", NAME, "", true);
+    std::string jobs = file.get("MaxConcurrentJobs", NUMBER, "1000");
+    std::string heartbeat = file.get("HearbeatInterval", NUMBER, "60");
+    std::string fd_timeout = file.get("FdConnectTimeOut", NUMBER, "30");
+    std::string sd_timeout = file.get("SdConnectTimeOut", NUMBER, "30");
+    std::string dbname = without_leading_blanks(file.get("dbname", NAME, "dozuze"));
+    std::string dbuser = without_leading_blanks(file.get("dbuser", NAME, "dozuze"));
+    std::string dbpassword = without_leading_blanks(file.get("dbpwd", NAME, "", true));
+    std::string dbsocket = without_leading_blanks(file.get("dbsocket", PATH, ""));
+
+    std::string text = "Director {\n"
+                       "   Name =" + name + "\n"
+                       "   DIRport =" + port + "\n"
+                       "   QueryFile = \"" + base + "/scripts/query.sql\"\n"
+                       "   WorkingDirectory = \"" + base + "/working\"\n"
+                       "   PidDirectory = \"" + base + "/working\"\n"
+                       "   Maximum Concurrent Jobs =" + jobs + "\n"
+                       "   FD Connect Timeout =" + fd_timeout + " mins\n"
+                       "   SD Connect Timeout =" + sd_timeout + " mins\n"
+                       "   Password =\"" + password + "\"\n"
+                       "   Heartbeat Interval =" + heartbeat + "\n"
+                       "   Messages = Standard\n"
+                       "}\n\n"
+                       "Catalog {\n"
+                       "   Name = MyCatalog\n"
+                       "   dbname = \"" + dbname + "\"; dbuser = \"" + dbuser + "\"; dbpassword = \"" + dbpassword + "\"\n";
+    if (!dbsocket.empty()) {
+        text += "   dbsocket = \"" + dbsocket + "\"\n";
+    }
+    return text + "}\n\n"
+                  "Messages {\n"
+                  "   Name = Standard\n"
+                  "   console = all, !skipped\n"
+                  "   catalog = all\n"
+                  "}\n\n"
+                  "Client {\n"
+                  "   Name = default\n"
+                  "   Address = localhost\n"
+                  "   FDPort = 9802\n"
+                  "   Catalog = MyCatalog\n"
+                  "   Password =\"" + password + "\"\n"
+                  "   File Retention = 30 days\n"
+                  "   Job Retention = 6 months\n"
+                  "   AutoPrune = no\n"
+                  "}\n\n"
+                  "Storage {\n"
+                  "   Name = default\n"
+                  "   Address = localhost\n"
+                  "   SDPort = 9803\n"
+                  "   Password =\"" + password + "\"\n"
+                  "   Device = File\n"
+                  "   Media Type = File\n"
+                  "}\n\n"
+                  "Pool {\n"
+                  "   Name = default\n"
+                  "   Pool Type  = Backup\n"
+                  "}\n\n"
+                  "FileSet {\n"
+                  "   Name = \"default\"\n"
+                  "   Include {\n"
+                  "      Options {\n"
+                  "      }\n"
+                  "   }\n"
+                  "}\n\n"
+                  "Job {\n"
+                  "   Name = \"Restore\"\n"
+                  "   Type = Restore\n"
+                  "   AgentType = file_system\n"
+                  "   Client = default\n"
+                  "   FileSet = default\n"
+                  "   Storage = default\n"
+                  "   Pool = default\n"
+                  "   Messages = Standard\n"
+                  "   Where = /tmp/\n"
+                  "   maximumconcurrentjobs = 1000\n"
+                  "}\n\n";
+}
+
+// --- File -----------------------------------------------------------------------------------------------------------
+
+std::string generated_path(const std::string& base) {
+    std::string path = base + "/etc/" + GENERATED_CONFIG;
+    char target[PATH_MAX];
+    return realpath(path.c_str(), target) ? target : path; // a link stays one
+}
+
+// The new file takes the place of the old one when it is complete, so that nobody ever reads half of it.
+void replace_file(const std::string& path, std::string_view text) {
+    std::string fresh = path + ".XXXXXX";
+    int fd = mkostemp(fresh.data(), O_CLOEXEC); // only its owner may read it
+    if (fd < 0) {
+        return;
+    }
+    bool good = true;
+    while (good && !text.empty()) {
+        ssize_t written = write(fd, text.data(), text.size());
+        good = written > 0;
+        text.remove_prefix(good ? static_cast<size_t>(written) : 0);
+    }
+    good = fsync(fd) == 0 && good;
+    good = close(fd) == 0 && good;
+    if (!good || rename(fresh.c_str(), path.c_str()) != 0) {
+        unlink(fresh.c_str());
+    }
+}
+
+// Whether a director of this installation is alive, by the pid files in its working directory.
+bool is_running(const std::string& base) {
+    std::string folder = base + "/working/";
+    DIR* entries = opendir(folder.c_str());
+    bool running = false;
+    while (dirent* entry = entries && !running ? readdir(entries) : nullptr) {
+        std::string_view name = entry->d_name;
+        if (!name.starts_with(std::string(DAEMON_NAME) + ".") || !name.ends_with(".pid")) {
+            continue;
+        }
+        if (FILE* file = fopen((folder + entry->d_name).c_str(), "re")) {
+            int pid = 0;
+            running = fscanf(file, "%d", &pid) == 1 && pid > 0 && pid != getpid() &&
+                      (kill(pid, 0) == 0 || errno != ESRCH);
+            fclose(file);
+        }
+    }
+    if (entries) {
+        closedir(entries);
+    }
+    return running;
+}
+
+} // namespace
+
+void create_base_config() {
+    std::string base = base_folder();
+    if (!base.empty()) {
+        replace_file(generated_path(base), base_resources(base));
+    }
+}
+
+void start_base_config(bool test) {
+    std::string base = base_folder();
+    bool exists = !base.empty() && is_file_exist(generated_path(base).c_str());
+    if (!exists || !(test || is_running(base))) {
+        create_base_config();
+    }
+}

@@ -1,0 +1,106 @@
+// Keeps a restore below the folder that it was pointed at. Two things can lead out of it: ".." in a saved name, and a
+// symbolic link that this same restore has made, when another backup of the job knows a directory of that name. Links
+// that stood there before are the administrator's, and are followed.
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+
+#include <unistd.h>
+
+#include "findlib/create_file.h"
+#include "findlib/streams.h"
+#include "lib/attr.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+
+namespace {
+
+struct Free {
+    void operator()(char* text) const { free(text); }
+};
+using RealPath = std::unique_ptr<char, Free>;
+
+// The part of the name behind the restore's prefix; null when it wasn't made from the prefix.
+char* part_below(const JCR* jcr, char* name) {
+    size_t length = strlen(jcr->where);
+    return strncmp(name, jcr->where, length) == 0 ? name + length : nullptr;
+}
+
+bool climbs_out(const char* part) {
+    int depth = 0;
+    while (*part) {
+        size_t length = strcspn(part, "/");
+        if (length == 2 && part[0] == '.' && part[1] == '.') {
+            if (--depth < 0) return true;
+        } else if (length > 0 && !(length == 1 && part[0] == '.')) {
+            depth++;
+        }
+        part += length;
+        if (*part) part++;
+    }
+    return false;
+}
+
+bool is_below(const char* path, const char* folder) {
+    RealPath real(realpath(path, nullptr));
+    RealPath real_folder(realpath(folder, nullptr));
+    if (!real || !real_folder) return false;
+    size_t length = strlen(real_folder.get());
+    return strncmp(real.get(), real_folder.get(), length) == 0 &&
+           (real.get()[length] == '/' || !real.get()[length] || length == 1);
+}
+
+// Calls `handle(name)` with the name cut behind each of its directories (and behind the last part, if `whole`) that is
+// a link of this restore and leads out. Stops when that returns false.
+template<class Handle>
+bool for_links_that_lead_out(JCR* jcr, char* name, bool whole, Handle handle) {
+    char* part = part_below(jcr, name);
+    if (!part || !jcr->path_list) return true;
+    while (*part == '/') {
+        part++;
+    }
+    while (*part) {
+        char* end = part + strcspn(part, "/");
+        char behind = *end;
+        if (!behind && !whole) break;
+        *end = 0;
+        bool ok = !path_list_lookup_link(jcr, name) || is_below(name, jcr->where) || handle(name);
+        *end = behind;
+        if (!ok) return false;
+        for (part = end; *part == '/'; part++) {
+        }
+    }
+    return true;
+}
+
+} // namespace
+
+bool stay_below_prefix(JCR* jcr, ATTR* attr) {
+    if (!jcr->where || !*jcr->where) return true;
+    bool hard_link = attr->type == FT_LNKSAVED;
+    for (char* name : {attr->ofname, hard_link ? attr->olname : attr->ofname}) {
+        char* part = part_below(jcr, name);
+        if (part && climbs_out(part)) {
+            Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its name leads out of %s: %s\n"), jcr->where, attr->fname);
+            return false;
+        }
+    }
+    // The directory takes the place of the link, so that its files are restored, and here.
+    bool way_is_clear = for_links_that_lead_out(jcr, attr->ofname, S_ISDIR(attr->statp.st_mode), [&](char* link) {
+        if (unlink(link) != 0 && errno != ENOENT) {
+            berrno error;
+            Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), link,
+                 error.bstrerror());
+            return false;
+        }
+        path_list_add(jcr, static_cast<uint32_t>(strlen(link)), link);
+        Jmsg(jcr, M_WARNING, 0, N_("Restored link %s gives way to a folder of the same name.\n"), link);
+        return true;
+    });
+    return way_is_clear && (!hard_link || for_links_that_lead_out(jcr, attr->olname, true, [&](char* link) {
+               Jmsg(jcr, M_ERROR, 0, N_("Not restored, since the link %s leads out of %s: %s\n"), link, jcr->where,
+                    attr->fname);
+               return false;
+           }));
+}

@@ -1,0 +1,136 @@
+// The file handle: plain system calls, or the plug-in hooks for a file that a command plug-in serves.
+#include "findlib/bfile.h"
+
+#include <cerrno>
+#include <cstring>
+#include <type_traits>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "lib/report.h"
+
+int (*plugin_bopen)(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) = nullptr;
+int (*plugin_bclose)(BFILE* bfd) = nullptr;
+ssize_t (*plugin_bread)(BFILE* bfd, void* buffer, size_t count) = nullptr;
+ssize_t (*plugin_bwrite)(BFILE* bfd, void* buffer, size_t count) = nullptr;
+int64 (*plugin_blseek)(BFILE* bfd, int64 offset, int whence) = nullptr;
+
+static_assert(std::is_trivially_copyable_v<BFILE>);
+
+void binit(BFILE* bfd) {
+    memset(bfd, 0, sizeof(*bfd));
+    bfd->fid = -1;
+}
+
+bool set_cmd_plugin(BFILE* bfd, JCR* jcr) {
+    bfd->cmd_plugin = true;
+    bfd->jcr = jcr;
+    return true;
+}
+
+// --- Opening and closing --------------------------------------------------------------------------------------------
+
+// Only a file's owner may ask for reads that leave the access time alone; others read it without. It is asked for after
+// the file is open, since an open with it would fail.
+static int open_file(int folder, const char* name, uint64 flags, mode_t mode) {
+    int fid = openat(folder, name, (static_cast<int>(flags) & ~O_NOATIME) | O_CLOEXEC, mode);
+    if (fid < 0 || !(flags & O_NOATIME)) return fid;
+    int status = fcntl(fid, F_GETFL);
+    if (status >= 0 && (fcntl(fid, F_SETFL, status | O_NOATIME) == 0 || errno == EPERM)) return fid;
+    int error = errno;
+    close(fid);
+    errno = error;
+    return -1;
+}
+
+int bopenat(BFILE* bfd, int folder, const char* name, const char* fname, uint64 flags, mode_t mode) {
+    if (bfd->cmd_plugin && plugin_bopen) {
+        DMSG(400, "call plugin_bopen fname=%s\n", fname);
+        bfd->fid = plugin_bopen(bfd, fname, flags, mode);
+        DMSG(400, "Plugin bopen fid=%d file=%s\n", bfd->fid, fname);
+        return bfd->fid;
+    }
+    bfd->fid = open_file(folder, name, flags, mode);
+    bfd->berrno = errno;
+    bfd->m_flags = flags;
+    bfd->block = 0;
+    bfd->total_bytes = 0;
+    bfd->win32DecompContext = {};
+    errno = bfd->berrno;
+    return bfd->fid;
+}
+
+int bopen(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) {
+    return bopenat(bfd, AT_FDCWD, fname, fname, flags, mode);
+}
+
+int bclose(BFILE* bfd) {
+    if (bfd->fid == -1) return 0;
+    int result;
+    if (bfd->cmd_plugin && plugin_bclose) {
+        result = plugin_bclose(bfd);
+    } else {
+        result = close(bfd->fid);
+        bfd->berrno = errno;
+    }
+    bfd->fid = -1;
+    bfd->cmd_plugin = false;
+    return result;
+}
+
+// --- Data -----------------------------------------------------------------------------------------------------------
+
+static ssize_t counted(BFILE* bfd, ssize_t result) {
+    bfd->berrno = errno;
+    bfd->block++;
+    if (result > 0) bfd->total_bytes += static_cast<uint64>(result);
+    return result;
+}
+
+ssize_t bread(BFILE* bfd, void* buffer, size_t count) {
+    if (bfd->cmd_plugin && plugin_bread) return plugin_bread(bfd, buffer, count);
+    return counted(bfd, read(bfd->fid, buffer, count));
+}
+
+ssize_t bwrite(BFILE* bfd, const void* buffer, size_t count) {
+    if (bfd->cmd_plugin && plugin_bwrite) return plugin_bwrite(bfd, const_cast<void*>(buffer), count);
+    return counted(bfd, write(bfd->fid, buffer, count));
+}
+
+int64 blseek(BFILE* bfd, int64 offset, int whence) {
+    if (bfd->cmd_plugin && plugin_blseek) return plugin_blseek(bfd, offset, whence);
+    int64 position = lseek(bfd->fid, offset, whence);
+    bfd->berrno = errno;
+    return position;
+}
+
+// --- What other systems have ----------------------------------------------------------------------------------------
+
+bool set_portable_backup(BFILE*) {
+    return true;
+}
+
+bool is_portable_backup(const BFILE*) {
+    return true;
+}
+
+bool set_win32_backup(BFILE*) {
+    return false;
+}
+
+bool have_win32_api() {
+    return false;
+}
+
+bool set_prog(BFILE*, const char*, JCR*) {
+    return false;
+}
+
+int bopen_rsrc(BFILE*, const char*, uint64, mode_t) {
+    return -1;
+}
+
+int enable_backup_privileges(JCR*, int) {
+    return 0;
+}

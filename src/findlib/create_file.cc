@@ -1,0 +1,231 @@
+// Creates what an attribute record describes, by the job's replace rule.
+#include "findlib/create_file.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "findlib/streams.h"
+#include "lib/attr.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+#include "lib/timers.h"
+
+static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must read
+
+// --- Replacing ------------------------------------------------------------------------------------------------------
+
+// The rules protect what was there before the restore: a directory made a moment ago for the files in it still gets its
+// owner, mode and times.
+static bool is_own_directory(JCR* jcr, const ATTR* attr) {
+    return (attr->type == FT_DIREND || attr->type == FT_DIRSTART) && path_list_lookup(jcr, attr->ofname);
+}
+
+static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
+    switch (replace) {
+    case 'w':
+        if (existing.st_mtime < attr->statp.st_mtime || is_own_directory(jcr, attr)) return false;
+        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not newer: %s\n"), attr->ofname);
+        return true;
+    case 'o':
+        if (attr->statp.st_mtime < existing.st_mtime) return false;
+        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not older: %s\n"), attr->ofname);
+        return true;
+    case 'n':
+        if (is_own_directory(jcr, attr)) return false;
+        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Already exists: %s\n"), attr->ofname);
+        return true;
+    default: return false;
+    }
+}
+
+// --- The folder above -----------------------------------------------------------------------------------------------
+
+static bool path_already_seen(JCR* jcr, const char* path, int length) {
+    if (!jcr->cached_path) {
+        jcr->cached_path = get_pool_memory(PM_FNAME);
+    } else if (length == jcr->cached_pnl && strcmp(path, jcr->cached_path) == 0) {
+        return true;
+    }
+    pm_strcpy(jcr->cached_path, path);
+    jcr->cached_pnl = length;
+    return false;
+}
+
+static bool make_folder_above(JCR* jcr, ATTR* attr) {
+    char* slash = strrchr(attr->ofname, '/');
+    if (!slash || !slash[1]) {
+        Jmsg(jcr, M_ERROR, 0, N_("Zero length filename: %s\n"), attr->fname);
+        return false;
+    }
+    if (slash == attr->ofname) return true;
+    *slash = 0;
+    bool ok = path_already_seen(jcr, attr->ofname, static_cast<int>(slash - attr->ofname));
+    if (!ok) {
+        DMSG(50, "Make path %s\n", attr->ofname);
+        mode_t mode = attr->statp.st_mode | 0300;
+        ok = makepath(attr, attr->ofname, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1);
+        if (!ok) {
+            DMSG(10, "Could not make path. %s\n", attr->ofname);
+            jcr->cached_pnl = 0;
+        }
+    }
+    *slash = '/';
+    return ok;
+}
+
+// --- Files, links and nodes -----------------------------------------------------------------------------------------
+
+static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, uint64 flags, mode_t mode,
+                         checked_format<const char*, const char*> message) {
+    if (is_bopen(bfd)) {
+        Jmsg(jcr, M_ERROR, 0, N_("bpkt already open fid=%d\n"), bfd->fid);
+        bclose(bfd);
+    }
+    if (bopen(bfd, attr->ofname, flags, mode) >= 0) return CF_OPEN_FOR_DATA;
+    berrno error;
+    error.set_errno(bfd->berrno);
+    Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
+    return CF_ERROR;
+}
+
+static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd) {
+    DMSG(100, "Create=%s\n", attr->ofname);
+    return open_for_data(jcr, attr, bfd, O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR,
+                         N_("Could not create %s: ERR=%s\n"));
+}
+
+static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
+    const mode_t mode = attr->statp.st_mode;
+    if (S_ISFIFO(mode)) {
+        DMSG(400, "Restore fifo: %s\n", attr->ofname);
+        if (mkfifo(attr->ofname, mode) != 0 && errno != EEXIST) {
+            berrno error;
+            Jmsg(jcr, M_ERROR, 0, N_("Cannot make fifo %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+            return CF_ERROR;
+        }
+    } else if (S_ISSOCK(mode)) {
+        DMSG(200, "Skipping restore of socket: %s\n", attr->ofname);
+    } else {
+        // A new node would lead to the device itself, whose data somebody wanted to keep: he restores elsewhere.
+        if (attr->type == FT_RAW && !exists && jcr->where && *jcr->where) {
+            Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its data would go to the device itself: %s\n"), attr->ofname);
+            return CF_ERROR;
+        }
+        DMSG(400, "Restore node: %s\n", attr->ofname);
+        if (mknod(attr->ofname, mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
+            berrno error;
+            Jmsg(jcr, M_ERROR, 0, N_("Cannot make node %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+            return CF_ERROR;
+        }
+    }
+    if (attr->type == FT_SPEC) return CF_CREATED;
+
+    btimer_t* timer = S_ISFIFO(mode) ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
+    int result = open_for_data(jcr, attr, bfd, O_WRONLY, 0, N_("Could not open %s: ERR=%s\n"));
+    stop_thread_timer(timer);
+    return result;
+}
+
+static int create_symbolic_link(JCR* jcr, ATTR* attr) {
+    DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
+    if (symlink(attr->olname, attr->ofname) != 0 && errno != EEXIST) {
+        berrno error;
+        Jmsg(jcr, M_ERROR, 0, N_("Could not symlink %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
+             error.bstrerror());
+        return CF_ERROR;
+    }
+    if (jcr->where && *jcr->where) path_list_add_link(jcr, attr->ofname);
+    return CF_CREATED;
+}
+
+static int create_hard_link(JCR* jcr, ATTR* attr) {
+    DMSG(130, "Hard link %s => %s\n", attr->ofname, attr->olname);
+    if (link(attr->olname, attr->ofname) != 0) {
+        berrno error;
+        Jmsg(jcr, M_ERROR, 0, N_("Could not hard link %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
+             error.bstrerror());
+        return CF_ERROR;
+    }
+    return CF_CREATED;
+}
+
+static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, const struct stat* existing) {
+    if (attr->type == FT_LNKSAVED) {
+        // Nothing is removed for a link that can't be made, nor for one that is there already.
+        struct stat target;
+        if (lstat(attr->olname, &target) != 0) return create_hard_link(jcr, attr);
+        if (existing && existing->st_ino == target.st_ino && existing->st_dev == target.st_dev) return CF_CREATED;
+    }
+    bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
+    bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
+    if (existing && !written_in_place && !creates_nothing) {
+        DMSG(400, "unlink %s\n", attr->ofname);
+        if (unlink(attr->ofname) != 0) {
+            berrno error;
+            Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
+                 error.bstrerror());
+            return CF_ERROR;
+        }
+    }
+    if (!make_folder_above(jcr, attr)) return CF_ERROR;
+
+    switch (attr->type) {
+    case FT_REGE:
+    case FT_REG: return create_regular(jcr, attr, bfd);
+    case FT_LNK: return create_symbolic_link(jcr, attr);
+    case FT_LNKSAVED: return create_hard_link(jcr, attr);
+    default: return create_node(jcr, attr, bfd, existing != nullptr);
+    }
+}
+
+int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
+    bfd->reparse_point = false;
+    set_portable_backup(bfd);
+    const mode_t mode = attr->statp.st_mode;
+    DMSG(200, "type=%d newmode=%x file=%s\n", attr->type, mode, attr->ofname);
+    DMSG(400, "Replace=%c %d\n", replace, replace);
+    if (!stay_below_prefix(jcr, attr)) return CF_ERROR;
+
+    struct stat existing;
+    const bool exists = lstat(attr->ofname, &existing) == 0;
+    if (exists && skipped_by_rule(jcr, attr, replace, existing)) return CF_SKIPPED;
+
+    switch (attr->type) {
+    case FT_LNKSAVED:
+    case FT_REGE:
+    case FT_REG:
+    case FT_LNK:
+    case FT_SPEC:
+    case FT_RAW:
+    case FT_FIFO: return create_no_directory(jcr, attr, bfd, exists ? &existing : nullptr);
+    case FT_REPARSEPT:
+    case FT_JUNCTIONPT: bfd->reparse_point = true; [[fallthrough]];
+    case FT_DIREND:
+    case FT_DIRSTART:
+        DMSG(200, "Make dir mode=%o dir=%s\n", mode, attr->ofname);
+        return makepath(attr, attr->ofname, mode, mode | 0300, attr->statp.st_uid, attr->statp.st_gid, 0) ? CF_CREATED
+                                                                                                          : CF_ERROR;
+    case FT_DELETED:
+        Jmsg(jcr, M_INFO, 0, N_("Original file %s have been deleted: type=%d\n"), attr->fname, attr->type);
+        return CF_ERROR;
+    case FT_ACCESSERR:
+    case FT_LINKERR:
+    case FT_STATERR:
+    case FT_UNCHANGED:
+    case FT_DIRUNCHANGED:
+    case FT_ARCHIVE:
+    case FT_RECURSEOFF:
+    case FT_FSCHANGE:
+    case FT_OPENERR:
+        Jmsg(jcr, M_ERROR, 0, N_("Original file %s not saved: type=%d\n"), attr->fname, attr->type);
+        return CF_ERROR;
+    default:
+        Jmsg(jcr, M_ERROR, 0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
+        PMSG(0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
+        return CF_ERROR;
+    }
+}

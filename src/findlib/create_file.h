@@ -1,0 +1,36 @@
+// Restore side: creates the object that an attribute record describes, and the directories above it.
+#pragma once
+
+#include <sys/stat.h>
+
+#include "findlib/bfile.h"
+#include "lib/types.h"
+
+enum CreateResult : int {
+    CF_SKIPPED = 1,       // by the replace rule
+    CF_ERROR = 2,         // the job has a message
+    CF_OPEN_FOR_DATA = 3, // created and open in the BFILE; the caller writes the data, then calls set_attributes
+    CF_CREATED = 4,       // created whole; no data follows
+};
+
+// `replace`: 'a' always, 'w' only if the saved file is newer, 'o' only if it is older, 'n' never.
+int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
+
+// Makes sure that the directory `path` and all above it exist.
+bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
+              int keep_dir_modes);
+
+// Whether the record's names stay below the restore's prefix (jcr->where); false after a message. A link of this
+// restore that leads out is removed where a directory has to be.
+bool stay_below_prefix(JCR* jcr, ATTR* attr);
+
+// The directories that this restore has created: their own records may still set owner, mode and times. The list is
+// freed with the job at the latest.
+void path_list_init(JCR* jcr);
+bool path_list_add(JCR* jcr, uint32_t len, const char* name);
+bool path_list_lookup(JCR* jcr, const char* name);
+void free_path_list(JCR* jcr);
+
+// The symbolic links that this restore has created below its prefix.
+void path_list_add_link(JCR* jcr, const char* name);
+bool path_list_lookup_link(JCR* jcr, const char* name);

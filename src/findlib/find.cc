@@ -1,0 +1,252 @@
+// The file set: its blocks in order, the options that let a file in, and the rule by which one counts as changed. The
+// walk down each name is in find_one.cc.
+#include "findlib/find.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include <unistd.h>
+
+#include "findlib/match.h"
+#include "lib/jcr.h"
+#include "lib/match.h"
+#include "lib/report.h"
+
+int path_max = 0;
+int name_max = 0;
+
+static constexpr const char* default_verify_options = "V";
+static constexpr const char* default_accurate_options = "Cmcs";
+static constexpr const char* default_base_job_options = "Jspug5";
+
+// --- The packet -----------------------------------------------------------------------------------------------------
+
+static bool read_limits() {
+    path_max = static_cast<int>(std::max(pathconf(".", _PC_PATH_MAX), 2048L)) + 1;
+    name_max = static_cast<int>(std::max(pathconf(".", _PC_NAME_MAX), 2048L)) + 1;
+    return true;
+}
+
+FF_PKT* init_find_files() {
+    static const bool limits_known = read_limits();
+    (void)limits_known;
+    auto* ff = static_cast<FF_PKT*>(bcalloc(1, sizeof(FF_PKT)));
+    ff->sys_fname = get_pool_memory(PM_FNAME);
+    binit(&ff->bfd);
+    binit(&ff->rsrc_bfd);
+    DMSG(450, "init_find_files ff=%p\n", ff);
+    return ff;
+}
+
+static int free_links(FF_PKT* ff) {
+    if (!ff->linkhash) return 0;
+    int count = 0;
+    for (int i = 0; i < LINK_HASHTABLE_SIZE; i++) {
+        for (f_link* link = ff->linkhash[i]; link; count++) {
+            f_link* next = link->next;
+            bfree_and_null(link->digest);
+            bfree(link);
+            link = next;
+        }
+    }
+    bfree_and_null(ff->linkhash);
+    return count;
+}
+
+int term_find_files(FF_PKT* ff) {
+    if (!ff) return 0;
+    for (POOLMEM** buffer : {&ff->sys_fname, &ff->fname_save, &ff->link_save, &ff->ignoredir_fname}) {
+        free_and_null_pool_memory(*buffer);
+    }
+    term_include_exclude_files(ff);
+    int links = free_links(ff);
+    bfree(ff);
+    return links;
+}
+
+void set_find_options(FF_PKT* ff, int incremental, utime_t save_time) {
+    ff->incremental = incremental != 0;
+    ff->save_time = save_time;
+}
+
+void set_find_changed_function(FF_PKT* ff, check_changes_t* check_fct) {
+    ff->check_fct = check_fct;
+}
+
+// --- The blocks of a file set ---------------------------------------------------------------------------------------
+
+template<size_t SIZE>
+static void copy_letters(char (&letters)[SIZE], const char* text) {
+    size_t length = strnlen(text, SIZE - 1);
+    memcpy(letters, text, length);
+    letters[length] = 0;
+}
+
+// The settings for a top-level name: those of all the block's options together. They are made anew for each name, since
+// the walk leaves the settings of its last file behind.
+static void take_block_settings(FF_PKT* ff, findINCEXE* block) {
+    ff->flags = 0;
+    ff->Compress_algo = 0;
+    ff->Compress_level = 0;
+    ff->strip_path = 0;
+    ff->fstypes = ff->drivetypes = nullptr;
+    ff->plugin = nullptr;
+    ff->opt_plugin = false;
+    copy_letters(ff->VerifyOpts, default_verify_options);
+    copy_letters(ff->AccurateOpts, default_accurate_options);
+    copy_letters(ff->BaseJobOpts, default_base_job_options);
+    for (findFOPTS* options : items_of<findFOPTS>(block->opts_list)) {
+        ff->flags |= options->flags;
+        ff->Compress_algo = options->Compress_algo;
+        ff->Compress_level = options->Compress_level;
+        ff->strip_path = options->strip_path;
+        ff->fstypes = &options->fstype;
+        ff->drivetypes = &options->drivetype;
+        if (options->plugin) {
+            ff->plugin = options->plugin;
+            ff->opt_plugin = true;
+        }
+        append_letters(ff->VerifyOpts, options->VerifyOpts);
+        if (*options->AccurateOpts) copy_letters(ff->AccurateOpts, options->AccurateOpts);
+        if (*options->BaseJobOpts) copy_letters(ff->BaseJobOpts, options->BaseJobOpts);
+    }
+}
+
+int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plugin_save) {
+    ff->file_save = file_save;
+    ff->plugin_save = plugin_save;
+    findFILESET* fileset = ff->fileset;
+    if (!fileset) return 1;
+
+    for (findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
+        fileset->incexe = block;
+        for (char* name : items_of<char>(block->name_list)) {
+            DMSG(100, "F %s\n", name);
+            take_block_settings(ff, block);
+            ff->top_fname = name;
+            if (find_one_file(jcr, ff, file_save, name, NO_DEVICE, true, true) == 0 || jcr->is_job_canceled()) return 0;
+        }
+        for (char* command : items_of<char>(block->plugin_list)) {
+            if (!plugin_save) {
+                Jmsg(jcr, M_FATAL, 0, N_("Plugin: \"%s\" not found.\n"), command);
+                return 0;
+            }
+            DMSG(100, "PluginCommand: %s\n", command);
+            take_block_settings(ff, block);
+            ff->top_fname = command;
+            ff->cmd_plugin = true;
+            ff->opt_plugin = false;
+            ff->plugin = nullptr;
+            plugin_save(jcr, ff, true);
+            ff->cmd_plugin = false;
+            if (jcr->is_job_canceled()) return 0;
+        }
+    }
+    return 1;
+}
+
+bool is_in_fileset(FF_PKT* ff) {
+    if (!ff->fileset) return false;
+    for (const alist* blocks : {&ff->fileset->include_list, &ff->fileset->exclude_list}) {
+        for (findINCEXE* block : items_of<findINCEXE>(blocks)) {
+            for (const char* name : items_of<char>(block->name_list)) {
+                if (strcmp(name, ff->fname) == 0) return true;
+            }
+        }
+    }
+    return false;
+}
+
+// --- Which files are let in -----------------------------------------------------------------------------------------
+
+static bool any_wildcard(const alist& patterns, const char* name, int flags, const char* kind, const FF_PKT* ff) {
+    for (const char* pattern : items_of<char>(patterns)) {
+        if (fnmatch(pattern, name, flags) == 0) {
+            if (ff->flags & FO_EXCLUDE_MATCH) DMSG(450, "Exclude %s: %s file=%s\n", kind, pattern, ff->fname);
+            return true;
+        }
+    }
+    return false;
+}
+
+static bool any_regex(const alist& expressions, const char* name) {
+    for (const regex_t* expression : items_of<regex_t>(expressions)) {
+        if (regexec(expression, name, 0, nullptr, 0) == 0) return true;
+    }
+    return false;
+}
+
+static bool matches(const findFOPTS& options, const FF_PKT* ff) {
+    int flags = 0;
+    const char* basename = ff->fname;
+    if (options.flags & FO_IGNORE_CASE) flags |= FNM_CASEFOLD;
+    if (options.flags & FO_ENHANCED_WILD) {
+        flags |= FNM_PATHNAME;
+        if (const char* slash = strrchr(ff->fname, '/')) basename = slash + 1;
+    }
+    if (S_ISDIR(ff->statp.st_mode)) {
+        if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", ff)) return true;
+    } else if (any_wildcard(options.wildfile, ff->fname, flags, "wildfile", ff) ||
+               any_wildcard(options.wildbase, basename, flags, "wildbase", ff)) {
+        return true;
+    }
+    return any_wildcard(options.wild, ff->fname, flags, "wild", ff) ||
+           any_regex(S_ISDIR(ff->statp.st_mode) ? options.regexdir : options.regexfile, ff->fname) ||
+           any_regex(options.regex, ff->fname);
+}
+
+static bool has_patterns(const findFOPTS& options) {
+    return !options.wild.empty() || !options.wilddir.empty() || !options.wildfile.empty() ||
+           !options.wildbase.empty() || !options.regex.empty() || !options.regexdir.empty() ||
+           !options.regexfile.empty();
+}
+
+static bool is_excluded(const findINCEXE& block, const char* fname) {
+    for (const findFOPTS* options : items_of<findFOPTS>(block.opts_list)) {
+        int flags = options->flags & FO_IGNORE_CASE ? FNM_CASEFOLD : 0;
+        for (const char* pattern : items_of<char>(options->wild)) {
+            if (fnmatch(pattern, fname, flags) == 0) {
+                DMSG(450, "Reject wild1: %s\n", fname);
+                return true;
+            }
+        }
+    }
+    int flags = block.current_opts && block.current_opts->flags & FO_IGNORE_CASE ? FNM_CASEFOLD : 0;
+    for (const char* pattern : items_of<char>(block.name_list)) {
+        if (fnmatch(pattern, fname, flags) == 0) {
+            DMSG(450, "Reject wild2: %s\n", fname);
+            return true;
+        }
+    }
+    return false;
+}
+
+bool accept_file(FF_PKT* ff) {
+    findFILESET* fileset = ff->fileset;
+    for (findFOPTS* options : items_of<findFOPTS>(fileset->incexe->opts_list)) {
+        ff->flags = options->flags;
+        ff->Compress_algo = options->Compress_algo;
+        ff->Compress_level = options->Compress_level;
+        ff->strip_path = options->strip_path;
+        ff->fstypes = &options->fstype;
+        ff->drivetypes = &options->drivetype;
+        bool excludes = ff->flags & FO_EXCLUDE_MATCH;
+        if (!has_patterns(*options)) {
+            if (excludes) return false;
+        } else if (matches(*options, ff)) {
+            return !excludes;
+        }
+    }
+    for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) {
+        if (is_excluded(*block, ff->fname)) return false;
+    }
+    return true;
+}
+
+// --- Changed or not -------------------------------------------------------------------------------------------------
+
+bool check_changes(JCR* jcr, FF_PKT* ff) {
+    if (ff->check_fct) return ff->check_fct(jcr, ff);
+    return !ff->incremental || ff->statp.st_mtime >= ff->save_time ||
+           (!(ff->flags & FO_MTIME_ONLY) && ff->statp.st_ctime >= ff->save_time);
+}

@@ -1,0 +1,207 @@
+// The walk over a job's file set: which files there are, which of them the options let in, which changed. It hands each
+// one to a callback with a file type code and never reads file data itself.
+#pragma once
+
+#include <regex.h>
+#include <sys/stat.h>
+
+#include "findlib/bfile.h"
+#include "findlib/streams.h"
+#include "lib/list.h"
+#include "lib/types.h"
+
+// Option bits of an option block, copied into the packet for each file.
+enum FindOption : uint32_t {
+    FO_PLUGIN_PORTABLE = 0x1,
+    FO_DIGEST_MD5 = 0x2,
+    FO_COMPRESS = 0x4,
+    FO_NO_RECURSE = 0x8,
+    FO_MULTI_FS = 0x10,
+    FO_SPARSE_DATA = 0x20,
+    FO_REPLACE_NEWER = 0x40,
+    FO_REPLACE_NEVER = 0x80,
+    FO_READ_FIFO = 0x100,
+    FO_DIGEST_SHA1 = 0x200,
+    FO_PORTABLE_FMT = 0x400,
+    FO_MTIME_ONLY = 0x800,
+    FO_KEEP_ATIME = 0x1000,
+    FO_EXCLUDE_MATCH = 0x2000,
+    FO_SAVE_ACL = 0x4000,
+    FO_NO_HARDLINKS = 0x8000,
+    FO_IGNORE_CASE = 0x10000,
+    FO_MAC_FORKS = 0x20000,
+    FO_WIN32_SPLIT = 0x40000,
+    FO_DIGEST_SHA256 = 0x80000,
+    FO_DIGEST_SHA512 = 0x100000,
+    FO_ENCRYPT_DATA = 0x200000,
+    FO_OPEN_NOATIME = 0x400000,
+    FO_ENHANCED_WILD = 0x800000,
+    FO_CHANGE_CHECK = 0x1000000,
+    FO_PATH_STRIP = 0x2000000,
+    FO_OBEY_NODUMP = 0x4000000,
+    FO_SAVE_XATTR = 0x8000000,
+    FO_DELTA_SEQ = 0x10000000,
+    FO_PLUGIN_DATA = 0x20000000,
+    FO_KEEP_OFFSETS = 0x40000000,
+};
+inline constexpr uint32_t FO_ANY_DIGEST = FO_DIGEST_MD5 | FO_DIGEST_SHA1 | FO_DIGEST_SHA256 | FO_DIGEST_SHA512;
+
+inline constexpr uint32_t COMPRESS_GZIP = 0x475A4950;
+inline constexpr uint32_t COMPRESS_LZO1X = 0x4C5A4F58;
+
+inline constexpr int MAX_FOPTS = 30; // room of the option-letter texts
+
+// One option block of an include block. The lists own what they hold.
+struct findFOPTS {
+    uint32_t flags;
+    uint32_t Compress_algo;
+    int Compress_level;
+    int strip_path;
+    char VerifyOpts[MAX_FOPTS];
+    char AccurateOpts[MAX_FOPTS];
+    char BaseJobOpts[MAX_FOPTS];
+    char* plugin;
+    alist regex; // of regex_t*
+    alist regexdir;
+    alist regexfile;
+    alist wild; // of char*
+    alist wilddir;
+    alist wildfile;
+    alist wildbase;
+    alist base;
+    alist fstype;
+    alist drivetype;
+};
+
+// One include or exclude block.
+struct findINCEXE {
+    findFOPTS* current_opts; // being filled by the file-set commands
+    alist opts_list;         // of findFOPTS*
+    alist name_list;         // of char*: the names to walk
+    alist plugin_list;       // of char*: plug-in commands
+    char* ignoredir;         // a directory that holds a file of this name is left out
+};
+
+struct findFILESET {
+    int state; // of the file-set parser
+    findINCEXE* incexe;
+    alist include_list; // of findINCEXE*
+    alist exclude_list;
+};
+
+struct s_included_file; // findlib/match.h
+struct s_excluded_file;
+
+// A file with several names, remembered when its first name is saved.
+struct f_link {
+    f_link* next;
+    dev_t dev;
+    ino_t ino;
+    int64 birth;        // nanoseconds since the epoch, 0 if unknown: an inode number may come back as another file
+    uint32_t FileIndex; // of the first copy; 0 until its callback has run
+    int32_t digest_stream;
+    uint32_t digest_len;
+    char* digest;
+    char name[1]; // full name of the first copy
+};
+inline constexpr int LINK_HASHTABLE_SIZE = 65536;
+
+using file_save_t = int(JCR* jcr, FF_PKT* ff_pkt, bool top_level);
+using plugin_save_t = int(JCR* jcr, FF_PKT* ff_pkt, bool top_level);
+using check_changes_t = bool(JCR* jcr, FF_PKT* ff_pkt);
+using unreadable_t = void(JCR* jcr, FF_PKT* ff_pkt);
+
+// The find packet: the state of one walk, and the file that it has reached.
+struct FF_PKT {
+    char* top_fname; // file-set name, or plug-in command, that is being walked
+    char* fname;     // full name of the current file
+    char* link;      // target of a link; first copy of a hard link; a directory's name with one "/" at its end
+    char* object_name;
+    char* object;
+    char* plugin; // named by the current option block
+    POOLMEM* sys_fname;
+    POOLMEM* fname_save; // the file daemon's copies while it rewrites names
+    POOLMEM* link_save;
+    POOLMEM* ignoredir_fname;
+    char* digest;      // of the first copy of a hard-linked file
+    struct stat statp; // taken without following links
+    uint32_t digest_len;
+    int32_t digest_stream;
+    int32_t FileIndex; // set by the callback
+    int32_t LinkFI;    // FT_LNKSAVED: FileIndex of the first copy
+    int32_t delta_seq;
+    int32_t object_index;
+    int32_t object_len;
+    int32_t object_compression;
+    f_link* linked;    // the current file is the first copy of a hard-linked file
+    int type;          // FileType
+    int ff_errno;      // of a failed stat, link read or directory open
+    BFILE bfd;         // the file daemon reads through it
+    utime_t save_time; // changed before: unchanged
+    bool accurate_found;
+    bool dereference;
+    bool null_output_device;
+    bool incremental;
+    bool no_read;
+    char VerifyOpts[20];
+    char AccurateOpts[20];
+    char BaseJobOpts[20];
+    s_included_file* included_files_list;
+    s_excluded_file* excluded_files_list;
+    s_excluded_file* excluded_paths_list;
+    findFILESET* fileset;
+    file_save_t* file_save;
+    plugin_save_t* plugin_save;
+    check_changes_t* check_fct; // replaces the save-time rule
+    uint32_t flags;             // FindOption bits of the current option block
+    uint32_t Compress_algo;
+    int Compress_level;
+    int strip_path;
+    bool cmd_plugin;
+    bool opt_plugin;
+    alist* fstypes; // shared with the option block
+    alist* drivetypes;
+    f_link** linkhash; // LINK_HASHTABLE_SIZE chains, allocated when first needed
+    BFILE rsrc_bfd;
+    bool volhas_attrlist;
+    int folder;                   // descriptor of the current file's folder, or AT_FDCWD
+    const char* folder_entry;     // its name there; null when the walk isn't on a file
+    bool callback_numbers_files;  // FileIndex has been set: a hard link's first name without one wasn't saved
+    unreadable_t* unreadable_fct; // told of every name at or below which files may exist that the walk didn't see
+};
+
+FF_PKT* init_find_files();       // freed by term_find_files
+int term_find_files(FF_PKT* ff); // the number of hard-link entries freed
+
+void set_find_options(FF_PKT* ff, int incremental, utime_t save_time);
+void set_find_changed_function(FF_PKT* ff, check_changes_t* check_fct);
+
+// Walks the whole file set. 1: it ran to the end; 0: a callback stopped it. A callback returns 1 or more to go on, 0 to
+// stop, below 0 to skip the file (a directory isn't descended then).
+int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plugin_save);
+
+// Walks one name and all below it. `parent_device`: device of the directory above, NO_DEVICE for a top-level name.
+// `filter`: below the top, only what accept_file lets in is handed over. A callback may shorten the packet's names in
+// place and must put them back.
+inline constexpr dev_t NO_DEVICE = ~dev_t{0};
+int find_one_file(JCR* jcr, FF_PKT* ff, file_save_t* handle_file, char* fname, dev_t parent_device, bool top_level,
+                  bool filter = false);
+
+// For the callback: opens the current file for reading in ff->bfd, through the descriptor of its folder. As bopen: the
+// descriptor, or -1 with the error number in ff->bfd.berrno. `flags` are added to O_RDONLY; for an FT_REG file
+// O_NOFOLLOW | O_NONBLOCK keep out a link or FIFO that has taken its place.
+int open_current_file(FF_PKT* ff, uint64 flags);
+
+bool accept_file(FF_PKT* ff);   // option blocks let it in; copies the matching block's settings into the packet
+bool is_in_fileset(FF_PKT* ff); // named itself in a block
+bool check_changes(JCR* jcr, FF_PKT* ff);
+bool has_file_changed(JCR* jcr, FF_PKT* ff); // differs from the status taken by the walk
+void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len);
+
+bool fstype(const char* fname, char* fs, int fslen); // name of the file system's type
+bool fstype_equals(const char* fname, const char* fstypename);
+bool drivetype(const char* fname, char* dt, int dtlen);
+int get_win32_driveletters(FF_PKT* ff, char* letters);
+
+extern int path_max;
+extern int name_max;

@@ -1,0 +1,32 @@
+// Names of file system types, by which a file set can be limited.
+#include <cstring>
+
+#include "findlib/find.h"
+#include "lib/mounts.h"
+#include "lib/report.h"
+
+bool fstype(const char* fname, char* fs, int fslen) {
+    struct stat status;
+    if (lstat(fname, &status) != 0) {
+        DMSG(50, "lstat() failed for \"%s\"\n", fname);
+        return false;
+    }
+    const mntent_cache_entry_t* mount = find_mntent_mapping(static_cast<uint32_t>(status.st_dev));
+    if (!mount) return false;
+    bsnprintf(fs, fslen, "%s", mount->fstype.c_str());
+    return true;
+}
+
+bool fstype_equals(const char* fname, const char* fstypename) {
+    char name[128];
+    return fstype(fname, name, sizeof(name)) && strcmp(name, fstypename) == 0;
+}
+
+bool drivetype(const char*, char*, int) {
+    DMSG(10, "!!! drivetype() not implemented for this OS. !!!\n");
+    return false;
+}
+
+int get_win32_driveletters(FF_PKT*, char*) {
+    return 0;
+}

@@ -1,0 +1,73 @@
+// What a restore has made so far: the directories, whose own records may come later, and the symbolic links below its
+// prefix.
+#include <cstring>
+
+#include "findlib/create_file.h"
+#include "lib/hash.h"
+#include "lib/jcr.h"
+#include "lib/report.h"
+
+namespace {
+
+struct PathEntry {
+    hlink link;
+    bool is_link;
+    char name[1];
+};
+
+PathEntry* find(JCR* jcr, const char* name) {
+    return jcr->path_list ? static_cast<PathEntry*>(jcr->path_list->lookup(name)) : nullptr;
+}
+
+void add(JCR* jcr, size_t length, const char* name, bool is_link) {
+    if (!jcr->path_list) path_list_init(jcr);
+    if (PathEntry* known = find(jcr, name)) {
+        known->is_link = is_link;
+        return;
+    }
+    DMSG(50, "add fname=<%s>\n", name);
+    auto* entry = static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + length)));
+    entry->is_link = is_link;
+    memcpy(entry->name, name, length + 1);
+    jcr->path_list->insert(entry->name, entry);
+}
+
+} // namespace
+
+void path_list_init(JCR* jcr) {
+    free_path_list(jcr);
+    jcr->path_list = new htable(&PathEntry::link, 10000);
+    job_end_push(
+        jcr, [](JCR* ended, void*) { free_path_list(ended); }, nullptr);
+}
+
+void free_path_list(JCR* jcr) {
+    delete jcr->path_list;
+    jcr->path_list = nullptr;
+}
+
+bool path_list_add(JCR* jcr, uint32_t len, const char* name) {
+    add(jcr, len, name, false);
+    return true;
+}
+
+bool path_list_lookup(JCR* jcr, const char* name) {
+    size_t length = strlen(name);
+    if (!jcr->path_list || length == 0) return false;
+    POOL_MEM path(PM_FNAME);
+    path.strcpy(name);
+    if (path.c_str()[length - 1] == '/') path.c_str()[length - 1] = 0;
+    const PathEntry* entry = find(jcr, path.c_str());
+    bool found = entry && !entry->is_link;
+    DMSG(50, "lookup <%s> %s\n", path.c_str(), found ? "ok" : "not ok");
+    return found;
+}
+
+void path_list_add_link(JCR* jcr, const char* name) {
+    add(jcr, strlen(name), name, true);
+}
+
+bool path_list_lookup_link(JCR* jcr, const char* name) {
+    const PathEntry* entry = find(jcr, name);
+    return entry && entry->is_link;
+}

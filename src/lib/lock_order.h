@@ -1,0 +1,42 @@
+// The order of all locks of the system. A thread that holds one takes only others that stand further down; locks of one
+// line exclude each other: never hold two of them, unless the line says so. Whoever adds a lock adds it here.
+//
+//   programs
+//    0  reload mutex                 director/config           one reload at a time; taken with nothing held
+//    1  job-start lock               lib/jcr.h                 lock_jobs(); re-entrant
+//    2  resource lock                config/res.h              LockRes(); re-entrant
+//    3  job queue, scheduler lists   director/job
+//    4  catalog driver mutex         cats/mysql.cc             list of handles, opening and closing
+//    5  catalog handle lock          cats/handle.h             re-entrant; one handle at a time
+//       new volumes                  director/job/next_vol.cc  one job at a time names or moves a volume
+//    6  catalog names                cats/file_writer.cc       new paths and file names
+//   storage daemon
+//    7  acquire mutexes              storage/device/device.h   one for writing and one for reading
+//    8  mount mutex                  storage/device/mount.cc   never together with a device mutex
+//    9  reservations lock            storage/daemon            re-entrant
+//   10  device mutex                 storage/device/device.h   one device at a time
+//   11  volume-list lock             storage/daemon            re-entrant
+//   12  read-list lock, changer lock storage/daemon
+//   13  volcat_mutex, spool_mutex    storage/device/device.h   of a device
+//   14  dcrs_mutex                   storage/device/device.h   of a device; nothing is called while it is held
+//   library
+//   15  connection locks             lib/socket_link.h         send before receive
+//   16  watchdog lock                lib/timers.h              held while callbacks run; re-entrant
+//   17  job chain lock               lib/jcr.cc                only for one step along the chain
+//   18  job record lock              lib/jcr.h                 JCR::mutex; one record at a time
+//   19  message queue of a job       lib/jcr.h                 msg_queue_mutex
+//   20  pool mutex                   lib/pool.h
+//   21  allocator mutex              lib/memory.h
+//
+// Any mutex that isn't named here guards a few fields of one module, and only 20 and 21 are taken inside it.
+//
+// What follows from it:
+// - Starting and stopping a timer takes 16. So a thread that holds a job record's lock or the chain lock starts none.
+// - Callbacks of the watchdog hold 16: they take neither 1 to 15, nor wait, send or deliver a message (Qmsg is right).
+// - new_jcr takes 1, so never call it with any other lock held, unless 1 is held already.
+// - The last free_jcr of a record delivers messages, closes connections and catalog handles. So hold 1 or nothing when
+//   you give back a use that may be the last. Walks along the chain may be done under 2 to 16: a release that falls to
+//   one of their steps runs on a thread of its own.
+// - Jmsg delivers: it sends, writes files and runs commands. Under 2 and everything below it, use Qmsg.
+// - Nothing of 1 to 14 is held while waiting for a peer, except where the header of that lock says so.
+#pragma once

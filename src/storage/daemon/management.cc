@@ -1,0 +1,10 @@
+// Management requests and tape libraries: not available in this build, and every request is told so.
+#include "storage/daemon/commands.h"
+#include "storage/storage.h"
+
+int handle_master_request(SD_JCR* jcr) {
+    jcr->dir_bsock->fsend("Master cmd handle failed.");
+    return 0;
+}
+
+void reinit_all_tapelibrary() {}

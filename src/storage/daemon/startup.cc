@@ -1,0 +1,202 @@
+// Between the configuration and the first connection: the checks that span several resources, old spool files, and the
+// thread that builds every device while the daemon already serves.
+#include <dirent.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "config/res.h"
+#include "lib/deliver.h"
+#include "lib/system.h"
+#include "lib/tls.h"
+#include "storage/daemon/commands.h"
+#include "storage/daemon/sd_plugins.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/device/autochanger.h"
+#include "storage/storage.h"
+
+// --- Checks ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Tests the TLS items of a resource and makes its context. `good`: all checks before were.
+template<class Resource>
+bool check_tls(Resource* resource, const char* kind, bool good) {
+    const char* name = resource->hdr.name;
+    bool sound = true;
+    if (resource->tls_require) resource->tls_enable = true;
+    if (!resource->tls_enable && !resource->tls_authenticate) return true;
+    if (!resource->tls_certfile) {
+        Jmsg(nullptr, M_FATAL, 0, "\"TLS Certificate\" file not defined for %s \"%s\" in %s.\n", kind, name,
+             configfile);
+        sound = false;
+    }
+    if (!resource->tls_keyfile) {
+        Jmsg(nullptr, M_FATAL, 0, "\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, name, configfile);
+        sound = false;
+    }
+    if (resource->tls_verify_peer && !resource->tls_ca_certfile && !resource->tls_ca_certdir) {
+        Jmsg(nullptr, M_FATAL, 0,
+             "Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s. At least "
+             "one CA certificate store is required when using \"TLS Verify Peer\".\n",
+             kind, name, configfile);
+        sound = false;
+    }
+    if (!good || !sound) return sound;
+    resource->tls_ctx =
+        new_tls_context(resource->tls_ca_certfile, resource->tls_ca_certdir, resource->tls_certfile,
+                        resource->tls_keyfile, nullptr, nullptr, resource->tls_dhfile, resource->tls_verify_peer);
+    if (resource->tls_ctx) return true;
+    Jmsg(nullptr, M_FATAL, 0, "Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, name, configfile);
+    return false;
+}
+
+bool check_basics() {
+    bool ok = true;
+    auto missing = [&ok](const char* what) {
+        Jmsg(nullptr, M_ERROR, 0, "No %s defined in %s. Cannot continue.\n", what, configfile);
+        ok = false;
+    };
+    me = next_storage(nullptr);
+    if (!me) missing("Storage resource");
+    if (me && next_storage(me)) {
+        Jmsg(nullptr, M_ERROR, 0, "Only one Storage resource permitted in %s\n", configfile);
+        ok = false;
+    }
+    if (!next_director(nullptr)) missing("Director resource");
+    if (!next_device(nullptr)) missing("Device resource");
+    if (me && !me->messages) {
+        ResLockGuard guard;
+        me->messages = reinterpret_cast<MSGS*>(GetNextRes(R_MSGS, nullptr));
+        if (!me->messages) missing("Messages resource");
+    }
+    if (me && !me->working_directory) missing("Working Directory");
+    return ok;
+}
+
+} // namespace
+
+bool check_resources() {
+    bool ok = check_basics();
+    for (STORAGERES* storage = next_storage(nullptr); storage; storage = next_storage(storage)) {
+        if (storage->tls_require) {
+            Jmsg(nullptr, M_FATAL, 0, "TLS required but not configured in Dozuze.\n");
+            ok = false;
+        } else {
+            ok = check_tls(storage, "Storage", ok) && ok;
+        }
+    }
+    for (DIRECTORRES* director = next_director(nullptr); director; director = next_director(director)) {
+        ok = check_tls(director, "Director", ok) && ok;
+    }
+    ok = init_autochangers() && ok;
+    if (!ok) return false;
+    close_msg(nullptr);
+    init_msg(nullptr, me->messages);
+    set_working_directory(me->working_directory);
+    return true;
+}
+
+// --- Old files ------------------------------------------------------------------------------------------------------
+
+// "NAME.anything.spool" of this daemon, whose name may begin as another one's does.
+static bool is_own_spool_file(std::string_view file) {
+    std::string_view name = my_name;
+    return file.starts_with(name) && file.substr(name.size()).starts_with(".") && file.ends_with(".spool") &&
+           file.size() > name.size() + strlen(".spool") && file.find(' ') == std::string_view::npos;
+}
+
+void cleanup_old_files() {
+    std::string folder = me->working_directory;
+    if (!folder.ends_with("/")) folder += '/';
+    DIR* entries = opendir(folder.c_str());
+    if (!entries) {
+        berrno be;
+        PMSG(0, "Failed to open working dir %s for cleanup: ERR=%s\n", folder.c_str(), be.bstrerror());
+        return;
+    }
+    while (dirent* entry = readdir(entries)) {
+        if (is_own_spool_file(entry->d_name)) {
+            DMSG(500, "Unlink: %s\n", entry->d_name);
+            unlink((folder + entry->d_name).c_str());
+        } else {
+            DMSG(500, "Skipped: %s\n", entry->d_name);
+        }
+    }
+    closedir(entries);
+}
+
+// --- Devices --------------------------------------------------------------------------------------------------------
+
+static pthread_mutex_t init_mutex = PTHREAD_MUTEX_INITIALIZER;
+static pthread_cond_t init_ended = PTHREAD_COND_INITIALIZER;
+static bool init_done; // guarded by init_mutex
+
+void wait_for_init_done() {
+    MutexGuard guard(init_mutex);
+    while (!init_done) pthread_cond_wait(&init_ended, &init_mutex);
+}
+
+bool is_init_done() {
+    MutexGuard guard(init_mutex);
+    return init_done;
+}
+
+// Opens the device and reads its label where the configuration asks for it.
+static void prepare_device(DCR* dcr, const DEVRES* resource) {
+    DEVICE* dev = dcr->dev;
+    if (dev->is_autochanger()) get_autochanger_loaded_slot(dcr);
+    if (dev->has_cap(CAP_ALWAYSOPEN)) {
+        DMSG(20, "calling first_open_device %s\n", dev->print_name());
+        if (!first_open_device(dcr)) {
+            Qmsg(dcr->jcr, M_ERROR, 0, "Could not open device %s\n", dev->print_name());
+            return;
+        }
+    }
+    if (!dev->has_cap(CAP_AUTOMOUNT) || !dev->is_open()) return;
+    if (read_dev_volume_label(dcr) == VOL_OK) {
+        dev->replaceVolCatInfo(dcr->VolCatInfo);
+        volume_unused(dcr);
+    } else {
+        Qmsg(dcr->jcr, M_WARNING, 0, "Could not mount device %s\n", resource->hdr.name);
+    }
+}
+
+static void build_device(SD_JCR* jcr, DEVRES* resource) {
+    DMSG(90, "calling init_dev %s\n", resource->device_name);
+    DEVICE* dev = init_dev(nullptr, resource);
+    DMSG(10, "SD init done %s\n", resource->device_name);
+    if (!dev) {
+        Qmsg(jcr, M_ERROR, 0, "Could not initialize %s\n", resource->device_name);
+        return;
+    }
+    DCR* dcr = new_dcr(jcr, nullptr, dev, true);
+    jcr->dcr = dcr;
+    generate_plugin_event(jcr, bsdEventDeviceInit, dcr);
+    prepare_device(dcr, resource);
+    free_dcr(dcr);
+}
+
+void* device_initialization(void*) {
+    pthread_detach(pthread_self());
+    // Made before the lock is taken and freed after it: its messages are delivered then.
+    auto* jcr = new_jcr<SD_JCR>(stored_free_jcr);
+    jcr->setJobType(JT_SYSTEM);
+    if (int error = pthread_cond_init(&jcr->job_start_wait, nullptr)) {
+        berrno be;
+        Jmsg(jcr, M_ABORT, 0, "Unable to init job cond variable: ERR=%s\n", be.bstrerror(error));
+    }
+    {
+        ResLockGuard guard;
+        for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) build_device(jcr, device);
+    }
+    free_plugins(jcr);
+    free_jcr(jcr);
+    MutexGuard guard(init_mutex);
+    init_done = true;
+    pthread_cond_broadcast(&init_ended);
+    return nullptr;
+}

@@ -1,0 +1,309 @@
+// Taking a device for a job: for appending, or for reading the next volume of its list. Giving it up is release.cc.
+//
+// Long work runs with the device blocked and its mutex free, so that director's commands and the other jobs wait
+// without holding anything. Messages of the job are queued until the locks are gone.
+#include <cerrno>
+#include <cstring>
+
+#include "lib/system.h"
+#include "storage/daemon/catalog_requests.h"
+#include "storage/daemon/reservation.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/device/autochanger.h"
+#include "storage/device/device_events.h"
+#include "storage/volume/bootstrap.h"
+
+bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
+    for (;;) {
+        timespec deadline;
+        clock_gettime(CLOCK_REALTIME, &deadline);
+        deadline.tv_sec += 5;
+        int status = pthread_mutex_timedlock(&mutex, &deadline);
+        if (status == 0) return true;
+        if (status != ETIMEDOUT) {
+            berrno be;
+            EMSG(M_ABORT, 0, "Mutex lock failure. ERR=%s\n", be.bstrerror(status));
+        }
+        if (jcr && jcr->is_job_canceled()) return false;
+    }
+}
+
+// After a failed acquisition: with the reservation goes the volume that the job had chosen, or it would stay in use for
+// ever. The caller holds the mutex.
+static void give_up(DCR* dcr) {
+    dcr->unreserve_device(true);
+    if (dcr->dev->num_reserved() == 0 && !dcr->dev->is_blocked()) close_idle_device(dcr);
+}
+
+// --- For appending --------------------------------------------------------------------------------------------------
+
+// The device has the right volume mounted and stands where the next block belongs. The caller holds the mutex.
+static bool is_ready_to_append(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->can_append() || !dcr->is_suitable_volume_mounted()) return false;
+    if (strcmp(dcr->VolCatInfo.VolCatStatus, "Recycle") == 0) return false;
+    if (dev->num_writers == 0) dev->replaceVolCatInfo(dcr->VolCatInfo);
+    return dcr->is_tape_position_ok();
+}
+
+// The caller holds the mutex, and does so again afterwards.
+static bool mount_volume(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    dev->dbg_rLock(true);
+    block_device(dev, BST_DOING_ACQUIRE);
+    dev->dbg_Unlock();
+    bool ok = dcr->mount_next_write_volume();
+    if (!ok && !dcr->jcr->is_job_canceled()) {
+        fail_job(dcr->jcr, "Could not ready %s device %s for append.\n", dev->print_type(), dev->print_name());
+    }
+    dev->dbg_Lock();
+    unblock_device(dev);
+    return ok;
+}
+
+static bool acquire_for_append_locked(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (dev->can_read()) {
+        Mmsg(jcr->errmsg, "Want to append but %s device %s is busy reading.\n", dev->print_type(), dev->print_name());
+        fail_job(jcr, "%s", jcr->errmsg);
+        return false;
+    }
+    dev->clear_unload();
+    if (!is_ready_to_append(dcr) && !mount_volume(dcr)) return false;
+    if (!device_open_event(dcr)) return false;
+    ++dev->num_writers;
+    if (jcr->NumWriteVolumes == 0) jcr->NumWriteVolumes = 1;
+    dev->VolCatInfo.VolCatJobs++;
+    dir_update_volume_info(dcr, false, false);
+    return true;
+}
+
+DCR* acquire_device_for_append(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    bool ok = false;
+    init_device_wait_timers(dcr);
+    bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
+    dev->dbg_Lock();
+    if (turn) ok = acquire_for_append_locked(dcr);
+    ok ? dcr->clear_reserved() : give_up(dcr);
+    dev->dbg_Unlock();
+    if (turn) dev->dbg_Unlock_acquire();
+    dequeue_messages(jcr);
+    return ok ? dcr : nullptr;
+}
+
+// --- For reading ----------------------------------------------------------------------------------------------------
+
+static const VOL_LIST* next_volume_to_read(SD_JCR* jcr) {
+    if (!jcr->VolList) {
+        fail_job(jcr, "No volumes specified for reading. Job %u canceled.\n", jcr->JobId.get());
+        return nullptr;
+    }
+    jcr->CurReadVolume++;
+    const VOL_LIST* volume = jcr->VolList;
+    for (int i = 1; i < jcr->CurReadVolume && volume; i++) volume = volume->next;
+    if (!volume) {
+        fail_job(jcr, "Logic error: no next volume to read. Numvol=%d Curvol=%d\n", jcr->NumReadVolumes,
+                 jcr->CurReadVolume);
+    }
+    return volume;
+}
+
+// The volume is of another media type than the device's: the reservation looks for a device that can read it, and the
+// DCR goes there. Afterwards that one is blocked for this job; `turn` is the device whose read-acquire mutex is held.
+static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) {
+    SD_JCR* jcr = dcr->jcr;
+    DEVICE* old = dcr->dev;
+    Qmsg(jcr, M_INFO, 0, "Changing read device. Want Media Type=\"%s\" have=\"%s\"\n  %s device=%s\n", dcr->media_type,
+         dcr->device->media_type, old->print_type(), old->print_name());
+    device_close_event(dcr);
+    old->dunblock();
+
+    RCTX rctx = {};
+    REQSTORE store = {};
+    rctx.jcr = jcr;
+    rctx.any_drive = true;
+    rctx.device_name = volume->Device;
+    rctx.store = &store;
+    bstrncpy(store.name, volume->Device);
+    bstrncpy(store.media_type, volume->MediaType);
+    bstrncpy(store.pool_name, dcr->pool_name);
+    bstrncpy(store.pool_type, dcr->pool_type);
+
+    lock_reservations();
+    jcr->lock();
+    jcr->read_dcr = dcr;
+    jcr->reserve_messages = new alist(10, false);
+    jcr->unlock();
+    clean_device(dcr);
+    int found = search_res_for_device(rctx);
+    release_reserve_messages(jcr);
+    unlock_reservations();
+
+    if (found != 1) {
+        fail_job(jcr, "No suitable device found to read Volume \"%s\"\n", volume->VolumeName);
+        return false;
+    }
+    DEVICE* dev = dcr->dev;
+    if (dev != old) {
+        old->dbg_Unlock_read_acquire(); // before the other one: two readers may change places
+        dev->dbg_Lock_read_acquire();
+        turn = dev;
+    }
+    dev->dblock(BST_DOING_ACQUIRE);
+    Qmsg(jcr, M_INFO, 0, "Media Type change.  New read %s device %s chosen.\n", dev->print_type(), dev->print_name());
+    if (!device_open_event(dcr)) return false;
+    set_dcr_from_vol(dcr, volume);
+    bstrncpy(dcr->pool_name, store.pool_name);
+    bstrncpy(dcr->pool_type, store.pool_type);
+    return true;
+}
+
+static void warn(DCR* dcr) {
+    Qmsg(dcr->jcr, M_WARNING, 0, "Read acquire: %s", dcr->jcr->errmsg);
+}
+
+static void close_and_free(DEVICE* dev) {
+    dev->close();
+    free_volume(dev);
+}
+
+// One look at what is in the device. True: the right volume, its label is read.
+static bool wanted_volume_is_mounted(DCR* dcr, const VOL_LIST* volume, bool vol_was_mounted) {
+    DEVICE* dev = dcr->dev;
+    dcr->do_unload();
+    dcr->do_swapping(false);
+    dcr->do_load(false);
+    set_dcr_from_vol(dcr, volume);
+    if (!dev->open(dcr, OPEN_READ_ONLY)) {
+        if (!dev->poll) {
+            Qmsg(dcr->jcr, M_WARNING, 0, "Read open %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
+                 dev->print_name(), dcr->VolumeName, dev->bstrerror());
+        }
+        return false;
+    }
+    switch (read_dev_volume_label(dcr)) {
+    case VOL_OK: dev->replaceVolCatInfo(dcr->VolCatInfo); return true;
+    case VOL_IO_ERROR:
+        if (vol_was_mounted) warn(dcr);
+        return false;
+    case VOL_NAME_ERROR:
+        if (dev->is_volume_to_unload()) return false;
+        dev->set_unload();
+        if (!unload_autochanger(dcr, -1)) close_and_free(dev);
+        dev->set_load();
+        warn(dcr);
+        return false;
+    default: warn(dcr); return false;
+    }
+}
+
+static bool mount_read_volume(DCR* dcr, const VOL_LIST* volume) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    bool vol_was_mounted = dev->can_read() || dev->can_append() || dev->is_labeled();
+    bool try_autochanger = true;
+    int tries = 0;
+    init_device_wait_timers(dcr);
+    if (!dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) warn(dcr);
+    dev->set_load();
+    while (dev->poll || tries++ <= 10) {
+        dev->clear_labeled();
+        if (jcr->is_job_canceled()) {
+            Mmsg(dev->errmsg, "Job %u canceled.\n", jcr->JobId.get());
+            Qmsg(jcr, M_INFO, 0, "%s", dev->errmsg);
+            return false;
+        }
+        if (wanted_volume_is_mounted(dcr, volume, vol_was_mounted)) return true;
+
+        vol_was_mounted = true;
+        if (dev->requires_mount()) close_and_free(dev);
+        if (try_autochanger && autoload_device(dcr, false, nullptr) > 0) {
+            try_autochanger = false;
+            continue;
+        }
+        if (!dir_ask_sysop_to_mount_volume(dcr, false)) return false;
+        if (!dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) warn(dcr);
+        dev->set_load();
+        try_autochanger = true;
+    }
+    fail_job(jcr, "Too many errors trying to mount %s device %s for reading.\n", dev->print_type(), dev->print_name());
+    return false;
+}
+
+// The device is blocked for this job. It may be another one afterwards, blocked as well.
+static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
+    SD_JCR* jcr = dcr->jcr;
+    if (dcr->dev->num_writers > 0) {
+        fail_job(jcr, "Acquire read: num_writers=%d not zero. Job %u canceled.\n", dcr->dev->num_writers.get(),
+                 jcr->JobId.get());
+        return false;
+    }
+    const VOL_LIST* volume = next_volume_to_read(jcr);
+    if (!volume) return false;
+    set_dcr_from_vol(dcr, volume);
+    if (!device_open_event(dcr)) return false;
+    if (dcr->media_type[0] && strcmp(dcr->media_type, dcr->device->media_type) != 0 &&
+        !change_read_device(dcr, volume, turn)) {
+        return false;
+    }
+    DEVICE* dev = dcr->dev;
+    dev->clear_unload();
+    if (dev->vol.load()) {
+        VolumeListGuard guard;
+        VOLRES* reserved = dev->vol;
+        if (reserved && reserved->is_swapping()) reserved->set_slot(volume->Slot);
+    }
+    if (!mount_read_volume(dcr, volume)) return false;
+    dev->clear_append();
+    dev->set_read();
+    jcr->sendJobStatus(JS_RUNNING);
+    Qmsg(jcr, M_INFO, 0, "Ready to read from volume \"%s\" on %s device %s.\n", dcr->VolumeName, dev->print_type(),
+         dev->print_name());
+    return true;
+}
+
+bool acquire_device_for_read(DCR* dcr) {
+    DEVICE* turn = dcr->dev;
+    bool ok = false;
+    if (lock_acquire_mutex(turn->read_acquire_mutex, dcr->jcr)) {
+        turn->dblock(BST_DOING_ACQUIRE);
+        ok = acquire_for_read_blocked(dcr, turn);
+    } else {
+        turn = nullptr;
+    }
+    DEVICE* dev = dcr->dev;
+    dev->dbg_Lock();
+    if (dev->is_blocked() && pthread_equal(dev->no_wait_id, pthread_self())) unblock_device(dev);
+    if (ok) {
+        dcr->clear_reserved();
+    } else {
+        give_up(dcr);
+    }
+    dev->dbg_Unlock();
+    if (turn) turn->dbg_Unlock_read_acquire();
+    dequeue_messages(dcr->jcr);
+    return ok;
+}
+
+bool mount_next_read_volume(DCR* dcr) {
+    SD_JCR* jcr = dcr->jcr;
+    DEVICE* dev = dcr->dev;
+    DMSG(90, "NumReadVolumes=%d CurReadVolume=%d\n", jcr->NumReadVolumes, jcr->CurReadVolume);
+    volume_unused(dcr);
+    if (jcr->NumReadVolumes <= 1 || jcr->CurReadVolume >= jcr->NumReadVolumes) {
+        DMSG(90, "End of Device reached.\n");
+        return false;
+    }
+    dev->dbg_Lock();
+    dev->close();
+    dev->set_read();
+    dcr->set_reserved_for_read();
+    dev->dbg_Unlock();
+    if (acquire_device_for_read(dcr)) return true;
+    Jmsg(jcr, M_FATAL, 0, "Cannot open %s Dev=%s, Vol=%s for reading.\n", dcr->dev->print_type(),
+         dcr->dev->print_name(), dcr->VolumeName);
+    return false;
+}

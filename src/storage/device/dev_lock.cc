@@ -1,0 +1,152 @@
+// The device's mutexes and its blocking states: who may work with a device now. What they mean stands in device.h.
+#include <cerrno>
+#include <cstring>
+
+#include "storage/storage.h"
+
+static constexpr int64 DBG_LOCK = 300;
+
+void DEVICE::dbg_Lock(const char* file, int line) {
+    lmgr_p(&m_mutex);
+    DMSG(DBG_LOCK, "Lock from %s:%d precnt=%d\n", file, line, m_count);
+    m_count++;
+}
+
+void DEVICE::dbg_Unlock(const char* file, int line) {
+    m_count--;
+    DMSG(DBG_LOCK, "Unlock from %s:%d postcnt=%d\n", file, line, m_count);
+    lmgr_v(&m_mutex);
+}
+
+void DEVICE::dbg_rLock(bool locked, const char* file, int line) {
+    DMSG(DBG_LOCK, "rLock blked=%s from %s:%d\n", print_blocked(), file, line);
+    if (!locked) {
+        lmgr_p(&m_mutex);
+        m_count++;
+    }
+    if (!is_blocked() || pthread_equal(no_wait_id, pthread_self())) return;
+    num_waiting++;
+    while (is_blocked()) {
+        DMSG(DBG_LOCK, "rLock blked=%s no_wait=%p me=%p\n", print_blocked(), reinterpret_cast<void*>(no_wait_id),
+             reinterpret_cast<void*>(pthread_self()));
+        if (int status = pthread_cond_wait(&wait, &m_mutex); status != 0) {
+            berrno be;
+            dbg_Unlock(file, line);
+            EMSG(M_ABORT, 0, "pthread_cond_wait failure. ERR=%s\n", be.bstrerror(status));
+        }
+    }
+    num_waiting--;
+}
+
+void DEVICE::dbg_rUnlock(const char* file, int line) {
+    DMSG(DBG_LOCK, "rUnlock from %s:%d\n", file, line);
+    dbg_Unlock(file, line);
+}
+
+void DEVICE::dbg_Lock_acquire(const char* file, int line) {
+    DMSG(DBG_LOCK, "Lock_acquire from %s:%d\n", file, line);
+    lmgr_p(&acquire_mutex);
+}
+
+void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
+    DMSG(DBG_LOCK, "Unlock_acquire from %s:%d\n", file, line);
+    lmgr_v(&acquire_mutex);
+}
+
+void DEVICE::dbg_Lock_read_acquire(const char* file, int line) {
+    DMSG(DBG_LOCK, "Lock_read_acquire from %s:%d\n", file, line);
+    lmgr_p(&read_acquire_mutex);
+}
+
+void DEVICE::dbg_Unlock_read_acquire(const char* file, int line) {
+    DMSG(DBG_LOCK, "Unlock_read_acquire from %s:%d\n", file, line);
+    lmgr_v(&read_acquire_mutex);
+}
+
+void DEVICE::dbg_Lock_VolCatInfo(const char*, int) {
+    lmgr_p(&volcat_mutex);
+}
+
+void DEVICE::dbg_Unlock_VolCatInfo(const char*, int) {
+    lmgr_v(&volcat_mutex);
+}
+
+int DEVICE::init_mutex() {
+    return pthread_mutex_init(&m_mutex, nullptr);
+}
+int DEVICE::init_acquire_mutex() {
+    return pthread_mutex_init(&acquire_mutex, nullptr);
+}
+int DEVICE::init_read_acquire_mutex() {
+    return pthread_mutex_init(&read_acquire_mutex, nullptr);
+}
+int DEVICE::init_volcat_mutex() {
+    return pthread_mutex_init(&volcat_mutex, nullptr);
+}
+int DEVICE::init_dcrs_mutex() {
+    return pthread_mutex_init(&dcrs_mutex, nullptr);
+}
+
+int DEVICE::next_vol_timedwait(const timespec* deadline) {
+    return pthread_cond_timedwait(&wait_next_vol, &m_mutex, deadline);
+}
+
+// With the mutex, so that a job between its last look at its state and its sleep isn't missed. Whoever has the mutex
+// for long isn't asleep, and the sleepers look again after a minute at the latest: so a short try is enough.
+void DEVICE::wake_waiting_jobs() {
+    timespec deadline;
+    clock_gettime(CLOCK_REALTIME, &deadline);
+    deadline.tv_sec += 2;
+    bool locked = pthread_mutex_timedlock(&m_mutex, &deadline) == 0;
+    pthread_cond_broadcast(&wait_next_vol);
+    pthread_cond_broadcast(&wait);
+    if (locked) pthread_mutex_unlock(&m_mutex);
+}
+
+void DEVICE::dblock(int why) {
+    dbg_rLock();
+    block_device(this, why);
+    dbg_rUnlock();
+}
+
+void DEVICE::dunblock(bool locked) {
+    if (!locked) dbg_Lock();
+    unblock_device(this);
+    dbg_Unlock();
+}
+
+void _block_device(const char* file, int line, DEVICE* dev, int why) {
+    ASSERT(dev->blocked() == BST_NOT_BLOCKED);
+    dev->set_blocked(why);
+    dev->no_wait_id = pthread_self();
+    DMSG(DBG_LOCK, "set blocked=%s from %s:%d\n", dev->print_blocked(), file, line);
+}
+
+void _unblock_device(const char* file, int line, DEVICE* dev) {
+    DMSG(DBG_LOCK, "unblock %s from %s:%d\n", dev->print_blocked(), file, line);
+    ASSERT(dev->blocked());
+    dev->set_blocked(BST_NOT_BLOCKED);
+    dev->no_wait_id = 0;
+    if (dev->num_waiting > 0) pthread_cond_broadcast(&dev->wait);
+}
+
+void _steal_device_lock(const char* file, int line, DEVICE* dev, s_steal_lock* hold, int why) {
+    DMSG(DBG_LOCK, "steal lock. old=%s from %s:%d\n", dev->print_blocked(), file, line);
+    hold->dev_blocked = dev->blocked();
+    hold->dev_prev_blocked = dev->dev_prev_blocked;
+    hold->no_wait_id = dev->no_wait_id;
+    dev->set_blocked(why);
+    DMSG(DBG_LOCK, "steal lock. new=%s\n", dev->print_blocked());
+    dev->no_wait_id = pthread_self();
+    dev->dbg_Unlock(file, line);
+}
+
+void _give_back_device_lock(const char* file, int line, DEVICE* dev, s_steal_lock* hold) {
+    DMSG(DBG_LOCK, "return lock. old=%s from %s:%d\n", dev->print_blocked(), file, line);
+    dev->dbg_Lock(file, line);
+    dev->set_blocked(hold->dev_blocked);
+    dev->dev_prev_blocked = hold->dev_prev_blocked;
+    dev->no_wait_id = hold->no_wait_id;
+    DMSG(DBG_LOCK, "return lock. new=%s\n", dev->print_blocked());
+    if (dev->num_waiting > 0) pthread_cond_broadcast(&dev->wait);
+}

@@ -1,0 +1,299 @@
+// Mounting a volume to write to: the director says which, a changer or an operator brings it, and the device is left at
+// the end of its data. Whether what is in the device will do is decided in mounted_volume.cc.
+//
+// Each pass that fails marks its volume for unloading, so that the next one begins with another.
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "lib/system.h"
+#include "storage/daemon/catalog_requests.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/device/autochanger.h"
+#include "storage/device/device_events.h"
+
+// --- One job at a time where drives share media ---------------------------------------------------------------------
+
+// Volumes are shared out under the volume-list lock. Only drives between which media are moved need more than that; a
+// disk never waits here for another job's director.
+static pthread_mutex_t mount_mutex = PTHREAD_MUTEX_INITIALIZER;
+
+static bool shares_media(const DEVICE* dev) {
+    return dev->is_tape() || dev->is_autochanger();
+}
+static void lock_mount(const DEVICE* dev) {
+    if (shares_media(dev)) lmgr_p(&mount_mutex);
+}
+static void unlock_mount(const DEVICE* dev) {
+    if (shares_media(dev)) lmgr_v(&mount_mutex);
+}
+
+static bool ask_operator_to_mount(DCR* dcr) {
+    unlock_mount(dcr->dev);
+    bool ok = dir_ask_sysop_to_mount_volume(dcr, true);
+    lock_mount(dcr->dev);
+    return ok;
+}
+
+// --- Choosing -------------------------------------------------------------------------------------------------------
+
+// The mounted volume must also be this device's own in the volume list: an idle device may have lost it to another one.
+static bool holds_mounted_volume(DCR* dcr) {
+    VolumeListGuard guard;
+    VOLRES* volume = dcr->dev->vol;
+    if (volume && strcmp(volume->vol_name, dcr->dev->VolHdr.VolName) == 0) return true;
+    return reserve_volume(dcr, dcr->dev->VolHdr.VolName) != nullptr;
+}
+
+bool DCR::is_suitable_volume_mounted() {
+    if (dev->VolHdr.VolName[0] == 0 || dev->swap_dev || dev->must_unload()) return false;
+    bstrncpy(VolumeName, dev->VolHdr.VolName);
+    if (!dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE)) {
+        dev->set_wait();
+        return false;
+    }
+    return holds_mounted_volume(this);
+}
+
+// Another job's volume is in the device, and ours doesn't go with it. That job must be able to finish: the device is
+// free while we wait.
+static void wait_for_others(DCR* dcr, int& retries, uint64 seen_releases) {
+    DEVICE* dev = dcr->dev;
+    dev->dbg_Lock();
+    int32_t blocked = dev->blocked();
+    unblock_device(dev);
+    dev->dbg_Unlock();
+    wait_for_device(dcr, retries, seen_releases);
+    dev->dbg_rLock();
+    block_device(dev, blocked);
+    dev->dbg_Unlock();
+}
+
+bool DCR::find_a_volume() {
+    if (!is_suitable_volume_mounted()) {
+        bool have_vol = false;
+        {
+            VolumeListGuard guard;
+            if (VOLRES* volume = dev->vol) {
+                bstrncpy(VolumeName, volume->vol_name);
+                have_vol = true;
+            }
+        }
+        if (have_vol) have_vol = dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE);
+        int retries = 0;
+        while (!have_vol) {
+            uint64 releases = device_release_count();
+            if (dir_find_next_appendable_volume(this)) break;
+            if (jcr->is_job_canceled()) return false;
+            unlock_mount(dev);
+            bool go_on = true;
+            if (dev->must_wait()) {
+                wait_for_others(this, retries, releases);
+                dev->clear_wait();
+            } else {
+                go_on = dir_ask_sysop_to_create_appendable_volume(this);
+            }
+            lock_mount(dev);
+            if (!go_on || jcr->is_job_canceled()) return false;
+        }
+        dev->clear_wait();
+    }
+    return haveVolCatInfo() || dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE);
+}
+
+// --- Bringing -------------------------------------------------------------------------------------------------------
+
+void DCR::release_volume() {
+    unload_autochanger(this, -1);
+    if (WroteVol) Qmsg(jcr, M_ERROR, 0, "Hey!!!!! WroteVol non-zero !!!!!\n");
+    if (dev->is_open()) {
+        if (dev->is_tape() && dev->has_cap(CAP_ALWAYSOPEN)) {
+            dev->offline_or_rewind();
+        } else {
+            device_close_event(this);
+            dev->close();
+        }
+    }
+    free_volume(dev);
+    dev->file = 0;
+    dev->block_num = 0;
+    dev->EndFile = dev->EndBlock = 0;
+    dev->replaceVolCatInfo({});
+    dev->clear_volhdr();
+    dev->clear_labeled();
+    dev->clear_read();
+    dev->clear_append();
+    dev->label_type = LABELTYPE_OWN;
+    VolumeName[0] = 0;
+}
+
+void DCR::do_unload() {
+    if (!dev->must_unload()) return;
+    DMSG(100, "must_unload release %s\n", dev->print_name());
+    release_volume();
+    dev->clear_unload();
+}
+
+bool DCR::do_load(bool writing) {
+    if (!dev->must_load()) return true;
+    DMSG(100, "Must load %s\n", dev->print_name());
+    if (autoload_device(this, writing, nullptr) <= 0) return false;
+    dev->clear_load();
+    return true;
+}
+
+void DCR::do_swapping(bool) {
+    DEVICE* source;
+    int32_t slot = -1;
+    {
+        VolumeListGuard guard;
+        source = dev->swap_dev;
+        if (!source) return;
+        if (VOLRES* volume = dev->vol) slot = volume->get_slot();
+    }
+    if (source->must_unload()) {
+        if (slot != -1) source->set_slot(slot);
+        if (!unload_dev(this, source)) DMSG(100, "Swap with dev=%s: it could not be unloaded\n", source->print_name());
+    }
+    VolumeListGuard guard;
+    if (VOLRES* volume = dev->vol) {
+        volume->clear_swapping();
+        volume->set_in_use();
+        dev->VolHdr.VolName[0] = 0; // whether the right volume is here now shows its label
+    }
+    dev->swap_dev = nullptr;
+}
+
+// --- Opening --------------------------------------------------------------------------------------------------------
+
+static bool open_for_writing(DCR* dcr) {
+    return dcr->dev->open(dcr, dcr->dev->has_cap(CAP_STREAM) ? OPEN_WRITE_ONLY : OPEN_READ_WRITE);
+}
+
+// A volume that isn't there yet is made by labelling it.
+static bool open_or_label(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (open_for_writing(dcr)) return true;
+    dcr->try_autolabel(false);
+    if (open_for_writing(dcr)) return true;
+    if (dev->is_file() && dev->is_removable() && dev->scan_dir_for_volume(dcr) && open_for_writing(dcr)) return true;
+    if (dcr->try_autolabel(false) == AUTOLABEL_READ) return true;
+    Qmsg(dcr->jcr, M_WARNING, 0, "Open of %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
+         dev->print_name(), dcr->VolumeName, dev->bstrerror());
+    return false;
+}
+
+// --- The whole road -------------------------------------------------------------------------------------------------
+
+enum Pass { pass_again, pass_done, pass_failed };
+
+// A file that was there before it became a volume may be longer than the label, and what lies behind the last block
+// would end every restore.
+static bool cut_behind_label(DEVICE* dev) {
+    if (!dev->is_file() || ftruncate(dev->fd(), static_cast<off_t>(dev->file_addr.get())) == 0) return true;
+    berrno be;
+    dev->dev_errno = errno;
+    Mmsg(dev->errmsg, "Unable to truncate device %s. ERR=%s\n", dev->print_name(), be.bstrerror());
+    return false;
+}
+
+// The label is read and right. Leaves the device at the end of the data or behind a fresh label.
+static Pass position_for_append(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->haveVolCatInfo()) {
+        if (!dcr->find_a_volume()) return pass_again;
+        dev->replaceVolCatInfo(dcr->VolCatInfo);
+    }
+    bool recycle = strcmp(dev->VolCatInfo.VolCatStatus, "Recycle") == 0;
+    if (dev->VolHdr.LabelType == PRE_LABEL || recycle) {
+        dcr->WroteVol = false;
+        if (dcr->PrevVolName[0]) bstrncpy(dev->VolHdr.PrevVolName, dcr->PrevVolName);
+        if ((!recycle && !disk_volume_is_whole(dcr)) || !dcr->rewrite_volume_label(recycle) || !cut_behind_label(dev)) {
+            dcr->mark_volume_in_error();
+            return pass_again;
+        }
+        return pass_done;
+    }
+    Qmsg(dcr->jcr, M_INFO, 0, "Volume \"%s\" previously written, moving to end of data.\n", dcr->VolumeName);
+    if (!dev->eod(dcr)) {
+        Qmsg(dcr->jcr, M_ERROR, 0, "Unable to position to end of data on %s device %s: ERR=%s\n", dev->print_type(),
+             dev->print_name(), dev->bstrerror());
+        dcr->mark_volume_in_error();
+        return pass_again;
+    }
+    if (!dcr->is_eod_valid()) return pass_again;
+    dev->VolCatInfo.VolCatMounts++;
+    if (!dir_update_volume_info(dcr, false, false)) return pass_failed;
+    empty_block(dcr->block);
+    return pass_done;
+}
+
+// While this job waited, another one made the device ready with the volume that was found.
+static bool is_ready_already(const DCR* dcr) {
+    const DEVICE* dev = dcr->dev;
+    return dev->can_write() && dev->num_writers > 0 && !dev->must_unload() &&
+           strcmp(dev->VolHdr.VolName, dcr->VolumeName) == 0 && strcmp(dcr->VolCatInfo.VolCatStatus, "Recycle") != 0;
+}
+
+static Pass try_one_volume(DCR* dcr, int tries) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    dcr->do_unload();
+    dcr->do_swapping(true);
+    dcr->do_load(true);
+    if (!dcr->find_a_volume() || jcr->is_job_canceled()) return pass_failed;
+    if (is_ready_already(dcr)) return pass_done;
+    dev->notify_newvol_in_attached_dcrs(dcr->getVolCatName());
+    dcr->setVolCatInfo(false); // others may use the volume until it is read again
+
+    bool autochanger = autoload_device(dcr, true, nullptr) > 0;
+    if (!autochanger) dcr->VolCatInfo.Slot = 0;
+    bool ask = !autochanger && tries > 1;
+    if (dev->is_tape() && dev->has_cap(CAP_AUTOMOUNT) && !dev->must_unload()) ask = false;
+    if (!dev->is_removable()) ask = false;
+    if (ask) {
+        dcr->setVolCatInfo(false);
+        if (!ask_operator_to_mount(dcr)) return pass_failed;
+    }
+    if (jcr->is_job_canceled()) return pass_failed;
+    if (dev->poll && dev->has_cap(CAP_CLOSEONPOLL)) {
+        dev->close();
+        free_volume(dev);
+    }
+    if (!open_or_label(dcr)) {
+        dev->set_unload();
+        return pass_again;
+    }
+    for (;;) {
+        switch (dcr->check_volume_label(ask, autochanger)) {
+        case VOL_CHECK_OK: return position_for_append(dcr);
+        case VOL_CHECK_REREAD: continue;
+        case VOL_CHECK_NEXT: dev->set_unload(); return pass_again;
+        default: return pass_failed;
+        }
+    }
+}
+
+bool DCR::mount_next_write_volume() {
+    init_device_wait_timers(this);
+    lock_mount(dev);
+    Pass pass = pass_again;
+    for (int tries = 1; pass == pass_again; tries++) {
+        if (tries > 5) {
+            VolCatInfo.Slot = 0;
+            if (!ask_operator_to_mount(this)) {
+                fail_job(jcr, "Too many errors trying to mount %s device %s.\n", dev->print_type(), dev->print_name());
+                break;
+            }
+        }
+        if (jcr->is_job_canceled()) {
+            fail_job(jcr, "Job %u canceled.\n", jcr->JobId.get());
+            break;
+        }
+        pass = try_one_volume(this, tries);
+    }
+    if (pass == pass_done) dev->set_append();
+    unlock_mount(dev);
+    return pass == pass_done;
+}

@@ -1,0 +1,196 @@
+// Waits that can take hours: for an operator to bring a volume, and for a device that another job gives back. The
+// sleepers keep their connections alive with heartbeats and notice that their job was cancelled.
+#include <algorithm>
+#include <cerrno>
+
+#include "lib/numbers.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/storage.h"
+
+// Wakings are sent by threads that can't always hold the sleeper's mutex: one that is missed costs no more than this.
+static constexpr utime_t longest_sleep = 60;
+
+static timespec deadline_in(utime_t seconds) {
+    timespec deadline;
+    clock_gettime(CLOCK_REALTIME, &deadline);
+    deadline.tv_sec += seconds;
+    return deadline;
+}
+
+// --- For an operator ------------------------------------------------------------------------------------------------
+
+static void send_heartbeats(const SD_JCR* jcr) {
+    if (jcr->file_bsock) {
+        DMSG(100, "Send heartbeat to FD.\n");
+        jcr->file_bsock->signal(BNET_HEARTBEAT);
+    }
+    if (jcr->dir_bsock) jcr->dir_bsock->signal(BNET_HEARTBEAT);
+}
+
+// Why the wait is over, or -1 to go on. The caller holds the device's mutex.
+static int wait_result(DEVICE* dev, int status, utime_t total_waited) {
+    if (dev->blocked() == BST_WRITING_LABEL) return -1;
+    if (dev->rem_wait_sec <= 0) return WAIT_TIMEOUT;
+    if (!dev->is_device_unmounted() && dev->vol_poll_interval != 0 && total_waited >= dev->vol_poll_interval) {
+        dev->poll = true;
+        return WAIT_POLL;
+    }
+    if (dev->blocked() == BST_MOUNT) return WAIT_MOUNT;
+    return status == ETIMEDOUT ? -1 : WAIT_WAKE;
+}
+
+int wait_for_sysop(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    utime_t start = time(nullptr);
+    utime_t last_heartbeat = 0;
+    utime_t heartbeat = me ? me->heartbeat_interval : 0;
+    int result = WAIT_CANCELED;
+
+    dev->dbg_Lock();
+    DMSG(100, "Enter blocked=%s\n", dev->print_blocked());
+    volume_unused(dcr); // it may be unloaded or go to another drive meanwhile
+    dev->poll = false;
+    if (!dev->is_device_unmounted()) {
+        dev->dev_prev_blocked = dev->blocked();
+        dev->set_blocked(BST_WAITING_FOR_SYSOP);
+        pthread_cond_broadcast(&dev->wait); // jobs that only want to leave the device needn't wait for the operator
+    }
+
+    while (!jcr->is_job_canceled()) {
+        utime_t now = time(nullptr);
+        utime_t sleep = std::min<utime_t>(dev->rem_wait_sec, longest_sleep);
+        if (heartbeat != 0) sleep = std::min(sleep, heartbeat);
+        if (!dev->is_device_unmounted() && dev->vol_poll_interval != 0) {
+            sleep = std::min(sleep, dev->vol_poll_interval - (now - start));
+        }
+        timespec deadline = deadline_in(std::max<utime_t>(sleep, 0));
+        DMSG(100, "I'm going to sleep on device %s. HB=%d rem_wait=%d add_wait=%d\n", dev->print_name(),
+             static_cast<int>(heartbeat), dev->rem_wait_sec, static_cast<int>(sleep));
+        int status = dev->next_vol_timedwait(&deadline);
+        DMSG(100, "Wokeup from sleep on device stat=%d blocked=%s\n", status, dev->print_blocked());
+        utime_t woken = time(nullptr);
+        dev->rem_wait_sec -= static_cast<int32_t>(woken - now);
+        if (heartbeat != 0 && woken - last_heartbeat >= heartbeat) {
+            send_heartbeats(jcr);
+            last_heartbeat = woken;
+        }
+        if (status == EINVAL) {
+            berrno be;
+            Qmsg(jcr, M_FATAL, 0, "pthread timedwait error. ERR=%s\n", be.bstrerror(status));
+            result = WAIT_ERROR;
+            break;
+        }
+        if (int reason = wait_result(dev, status, woken - start); reason >= 0) {
+            result = reason;
+            break;
+        }
+    }
+
+    if (!dev->is_device_unmounted()) {
+        dev->set_blocked(dev->dev_prev_blocked);
+        DMSG(100, "set %s\n", dev->print_blocked());
+    }
+    DMSG(100, "Exit blocked=%s\n", dev->print_blocked());
+    dev->dbg_Unlock();
+    return result;
+}
+
+// --- For the release of a device ------------------------------------------------------------------------------------
+
+static pthread_mutex_t release_mutex = PTHREAD_MUTEX_INITIALIZER;
+static pthread_cond_t wait_device_release = PTHREAD_COND_INITIALIZER;
+static uint64 releases; // guarded by release_mutex
+
+uint64 device_release_count() {
+    MutexGuard guard(release_mutex);
+    return releases;
+}
+
+void notify_device_release() {
+    MutexGuard guard(release_mutex);
+    releases++;
+    pthread_cond_broadcast(&wait_device_release);
+}
+
+bool wait_for_device_release(uint64 seen_count, int seconds) {
+    timespec deadline = deadline_in(seconds);
+    MutexGuard guard(release_mutex);
+    while (releases == seen_count) {
+        DMSG(400, "Going to wait for a device.\n");
+        int status = pthread_cond_timedwait(&wait_device_release, &release_mutex, &deadline);
+        DMSG(400, "Wokeup from sleep on device stat=%d\n", status);
+        if (status != 0) return false;
+    }
+    return true;
+}
+
+bool wait_for_any_device(SD_JCR* jcr, int& retries, uint64 seen_count) {
+    DMSG(400, "Enter wait_for_any_device\n");
+    char id[30];
+    if (++retries % 5 == 0) {
+        Jmsg(jcr, M_MOUNT, 0, "JobId=%s, Job %s waiting to reserve a device.\n", edit_uint64(jcr->JobId, id), jcr->Job);
+    }
+    if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
+    return true;
+}
+
+bool wait_for_device(DCR* dcr, int& retries, uint64 seen_count) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    DMSG(400, "Enter wait_for_device. busy=%d dcrvol=%s devvol=%s\n", dev->is_busy(), dcr->VolumeName,
+         dev->getVolCatName());
+    char id[30];
+    if (++retries % 5 == 0) {
+        Jmsg(jcr, M_MOUNT, 0, "JobId=%s, Job %s waiting device %s.\n", edit_uint64(jcr->JobId, id), jcr->Job,
+             dev->print_name());
+    }
+    if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
+    return true;
+}
+
+// --- How long the waits may take ------------------------------------------------------------------------------------
+
+static constexpr WaitTimers first_timers = {
+    .min_wait = 60 * 60,
+    .max_wait = 24 * 60 * 60,
+    .max_num_wait = 9, // with the time doubled each time about a week
+    .wait_sec = 60 * 60,
+    .rem_wait_sec = 60 * 60,
+    .num_wait = 0,
+};
+
+void init_jcr_device_wait_timers(SD_JCR* jcr) {
+    static_cast<WaitTimers&>(*jcr) = first_timers;
+}
+
+void init_device_wait_timers(DCR* dcr) {
+    static_cast<WaitTimers&>(*dcr->dev) = first_timers;
+    dcr->dev->poll = false;
+    if (dcr->jcr) init_jcr_device_wait_timers(dcr->jcr);
+}
+
+bool double_dev_wait_time(DEVICE* dev) {
+    dev->wait_sec = std::min(dev->wait_sec * 2, dev->max_wait);
+    dev->num_wait++;
+    dev->rem_wait_sec = dev->wait_sec;
+    return dev->num_wait < dev->max_num_wait;
+}
+
+// --- After a failed read --------------------------------------------------------------------------------------------
+
+void display_tape_error_status(SD_JCR* jcr, DEVICE* dev) {
+    uint32_t status = status_dev(dev);
+    DMSG(20, "Device status: %x\n", status);
+    if (status & STAT_EOD) {
+        Jmsg(jcr, M_ERROR, 0, "Unexpected End of Data\n");
+    } else if (status & STAT_EOT) {
+        Jmsg(jcr, M_ERROR, 0, "Unexpected End of Tape\n");
+    } else if (status & STAT_EOF) {
+        Jmsg(jcr, M_ERROR, 0, "Unexpected End of File\n");
+    } else if (status & STAT_DR_OPEN) {
+        Jmsg(jcr, M_ERROR, 0, "Tape Door is Open\n");
+    } else if (!(status & STAT_ONLINE)) {
+        Jmsg(jcr, M_ERROR, 0, "Unexpected Tape is Off-line\n");
+    }
+}

@@ -1,0 +1,84 @@
+// The storage daemon: its job record and what belongs to the whole process.
+//
+// A connection's first message decides what it is (daemon/dispatch.cc). A director's connection carries one job: its
+// thread reserves devices, waits for the file daemon and then moves the data. The road of a backup: daemon/session.cc,
+// volume/append.cc, volume/record_write.cc, volume/block_io.cc, device/. A restore comes back the same way.
+#pragma once
+
+#include "lib/jcr.h"
+#include "lib/list.h"
+#include "lib/pool.h"
+#include "lib/report.h"
+#include "lib/socket.h"
+#include "lib/types.h"
+#include "storage/daemon/sd_config.h"
+#include "storage/device/dcr.h"
+#include "storage/device/device.h"
+
+struct BSR;
+struct VOL_LIST;
+
+// --- The job record -------------------------------------------------------------------------------------------------
+
+// Created with new_jcr<SD_JCR>(stored_free_jcr): all zero, no constructor runs. The cloud backup whose objects a
+// restore reads is the common field CloudJobId.
+struct SD_JCR : JCR, WaitTimers {
+    uint32_t cloud_VolSessionId, cloud_VolSessionTime; // session of the cloud objects to restore
+    DCR* read_dcr;     // changed under the record's lock; other threads look at both only with it
+    DCR* dcr;          // the writing one
+    alist* dcrs;       // not owning
+    POOLMEM* job_name; // base name of the job
+    POOLMEM* fileset_name;
+    POOLMEM* fileset_md5;
+    char stored_addr[MAX_NAME_LENGTH];
+    char client_addr[MAX_NAME_LENGTH];
+    VOL_LIST* VolList; // volumes to read (volume/bootstrap.h)
+    int32_t NumReadVolumes;
+    int32_t CurReadVolume;   // counts from 1
+    int32_t NumWriteVolumes; // volumes written to so far
+    int32_t label_errors;
+    bool ignore_label_errors; // nothing sets it
+    bool next_volume_forced;  // the record reader left a volume before its end
+    utime_t last_stat_time;   // rate report of copy and migration
+    utime_t stat_interval;
+    int32_t FDVersion;
+    int32_t SDVersion;
+    Shared<bool> session_opened;
+    bool spool_attributes;
+    bool no_attributes;
+    bool spool_data;
+    int64 spool_size;
+    DIRECTORRES* director;
+    alist* append_stores; // of REQSTORE (daemon/reservation.h); each owns its device names
+    alist* read_stores;
+    alist* reserve_messages; // refusals of the reservation; under the record's lock
+    alist* cloudflist;       // object names to restore, owned
+    bool write_part_after_job;
+    bool PreferMountedVols;
+    bool sd_client;      // the data connection is another storage daemon's, or this one calls it
+    bool append_running; // the append mover runs: no second one may start
+    BSR* bsr;            // bootstrap
+    uint32_t read_VolSessionId, read_VolSessionTime;
+    uint32_t read_StartFile, read_EndFile, read_StartBlock, read_EndBlock;
+    pthread_cond_t job_start_wait; // the file daemon has come, or the job was cancelled; with the job-start mutex
+    POOLMEM* attribute_line;       // start of the message that takes a file's attributes to the director, then the rest
+    int32_t attribute_prefix;      // length of that start; 0: not written yet
+};
+
+// A job record of this daemon as what it is. Every record here is one.
+inline SD_JCR* sd(JCR* jcr) {
+    return static_cast<SD_JCR*>(jcr);
+}
+
+void stored_free_jcr(JCR* jcr); // the free hook of every record (daemon/session.cc)
+
+// --- The process (daemon/globals.cc) --------------------------------------------------------------------------------
+
+extern STORAGERES* me;   // the one Storage resource; set when the configuration has been checked
+extern char* configfile; // owned
+extern CONFIG* config;
+extern bool forge_on;           // option -p: readers go on past errors
+extern uint32_t VolSessionTime; // start of the daemon, stamped on every session
+extern void* start_heap;
+
+uint32_t newVolSessionId(); // 1, 2, 3, ...

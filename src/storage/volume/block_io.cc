@@ -1,0 +1,427 @@
+// Blocks on their way to a device and back. A write that fails ends the volume and leaves the block as it was, for the
+// next volume; a read hands on nothing but whole, checked blocks. Positions are noted for the catalog with each block.
+//
+// The device's lock is held in here, so messages are queued and go out with the job's next one.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "lib/system.h"
+#include "storage/storage.h"
+#include "storage/volume/spool.h"
+
+static constexpr int MAX_TRIES = 4;
+
+static void set_position(DCR* dcr, uint64 last_byte) {
+    DEVICE* dev = dcr->dev;
+    dcr->EndBlock = static_cast<uint32_t>(last_byte);
+    dcr->EndFile = static_cast<uint32_t>(last_byte >> 32);
+    dev->block_num = dcr->EndBlock;
+    dev->file = dcr->EndFile;
+}
+
+// --- Writing --------------------------------------------------------------------------------------------------------
+
+// Another job may have left the device without a usable volume: the change to the next one is made here then.
+static bool write_or_change_volume(DCR* dcr) {
+    SD_JCR* jcr = dcr->jcr;
+    bool may_change = jcr->getJobType() != JT_SYSTEM;
+    bool must_change = may_change && !dcr->dev->can_write() && !is_block_empty(dcr->block);
+    if (!must_change && dcr->write_block_to_dev()) return true;
+    return may_change && !jcr->is_job_canceled() && fixup_device_block_write_error(dcr, 4);
+}
+
+bool DCR::write_block_to_device() {
+    if (spooling) return write_block_to_spool_file(this);
+    bool take_lock = !is_dev_locked();
+    if (take_lock) dev->dbg_rLock();
+    bool ok = check_for_newvol_or_newfile(this) && write_or_change_volume(this);
+    if (take_lock) dev->dbg_rUnlock();
+    return ok;
+}
+
+static bool is_ready_to_write(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (dev->at_weot()) {
+        dev->dev_errno = ENOSPC;
+        QMSG_HERE(jcr, M_FATAL, 0, "Cannot write block. Device at EOM. dev=%s\n", dev->print_name());
+    } else if (!dev->can_append()) {
+        dev->dev_errno = EIO;
+        QMSG_HERE(jcr, M_FATAL, 0, "Attempt to write on read-only Volume. dev=%s\n", dev->print_name());
+    } else if (!dev->is_open()) {
+        QMSG_HERE(jcr, M_FATAL, 0, "Attempt to write on closed device=%s\n", dev->print_name());
+    } else {
+        return true;
+    }
+    jcr->setJobStatus(JS_FATAL_ERROR);
+    return false;
+}
+
+// A new file on the same volume: an end-of-file marker on tapes, everywhere a new range in the catalog.
+static bool begin_new_file(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    dev->file_size = 0;
+    if (!dev->weof(1)) {
+        QMSG_HERE(dcr->jcr, M_FATAL, 0, "Unable to write EOF. ERR=%s\n", dev->bstrerror());
+        dcr->jcr->setJobStatus(JS_FATAL_ERROR);
+        terminate_writing_volume(dcr);
+        dev->dev_errno = ENOSPC;
+        return false;
+    }
+    return write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName) && do_new_file_bookkeeping(dcr);
+}
+
+static ssize_t write_with_retries(DEVICE* dev, const char* buffer, uint32_t length) {
+    for (int tries = 1;; tries++) {
+        errno = 0;
+        ssize_t count = dev->write(buffer, length);
+        if (count >= 0 || tries == MAX_TRIES || (errno != EBUSY && errno != EIO && errno != EINTR)) return count;
+        if (errno == EBUSY) {
+            bmicrosleep(5, 0);
+            dev->clrerror(-1);
+        }
+    }
+}
+
+// Half a block at the end of a disk volume would stop every restore that comes so far.
+static void cut_off_partial_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->is_file()) return;
+    boffset_t end = static_cast<boffset_t>(dev->file_addr.get());
+    if (ftruncate(dev->fd(), end) == 0 && dev->lseek(dcr, end, SEEK_SET) == end) return;
+    berrno be;
+    QMSG_HERE(dcr->jcr, M_ERROR, 0,
+              "Unable to cut off the incomplete last block at %u:%u on device %s, Volume \"%s\". ERR=%s\n",
+              dev->file.get(), dev->block_num.get(), dev->print_name(), dev->getVolCatName(), be.bstrerror());
+}
+
+// errno is that of the write.
+static void end_volume_after_failed_write(DCR* dcr, ssize_t count, uint32_t length) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (count < 0) {
+        int error = errno;
+        berrno be;
+        errno = error;
+        dev->clrerror(-1);
+        if (dev->dev_errno == 0) dev->dev_errno = ENOSPC;
+        if (dev->dev_errno != ENOSPC) {
+            dev->VolCatInfo.VolCatErrors++;
+            QMSG_HERE(jcr, M_ERROR, 0, "Write error at %u:%u on device %s. ERR=%s.\n", dev->file.get(),
+                      dev->block_num.get(), dev->print_name(), be.bstrerror(error));
+        }
+    } else {
+        dev->dev_errno = ENOSPC;
+    }
+    int32_t reason = dev->dev_errno;
+    if (reason == ENOSPC) {
+        dev->clear_nospace();
+        Qmsg(jcr, M_INFO, 0, "End of Volume \"%s\" at %u:%u on device %s. Write of %u bytes got %d.\n",
+             dev->getVolCatName(), dev->file.get(), dev->block_num.get(), dev->print_name(), length,
+             static_cast<int>(count));
+    }
+    cut_off_partial_block(dcr);
+    if (terminate_writing_volume(dcr)) reread_last_block(dcr);
+    dev->dev_errno = reason;
+}
+
+static void note_written_block(DCR* dcr, uint32_t length) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    dev->updateVolCatBytes(length);
+    dev->updateVolCatBlocks(1);
+    dev->EndBlock = dev->block_num;
+    dev->EndFile = dev->file;
+    dev->LastBlock = block->BlockNumber++;
+    if (dev->is_tape()) {
+        dcr->EndBlock = dev->EndBlock;
+        dcr->EndFile = dev->EndFile;
+        ++dev->block_num;
+    } else {
+        uint64 last_byte = dev->file_addr + length - 1;
+        if ((uint64{dcr->EndFile} << 32 | dcr->EndBlock) > last_byte) {
+            PMSG(0, "Incorrect EndBlock/EndFile oldEndBlock=%d newEndBlock=%d oldEndFile=%d newEndFile=%d\n",
+                 dcr->EndBlock, static_cast<uint32_t>(last_byte), dcr->EndFile, static_cast<uint32_t>(last_byte >> 32));
+        }
+        set_position(dcr, last_byte);
+        block->BlockAddr = last_byte + 1;
+    }
+    dcr->VolMediaId = dev->VolCatInfo.VolMediaId;
+    if (dcr->VolFirstIndex == 0 && block->FirstIndex > 0) dcr->VolFirstIndex = static_cast<uint32_t>(block->FirstIndex);
+    if (block->LastIndex > 0) dcr->VolLastIndex = static_cast<uint32_t>(block->LastIndex);
+    dcr->WroteVol = true;
+    dev->file_addr += length;
+    dev->file_size += length;
+    dev->part_size += length;
+    dev->setVolCatInfo(false);
+}
+
+bool DCR::write_block_to_dev() {
+    if (jcr->is_job_canceled()) return false;
+    ASSERT(block->binbuf == static_cast<uint32_t>(block->bufp - block->buf) && block->binbuf <= block->buf_len);
+    if (is_block_empty(block)) return true;
+    if (!is_ready_to_write(this)) return false;
+
+    if (user_volume_size_reached(this, true)) {
+        terminate_writing_volume(this);
+        reread_last_block(this);
+        dev->dev_errno = ENOSPC;
+        return false;
+    }
+    if (dev->max_file_size != 0 && dev->file_size + block->binbuf >= dev->max_file_size && !begin_new_file(this)) {
+        return false;
+    }
+
+    uint32_t padding;
+    uint32_t length = get_len_and_clear_block(block, dev, padding);
+    block->block_len = length;
+    ser_block_header(block, dev->do_checksum());
+    dev->updateVolCatWrites(1);
+    ssize_t count = write_with_retries(dev, block->buf, length);
+    if (count != static_cast<ssize_t>(length)) {
+        end_volume_after_failed_write(this, count, length);
+        return false;
+    }
+    DMSG(110, "Write() NextAddr=%lld Vol=%s wlen=%d\n", dev->file_addr + length, dev->VolHdr.VolName, length);
+    note_written_block(this, length);
+    empty_block(block);
+    return true;
+}
+
+// --- Reading --------------------------------------------------------------------------------------------------------
+
+static ssize_t read_with_retries(DEVICE* dev, char* buffer, uint32_t length) {
+    for (int tries = 1;; tries++) {
+        errno = 0;
+        ssize_t count = dev->read(buffer, length);
+        if (count >= 0 || tries == MAX_TRIES || (errno != EBUSY && errno != EIO && errno != EINTR)) return count;
+        if (errno == EBUSY) {
+            bmicrosleep(10, 0);
+            dev->clrerror(-1);
+        }
+    }
+}
+
+static uint32_t length_in_header(const DEV_BLOCK* block) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(block->buf) + 4;
+    return uint32_t{bytes[0]} << 24 | uint32_t{bytes[1]} << 16 | uint32_t{bytes[2]} << 8 | bytes[3];
+}
+
+// A tape gives one block whatever is asked. On a disk the blocks lie back to back and are mostly of one size: that much
+// is read, and the rest where a block is longer. A FIFO can't go back, so nothing behind the block may be taken.
+static ssize_t read_block_bytes(DEVICE* dev, DEV_BLOCK* block) {
+    if (dev->is_tape()) return read_with_retries(dev, block->buf, block->buf_len);
+    uint32_t first = dev->is_fifo() ? BLKHDR2_LENGTH : std::clamp(block->block_len, uint32_t{1024}, block->buf_len);
+    ssize_t total = read_with_retries(dev, block->buf, first);
+    if (total < static_cast<ssize_t>(BLKHDR2_LENGTH)) return total;
+    ssize_t length = std::min(length_in_header(block), block->buf_len);
+    while (total < length) {
+        ssize_t count = read_with_retries(dev, block->buf + total, static_cast<uint32_t>(length - total));
+        if (count < 0) return count;
+        if (count == 0) break;
+        total += count;
+    }
+    return total;
+}
+
+static bool read_failed(DEV_BLOCK* block) {
+    block->read_len = 0;
+    return false;
+}
+
+// The reason is in dev->errmsg.
+static bool report_read_error(DCR* dcr, int error = EIO) {
+    dcr->dev->dev_errno = error;
+    Qmsg(dcr->jcr, M_ERROR, 0, "%s", dcr->dev->errmsg);
+    return read_failed(dcr->block);
+}
+
+static bool nothing_read_yet(const DEVICE* dev) {
+    return dev->file == 0 && dev->block_num == 0;
+}
+
+static void say_unlabeled(DEVICE* dev) {
+    Mmsg(dev->errmsg, "The Volume=%s on device=%s appears to be unlabeled.\n", dev->getVolCatName(), dev->print_name());
+}
+
+// errno is that of the read.
+static bool read_gave_error(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    int error = errno;
+    berrno be;
+    errno = error;
+    dev->clrerror(-1);
+    if (nothing_read_yet(dev)) {
+        say_unlabeled(dev);
+    } else {
+        Mmsg(dev->errmsg, "Read error on fd=%d at file:blk %u:%u on device %s. ERR=%s.\n", dev->fd(), dev->file.get(),
+             dev->block_num.get(), dev->print_name(), be.bstrerror(error));
+    }
+    if (dev->at_eof()) dev->set_eot();
+    return report_read_error(dcr, dev->dev_errno);
+}
+
+// The first time it is the end of a file, and right behind that the end of the volume.
+static bool read_gave_nothing(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (nothing_read_yet(dev)) {
+        say_unlabeled(dev);
+    } else {
+        Mmsg(dev->errmsg, "Read zero bytes Vol=%s at %lld on device %s.\n", dev->getVolCatName(), dev->file_addr.get(),
+             dev->print_name());
+    }
+    dev->block_num = 0;
+    if (dev->at_eof()) {
+        dev->set_eot();
+    } else {
+        dev->set_ateof();
+    }
+    return read_failed(dcr->block);
+}
+
+static bool short_block(DCR* dcr, const char* kind) {
+    DEVICE* dev = dcr->dev;
+    Mmsg(dev->errmsg, "Volume data error at %u:%u! %s of %d bytes on device %s discarded.\n", dev->file.get(),
+         dev->block_num.get(), kind, dcr->block->read_len, dev->print_name());
+    dev->set_short_block();
+    dcr->block->binbuf = 0;
+    return report_read_error(dcr);
+}
+
+// The block is longer than the buffer: back to its start, to be read again into one that is large enough.
+static bool enlarge_buffer(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    uint32_t length = block->block_len;
+    Mmsg(dev->errmsg, "Block length %u is greater than buffer %u. Attempting recovery.\n", length, block->buf_len);
+    Qmsg(dcr->jcr, M_ERROR, 0, "%s", dev->errmsg);
+    boffset_t start = static_cast<boffset_t>(dev->file_addr.get());
+    bool is_back = dev->is_tape() ? dev->bsr(1) : dev->lseek(dcr, start, SEEK_SET) == start;
+    if (!is_back) return report_read_error(dcr);
+    Mmsg(dev->errmsg, "Setting block buffer size to %u bytes.\n", length);
+    Qmsg(dcr->jcr, M_INFO, 0, "%s", dev->errmsg);
+    dev->max_block_size = length;
+    free_pool_memory(block->buf);
+    block->buf = get_memory(static_cast<int32_t>(length));
+    block->buf_len = length;
+    empty_block(block);
+    return true;
+}
+
+static bool seek_to_file_addr(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    boffset_t address = static_cast<boffset_t>(dev->file_addr.get());
+    if (dev->lseek(dcr, address, SEEK_SET) == address) return true;
+    berrno be;
+    Mmsg(dev->errmsg, "lseek error on %s. ERR=%s.\n", dev->print_name(), be.bstrerror());
+    return report_read_error(dcr);
+}
+
+static bool note_read_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    uint32_t length = dev->is_tape() ? block->read_len : block->block_len;
+    dev->clear_short_block();
+    dev->clear_eof();
+    dev->updateVolCatReads(1);
+    dev->updateVolCatReadBytes(length);
+    dcr->VolMediaId = dev->VolCatInfo.VolMediaId;
+    if (dev->is_tape()) {
+        dcr->EndBlock = dev->EndBlock = dev->block_num;
+        dcr->EndFile = dev->EndFile = dev->file;
+        ++dev->block_num;
+    } else {
+        set_position(dcr, dev->file_addr + length - 1);
+        dev->EndBlock = dcr->EndBlock;
+        dev->EndFile = dcr->EndFile;
+    }
+    dev->file_addr += length;
+    dev->file_size += length;
+    bool ran_into_next = !dev->is_tape() && block->read_len != length;
+    return !ran_into_next || seek_to_file_addr(dcr);
+}
+
+static bool is_foreign_tape_label(const DCR* dcr) {
+    constexpr uint32_t ANSI_LABEL_LENGTH = 80;
+    return dcr->dev->is_tape() && dcr->block->read_len == ANSI_LABEL_LENGTH &&
+           (dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->dev->device->label_type != LABELTYPE_OWN);
+}
+
+// Behind a damaged header on a disk the next block may begin anywhere: it is looked for in what was read.
+static bool skip_bad_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    uint32_t step = block->read_len;
+    if (dev->is_file()) {
+        constexpr uint32_t ID_OFFSET = 12;
+        const char* from = block->buf + ID_OFFSET + 1;
+        const void* id = memmem(from, block->read_len - ID_OFFSET - 1, BLKHDR2_ID, 4);
+        if (id) step = static_cast<uint32_t>(static_cast<const char*>(id) - block->buf) - ID_OFFSET;
+    }
+    dev->file_addr += step;
+    dev->file_size += step;
+    return !dev->is_file() || seek_to_file_addr(dcr);
+}
+
+static bool read_next_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    for (int enlarged = 0;;) {
+        if (enlarged > 1) {
+            Mmsg(dev->errmsg, "Block buffer size looping problem on device %s\n", dev->print_name());
+            return report_read_error(dcr);
+        }
+        ssize_t count = read_block_bytes(dev, block);
+        if (count < 0) return read_gave_error(dcr);
+        if (count == 0) return read_gave_nothing(dcr);
+        block->read_len = static_cast<uint32_t>(count);
+        if (is_foreign_tape_label(dcr)) {
+            dev->clear_eof();
+            continue;
+        }
+        if (block->read_len < BLKHDR2_LENGTH) return short_block(dcr, "Very short block");
+        if (!unser_block_header(dcr->jcr, dev, block)) {
+            if (!forge_on || !skip_bad_block(dcr)) return false;
+            continue;
+        }
+        if (block->block_len > block->buf_len) {
+            if (!enlarge_buffer(dcr)) return false;
+            enlarged++;
+            continue;
+        }
+        if (block->block_len > block->read_len) return short_block(dcr, "Short block");
+        return note_read_block(dcr);
+    }
+}
+
+bool DCR::read_block_from_dev(bool) {
+    if (jcr->is_job_canceled()) {
+        Mmsg(dev->errmsg, "Job failed or canceled.\n");
+        return read_failed(block);
+    }
+    if (dev->at_eot()) {
+        Mmsg(dev->errmsg, "Attempt to read past end of tape or file.\n");
+        return read_failed(block);
+    }
+    if (!dev->is_open()) {
+        Mmsg(dev->errmsg, "Attempt to read closed device: fd=%d at file:blk %u:%u on device %s\n", dev->fd(),
+             dev->file.get(), dev->block_num.get(), dev->print_name());
+        Qmsg(jcr, M_FATAL, 0, "%s", dev->errmsg);
+        jcr->setJobStatus(JS_FATAL_ERROR);
+        return read_failed(block);
+    }
+    uint32_t configured = dev->max_block_size;
+    if (read_next_block(this)) return true;
+    dev->max_block_size = configured; // a damaged length must not size the blocks written from now on
+    return false;
+}
+
+bool DCR::read_block_from_device(bool check_block_numbers) {
+    dev->dbg_rLock();
+    bool ok = read_block_from_dev(check_block_numbers);
+    dev->dbg_rUnlock();
+    return ok;
+}

@@ -1,0 +1,326 @@
+// Labels on devices: which volume is this, and may the job use it; a new or a recycled volume gets its label; sessions
+// are bracketed by theirs. How labels look is left to label_record.cc.
+//
+// The reason of a failure is left in the job's errmsg, or reported where the caller couldn't know it.
+#include <cstring>
+#include <ctime>
+#include <memory>
+
+#include "lib/system.h"
+#include "storage/daemon/catalog_requests.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/storage.h"
+
+struct RecordDeleter {
+    void operator()(DEV_RECORD* record) const { free_record(record); }
+};
+using RecordPtr = std::unique_ptr<DEV_RECORD, RecordDeleter>;
+
+// --- Reading --------------------------------------------------------------------------------------------------------
+
+static void count_label_error(DCR* dcr) {
+    SD_JCR* jcr = dcr->jcr;
+    if (dcr->dev->poll) return;
+    if (jcr->label_errors++ <= 100) return;
+    Qmsg(jcr, M_FATAL, 0, "Too many tries: %s", jcr->errmsg);
+    jcr->setJobStatus(JS_FATAL_ERROR);
+}
+
+static int refuse_volume(DCR* dcr, int status) {
+    empty_block(dcr->block);
+    dcr->dev->rewind(dcr);
+    return status;
+}
+
+static int refuse_wrong_volume(DCR* dcr, int status) {
+    DEVICE* dev = dcr->dev;
+    Mmsg(dcr->jcr->errmsg, "Wrong Volume mounted on %s device %s: Wanted %s have %s\n", dev->print_type(),
+         dev->print_name(), dcr->VolumeName, dev->VolHdr.VolName);
+    count_label_error(dcr);
+    return refuse_volume(dcr, status);
+}
+
+// Reads the first record into dev->VolHdr.
+static bool read_label_record(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    RecordPtr record(new_record());
+    empty_block(dcr->block);
+    if (!dcr->read_block_from_dev(false)) {
+        Mmsg(jcr->errmsg, "Requested Volume \"%s\" on %s device %s is not a Dozuze labeled Volume, because: ERR=%s",
+             dcr->VolumeName, dev->print_type(), dev->print_name(), dev->print_errmsg());
+    } else if (!read_record_from_block(dcr, record.get())) {
+        Mmsg(jcr->errmsg, "Could not read Volume label from block.\n");
+    } else if (!unser_volume_label(dev, record.get())) {
+        Mmsg(jcr->errmsg, "Could not unserialize Volume label: ERR=%s\n", dev->print_errmsg());
+    } else if (strcmp(dev->VolHdr.Id, LABEL_ID) != 0 && strcmp(dev->VolHdr.Id, OLD_LABEL_ID) != 0) {
+        Mmsg(jcr->errmsg, "Volume Header Id bad: %s\n", dev->VolHdr.Id);
+    } else {
+        return true;
+    }
+    return false;
+}
+
+// Reserves the volume that was found for the job.
+static bool reserve_found_volume(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (reserve_volume(dcr, dev->VolHdr.VolName)) return true;
+    if (jcr->errmsg[0] == 0) {
+        Mmsg(jcr->errmsg, "Could not reserve volume %s on %s device %s\n", dev->VolHdr.VolName, dev->print_type(),
+             dev->print_name());
+    }
+    return false;
+}
+
+int read_dev_volume_label(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (!dev->is_open() && !dev->open(dcr, OPEN_READ_ONLY)) {
+        pm_strcpy(jcr->errmsg, dev->print_errmsg());
+        return VOL_IO_ERROR;
+    }
+    dev->clear_labeled();
+    dev->clear_append();
+    dev->clear_read();
+    dev->label_type = LABELTYPE_OWN;
+    if (!dev->rewind(dcr)) {
+        Mmsg(jcr->errmsg, "Couldn't rewind %s device %s: ERR=%s\n", dev->print_type(), dev->print_name(),
+             dev->print_errmsg());
+        return VOL_NO_MEDIA;
+    }
+    bstrncpy(dev->VolHdr.Id, "**error**");
+
+    bool wants_foreign = dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->device->label_type != LABELTYPE_OWN;
+    bool has_foreign = false;
+    if (wants_foreign || dev->has_cap(CAP_CHECKLABELS)) {
+        int status = read_ansi_ibm_label(dcr);
+        if (status == VOL_NAME_ERROR || status == VOL_LABEL_ERROR) return refuse_wrong_volume(dcr, status);
+        if (status != VOL_OK && wants_foreign) return refuse_volume(dcr, status);
+        has_foreign = status == VOL_OK;
+        if (!has_foreign) dev->rewind(dcr);
+    }
+
+    bool has_label = read_label_record(dcr);
+    if (!dev->is_volume_to_unload()) dev->clear_unload();
+    if (!has_label) {
+        if (!jcr->ignore_label_errors) return refuse_volume(dcr, VOL_NO_LABEL);
+        dev->set_labeled();
+        Qmsg(jcr, M_ERROR, 0, "%s", jcr->errmsg);
+        return VOL_OK;
+    }
+    const Volume_Label& label = dev->VolHdr;
+    if (label.VerNum < 9 || label.VerNum > LABEL_VERSION) {
+        Mmsg(jcr->errmsg, "Volume on %s device %s has wrong Dozuze version. Wanted %d got %d\n", dev->print_type(),
+             dev->print_name(), LABEL_VERSION, label.VerNum);
+        return refuse_volume(dcr, VOL_VERSION_ERROR);
+    }
+    if (label.LabelType != PRE_LABEL && label.LabelType != VOL_LABEL) {
+        Mmsg(jcr->errmsg, "Volume on %s device %s has bad Dozuze label type: %x\n", dev->print_type(),
+             dev->print_name(), label.LabelType);
+        count_label_error(dcr);
+        return refuse_volume(dcr, VOL_LABEL_ERROR);
+    }
+    dev->set_labeled();
+    const char* wanted = dcr->VolumeName;
+    if (*wanted && *wanted != '*' && strcmp(wanted, label.VolName) != 0) {
+        return refuse_wrong_volume(dcr, VOL_NAME_ERROR);
+    }
+    if (debug_wanted(100)) dump_volume_label(dev);
+
+    // To the label's block: whoever writes begins there.
+    if (!dev->has_cap(CAP_STREAM)) {
+        dev->rewind(dcr);
+        if (has_foreign) {
+            int status = read_ansi_ibm_label(dcr);
+            if (status != VOL_OK) return refuse_volume(dcr, status);
+        }
+    }
+    if (!reserve_found_volume(dcr)) return refuse_volume(dcr, VOL_NAME_ERROR);
+    empty_block(dcr->block);
+    return VOL_OK;
+}
+
+// --- Writing --------------------------------------------------------------------------------------------------------
+
+// Leaves the device behind ANSI or IBM labels: those that are there, or new ones where they are configured.
+static bool pass_foreign_labels(DCR* dcr, const char* VolName) {
+    DEVICE* dev = dcr->dev;
+    if (dev->label_type == LABELTYPE_OWN) return write_ansi_ibm_labels(dcr, ANSI_WRITE_VOLUME, VolName);
+    if (read_ansi_ibm_label(dcr) == VOL_OK) return true;
+    dev->rewind(dcr);
+    return false;
+}
+
+// The label's block goes straight to the device, never through a spool.
+static bool write_new_label_block(DCR* dcr, const char* VolName, const char* PoolName, bool no_prelabel) {
+    DEVICE* dev = dcr->dev;
+    empty_block(dcr->block);
+    if (!dev->rewind(dcr)) {
+        DMSG(130, "Bad status on %s from rewind: ERR=%s\n", dev->print_name(), dev->print_errmsg());
+        return false;
+    }
+    dev->set_append();
+    create_volume_header(dev, VolName, PoolName, no_prelabel);
+    if (!pass_foreign_labels(dcr, VolName)) return false;
+    empty_record(dcr->rec);
+    create_volume_label_record(dcr, dev, dcr->rec);
+    dcr->rec->Stream = dcr->rec->StreamType = 0;
+    dcr->block->BlockNumber = 0;
+    return write_record_to_block(dcr, dcr->rec) && dcr->write_block_to_dev();
+}
+
+static bool open_to_label(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (dev->open(dcr, OPEN_READ_WRITE) || (!dev->is_tape() && dev->open(dcr, CREATE_READ_WRITE))) return true;
+    Qmsg(dcr->jcr, M_WARNING, 0, "Open %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
+         dev->print_name(), dcr->VolumeName, dev->bstrerror());
+    return false;
+}
+
+static bool empty_old_volume(DCR* dcr, const char* VolName) {
+    DEVICE* dev = dcr->dev;
+    bstrncpy(dcr->VolumeName, VolName);
+    if (!dev->is_tape()) volume_unused(dcr);
+    if (!dev->truncate(dcr)) return false;
+    if (!dev->is_tape()) dev->close_part(dcr);
+    return true;
+}
+
+static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel) {
+    DEVICE* dev = dcr->dev;
+    if (relabel && !empty_old_volume(dcr, VolName)) return false;
+    dev->setVolCatName(VolName);
+    dcr->setVolCatName(VolName);
+    dev->clearVolCatBytes();
+    if (!open_to_label(dcr) || !write_new_label_block(dcr, VolName, PoolName, no_prelabel)) return false;
+    if (dev->weof(1)) {
+        dev->set_labeled();
+        write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName);
+    }
+    if (debug_wanted(100)) dump_volume_label(dev);
+    return reserve_found_volume(dcr);
+}
+
+bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel,
+                                   bool no_prelabel) {
+    if (!VolName || !*VolName) {
+        PMSG(0, "=== ERROR: write_new_volume_label_to_dev called with NULL VolName\n");
+        return false;
+    }
+    bool ok = label_volume(dcr, VolName, PoolName, relabel, no_prelabel);
+    if (!ok) volume_unused(dcr);
+    dcr->dev->clear_append();
+    return ok;
+}
+
+bool write_volume_label_to_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    RecordPtr record(new_record());
+    empty_block(dcr->block);
+    dcr->block->BlockNumber = 0;
+    create_volume_label_record(dcr, dev, record.get());
+    if (write_record_to_block(dcr, record.get())) return true;
+    Qmsg(dcr->jcr, M_FATAL, 0, "Cannot write Volume label to block for %s device %s\n", dev->print_type(),
+         dev->print_name());
+    dcr->jcr->setJobStatus(JS_FATAL_ERROR);
+    return false;
+}
+
+// --- A volume comes into use ----------------------------------------------------------------------------------------
+
+static bool fail(DCR* dcr, const char* what) {
+    DEVICE* dev = dcr->dev;
+    Qmsg(dcr->jcr, M_FATAL, 0, "%s on %s device %s: ERR=%s\n", what, dev->print_type(), dev->print_name(),
+         dev->print_errmsg());
+    dcr->jcr->setJobStatus(JS_FATAL_ERROR);
+    return false;
+}
+
+// To the start of the volume; a recycled one is emptied.
+static bool go_to_start(DCR* dcr, bool recycle) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->rewind(dcr)) return fail(dcr, "Rewind error");
+    if (!recycle) return true;
+    if (!dev->truncate(dcr)) return fail(dcr, "Truncate error");
+    if (!dev->open(dcr, OPEN_READ_WRITE)) return fail(dcr, "Failed to re-open DVD after truncate");
+    return true;
+}
+
+static void reset_counters(DEVICE* dev, bool recycle) {
+    VOLCAT_INFO& info = dev->VolCatInfo;
+    info.VolCatJobs = info.VolCatFiles = info.VolCatErrors = 0;
+    info.VolCatBlocks = info.VolCatAmetaBlocks = 0;
+    info.VolCatRBytes = info.VolCatAmetaRBytes = 0;
+    if (recycle) {
+        info.VolCatMounts++;
+    } else {
+        info.VolCatMounts = 1;
+        info.VolCatWrites = info.VolCatAmetaWrites = 1;
+        info.VolCatReads = info.VolCatAmetaReads = 1;
+    }
+    info.VolFirstWritten = time(nullptr);
+}
+
+bool DCR::rewrite_volume_label(bool recycle) {
+    ASSERT(VolumeName[0] != 0);
+    if (!dev->open(this, OPEN_READ_WRITE)) {
+        Qmsg(jcr, M_WARNING, 0, "Open %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
+             dev->print_name(), VolumeName, dev->bstrerror());
+        return false;
+    }
+    dev->VolHdr.LabelType = VOL_LABEL;
+    dev->set_append();
+    dev->clearVolCatBytes();
+    dev->setVolCatStatus("Append");
+    bool is_stream = dev->has_cap(CAP_STREAM);
+    if (!is_stream && !go_to_start(this, recycle)) return false;
+    if (!write_volume_label_to_block(this)) return false;
+    dev->setVolCatInfo(false);
+    if (!is_stream) { // there the label goes out with the first data
+        if (!pass_foreign_labels(this, dev->VolHdr.VolName)) return false;
+        if (!write_block_to_dev()) {
+            Qmsg(jcr, M_ERROR, 0, "Unable to write %s device %s: ERR=%s\n", dev->print_type(), dev->print_name(),
+                 dev->print_errmsg());
+            return false;
+        }
+    }
+    dev->set_labeled();
+    reset_counters(dev, recycle);
+    if (recycle) dir_create_jobmedia_record(this, true);
+    dev->setVolCatStatus("Append");
+    dev->setVolCatName(VolumeName);
+    if (!dir_update_volume_info(this, true, true)) return false;
+    if (recycle) {
+        Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\" on %s device %s, all previous data lost.\n", VolumeName,
+             dev->print_type(), dev->print_name());
+    } else {
+        Qmsg(jcr, M_INFO, 0, "Wrote label to prelabeled Volume \"%s\" on %s device %s\n", VolumeName, dev->print_type(),
+             dev->print_name());
+    }
+    return true;
+}
+
+// --- Sessions -------------------------------------------------------------------------------------------------------
+
+bool write_session_label(DCR* dcr, int kind) {
+    DEVICE* dev = dcr->dev;
+    switch (kind) {
+    case SOS_LABEL: set_start_vol_position(dcr); break;
+    case EOS_LABEL:
+        if (dev->is_tape()) {
+            dcr->EndBlock = dev->EndBlock;
+            dcr->EndFile = dev->EndFile;
+        } else {
+            dcr->EndBlock = static_cast<uint32_t>(dev->file_addr.get());
+            dcr->EndFile = static_cast<uint32_t>(dev->file_addr.get() >> 32);
+        }
+        break;
+    default: Jmsg(dcr->jcr, M_ABORT, 0, "Bad Volume session label request=%d\n", kind); return false;
+    }
+    RecordPtr record(new_record());
+    create_session_label(dcr, record.get(), kind);
+    record->FileIndex = kind;
+    if (!can_write_record_to_block(dcr->block, record.get()) && !dcr->write_block_to_device()) return false;
+    return dcr->write_record(record.get());
+}

@@ -1,0 +1,90 @@
+// Consoles, which all have JobId 0, and jobs at once, on one shared connection and on their own.
+#include <thread>
+
+#include "cats/catalog_fixture.h"
+
+namespace {
+
+using ThreadsTest = CatalogTest;
+
+int count_rows(void* context, int, char**) {
+    ++*static_cast<int*>(context);
+    return 0;
+}
+
+// The chain of client n is the jobs n * 10 + 1 and n * 10 + 2.
+void ask_for_chains(B_DB* db, JCR* jcr, int client) {
+    JOB_DBR jr;
+    jr.ClientId = client;
+    jr.FileSetId = 1;
+    jr.JobLevel = 'I';
+    std::string expected = std::to_string(client * 10 + 1) + "," + std::to_string(client * 10 + 2);
+    for (int i = 0; i < 50; i++) {
+        db_list_ctx list;
+        EXPECT_TRUE(db_accurate_get_jobids(jcr, db, &jr, &list)) << db_strerror(db);
+        EXPECT_EQ(list.list, expected);
+    }
+}
+
+// A backup of 40 files over a base job that has 10 of them.
+void back_up(B_DB* db, JCR* jcr) {
+    uint32_t job = jcr->JobId;
+    std::string base = std::to_string(job + 1000);
+    jcr->HasBase = true;
+    auto save = [&](uint32_t JobId, uint32_t index, uint32_t type) {
+        std::string name = "/d" + std::to_string(index % 7) + "/" + std::to_string(job) + "-" + std::to_string(index);
+        ATTR_DBR ar;
+        ar.fname = name.data();
+        ar.attr = const_cast<char*>("x");
+        ar.FileIndex = index;
+        ar.Stream = 1;
+        ar.FileType = type;
+        ar.JobId = JobId;
+        EXPECT_TRUE(db_create_attributes_record(jcr, db, &ar)) << db_strerror(db);
+    };
+    for (uint32_t i = 1; i <= 10; i++) save(job + 1000, i, 3);
+    EXPECT_TRUE(db_flush_file_records(jcr, db, job + 1000));
+    EXPECT_TRUE(db_create_base_file_list(jcr, db, base.c_str())) << db_strerror(db);
+    int known = 0;
+    EXPECT_TRUE(db_get_base_file_list(jcr, db, true, count_rows, &known));
+    EXPECT_EQ(known, 10);
+    for (uint32_t i = 1; i <= 40; i++) save(job, i, i <= 10 ? 24 : 3);
+    EXPECT_TRUE(db_write_batch_file_records(jcr)) << db_strerror(db);
+    EXPECT_TRUE(db_commit_base_file_attributes_record(jcr, db)) << db_strerror(db);
+    EXPECT_EQ(jcr->nb_base_files_used, 10u);
+    int listed = 0;
+    EXPECT_TRUE(db_get_file_list(jcr, db, std::to_string(job).c_str(), true, false, count_rows, &listed));
+    EXPECT_EQ(listed, 40);
+}
+
+TEST_F(ThreadsTest, ConsolesAndJobsKeepApart) {
+    sql("INSERT INTO FileSet (FileSetId, FileSet) VALUES (1, 'set');"
+        "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, ClientId, FileSetId, StartTime, EndTime, JobTDate) "
+        "SELECT c.seq * 10 + n.seq, '', '', 'B', ELT(n.seq, 'F', 'I'), 'T', c.seq, 1, '2026-12-01', '2026-12-01', 7 "
+        "FROM seq_1_to_4 AS c, seq_1_to_2 AS n;"
+        "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, JobTDate) SELECT seq, '', '', 'B', 'F', 'T', seq "
+        "FROM "
+        "seq_100_to_103 UNION SELECT seq, '', '', 'B', 'B', 'T', 1 FROM seq_1100_to_1103");
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; i++) {
+        threads.emplace_back([this, i] {
+            JCR* jcr = new_jcr(sizeof(JCR), nullptr);
+            jcr->JobId = i < 4 ? 0 : 96 + i;
+            jcr->db = db_init_database(jcr, "MySQL", name_.c_str(), name_.c_str(), name_.c_str(), nullptr, 0,
+                                       server().socket().c_str(), i % 4 == 3, true);
+            EXPECT_TRUE(db_open_database(jcr, jcr->db));
+            if (i < 4) {
+                ask_for_chains(jcr->db, jcr, i + 1);
+            } else {
+                back_up(jcr->db, jcr);
+            }
+            EXPECT_FALSE(jcr->is_job_canceled());
+            db_close_database(jcr, jcr->db);
+            jcr->db = nullptr;
+            free_jcr(jcr);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+} // namespace

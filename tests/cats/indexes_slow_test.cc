@@ -1,0 +1,236 @@
+// No statement of a job, a restore or a prune reads a whole table: a catalog grows to a hundred million files. The
+// server records what the library asks; then it explains each statement over tables that are worth an index.
+#include <set>
+#include <sstream>
+
+#include "cats/catalog_fixture.h"
+#include "lib/report.h"
+
+namespace {
+
+const char fill[] = R"(
+INSERT INTO Client (Name) SELECT seq FROM seq_1_to_200;
+INSERT INTO FileSet (FileSet, MD5, CreateTime) SELECT seq DIV 3, seq, NOW() FROM seq_1_to_600;
+INSERT INTO Pool (Name) SELECT seq FROM seq_1_to_200;
+INSERT INTO Storage (Name) SELECT seq FROM seq_1_to_200;
+INSERT INTO Counters (Counter) SELECT seq FROM seq_1_to_200;
+INSERT INTO bs_system_config_info SELECT seq, 0 FROM seq_1_to_200;
+INSERT INTO BackupPolicy (Name, Type, AgentType, Level) SELECT seq, 'B', 'F', 'F' FROM seq_1_to_200;
+INSERT INTO Media (VolumeName, MediaType, PoolId, StorageId, VolStatus, Slot)
+  SELECT seq, 'File', seq % 200 + 1, seq % 7, ELT(seq % 4 + 1, 'Append', 'Full', 'Used', 'Purged'), seq FROM seq_1_to_3000;
+INSERT INTO Job (Job, Name, Type, Level, JobStatus, ClientId, FileSetId, PoolId, StartTime, EndTime, JobTDate, HasBase)
+  SELECT seq, seq % 200, 'B', ELT(seq % 5 + 1, 'F', 'I', 'I', 'D', 'I'), 'T', seq % 200 + 1, seq % 200 + 1, 1,
+    FROM_UNIXTIME(1700000000 + seq * 60), FROM_UNIXTIME(1700000000 + seq * 60), 1700000000 + seq * 60, seq % 9 = 0 FROM seq_1_to_6000;
+INSERT INTO JobMedia (JobId, MediaId, VolIndex) SELECT seq % 6000 + 1, seq % 2999 + 1, 1 FROM seq_1_to_12000;
+INSERT INTO Log (JobId, LogText) SELECT seq % 6000 + 1, seq FROM seq_1_to_12000;
+INSERT INTO RestoreObject (ObjectName, RestoreObject, PluginName, JobId) SELECT seq, seq, seq, seq FROM seq_1_to_3000;
+INSERT INTO PathVisibility (PathId, JobId) SELECT seq, seq % 6000 + 1 FROM seq_1_to_6000;
+INSERT INTO Path (Path) SELECT CONCAT('/p/', seq, '/') FROM seq_1_to_10000;
+INSERT INTO Filename (Name) SELECT CONCAT('n', seq) FROM seq_1_to_10000;
+INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq DIV 6000, seq % 6000 + 1, seq % 9000 + 1, seq % 8000 + 1, 'x' FROM seq_1_to_60000;
+INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT seq % 100 + 1, seq % 5000 + 1, seq, 1 FROM seq_1_to_10000;
+ANALYZE TABLE Client, FileSet, Pool, Storage, Counters, Media, Job, JobMedia, Log, RestoreObject, PathVisibility, Path, Filename, File, BaseFiles;
+)";
+
+class IndexesTest : public CatalogTest {
+protected:
+    template<class... A>
+    void run(const char* format, A... arguments) {
+        POOL_MEM statement(PM_MESSAGE);
+        Mmsg(statement, runtime_format(format), arguments...);
+        EXPECT_TRUE(db_sql_query(db_, statement.c_str(), ignore, nullptr)) << db_strerror(db_);
+    }
+    static int ignore(void*, int, char**) { return 0; }
+
+    void back_up(bool by_batch);
+    void restore();
+    void prune();
+};
+
+void IndexesTest::back_up(bool by_batch) {
+    CLIENT_DBR client;
+    strcpy(client.Name, "7");
+    EXPECT_TRUE(db_create_client_record(jcr_, db_, &client));
+    FILESET_DBR set;
+    strcpy(set.FileSet, "2");
+    strcpy(set.MD5, "6");
+    EXPECT_TRUE(db_create_fileset_record(jcr_, db_, &set));
+    POOL_DBR pool;
+    strcpy(pool.Name, "9");
+    EXPECT_TRUE(db_get_pool_numvols(jcr_, db_, &pool));
+    STORAGE_DBR storage;
+    strcpy(storage.Name, "3");
+    EXPECT_TRUE(db_create_storage_record(jcr_, db_, &storage));
+
+    JOB_DBR jr;
+    strcpy(jr.Name, "7");
+    strcpy(jr.Job, by_batch ? "7.2" : "7.1");
+    jr.JobType = 'B';
+    jr.JobLevel = 'I';
+    jr.JobStatus = 'T';
+    jr.AgentType = 'F';
+    jr.ClientId = client.ClientId;
+    jr.FileSetId = set.FileSetId;
+    jr.SchedTime = jr.StartTime = jr.EndTime = time(nullptr);
+    EXPECT_TRUE(db_create_job_record(jcr_, db_, &jr));
+    jcr_->JobId = std::exchange(jr.JobId, 0);
+    POOLMEM* text = get_pool_memory(PM_FNAME);
+    char name[MAX_NAME_LENGTH];
+    int level;
+    db_find_job_start_time(jcr_, db_, &jr, &text, name);
+    db_find_last_job_start_time(jcr_, db_, &jr, &text, name, 'F');
+    db_find_last_job_start_time_by_name(jcr_, db_, "7", name, sizeof(name));
+    db_find_last_job_start_time_by_name(jcr_, db_, "none", name, sizeof(name));
+    db_find_failed_job_since(jcr_, db_, &jr, "2020-01-01 00:00:00", level);
+    db_find_last_jobid(jcr_, db_, nullptr, &jr);
+    jr.JobId = jcr_->JobId;
+    EXPECT_TRUE(db_update_job_start_record(jcr_, db_, &jr));
+    db_list_ctx jobs;
+    JobId_t base;
+    EXPECT_TRUE(db_accurate_get_jobids(jcr_, db_, &jr, &jobs));
+    EXPECT_TRUE(db_get_base_jobid(jcr_, db_, &jr, &base));
+    EXPECT_TRUE(db_create_base_file_list(jcr_, db_, "5,10"));
+    EXPECT_TRUE(db_get_base_file_list(jcr_, db_, true, ignore, nullptr));
+
+    MEDIA_DBR volume;
+    strcpy(volume.MediaType, "File");
+    volume.PoolId = 5;
+    volume.StorageId = 4;
+    for (const char* status : {"Append", "Purged"}) {
+        strcpy(volume.VolStatus, status);
+        db_find_next_volume(jcr_, db_, 1, true, &volume);
+    }
+    db_find_next_volume(jcr_, db_, -1, false, &volume);
+    strcpy(volume.VolumeName, "17");
+    volume.MediaId = 0;
+    EXPECT_TRUE(db_get_media_record(jcr_, db_, &volume));
+    volume.InChanger = 1;
+    EXPECT_TRUE(db_update_media_record(jcr_, db_, &volume));
+    JOBMEDIA_DBR stretch;
+    stretch.JobId = jr.JobId;
+    stretch.MediaId = volume.MediaId;
+    EXPECT_TRUE(db_create_jobmedia_record(jcr_, db_, &stretch));
+
+    ATTR_DBR ar;
+    ar.attr = const_cast<char*>("x");
+    ar.Stream = 1;
+    ar.JobId = jr.JobId;
+    for (ar.FileIndex = 1; ar.FileIndex <= 1000; ar.FileIndex++) { // so many that a search by index may look dear
+        std::string file = "/p/" + std::to_string(ar.FileIndex * 7) + "/n" + std::to_string(ar.FileIndex * 7);
+        ar.fname = file.data();
+        EXPECT_TRUE(by_batch ? db_create_batch_file_attributes_record(jcr_, db_, &ar)
+                             : db_create_attributes_record(jcr_, db_, &ar));
+    }
+    ar.fname = const_cast<char*>("/p/5/n5");
+    ar.FileType = 24;
+    EXPECT_TRUE(db_create_base_file_attributes_record(jcr_, db_, &ar));
+    EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(db_);
+    EXPECT_TRUE(db_commit_base_file_attributes_record(jcr_, db_));
+    EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr));
+    EXPECT_EQ(db_get_job_volume_names(jcr_, db_, jr.JobId, &text), 1);
+    free_pool_memory(text);
+}
+
+void IndexesTest::restore() {
+    JOB_DBR jr;
+    strcpy(jr.Job, "55");
+    EXPECT_TRUE(db_get_job_record(jcr_, db_, &jr));
+    EXPECT_TRUE(db_get_file_list(jcr_, db_, "5999,5998,6000", true, false, ignore, nullptr)); // without base jobs
+    EXPECT_TRUE(db_get_file_list(jcr_, db_, "55,56", true, false, ignore, nullptr));
+    EXPECT_TRUE(db_get_file_list(jcr_, db_, "55,56", true, true, ignore, nullptr));
+    FILE_DBR file;
+    file.JobId = 55;
+    for (int level : {'F', 'd', 'O'}) {
+        jr.JobLevel = level;
+        db_get_file_attributes_record(jcr_, db_, "/p/5/n5", &jr, &file);
+    }
+    VOL_PARAMS* stretches = nullptr;
+    EXPECT_GT(db_get_job_volume_parameters(jcr_, db_, 55, &stretches), 0);
+    bfree(stretches);
+    run(get_restore_objects, "55,56", 1);
+    run(client_backups, "7", "2");
+    run(uar_create_temp[0]);
+    run(uar_create_temp1[0]);
+    run(uar_last_full, "7", "7", "2030-01-01 00:00:00", "2", "");
+    run(uar_full);
+    run(uar_dif, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
+    run(uar_inc, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
+    run(uar_print_jobs, "55,56");
+    run(uar_sel_fileset, "7", "7");
+    run(uar_sel_filesetid, "7");
+    run(uar_file[0], "7", "n5");
+    run(uar_jobid_fileindex, "2030-01-01 00:00:00", "/p/5/", "n5", "7");
+    run(uar_jobids_fileindex, "55,56", "2030-01-01 00:00:00", "/p/5/", "n5", "7");
+    run(uar_jobid_fileindex_from_dir[0], "55,56", "/p/5/", "7");
+}
+
+void IndexesTest::prune() {
+    db_list_ctx used;
+    EXPECT_TRUE(db_get_used_base_jobids(jcr_, db_, "55,56,57", &used));
+    run(create_deltabs[0]);
+    run(create_delindex);
+    run("INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job WHERE JobTDate<%d "
+        "AND ClientId=%d",
+        1700050000, 7);
+    run(sel_JobMedia, "5", "1700050000");
+    run(uap_upgrade_copies_oldest_job[0], 'C', "55,56", "55,56");
+    for (const char* table : {"File", "BaseFiles", "PathVisibility", "JobMedia", "Log", "RestoreObject", "Job"}) {
+        run("DELETE FROM %s WHERE JobId IN (%s)", table, "55,56");
+    }
+    MEDIA_DBR volume;
+    strcpy(volume.VolumeName, "99");
+    db_list_ctx jobs;
+    EXPECT_TRUE(db_purge_media_record(jcr_, db_, &volume));
+    EXPECT_TRUE(db_get_volume_jobids(jcr_, db_, &volume, &jobs));
+    EXPECT_TRUE(db_delete_media_record(jcr_, db_, &volume));
+}
+
+TEST_F(IndexesTest, NoStatementReadsAWholeTable) {
+    sql(fill);
+    sql("SET GLOBAL log_output='TABLE'; SET GLOBAL general_log=1");
+    back_up(false);
+    back_up(true);
+    restore();
+    prune();
+    sql("SET GLOBAL general_log=0");
+
+    // Work tables live in their own connection, so they are made again in that of the explanations.
+    std::istringstream recorded(sql(
+        "SELECT REPLACE(CONVERT(argument USING utf8), '\\n', ' ') FROM mysql.general_log WHERE command_type='Query' "
+        "AND user_host LIKE '" +
+        name_ + "[%'"));
+    std::string script, statement;
+    std::vector<std::string> statements;
+    while (std::getline(recorded, statement)) {
+        if (statement.find("SELECT") == std::string::npos && statement[0] == 'I') continue;
+        if (statement.starts_with("SET ") || statement.starts_with("SHOW ")) continue;
+        bool work_table = statement.starts_with("CREATE ") || statement.starts_with("DROP ");
+        script += "SELECT '" + std::to_string(statements.size()) + "';\n" + (work_table ? "" : "EXPLAIN ") + statement +
+                  ";\n";
+        statements.push_back(statement);
+    }
+    EXPECT_GT(statements.size(), 80u);
+
+    auto is_work_table = [](const std::string& name) {
+        static const std::set<std::string> names = {"A", "B", "batch", "temp", "temp1", "DelCandidates"};
+        return name[0] == '<' || name.find("basefile") != std::string::npos || names.contains(name);
+    };
+    std::istringstream plans(sql(script));
+    size_t current = 0;
+    for (std::string line; std::getline(plans, line);) {
+        std::istringstream columns(line);
+        std::string id, select, table, type;
+        if (line.find('\t') == std::string::npos) {
+            current = std::stoul(line);
+            continue;
+        }
+        std::getline(columns, id, '\t');
+        std::getline(columns, select, '\t');
+        std::getline(columns, table, '\t');
+        std::getline(columns, type, '\t');
+        if (is_work_table(table) || table == "Version") continue;
+        EXPECT_TRUE(type != "ALL" && type != "index") << line << "\n" << statements[current];
+    }
+}
+
+} // namespace

@@ -1,0 +1,240 @@
+#include "cats/jobs.h"
+
+#include "cats/catalog_fixture.h"
+
+namespace {
+
+class JobsTest : public CatalogTest {
+protected:
+    JobsTest() {
+        sql("INSERT INTO FileSet (FileSetId, FileSet, MD5) VALUES (1,'set','a'), (2,'set','b'), (3,'other','a')");
+        jr_.ClientId = 1;
+        jr_.FileSetId = 1;
+        jr_.JobType = 'B';
+        strcpy(jr_.Name, "it's");
+    }
+
+    // Seconds are those of one minute.
+    void add(int id, char level, int start, int end, const char* more = "") {
+        auto time = [](int second) {
+            return "'2026-12-01 10:00:" + std::string(second < 10 ? "0" : "") + std::to_string(second) + "'";
+        };
+        sql("INSERT INTO Job SET JobId=" + std::to_string(id) + ", Job='job" + std::to_string(id) +
+            "', Name='it\\'s', Type='B', JobStatus='T', ClientId=1, FileSetId=1, Level='" + level +
+            "', StartTime=" + time(start) + ", EndTime=" + time(end) + ", JobTDate=UNIX_TIMESTAMP(" + time(end) + ")");
+        if (*more) sql(std::string("UPDATE Job SET ") + more + " WHERE JobId=" + std::to_string(id));
+    }
+
+    std::string chain(char level, int until = 59) {
+        JOB_DBR jr = jr_;
+        jr.JobLevel = level;
+        jr.StartTime = str_to_utime("2026-12-01 10:00:00") + until;
+        db_list_ctx list;
+        EXPECT_TRUE(db_accurate_get_jobids(jcr_, db_, &jr, &list)) << db_strerror(db_);
+        return list.list;
+    }
+
+    std::string start_of(char level) {
+        jr_.JobLevel = level;
+        POOLMEM* start = get_pool_memory(PM_FNAME);
+        char job[MAX_NAME_LENGTH];
+        bool ok = db_find_job_start_time(jcr_, db_, &jr_, &start, job);
+        std::string result = ok ? std::string(start + 11) + " " + job : db_strerror(db_);
+        free_pool_memory(start);
+        return result;
+    }
+
+    JOB_DBR jr_;
+};
+
+TEST_F(JobsTest, RowFollowsTheJob) {
+    strcpy(jr_.Job, "it's.1");
+    jr_.JobLevel = 'I';
+    jr_.AgentType = 'F';
+    jr_.JobStatus = 'C';
+    EXPECT_FALSE(db_create_job_record(jcr_, db_, &jr_));
+    jr_.SchedTime = str_to_utime("2026-12-01 09:00:00");
+    pm_strcpy(jcr_->comment, "\\ and '");
+    ASSERT_TRUE(db_create_job_record(jcr_, db_, &jr_)) << db_strerror(db_);
+    EXPECT_EQ(sql("SELECT JobStatus, SchedTime, StartTime, HEX(Comment) FROM Job"),
+              "C\t2026-12-01 09:00:00\tNULL\t5C20616E642027\n");
+
+    jcr_->setJobStatus(JS_RUNNING);
+    jr_.StartTime = jr_.SchedTime + 5;
+    jr_.JobLevel = 'F';
+    EXPECT_TRUE(db_update_job_start_record(jcr_, db_, &jr_)) << db_strerror(db_);
+    EXPECT_EQ(db_update_stats(jcr_, db_, 0), 0) << "it still runs";
+
+    jr_.JobStatus = 'W';
+    jr_.EndTime = jr_.StartTime + 5;
+    jr_.JobBytes = 1ull << 40;
+    jr_.BackupLocation = 3;
+    EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr_)) << db_strerror(db_);
+    EXPECT_EQ(jr_.RealEndTime, jr_.EndTime);
+
+    JOB_DBR read;
+    strcpy(read.Job, "it's.1");
+    ASSERT_TRUE(db_get_job_record(jcr_, db_, &read)) << db_strerror(db_);
+    EXPECT_EQ(read.JobId, jr_.JobId);
+    EXPECT_STREQ(read.Name, "it's");
+    EXPECT_STREQ(read.cStartTime, "2026-12-01 09:00:05");
+    EXPECT_EQ(read.RealEndTime, jr_.EndTime);
+    EXPECT_EQ(read.JobTDate, static_cast<uint64>(jr_.EndTime));
+    EXPECT_EQ(read.JobBytes, 1ull << 40);
+    EXPECT_EQ(read.BackupLocation, 3);
+    EXPECT_EQ((std::string{char(read.JobType), char(read.JobLevel), char(read.JobStatus), char(read.AgentType)}),
+              "BFWF");
+
+    EXPECT_EQ(db_update_stats(jcr_, db_, 0), 1);
+    EXPECT_EQ(db_update_stats(jcr_, db_, 0), 0) << "copied once";
+    JOB_DBR none;
+    strcpy(none.Job, "none");
+    EXPECT_FALSE(db_get_job_record(jcr_, db_, &none));
+    EXPECT_STREQ(db_strerror(db_), "No Job found for JobId 0\n");
+}
+
+TEST_F(JobsTest, EndNeedsTheRowAndItsCopy) {
+    strcpy(jr_.Job, "it's.1");
+    jr_.JobStatus = 'T';
+    sql("INSERT INTO bs_system_config_info VALUES ('open', '1')");
+    jr_.JobId = 77;
+    EXPECT_FALSE(db_update_job_end_record(jcr_, db_, &jr_)) << "there is no such job";
+    EXPECT_NE(strstr(db_strerror(db_), "Update failed: affected_rows=0"), nullptr) << db_strerror(db_);
+    EXPECT_EQ(sql("SELECT job_name, job_status FROM bs_job_info"), "it's.1\tT\n");
+    add(77, 'F', 1, 2);
+    EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr_)) << db_strerror(db_);
+    sql("DROP TABLE bs_job_info");
+    EXPECT_FALSE(db_update_job_end_record(jcr_, db_, &jr_));
+}
+
+TEST_F(JobsTest, VolumesInTheOrderWritten) {
+    sql("INSERT INTO Storage (StorageId, Name) VALUES (4, 'store');"
+        "INSERT INTO Media (MediaId, VolumeName, MediaType, StorageId, Slot) VALUES (1,'A','File',4,2), "
+        "(2,'B','File',0,0)");
+    for (DBId_t media : {1, 2, 1}) {
+        JOBMEDIA_DBR jm;
+        jm.JobId = 9;
+        jm.MediaId = media;
+        jm.StartFile = 1;
+        jm.StartBlock = 2;
+        jm.EndBlock = 7 + media;
+        EXPECT_TRUE(db_create_jobmedia_record(jcr_, db_, &jm)) << db_strerror(db_);
+    }
+    EXPECT_EQ(sql("SELECT MediaId, VolIndex FROM JobMedia"), "1\t1\n2\t2\n1\t3\n");
+    EXPECT_EQ(sql("SELECT EndBlock FROM Media"), "8\n9\n");
+
+    POOLMEM* names = get_pool_memory(PM_FNAME);
+    EXPECT_EQ(db_get_job_volume_names(jcr_, db_, 9, &names), 2);
+    EXPECT_STREQ(names, "B|A") << "by the last stretch of each";
+    EXPECT_EQ(db_get_job_volume_names(jcr_, db_, 10, &names), 0);
+    free_pool_memory(names);
+
+    VOL_PARAMS* stretches = nullptr;
+    ASSERT_EQ(db_get_job_volume_parameters(jcr_, db_, 9, &stretches), 3);
+    EXPECT_EQ(stretches[0].StartAddr, 4294967298u);
+    EXPECT_STREQ(stretches[0].Storage, "store");
+    EXPECT_EQ(stretches[0].Slot, 2);
+    EXPECT_STREQ(stretches[1].VolumeName, "B");
+    EXPECT_STREQ(stretches[1].Storage, "");
+    bfree(stretches);
+
+    MEDIA_DBR volume;
+    volume.MediaId = 1;
+    db_list_ctx jobs;
+    EXPECT_TRUE(db_get_volume_jobids(jcr_, db_, &volume, &jobs));
+    EXPECT_STREQ(jobs.list, "9");
+}
+
+TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
+    EXPECT_EQ(start_of('I'), "No prior Full backup Job record found.\n");
+    add(1, 'F', 1, 2);
+    add(2, 'D', 3, 4);
+    add(3, 'I', 5, 6);
+    add(4, 'F', 7, 8, "FileSetId=2"); // another version of the file set
+    add(5, 'D', 9, 10, "JobStatus='f'");
+    EXPECT_EQ(start_of('I'), "10:00:05 job3");
+    EXPECT_EQ(start_of('D'), "10:00:01 job1");
+    EXPECT_EQ(start_of('F'), "Unknown level=70\n");
+    jr_.JobId = 5;
+    EXPECT_EQ(start_of('F'), "10:00:09 job5");
+    jr_.JobId = 0;
+
+    int level = 0;
+    EXPECT_TRUE(db_find_failed_job_since(jcr_, db_, &jr_, "2026-12-01 10:00:05", level));
+    EXPECT_EQ(level, 'D');
+    EXPECT_FALSE(db_find_failed_job_since(jcr_, db_, &jr_, "2026-12-01 10:00:09", level));
+
+    char time[MAX_TIME_LENGTH];
+    EXPECT_TRUE(db_find_last_job_start_time_by_name(jcr_, db_, "it's", time, sizeof(time)));
+    EXPECT_STREQ(time, "2026-12-01 10:00:09");
+    sql("INSERT INTO BackupPolicy (Name, Type, AgentType, Level, CreateTime) VALUES ('new', 'B', 'F', 'F', 'then')");
+    EXPECT_TRUE(db_find_last_job_start_time_by_name(jcr_, db_, "new", time, 4));
+    EXPECT_STREQ(time, "the");
+    EXPECT_FALSE(db_find_last_job_start_time_by_name(jcr_, db_, "none", time, sizeof(time)));
+
+    jr_.JobLevel = 'O';
+    EXPECT_TRUE(db_find_last_jobid(jcr_, db_, "it's", &jr_));
+    EXPECT_EQ(jr_.JobId, 4u);
+    jr_.JobLevel = 'C';
+    EXPECT_FALSE(db_find_last_jobid(jcr_, db_, nullptr, &jr_)) << "no verify has initialised the catalog";
+    EXPECT_FALSE(jcr_->is_job_canceled());
+}
+
+TEST_F(JobsTest, ChainOfAnAccurateState) {
+    EXPECT_EQ(chain('I'), "");
+    add(1, 'F', 1, 2);
+    add(2, 'I', 3, 4);
+    add(3, 'F', 5, 6);
+    add(4, 'I', 7, 8);
+    add(5, 'D', 9, 10, "FileSetId=2");
+    add(6, 'D', 11, 12, "FileSetId=3"); // another file set
+    add(7, 'D', 11, 12, "JobStatus='f'");
+    add(9, 'I', 13, 14);
+    add(8, 'I', 15, 16, "JobStatus='W'");
+    EXPECT_EQ(chain('F'), "3");
+    EXPECT_EQ(chain('D'), "3");
+    EXPECT_EQ(chain('I'), "3,5,9,8");
+    EXPECT_EQ(chain('f', 13), "3,5,9");
+    jr_.ClientId = 2;
+    EXPECT_EQ(chain('I'), "");
+}
+
+// Small jobs in a row begin and end within one second: none may be missing, none before the Full may come back.
+TEST_F(JobsTest, ChainWithinOneSecond) {
+    add(1, 'I', 5, 5);
+    add(2, 'F', 5, 5);
+    add(3, 'I', 5, 5);
+    add(4, 'D', 5, 5);
+    add(5, 'I', 5, 6);
+    add(6, 'I', 6, 6);
+    EXPECT_EQ(chain('I'), "2,4,5,6");
+
+    // A Full made of earlier jobs takes the times of the last of them (5): its JobId is higher than that of the job
+    // that ran meanwhile.
+    add(7, 'F', 5, 6);
+    EXPECT_EQ(chain('I'), "7");
+    sql("UPDATE Job SET EndTime='2026-12-01 10:00:05', JobTDate=JobTDate-1 WHERE JobId=7;"
+        "UPDATE Job SET JobTDate=JobTDate-1 WHERE JobId IN (1,2,3,4)");
+    EXPECT_EQ(chain('I'), "7,5,6");
+}
+
+TEST_F(JobsTest, BaseJobs) {
+    add(1, 'B', 1, 2);
+    add(2, 'B', 3, 4);
+    add(3, 'F', 5, 6, "HasBase=1");
+    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId) VALUES (2,3,1), (2,3,2)");
+    JobId_t base = 77;
+    EXPECT_TRUE(db_get_base_jobid(jcr_, db_, &jr_, &base)) << db_strerror(db_);
+    EXPECT_EQ(base, 2u);
+    db_list_ctx used;
+    EXPECT_TRUE(db_get_used_base_jobids(jcr_, db_, "3,1", &used)) << db_strerror(db_);
+    EXPECT_STREQ(used.list, "2");
+    strcpy(jr_.Name, "none");
+    EXPECT_TRUE(db_get_base_jobid(jcr_, db_, &jr_, &base));
+    EXPECT_EQ(base, 0u);
+    sql("DROP TABLE FileSet");
+    db_list_ctx list;
+    EXPECT_FALSE(db_accurate_get_jobids(jcr_, db_, &jr_, &list)) << "a failure is no empty list";
+}
+
+} // namespace

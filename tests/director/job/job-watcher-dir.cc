@@ -1,0 +1,69 @@
+// A director plug-in for the tests: notes its events and some values, and refuses jobs whose name it is told.
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+struct Context {
+    void* director;
+    void* own;
+};
+struct Functions {
+    unsigned size, version;
+    int (*register_events)(Context*, ...);
+    int (*get_value)(Context*, int variable, void* value);
+    int (*set_value)(Context*, int variable, void* value);
+    int (*job_message)(Context*, const char* file, int line, int type, long long time, const char* format, ...);
+    int (*debug_message)(Context*, const char* file, int line, int level, const char* format, ...);
+};
+const Functions* director;
+
+int new_plugin(Context* context) {
+    return director->register_events(context, 1, 2, 3, 4, 0);
+}
+int free_plugin(Context*) {
+    return 0;
+}
+int handle_event(Context* context, const unsigned* event, void*) {
+    const char *job = "", *storage = "none";
+    int JobId = 0;
+    director->get_value(context, 1, &job);
+    director->get_value(context, 4, &JobId);
+    director->get_value(context, 8, &storage);
+    if (const char* log = getenv("WATCHER_LOG")) {
+        FILE* file = fopen(log, "a");
+        fprintf(file, "%u %s %d %s\n", *event, job, JobId, storage);
+        fclose(file);
+    }
+    const char* refused = getenv("WATCHER_REFUSES");
+    if (refused && *event == 1 && strcmp(refused, job) == 0) {
+        director->job_message(context, __FILE__, __LINE__, 3, 0, "%s is refused\n", job); // a fatal one
+    }
+    return 0;
+}
+
+struct {
+    unsigned size = 56, version = 1;
+    const char *magic = "*DirPluginData*", *licence = "", *author = "", *date = "", *plugin_version = "",
+               *description = "";
+} info;
+struct {
+    unsigned size = 56, version = 1;
+    int (*new_plugin)(Context*) = ::new_plugin;
+    int (*free_plugin)(Context*) = ::free_plugin;
+    void* unused[2] = {};
+    int (*handle_event)(Context*, const unsigned*, void*) = ::handle_event;
+} functions;
+
+} // namespace
+
+extern "C" int loadPlugin(void*, void* director_functions, void** plugin_info, void** plugin_functions) {
+    director = static_cast<Functions*>(director_functions);
+    *plugin_info = &info;
+    *plugin_functions = &functions;
+    return 0;
+}
+extern "C" int unloadPlugin() {
+    return 0;
+}

@@ -1,0 +1,160 @@
+// A cancelled job leaves whatever it waits for within two seconds, and a job whose peer has gone ends as failed.
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <functional>
+#include <future>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "filed/filed.h"
+#include "support/fd_harness.h"
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Cancel : public testing::Test {
+protected:
+    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1"); }
+
+    // Runs a job up to where `wait` leaves it, cancels it there and returns its end line.
+    std::string cancel_while(const std::function<void(Director&)>& wait) {
+        Director job;
+        job.set_up_job(20, "cancelled.1");
+        wait(job);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100)); // it has begun to wait
+        const auto start = std::chrono::steady_clock::now();
+        Director canceller;
+        EXPECT_THAT(canceller.list("cancel Job=cancelled.1"),
+                    testing::ElementsAre("2001 Job \"cancelled.1\" marked to be canceled.\n"));
+        std::string end = job.end_line();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+        canceller.peer->close();
+        EXPECT_TRUE(daemon_is_idle(2));
+        return end;
+    }
+};
+
+TEST_F(Cancel, BetweenTwoCommands) {
+    EXPECT_THAT(cancel_while([](Director&) {}), StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(Cancel, WaitingForTheStorageDaemonToCall) {
+    EXPECT_THAT(cancel_while([](Director& job) { job.peer->send("storage address=x port=0 ssl=0\n"); }),
+                StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(Cancel, WaitingForTheLoginOfTheStorageDaemon) {
+    StorageDaemon storage; // accepts and says nothing
+    EXPECT_THAT(cancel_while([&](Director& job) {
+                    job.peer->send("storage address=127.0.0.1 port=" + std::to_string(storage.port) + " ssl=0\n");
+                }),
+                StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(Cancel, BetweenTwoAttemptsToConnect) {
+    int port;
+    {
+        StorageDaemon gone;
+        port = gone.port;
+    }
+    EXPECT_THAT(cancel_while([&](Director& job) {
+                    job.peer->send("storage address=127.0.0.1 port=" + std::to_string(port) + " ssl=0\n");
+                }),
+                StartsWith("2800 End Job TermCode=65 "));
+}
+
+// A full queue in front of a listener keeps further connections waiting, as a host that drops packets does.
+TEST_F(Cancel, Connecting) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof(address);
+    int listener = socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(listen(listener, 0), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+    int fillers[4];
+    for (int& filler : fillers) {
+        filler = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        connect(filler, reinterpret_cast<sockaddr*>(&address), length);
+    }
+    EXPECT_THAT(cancel_while([&](Director& job) {
+                    job.peer->send("storage address=127.0.0.1 port=" + std::to_string(ntohs(address.sin_port)) +
+                                   " ssl=0\n");
+                }),
+                StartsWith("2800 End Job TermCode=65 "));
+    for (int filler : fillers) close(filler);
+    close(listener);
+}
+
+// Nobody can send an end line to a director that doesn't read; the thread must come back all the same.
+TEST_F(Cancel, SendingToADirectorThatHasStoppedReading) {
+    Director job;
+    job.set_up_job(21, "unread.1");
+    std::string command = "sh -c \"yes 0123456789012345678901234567890123456789 | head -n 300000\"";
+    for (char& c : command) c = c == ' ' ? 1 : c;
+    job.peer->send("RunBeforeJob " + command);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    Director canceller;
+    canceller.list("cancel Job=unread.1");
+    canceller.peer->close();
+    EXPECT_TRUE(daemon_is_idle(3));
+}
+
+TEST_F(Cancel, UnknownJobs) {
+    Director director;
+    EXPECT_THAT(director.list("cancel Job=nobody.1"), testing::ElementsAre("2901 Job nobody.1 not found.\n"));
+    EXPECT_THAT(director.list("cancel Job=*Director*"), testing::ElementsAre("2901 Job *Director* not found.\n"));
+    EXPECT_THAT(director.list("cancel it"), testing::ElementsAre("2902 Error scanning cancel command.\n"));
+}
+
+// --- Peers that go --------------------------------------------------------------------------------------------------
+
+TEST_F(Cancel, HeartbeatsKeepTheDirectorsConnectionAlive) {
+    Director job;
+    job.set_up_job(22, "heartbeat.1");
+    JcrRef record(get_jcr_by_full_name("heartbeat.1"));
+    start_dir_heartbeat(fd(record.get()));
+    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
+    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
+    const auto start = std::chrono::steady_clock::now();
+    stop_dir_heartbeat(fd(record.get()));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+    EXPECT_EQ(job.ask("level = full"), "2000 OK level\n");
+}
+
+TEST_F(Cancel, AStorageDaemonThatDiesFailsTheJob) {
+    StorageDaemon storage;
+    Director job;
+    job.set_up_job(23, "orphan.1");
+    auto session = std::async(std::launch::async, [&] { return storage.take_job(); });
+    ASSERT_EQ(job.connect_storage(storage.port), "2000 OK storage\n");
+    auto sd = session.get();
+    JcrRef record(get_jcr_by_full_name("orphan.1"));
+    start_heartbeat_monitor(fd(record.get()));
+    sd->signal(BNET_HEARTBEAT);
+    sd->send("a word of the storage daemon");
+    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
+    EXPECT_FALSE(record->is_job_canceled());
+    sd->close();
+    EXPECT_THAT(job.end_line(5), StartsWith("2800 End Job TermCode=102 "));
+    stop_heartbeat_monitor(fd(record.get()));
+    record.reset();
+    EXPECT_TRUE(daemon_is_idle());
+}
+
+TEST_F(Cancel, AJobWhoseDirectorHasGoneIsAFailedOne) {
+    {
+        Director job;
+        job.set_up_job(24, "lonely.1");
+        JcrRef(get_jcr_by_full_name("lonely.1"))->setJobType(JT_BACKUP);
+        JcrRef(get_jcr_by_full_name("lonely.1"))->setJobStatus(JS_TERMINATED);
+    }
+    ASSERT_TRUE(daemon_is_idle());
+    Director director;
+    EXPECT_THAT(director.list(".status last"), testing::Contains(HasSubstr("JobId=24 JobStatus=f ")));
+}

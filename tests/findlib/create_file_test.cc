@@ -1,0 +1,187 @@
+#include "findlib/create_file.h"
+
+#include <cstring>
+#include <string>
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "findlib/attribs.h"
+#include "findlib/tree.h"
+#include "lib/attr.h"
+#include "lib/jcr.h"
+#include "lib/pool.h"
+
+namespace {
+
+constexpr time_t SAVED = 1500000000;
+
+// Restores single records as the restore path does: create, write, set the attributes.
+struct Restore : testing::Test {
+    Restore() {
+        binit(&bfd);
+        attr->statp.st_uid = getuid();
+        attr->statp.st_gid = getgid();
+        attr->statp.st_atime = attr->statp.st_mtime = SAVED;
+    }
+    ~Restore() override {
+        free_attr(attr);
+        bfree_and_null(jcr->where);
+        free_jcr(jcr);
+    }
+    void go_below(const std::string& folder) { jcr->where = bstrdup(folder.c_str()); }
+
+    int restore(int type, mode_t mode, const std::string& name, char rule = 'a', const std::string& target = "") {
+        attr->type = type;
+        attr->statp.st_mode = mode;
+        attr->fname = const_cast<char*>(name.c_str());
+        pm_strcpy(attr->ofname, name.c_str());
+        pm_strcpy(attr->olname, target.c_str());
+        int result = create_file(jcr, attr, &bfd, rule);
+        if (result == CF_OPEN_FOR_DATA) {
+            EXPECT_EQ(status_of(name).st_mode & 077, 0u) << "others can read " << name << " before it is whole";
+            EXPECT_EQ(bwrite(&bfd, "restored", 8), 8);
+            attr->statp.st_size = 8;
+        }
+        if (result >= CF_OPEN_FOR_DATA) {
+            EXPECT_TRUE(set_attributes(jcr, attr, &bfd));
+        }
+        return result;
+    }
+    int file(const std::string& name, char rule = 'a') { return restore(FT_REG, S_IFREG | 0644, name, rule); }
+    int folder(const std::string& name, char rule = 'a') { return restore(FT_DIREND, S_IFDIR | 0755, name, rule); }
+
+    TemporaryTree tree;
+    JCR* jcr = new_jcr<JCR>(nullptr);
+    ATTR* attr = new_attr(jcr);
+    BFILE bfd;
+};
+
+void set_time(const std::string& path, time_t time) {
+    timespec times[] = {{time, 0}, {time, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
+}
+
+} // namespace
+
+TEST_F(Restore, replaces_by_the_rule) {
+    struct {
+        char rule;
+        int older; // what stands there, by its age against the saved file
+        int same;
+        int newer;
+    } cases[] = {
+        {'a', CF_OPEN_FOR_DATA, CF_OPEN_FOR_DATA, CF_OPEN_FOR_DATA},
+        {'w', CF_OPEN_FOR_DATA, CF_SKIPPED, CF_SKIPPED},
+        {'o', CF_SKIPPED, CF_SKIPPED, CF_OPEN_FOR_DATA},
+        {'n', CF_SKIPPED, CF_SKIPPED, CF_SKIPPED},
+    };
+    for (auto& c : cases) {
+        for (auto [age, expected] : {std::pair(-1, c.older), std::pair(0, c.same), std::pair(1, c.newer)}) {
+            std::string path = tree.file("f", "mine");
+            set_time(path, SAVED + age);
+            EXPECT_EQ(file(path, c.rule), expected) << c.rule << age;
+            EXPECT_EQ(read_file(path), expected == CF_SKIPPED ? "mine" : "restored") << c.rule << age;
+        }
+        unlink((tree / "f").c_str());
+        EXPECT_EQ(file(tree / "f", c.rule), CF_OPEN_FOR_DATA) << c.rule;
+    }
+    EXPECT_EQ(jcr->JobErrors, 0u);
+}
+
+TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
+    for (char rule : {'w', 'n'}) {
+        jcr->keep_path_list = true;
+        std::string top = tree / std::string(1, rule);
+        EXPECT_EQ(file(top + "/a/b/f", rule), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(status_of(top + "/a/b").st_mode, S_IFDIR | 0744u);
+        attr->statp.st_mode = 0;
+        EXPECT_EQ(restore(FT_DIREND, S_IFDIR | 0555, top + "/a/b/", rule), CF_CREATED);
+        EXPECT_EQ(status_of(top + "/a/b").st_mode, S_IFDIR | 0555u);
+        EXPECT_EQ(status_of(top + "/a/b").st_mtime, SAVED);
+
+        std::string before = tree.folder("before");
+        set_time(before, SAVED + 1);
+        EXPECT_EQ(folder(before + "/", rule), CF_SKIPPED);
+    }
+    EXPECT_EQ(jcr->JobErrors, 0u);
+}
+
+TEST_F(Restore, makes_links_and_nodes) {
+    std::string path = tree.file("f");
+    EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, tree / "s", 'a', "any\xFF where"), CF_CREATED);
+    EXPECT_EQ(std::filesystem::read_symlink(tree / "s"), "any\xFF where");
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, tree / "h", 'a', path), CF_CREATED);
+    EXPECT_EQ(status_of(tree / "h").st_ino, status_of(path).st_ino);
+    EXPECT_EQ(restore(FT_SPEC, S_IFIFO | 0620, tree / "p"), CF_CREATED);
+    EXPECT_EQ(status_of(tree / "p").st_mode, S_IFIFO | 0620u);
+
+    // What can't be put in its place leaves alone what is there.
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', tree / "missing"), CF_ERROR);
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', tree / "h"), CF_CREATED);
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', path), CF_CREATED);
+    EXPECT_EQ(restore(FT_SPEC, S_IFSOCK | 0600, path), CF_CREATED);
+    EXPECT_EQ(read_file(path), "data");
+    EXPECT_EQ(file(tree / "f/below"), CF_ERROR);
+    EXPECT_EQ(restore(FT_BASE, S_IFREG | 0600, tree / "x"), CF_ERROR);
+    EXPECT_EQ(jcr->JobErrors, 3u);
+}
+
+TEST_F(Restore, follows_links_that_stood_there_before) {
+    std::string disk = tree.folder("disk");
+    std::string below = tree.folder("restore");
+    symlink(disk.c_str(), (below + "/data").c_str());
+    go_below(below);
+    EXPECT_EQ(file(below + "/data/new/sub/f"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(folder(below + "/data/new/sub/"), CF_CREATED);
+    EXPECT_EQ(read_file(disk + "/new/sub/f"), "restored");
+    EXPECT_EQ(jcr->JobErrors, 0u);
+}
+
+TEST_F(Restore, stays_below_its_prefix) {
+    tree.folder("live");
+    std::string victim = tree.file("live/passwd", "live");
+    chmod(victim.c_str(), 0600);
+    std::string below = tree.folder("restore");
+    go_below(below);
+    EXPECT_EQ(file(below + "/../live/passwd"), CF_ERROR);
+    EXPECT_EQ(file(below + "/a/./b/../../../live/passwd"), CF_ERROR);
+    EXPECT_EQ(file(below + "/a/../b"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0666, below + "/h", 'a', below + "/../live/passwd"), CF_ERROR);
+    EXPECT_EQ(jcr->JobErrors, 3u);
+
+    // An older backup knows a link, a newer one a folder of that name.
+    auto link = [&](const std::string& name, const std::string& target) {
+        EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, below + name, 'a', target), CF_CREATED);
+    };
+    link("/etc", tree / "live");
+    link("/up", "../live");
+    link("/first", "up");
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0666, below + "/h", 'a', below + "/first/passwd"), CF_ERROR);
+    for (const char* name : {"/etc", "/first"}) {
+        EXPECT_EQ(file(below + name + "/passwd"), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(folder(below + name + "/"), CF_CREATED);
+        EXPECT_EQ(read_file(below + name + "/passwd"), "restored");
+    }
+    EXPECT_EQ(folder(below + "/up/"), CF_CREATED);
+    EXPECT_EQ(read_file(victim), "live");
+    EXPECT_EQ(status_of(victim).st_mode, S_IFREG | 0600u);
+    EXPECT_NE(status_of(tree / "live").st_mtime, SAVED);
+    EXPECT_EQ(jcr->JobWarnings, 3u);
+
+    // Within the folder links lead where they should.
+    link("/lib", "usr/lib");
+    tree.folder("restore/usr/lib");
+    EXPECT_EQ(file(below + "/lib/x"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(read_file(below + "/usr/lib/x"), "restored");
+}
+
+TEST_F(Restore, leaves_the_creation_mask_alone) {
+    mode_t mask = umask(027);
+    EXPECT_EQ(file(tree / "a/b/f"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(folder(tree / "a/b/"), CF_CREATED);
+    EXPECT_EQ(status_of(tree / "a").st_mode, S_IFDIR | 0750u);
+    EXPECT_EQ(status_of(tree / "a/b").st_mode, S_IFDIR | 0755u);
+    EXPECT_EQ(umask(mask), 027u);
+}

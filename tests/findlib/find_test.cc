@@ -1,0 +1,390 @@
+#include "findlib/find.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "findlib/match.h"
+#include "findlib/tree.h"
+#include "lib/jcr.h"
+#include "lib/memory.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using Names = std::vector<std::string>;
+
+namespace {
+
+const char* word(int type) {
+    static const std::map<int, const char*> words = {{FT_LNKSAVED, "saved"},     {FT_REGE, "empty"},
+                                                     {FT_REG, "file"},           {FT_LNK, "link"},
+                                                     {FT_DIREND, "end"},         {FT_SPEC, "special"},
+                                                     {FT_STATERR, "no-status"},  {FT_UNCHANGED, "same"},
+                                                     {FT_DIRUNCHANGED, "same/"}, {FT_RECURSEOFF, "unentered"},
+                                                     {FT_FSCHANGE, "mount"},     {FT_OPENERR, "unopened"},
+                                                     {FT_DIRSTART, "start"},     {FT_FIFO, "fifo"}};
+    auto found = words.find(type);
+    return found == words.end() ? "other" : found->second;
+}
+
+// Zero-filled, as the file daemon makes the blocks of a file set.
+template<class T>
+T& zeroed() {
+    return *static_cast<T*>(bcalloc(1, sizeof(T)));
+}
+
+// Walks a file set of one include block and one exclude block, as a backup would.
+struct Walk : testing::Test {
+    Walk() {
+        fileset.include_list.append(&block);
+        fileset.exclude_list.append(&excludes);
+        ff->fileset = &fileset;
+        current = this;
+    }
+    ~Walk() override {
+        term_find_files(ff);
+        free_jcr(jcr);
+    }
+    findFOPTS& options(uint32_t flags, const char* wild = nullptr) {
+        auto& added = zeroed<findFOPTS>();
+        added.flags = flags;
+        if (wild) added.wild.append(bstrdup(wild));
+        block.opts_list.append(&added);
+        return added;
+    }
+
+    // What was handed over, as "type name", without the tree's own folder; directories end with a slash.
+    Names walk(const Names& names) {
+        block.name_list.destroy();
+        for (const std::string& name : names) {
+            block.name_list.append(bstrdup(name.c_str()));
+        }
+        seen.clear();
+        result = find_files(jcr, ff, save, nullptr);
+        return seen;
+    }
+    Names walk() { return walk({tree.root}); }
+
+    static int save(JCR*, FF_PKT* ff, bool) {
+        std::string name = ff->fname;
+        switch (ff->type) {
+        case FT_DIRSTART:
+        case FT_DIREND:
+        case FT_DIRUNCHANGED:
+        case FT_RECURSEOFF:
+        case FT_FSCHANGE: name = ff->link; break;
+        case FT_LNK:
+        case FT_LNKSAVED: name += std::string(" -> ") + ff->link; break;
+        default: break;
+        }
+        for (size_t at; (at = name.find(current->tree.root)) != std::string::npos;) {
+            name.erase(at, current->tree.root.size());
+        }
+        current->seen.push_back(word(ff->type) + (" " + name));
+        if (ff->type == FT_SPEC && S_ISSOCK(ff->statp.st_mode)) return 1; // left out, without an index
+        if (ff->type != FT_DIRSTART) ff->FileIndex = ++current->files;
+        if (current->on_file) return current->on_file(ff);
+        return 1;
+    }
+
+    static inline Walk* current;
+    TemporaryTree tree;
+    findFILESET& fileset = zeroed<findFILESET>();
+    findINCEXE& block = zeroed<findINCEXE>();
+    findINCEXE& excludes = zeroed<findINCEXE>();
+    JCR* jcr = new_jcr<JCR>(nullptr);
+    FF_PKT* ff = init_find_files();
+    Names seen;
+    int result = 0;
+    int files = 0;
+    int (*on_file)(FF_PKT* ff) = nullptr;
+};
+
+} // namespace
+
+TEST_F(Walk, hands_over_every_kind_once) {
+    tree.folder("d");
+    tree.file("d/caf\xE9 %s\n*");
+    tree.file("empty", "");
+    tree.file("private", "");
+    chmod((tree / "private").c_str(), 0600);
+    symlink("d", (tree / "to-folder").c_str());
+    mkfifo((tree / "pipe").c_str(), 0600);
+    EXPECT_THAT(walk(), UnorderedElementsAre("start /", "start /d/", "file /d/caf\xE9 %s\n*", "end /d/", "empty /empty",
+                                             "file /private", "link /to-folder -> d", "special /pipe", "end /"));
+    EXPECT_EQ(result, 1);
+    EXPECT_EQ(seen.front(), "start /");
+    EXPECT_EQ(seen.back(), "end /");
+    // A trailing slash of the file set's name appears once, also in the names below it.
+    tree.folder("e/f");
+    EXPECT_THAT(walk({tree / "e//"}), ElementsAre("start /e/", "start /e/f/", "end /e/f/", "end /e/"));
+    // By its own name a FIFO may be read.
+    options(FO_READ_FIFO);
+    EXPECT_THAT(walk({tree / "pipe", tree / "missing"}), ElementsAre("fifo /pipe", "no-status /missing"));
+}
+
+TEST_F(Walk, saves_the_data_of_a_hard_linked_file_once_and_never_loses_it) {
+    tree.folder("skipped");
+    tree.file("skipped/first");
+    tree.folder("kept");
+    for (const char* name : {"kept/second", "kept/third"}) {
+        link((tree / "skipped/first").c_str(), (tree / name).c_str());
+    }
+    on_file = [](FF_PKT* ff) {
+        if (ff->type == FT_REG) ff_pkt_set_link_digest(ff, STREAM_MD5_DIGEST, "0123456789abcdef", 16);
+        if (ff->type == FT_LNKSAVED) {
+            EXPECT_EQ(ff->LinkFI, 1);
+            EXPECT_EQ(std::string(ff->digest, ff->digest_len), "0123456789abcdef");
+        }
+        return 1;
+    };
+    EXPECT_THAT(walk({tree / "skipped/first", tree / "kept/third", tree / "skipped/first"}),
+                ElementsAre("file /skipped/first", "saved /kept/third -> /skipped/first"));
+
+    // The first name is excluded by the options: the next one brings the data.
+    term_find_files(ff);
+    ff = init_find_files();
+    ff->fileset = &fileset;
+    on_file = nullptr;
+    options(FO_EXCLUDE_MATCH, "*/first");
+    Names names = walk({tree / "skipped", tree / "kept"});
+    EXPECT_EQ(std::count_if(names.begin(), names.end(), [](auto& name) { return name.starts_with("file "); }), 1);
+    EXPECT_EQ(std::count_if(names.begin(), names.end(), [](auto& name) { return name.starts_with("saved "); }), 1);
+
+    // The callback refuses it.
+    term_find_files(ff);
+    ff = init_find_files();
+    ff->fileset = &fileset;
+    on_file = [](FF_PKT* ff) { return std::string(ff->fname).ends_with("second") ? -1 : 1; };
+    EXPECT_THAT(walk({tree / "kept/second", tree / "kept/third"}),
+                ElementsAre("file /kept/second", "file /kept/third"));
+}
+
+TEST_F(Walk, does_not_link_to_a_file_that_was_left_out_without_a_word) {
+    tree.file("one");
+    int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+    sockaddr_un address = {AF_UNIX, {}};
+    strcpy(address.sun_path, (tree / "socket").c_str());
+    ASSERT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    close(fd);
+    link((tree / "socket").c_str(), (tree / "again").c_str());
+    EXPECT_THAT(walk({tree / "one", tree / "socket", tree / "again"}),
+                ElementsAre("file /one", "special /socket", "special /again"));
+}
+
+TEST_F(Walk, options_decide_what_is_let_in) {
+    tree.folder("src/.git");
+    tree.folder("tmp");
+    for (const char* name : {"src/a.c", "src/a.o", "src/README", "src/.git/config", "tmp/x"}) {
+        tree.file(name);
+    }
+    auto files = [&] {
+        std::set<std::string> names;
+        for (const std::string& name : walk()) {
+            if (name.starts_with("file /")) names.insert(name.substr(6));
+        }
+        return names;
+    };
+    using Set = std::set<std::string>;
+    EXPECT_EQ(files(), (Set{"src/a.c", "src/a.o", "src/README", "src/.git/config", "tmp/x"}));
+
+    findFOPTS& first = options(FO_EXCLUDE_MATCH | FO_IGNORE_CASE);
+    first.wildfile.append(bstrdup("*.O"));
+    first.wilddir.append(bstrdup("*/.git"));
+    EXPECT_EQ(files(), (Set{"src/a.c", "src/README", "tmp/x"}));
+
+    // A later block takes what the first leaves open; a match of its own ends the search.
+    auto* expression = static_cast<regex_t*>(bmalloc(sizeof(regex_t)));
+    ASSERT_EQ(regcomp(expression, "/READ", REG_EXTENDED), 0);
+    options(0).regex.append(expression);
+    options(FO_EXCLUDE_MATCH | FO_ENHANCED_WILD).wildbase.append(bstrdup("[Rx]*"));
+    EXPECT_EQ(files(), (Set{"src/a.c", "src/README"}));
+
+    excludes.name_list.append(bstrdup((tree / "src").c_str()));
+    EXPECT_EQ(files(), Set{});
+    excludes.name_list.destroy();
+
+    // Nothing but what was named: the last block excludes the rest.
+    options(FO_EXCLUDE_MATCH);
+    EXPECT_THAT(walk(), ElementsAre("start /", "end /"));
+}
+
+TEST_F(Walk, options_of_the_file_itself_decide_whether_it_has_changed) {
+    std::string old_content = tree.file("a.log");
+    std::string renamed = tree.file("renamed");
+    timespec times[] = {{1000, 0}, {1000, 0}};
+    for (const std::string& path : {old_content, renamed}) {
+        utimensat(AT_FDCWD, path.c_str(), times, 0); // the status change is new
+    }
+    options(FO_MTIME_ONLY, "*.log");
+    options(0);
+    set_find_options(ff, 1, time(nullptr) - 100);
+    EXPECT_THAT(walk(), UnorderedElementsAre("start /", "same /a.log", "file /renamed", "end /"));
+    set_find_options(ff, 1, time(nullptr) + 100);
+    EXPECT_THAT(walk(), UnorderedElementsAre("same/ /", "same /a.log", "same /renamed", "same/ /"));
+}
+
+TEST_F(Walk, stays_out_of_folders_that_it_must_not_enter) {
+    tree.folder("a/b");
+    tree.folder("cache");
+    tree.file("cache/.nobackup");
+    block.ignoredir = const_cast<char*>(".nobackup");
+    findFOPTS& all = options(FO_NO_RECURSE);
+    EXPECT_THAT(walk(), ElementsAre("start /", "start /a/", "unentered /a/", "end /"));
+    all.flags = 0;
+    on_file = [](FF_PKT* ff) { return ff->type == FT_DIRSTART && strstr(ff->link, "/a/") ? -1 : 1; };
+    EXPECT_THAT(walk(), ElementsAre("start /", "start /a/", "end /"));
+}
+
+TEST_F(Walk, hands_over_a_mount_point_and_stays_out) {
+    dev_t device = status_of("/dev").st_dev;
+    std::string mount;
+    for (const char* name : {"/dev/shm", "/dev/pts", "/dev/mqueue"}) {
+        if (S_ISDIR(status_of(name).st_mode) && status_of(name).st_dev != device) mount = name;
+    }
+    if (mount.empty()) GTEST_SKIP() << "nothing is mounted below /dev";
+    EXPECT_THAT(walk({"/dev"}), testing::Contains("mount " + mount + "/").Times(1));
+    for (const std::string& name : seen) {
+        EXPECT_EQ(name.find(mount + "/", 7), std::string::npos) << name;
+    }
+}
+
+TEST_F(Walk, tells_of_what_it_could_not_read) {
+    tree.folder("closed/inner");
+    tree.file("open");
+    chmod((tree / "closed").c_str(), 0);
+    chmod(tree.root.c_str(), 0755);
+    static Names unreadable;
+    unreadable.clear();
+    ff->unreadable_fct = [](JCR*, FF_PKT* ff) { unreadable.push_back(ff->fname); };
+    uid_t user = geteuid();
+    if (user == 0) {
+        ASSERT_EQ(seteuid(65534), 0);
+    }
+    walk();
+    ASSERT_EQ(seteuid(user), 0);
+    EXPECT_THAT(seen, UnorderedElementsAre("start /", "start /closed/", "unopened /closed", "file /open", "end /"));
+    EXPECT_THAT(unreadable, ElementsAre(tree / "closed"));
+}
+
+TEST_F(Walk, goes_deeper_than_names_are_long_and_descriptors_last) {
+    // 40 folders with names of 200 characters, then 200 with short ones in another branch.
+    for (auto [depth, length] : {std::pair(40, 200), std::pair(200, 1)}) {
+        std::string name(static_cast<size_t>(length), 'd');
+        int at = open(tree.root.c_str(), O_RDONLY);
+        for (int i = 0; i < depth; i++) {
+            ASSERT_EQ(mkdirat(at, name.c_str(), 0755), 0);
+            int below = openat(at, name.c_str(), O_RDONLY);
+            close(at);
+            at = below;
+            close(openat(at, "file", O_CREAT | O_WRONLY, 0600));
+        }
+        close(at);
+    }
+    on_file = [](FF_PKT* ff) {
+        if (ff->type != FT_REG) return 1;
+        binit(&ff->bfd);
+        EXPECT_GE(open_current_file(ff, O_NOFOLLOW), 0) << strerror(ff->bfd.berrno);
+        EXPECT_LT(ff->bfd.fid, 150);
+        bclose(&ff->bfd);
+        return 1;
+    };
+    walk();
+    EXPECT_EQ(std::count_if(seen.begin(), seen.end(), [](auto& name) { return name.starts_with("file "); }), 240);
+}
+
+TEST_F(Walk, puts_back_access_times_and_nothing_else) {
+    std::string path = tree.file("read");
+    timespec times[] = {{1000, 7}, {5000, 0}};
+    utimensat(AT_FDCWD, path.c_str(), times, 0);
+    options(FO_KEEP_ATIME);
+    struct stat before = status_of(path);
+    walk();
+    EXPECT_EQ(status_of(path).st_ctim.tv_nsec, before.st_ctim.tv_nsec) << "an unread file looks changed now";
+
+    on_file = [](FF_PKT* ff) {
+        timespec now[] = {{9000, 0}, {9000, 0}}; // read, and written to by somebody else
+        if (ff->type == FT_REG) utimensat(AT_FDCWD, ff->fname, now, 0);
+        return 1;
+    };
+    walk();
+    EXPECT_EQ(status_of(path).st_atim.tv_sec, 1000);
+    EXPECT_EQ(status_of(path).st_atim.tv_nsec, 7);
+    EXPECT_EQ(status_of(path).st_mtim.tv_sec, 9000);
+}
+
+TEST_F(Walk, notices_a_file_that_changes_meanwhile) {
+    tree.file("log");
+    static bool changed;
+    on_file = [](FF_PKT* ff) {
+        if (ff->type != FT_REG) return 1;
+        EXPECT_FALSE(has_file_changed(current->jcr, ff));
+        EXPECT_EQ(truncate(ff->fname, 1), 0);
+        changed = has_file_changed(current->jcr, ff);
+        return 1;
+    };
+    walk();
+    EXPECT_TRUE(changed);
+    EXPECT_EQ(jcr->JobErrors, 1u);
+}
+
+// --- Lists of names -------------------------------------------------------------------------------------------------
+
+TEST_F(Walk, lists_of_included_names) {
+    struct {
+        const char* entry;
+        const char* name;
+        uint32_t flags;
+        uint32_t algorithm;
+        int level;
+        const char* verify;
+    } cases[] = {
+        {"sV5: /home", "/home", FO_SPARSE_DATA, 0, 0, "V5"},
+        {"Z9 /data/", "/data", FO_COMPRESS, COMPRESS_GZIP, 9, "V:"},
+        {"Zo /data", "/data", FO_COMPRESS, COMPRESS_LZO1X, 1, "V:"},
+        {"0 /", "/", 0, 0, 0, "V:"},
+        {"V", "", 0, 0, 0, "V"},
+        {"Z", "", 0, 0, 0, "V:"},
+    };
+    for (auto& c : cases) {
+        add_fname_to_include_list(ff, 1, c.entry);
+        s_included_file* added = get_next_included_file(ff, nullptr);
+        EXPECT_STREQ(added->fname, c.name) << c.entry;
+        EXPECT_STREQ(added->VerifyOpts, c.verify) << c.entry;
+        EXPECT_EQ(ff->flags, c.flags) << c.entry;
+        EXPECT_EQ(ff->Compress_algo, c.algorithm) << c.entry;
+        EXPECT_EQ(ff->Compress_level, c.level) << c.entry;
+        term_include_exclude_files(ff);
+    }
+
+    add_fname_to_include_list(ff, 0, "/usr");
+    EXPECT_TRUE(file_is_included(ff, "/usr"));
+    EXPECT_TRUE(file_is_included(ff, "/usr/bin"));
+    EXPECT_FALSE(file_is_included(ff, "/usrlocal"));
+
+    EXPECT_FALSE(file_is_excluded(ff, "/src/a.o"));
+    add_fname_to_exclude_list(ff, "*.o");
+    add_fname_to_exclude_list(ff, "/tmp/*");
+    EXPECT_TRUE(file_is_excluded(ff, "/src/a.o"));
+    EXPECT_TRUE(file_is_excluded(ff, "/tmp/x"));
+    EXPECT_FALSE(file_is_excluded(ff, "/var/tmp/x"));
+}
+
+TEST_F(Walk, over_a_list_of_names) {
+    tree.file("a.c");
+    tree.file("a.o");
+    add_fname_to_include_list(ff, 0, tree.root.c_str());
+    add_fname_to_exclude_list(ff, "*.o");
+    EXPECT_EQ(match_files(jcr, ff, save), 1);
+    EXPECT_THAT(seen, ElementsAre("start /", "file /a.c", "end /"));
+}

@@ -1,0 +1,57 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "lib/deliver.h"
+#include "lib/report.h"
+
+namespace {
+
+// The configuration is read again and again while other threads report: every message arrives, whole and once.
+TEST(ReportThreads, ResourceReplacedUnderUsers) {
+    char pattern[] = "/tmp/reportXXXXXX";
+    std::string folder = mkdtemp(pattern);
+    std::string log = folder + "/log";
+    my_name_is(0, nullptr, "tester");
+    init_msg(nullptr, nullptr);
+    MSGS configured{};
+    add_msg_dest(&configured, MD_APPEND, M_INFO, log.c_str(), nullptr);
+    init_msg(nullptr, &configured);
+
+    constexpr int threads = 4, messages = 2000;
+    std::atomic<int> running = threads;
+    std::vector<std::thread> reporters;
+    for (int thread = 0; thread < threads; thread++) {
+        reporters.emplace_back([&] {
+            for (int i = 0; i < messages; i++) {
+                EMSG(M_INFO, 0, "%d\n", i);
+            }
+            running--;
+        });
+    }
+    int reloads = 0;
+    for (; running > 0; reloads++) {
+        init_msg(nullptr, &configured);
+        usleep(200);
+    }
+    for (std::thread& reporter : reporters) {
+        reporter.join();
+    }
+    term_msg();
+    EXPECT_GT(reloads, 2);
+    int lines = 0;
+    std::ifstream file(log);
+    for (std::string line; std::getline(file, line); lines++) {
+        ASSERT_NE(line.find(" tester: "), std::string::npos);
+    }
+    EXPECT_EQ(lines, threads * messages);
+    unlink(log.c_str());
+    rmdir(folder.c_str());
+}
+
+} // namespace

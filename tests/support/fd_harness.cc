@@ -1,0 +1,310 @@
+#include "fd_harness.h"
+
+#include <arpa/inet.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "config/parse_conf.h"
+#include "filed/filed.h"
+#include "lib/deliver.h"
+#include "lib/digest.h"
+#include "lib/jobtext.h"
+#include "lib/login.h"
+#include "lib/process.h"
+#include "lib/report.h"
+#include "lib/scan.h"
+#include "lib/socket.h"
+#include "lib/system.h"
+#include "lib/timers.h"
+
+// --- The daemon -----------------------------------------------------------------------------------------------------
+
+static std::atomic<int> connections;
+
+std::string start_file_daemon(const std::string& client_items) {
+    static std::string folder;
+    if (!folder.empty()) return folder;
+    folder = std::filesystem::temp_directory_path() / "filed.XXXXXX";
+    if (!mkdtemp(folder.data())) abort();
+    atexit([] {
+        std::error_code error;
+        std::filesystem::remove_all(folder, error);
+    });
+
+    std::ofstream(folder + "/fd.conf") << "Director { Name = dir1; Password = secret }\n"
+                                          "Director { Name = monitor1; Password = watch; Monitor = yes }\n"
+                                          "Director { Name = open1; Password = \"\" }\n"
+                                          "FileDaemon { Name = test-fd; WorkingDirectory = "
+                                       << folder << "; PidDirectory = " << folder << "\n"
+                                       << client_items
+                                       << "\n}\n"
+                                          "Messages { Name = Standard; director = dir1 = all }\n";
+    my_name_is(0, nullptr, "test-fd");
+    init_msg(nullptr, nullptr);
+    daemon_start_time = time(nullptr);
+    start_heap = sbrk(0);
+    configfile = bstrdup((folder + "/fd.conf").c_str());
+    config = new_config_parser();
+    if (!parse_fd_config(config, configfile, M_ERROR_TERM) || !check_resources()) abort();
+    set_working_directory(me->working_directory);
+    watchdog_sleep_time = 1;
+    start_watchdog();
+    return folder;
+}
+
+bool daemon_is_idle(int seconds) {
+    for (int tries = 0; connections > 0 && tries < seconds * 50; tries++) bmicrosleep(0, 20000);
+    return connections == 0;
+}
+
+static int listen_somewhere(int* port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof(address);
+    int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0 || bind(fd, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(fd, 50) != 0 ||
+        getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length) != 0) {
+        perror("listen");
+        abort();
+    }
+    *port = ntohs(address.sin_port);
+    return fd;
+}
+
+static BSOCK* accept_from(int listener, int seconds) {
+    pollfd wait{listener, POLLIN, 0};
+    if (poll(&wait, 1, seconds * 1000) <= 0) return nullptr;
+    sockaddr_storage address{};
+    socklen_t length = sizeof(address);
+    int fd = accept4(listener, reinterpret_cast<sockaddr*>(&address), &length, SOCK_CLOEXEC);
+    return fd < 0 ? nullptr : init_bsock(nullptr, fd, "client", "127.0.0.1", 0, reinterpret_cast<sockaddr*>(&address));
+}
+
+std::unique_ptr<Peer> call_file_daemon() {
+    int port;
+    int listener = listen_somewhere(&port);
+    BSOCK* mine = new_bsock();
+    if (!mine->connect(nullptr, 1, 5, 0, "File daemon", "127.0.0.1", nullptr, port, 0)) abort();
+    BSOCK* accepted = accept_from(listener, 5);
+    if (!accepted) abort();
+    ::close(listener);
+    connections++;
+    std::thread([accepted] {
+        handle_connection_request(accepted);
+        connections--;
+    }).detach();
+    return std::make_unique<Peer>(mine);
+}
+
+// --- Connections ----------------------------------------------------------------------------------------------------
+
+Peer::~Peer() {
+    close();
+}
+
+void Peer::close() {
+    if (socket) socket->destroy();
+    socket = nullptr;
+}
+
+bool Peer::send(std::string_view text) {
+    return socket && socket->send_data(text.data(), static_cast<int32_t>(text.size()));
+}
+
+bool Peer::signal(int32_t signal) {
+    return socket && socket->signal(signal);
+}
+
+Message Peer::receive(int seconds) {
+    if (!socket) return {LOST, ""};
+    if (socket->wait_data(seconds) == 0) return {NOTHING, ""};
+    int32_t length = socket->recv();
+    if (length >= 0) return {0, std::string(socket->msg, static_cast<size_t>(length))};
+    return {length == -1 ? socket->msglen : LOST, ""};
+}
+
+std::string Record::data() const {
+    std::string all;
+    for (const std::string& part : parts) all += part;
+    return all;
+}
+
+// --- The director ---------------------------------------------------------------------------------------------------
+
+static std::string stored_password(const std::string& text) {
+    MD5Context context;
+    uint8_t digest[16];
+    char hex[33];
+    MD5Init(&context);
+    MD5Update(&context, reinterpret_cast<const uint8_t*>(text.data()), static_cast<uint32_t>(text.size()));
+    MD5Final(digest, &context);
+    for (int i = 0; i < 16; i++) snprintf(hex + 2 * i, 3, "%02x", digest[i]);
+    return hex;
+}
+
+Director::Director(const std::string& name, const std::string& password) : peer(call_file_daemon()) {
+    std::string secret = stored_password(password);
+    int tls_need, compatible = 1;
+    peer->send("Hello Director " + name + " calling 4\n");
+    if (cram_md5_respond(peer->socket, secret.c_str(), &tls_need, &compatible) &&
+        cram_md5_challenge(peer->socket, secret.c_str(), TLS_NEED_NONE, compatible)) {
+        greeting = answer();
+    }
+}
+
+std::string Director::answer(int seconds) {
+    for (;;) {
+        Message message = peer->receive(seconds);
+        if (message.signal == BNET_HEARTBEAT) continue;
+        if (message.signal != 0) return "";
+        if (message.text.starts_with("Jmsg ")) {
+            messages.push_back(message.text);
+        } else if (!message.text.starts_with("Progress ") && !message.text.starts_with("Status Job=")) {
+            return message.text;
+        }
+    }
+}
+
+std::string Director::ask(std::string_view line) {
+    return peer->send(line) ? answer() : "";
+}
+
+std::vector<std::string> Director::list(std::string_view line) {
+    std::vector<std::string> lines;
+    peer->send(line);
+    for (;;) {
+        Message message = peer->receive();
+        if (message.signal != 0) return lines;
+        message.text.starts_with("Jmsg ") ? messages.push_back(message.text) : lines.push_back(message.text);
+    }
+}
+
+std::string Director::end_line(int seconds) {
+    for (;;) {
+        std::string line = answer(seconds);
+        if (line.empty() || line.starts_with("2800 End Job")) return line;
+    }
+}
+
+bool Director::has_message(std::string_view part) const {
+    for (const std::string& message : messages) {
+        if (message.find(part) != message.npos) return true;
+    }
+    return false;
+}
+
+void Director::set_up_job(uint32_t JobId, const std::string& job, const std::string& key) {
+    std::string reply = ask("JobId=" + std::to_string(JobId) + " ParentJobId=0 Job=" + job +
+                            " SDid=1 SDtime=1700000000 Authorization=" + key);
+    if (!reply.starts_with("2000 OK Job ")) fprintf(stderr, "job refused: %s\n", reply.c_str());
+}
+
+std::string Director::connect_storage(int port) {
+    return ask("storage address=127.0.0.1 port=" + std::to_string(port) + " ssl=0\n");
+}
+
+std::string Director::send_fileset(const std::vector<std::string>& items) {
+    peer->send("fileset vss=0\n");
+    for (const std::string& item : items) peer->send(item + "\n");
+    peer->signal(BNET_EOD);
+    return answer();
+}
+
+// --- The storage daemon ---------------------------------------------------------------------------------------------
+
+StorageDaemon::StorageDaemon() : listener(listen_somewhere(&port)) {}
+
+StorageDaemon::~StorageDaemon() {
+    ::close(listener);
+}
+
+static std::unique_ptr<Peer> log_in(std::unique_ptr<Peer> peer, const std::string& key) {
+    int tls_need, compatible = 1;
+    if (!peer->receive().text.starts_with("Hello Dozuze SD: Start Job ") ||
+        !cram_md5_challenge(peer->socket, key.c_str(), TLS_NEED_NONE, compatible) ||
+        !cram_md5_respond(peer->socket, key.c_str(), &tls_need, &compatible) || !peer->send("3000 OK Hello 3\n")) {
+        return nullptr;
+    }
+    return peer;
+}
+
+std::unique_ptr<Peer> StorageDaemon::take_job(const std::string& key, int seconds) {
+    BSOCK* socket = accept_from(listener, seconds);
+    return socket ? log_in(std::make_unique<Peer>(socket), key) : nullptr;
+}
+
+std::unique_ptr<Peer> StorageDaemon::call(const std::string& job, const std::string& key) {
+    auto peer = call_file_daemon();
+    peer->send("Hello FD: Dozuze Storage calling Start Job " + job + " 3\n");
+    return log_in(std::move(peer), key);
+}
+
+static std::vector<Record> receive_records(Peer& peer) {
+    std::vector<Record> records;
+    for (;;) {
+        Message head = peer.receive(30);
+        Record record{};
+        if (head.signal != 0 ||
+            sscanf(head.text.c_str(), "%d %d %lld", &record.file_index, &record.stream, &record.size) != 3) {
+            return records;
+        }
+        for (Message part = peer.receive(30); part.signal == 0; part = peer.receive(30)) {
+            record.parts.push_back(std::move(part.text));
+        }
+        records.push_back(std::move(record));
+    }
+}
+
+std::vector<Record> Peer::serve_backup(int status) {
+    std::vector<Record> records;
+    for (;;) {
+        Message command = receive(30);
+        if (command.signal != 0) return records;
+        if (command.text.starts_with("append open session")) {
+            send("3000 OK open ticket = 1\n");
+        } else if (command.text.starts_with("append data")) {
+            send("3000 OK data\n");
+            records = receive_records(*this);
+            send("3000 OK append data\n");
+        } else if (command.text.starts_with("append end session")) {
+            send("3000 OK end\n");
+        } else if (command.text.starts_with("append close session")) {
+            send("3000 OK close Status = " + std::to_string(status) + "\n");
+            signal(BNET_EOD);
+        }
+    }
+}
+
+void Peer::serve_restore(const std::vector<Record>& records) {
+    for (;;) {
+        Message command = receive(30);
+        if (command.signal != 0) return;
+        if (command.text.starts_with("read open session")) {
+            send("3000 OK open ticket = 1\n");
+        } else if (command.text.starts_with("read data")) {
+            send("3000 OK data\n");
+            for (const Record& record : records) {
+                for (const std::string& part : record.parts) {
+                    char head[100];
+                    snprintf(head, sizeof(head), "rechdr 1 1700000000 %d %d %zu", record.file_index, record.stream,
+                             part.size());
+                    if (!send(head) || !send(part)) return;
+                }
+            }
+            signal(BNET_EOD);
+        } else if (command.text.starts_with("read close session")) {
+            send("3000 OK close Status = 84\n");
+            signal(BNET_EOD);
+        }
+    }
+}

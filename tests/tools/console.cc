@@ -1,0 +1,159 @@
+// A text console for the director: what an operator types, and what tests and scripts send.
+//
+//   console DIR                    reads commands, and the answers to their questions, from standard input
+//   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there is
+//                                  none left the question is left with "."
+//
+// DIR/env names the director (console_host=, console_port=) and the password (console_password=); console_name= logs in
+// to a Console of that name instead of the default one. Exit status: 0 when the director took the login and answered to
+// the end, 1 when it couldn't be reached or refused the login, 2 when the conversation broke off.
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <iostream>
+#include <map>
+#include <string>
+
+#include "lib/deliver.h"
+#include "lib/digest.h"
+#include "lib/report.h"
+#include "lib/socket.h"
+
+namespace {
+
+std::map<std::string, std::string> read_settings(const std::string& file) {
+    std::map<std::string, std::string> settings;
+    std::ifstream in(file);
+    std::string line;
+    while (std::getline(in, line)) {
+        size_t equals = line.find('=');
+        if (equals != std::string::npos) {
+            settings[line.substr(0, equals)] = line.substr(equals + 1);
+        }
+    }
+    return settings;
+}
+
+// A director keeps the digest of its password, in hexadecimal, and that text is the secret of the login.
+std::string stored_form(const std::string& password) {
+    uint8_t digest[16];
+    MD5Context context;
+    MD5Init(&context);
+    MD5Update(&context, reinterpret_cast<const uint8_t*>(password.data()), static_cast<uint32_t>(password.size()));
+    MD5Final(digest, &context);
+    std::string text;
+    for (uint8_t byte : digest) {
+        static constexpr char digits[] = "0123456789abcdef";
+        text += digits[byte >> 4];
+        text += digits[byte & 15];
+    }
+    return text;
+}
+
+class Lines {
+  public:
+    Lines(int count, char** texts) : count_(count), texts_(texts), typed_(count == 0) {}
+
+    // The next command. False: no more.
+    bool command(std::string& line) {
+        if (!typed_) {
+            return given(line);
+        }
+        if (isatty(STDIN_FILENO)) {
+            std::cout << "*" << std::flush;
+        }
+        return static_cast<bool>(std::getline(std::cin, line));
+    }
+
+    // The answer to a question of the running command; "." when there is none.
+    std::string answer() {
+        std::string line;
+        bool there = typed_ ? static_cast<bool>(std::getline(std::cin, line)) : given(line);
+        return there ? line : ".";
+    }
+
+  private:
+    bool given(std::string& line) {
+        if (next_ == count_) {
+            return false;
+        }
+        line = texts_[next_++];
+        return true;
+    }
+
+    int count_;
+    char** texts_;
+    int next_ = 0;
+    bool typed_;
+};
+
+bool send_line(BSOCK* director, const std::string& line) {
+    return director->fsend("%s", line.c_str());
+}
+
+// Shows what the director says until the command is over. False: the connection ended.
+bool show_answer(BSOCK* director, Lines& lines) {
+    for (;;) {
+        int32_t length = director->recv();
+        if (length >= 0) {
+            fwrite(director->msg, 1, static_cast<size_t>(length), stdout);
+            fflush(stdout);
+        } else if (length != -1 || director->is_stop()) {
+            return false;
+        } else if (director->msglen == BNET_SUB_PROMPT) {
+            if (!send_line(director, lines.answer())) {
+                return false;
+            }
+        } else if (director->msglen == BNET_EOD) {
+            return true;
+        }
+    }
+}
+
+} // namespace
+
+int main(int argc, char* argv[]) {
+    if (argc < 2) {
+        fprintf(stderr, "usage: %s DIR [COMMAND ...]\n", argv[0]);
+        return 1;
+    }
+    my_name_is(argc, argv, "console");
+    init_msg(nullptr, nullptr);
+    auto settings = read_settings(std::string(argv[1]) + "/env");
+    std::string host = settings["console_host"];
+    std::string name = settings.count("console_name") ? settings["console_name"] : "*UserAgent*";
+
+    BSOCK* director = new_bsock();
+    char reply[1024];
+    if (!director->connect(nullptr, 1, 5, 0, "Director", host.c_str(), nullptr, atoi(settings["console_port"].c_str()),
+                           0)) {
+        director->destroy();
+        return 1;
+    }
+    if (!director->authenticate_director(name.c_str(), stored_form(settings["console_password"]).c_str(), nullptr, reply,
+                                         sizeof(reply))) {
+        fputs(reply, stderr);
+        director->destroy();
+        return 1;
+    }
+
+    Lines lines(argc - 2, argv + 2);
+    std::string line;
+    int status = 0;
+    while (lines.command(line)) {
+        bool ends = line == "quit" || line == "exit" || line == ".quit";
+        if (!send_line(director, line) || (!show_answer(director, lines) && !ends)) {
+            fprintf(stderr, "console: the director ended the connection\n");
+            status = 2;
+            break;
+        }
+        if (ends) {
+            break;
+        }
+    }
+    director->signal(BNET_TERMINATE);
+    director->destroy();
+    return status;
+}
