@@ -1,0 +1,47 @@
+// The console's commands: one handler for each, in files of their own, and the tables in commands.cc that find them.
+//
+// A handler gets the session, whose arguments are parsed (ua->argk, ua->argv), and the command line as it was typed;
+// the line stays valid while the handler reads answers into ua->cmd. It reports everything to the console itself and
+// returns 0 when the command failed, which only tells a program on the other side (BNET_COMMAND_FAILED).
+//
+// It runs under a ConfigurationHold: resources that it has looked up stay until it returns, also across a reload.
+#pragma once
+
+#include "director/console/console.h"
+
+using CommandHandler = int(UAContext* ua, const char* cmd);
+
+// --- Text commands --------------------------------------------------------------------------------------------------
+
+CommandHandler help_cmd, quit_cmd, version_cmd;                     // commands.cc
+CommandHandler qhelp_cmd;                                           // the answer to .help, for programs
+CommandHandler autodisplay_cmd, gui_cmd, messagescmd, qmessagescmd; // output.cc
+CommandHandler add_cmd, create_cmd, delete_cmd;                     // records.cc
+CommandHandler list_cmd, llist_cmd, show_cmd;                       // list.cc
+
+// control.cc. cancel and stop share a handler, as do unmount and umount: get_command(ua->cmd_index) tells which it is.
+CommandHandler automount_cmd, cancel_cmd, disable_cmd, enable_cmd, estimate_cmd, memory_cmd, mount_cmd, release_cmd,
+    reload_cmd, setbwlimit_cmd, setdebug_cmd, setip_cmd, time_cmd, trace_cmd, unmount_cmd, use_cmd, var_cmd, wait_cmd;
+
+CommandHandler label_cmd, relabel_cmd;          // label.cc
+CommandHandler querycmd, sqlquerycmd;           // query.cc
+CommandHandler status_cmd;                      // status.cc
+CommandHandler restore_cmd;                     // restore.cc
+CommandHandler run_cmd;                         // run.cc
+CommandHandler prunecmd;                        // prune.cc
+CommandHandler purge_cmd, truncate_cmd;         // purge.cc
+CommandHandler update_cmd;                      // update.cc
+CommandHandler filerestore_cmd, orarestore_cmd; // filerestore.cc
+
+// --- Dot commands, for programs -------------------------------------------------------------------------------------
+
+// dotcmds.cc
+CommandHandler api_cmd, backupscmd, clientscmd, catalogscmd, defaultscmd, admin_cmds, filesetscmd, dot_help_cmd,
+    jobscmd, levelscmd, getmsgscmd, msgscmd, poolscmd, dot_quit_cmd, putfile_cmd, schedulescmd, sql_cmd, storagecmd,
+    volstatuscmd, mediacmd, mediatypescmd, locationscmd, aopcmd, typescmd;
+
+CommandHandler dot_status_cmd; // status.cc
+
+// browse.cc
+CommandHandler dot_bvfs_lsdirs, dot_bvfs_lsfiles, dot_bvfs_get_volumes, dot_bvfs_update, dot_bvfs_get_jobids,
+    dot_bvfs_versions, dot_bvfs_restore, dot_bvfs_cleanup, dot_bvfs_decode_lstat, dot_bvfs_clear_cache;
