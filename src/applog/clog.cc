@@ -114,6 +114,10 @@ void LogSetOutputLevel(unsigned mask) {
     CLog::Instance().OutputLevel(mask);
 }
 
+bool LogWanted(unsigned level) {
+    return CLog::Instance().Wants(level);
+}
+
 std::string LogFormatString(int size, const char* format, ...) {
     std::string text(static_cast<size_t>(std::max(size, 0)) + 1, '\0');
     va_list arguments;

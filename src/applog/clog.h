@@ -58,6 +58,10 @@ void SetLogHome(LogHome home);
 // Sets the level mask until the next line, which reads it from the settings again.
 void LogSetOutputLevel(unsigned mask);
 
+// Whether lines of this level are written, by the settings that the last line found. For places that are passed so
+// often that even LOGMSG's look at the settings would cost too much.
+bool LogWanted(unsigned level);
+
 // A text of exactly `size` characters: the formatted text, cut or filled up with NULs.
 std::string LogFormatString(int size, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
@@ -73,6 +77,7 @@ public:
 
     static void SetCurFileLine(const char* file, unsigned line, const char* function);
     CLog& OutputLevel(unsigned mask);
+    bool Wants(unsigned level) const { return (level_mask_.load(std::memory_order_relaxed) & level) != 0; }
     void SetAppName(const char* name);
     static const char* LogLevelString(unsigned level);
 

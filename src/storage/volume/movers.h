@@ -15,6 +15,7 @@ struct SD_JCR;
 bool do_append_data(SD_JCR* jcr);
 // Sends a record that carries attributes to the director's catalog; does nothing for any other.
 bool send_attrs_to_dir(SD_JCR* jcr, DEV_RECORD* record);
+void report_transfer_rate(SD_JCR* jcr); // elapsed time and speed since jcr->run_time, as a job message
 
 // --- Reading (read_records.cc, read.cc) -----------------------------------------------------------------------------
 
