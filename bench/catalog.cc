@@ -11,6 +11,7 @@
 
 #include "cats/cats.h"
 #include "lib/jcr.h"
+#include "measure.h"
 #include "support/catalog_server.h"
 
 namespace {
@@ -23,13 +24,6 @@ void check(bool ok, const char* reason) {
     if (ok) return;
     fprintf(stderr, "failed: %s\n", reason);
     abort();
-}
-
-template<class Work>
-double seconds(Work work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 // A job with its connection, the shared one or, for the batch road, one of its own.
@@ -88,7 +82,7 @@ double insert_plainly(const std::string& catalog) {
               },
               &rows),
           "reading the rows");
-    return seconds([&] {
+    return measure::seconds([&] {
         std::string statement;
         for (size_t i = 0; i < rows.size(); i++) {
             statement +=
@@ -104,18 +98,18 @@ double insert_plainly(const std::string& catalog) {
 
 void measure_storing() {
     std::string catalog = CatalogServer::instance().add_catalog();
-    double direct = seconds([&] { Job(catalog, 1).save(FILES); });
+    double direct = measure::seconds([&] { Job(catalog, 1).save(FILES); });
     double plain = insert_plainly(catalog);
-    double batch = seconds([&] { Job(catalog, 3, true).save(FILES); });
-    double together = seconds([&] {
+    double batch = measure::seconds([&] { Job(catalog, 3, true).save(FILES); });
+    double together = measure::seconds([&] {
         std::vector<std::thread> jobs;
         for (JobId_t id = 10; id < 18; id++) jobs.emplace_back([&catalog, id] { Job(catalog, id).save(FILES / 8); });
         for (std::thread& job : jobs) job.join();
     });
-    printf("saved files into the catalog: %.2f times the speed of plain inserts of their rows (%.0f a second)\n",
-           plain / direct, FILES / direct);
-    printf("by the batch road: %.2f times the speed of the direct one\n", direct / batch);
-    printf("eight jobs at once: %.2f times the speed of one\n", direct / together);
+    measure::report("files into the catalog", plain / direct, "speed against plain inserts of their rows");
+    measure::report("files by the batch road", direct / batch, "speed against the direct road");
+    measure::report("files of eight jobs at once", direct / together, "speed against one job");
+    measure::report("files of one job a second", FILES / direct / 20000, "against twenty thousand");
 }
 
 long peak_kilobytes() {
@@ -134,7 +128,7 @@ void measure_list(const std::string& catalog, const char* what, const char* jobs
     Job job(catalog, 99);
     Reader reader;
     long before = peak_kilobytes();
-    double all = seconds([&] {
+    double all = measure::seconds([&] {
         check(db_get_file_list(
                   job.jcr(), job->db, jobs, true, false,
                   [](void* context, int columns, char** row) {
@@ -149,9 +143,11 @@ void measure_list(const std::string& catalog, const char* what, const char* jobs
                   &reader),
               db_strerror(job->db));
     });
-    printf("list of %s: the first of %zu files after %.4f of the time; memory for %.4f of them\n", what, reader.rows,
-           reader.first / all,
-           static_cast<double>(peak_kilobytes() - before) * 1024 / static_cast<double>(reader.bytes));
+    std::string name = std::string("list of ") + what;
+    measure::report((name + ", first row").c_str(), reader.first / all, "of the time for the whole list of a million");
+    measure::report((name + ", memory").c_str(),
+                    static_cast<double>(peak_kilobytes() - before) * 1024 / static_cast<double>(reader.bytes),
+                    "of the bytes in the list");
 }
 
 void measure_lists() {
@@ -170,8 +166,8 @@ void measure_lists() {
             "J.seq, PathId, FilenameId, LStat, MD5 FROM File AS F, seq_2_to_7 AS J WHERE JobId = 1 AND F.FileIndex % "
             "50 = J.seq",
         catalog);
-    measure_list(catalog, "a Full", "1");
-    measure_list(catalog, "a Full with six Incrementals", "1,2,3,4,5,6,7");
+    measure_list(catalog, "Full", "1");
+    measure_list(catalog, "Full and 6 Incr.", "1,2,3,4,5,6,7");
 }
 
 } // namespace

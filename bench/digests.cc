@@ -1,14 +1,12 @@
 // Our own digests and checksum against those of the libraries.
 #include <zlib.h>
 
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
 #include <functional>
 #include <vector>
 
 #include "lib/crypto.h"
 #include "lib/digest.h"
+#include "measure.h"
 
 namespace {
 
@@ -16,19 +14,9 @@ const std::vector<uint8_t> block(65536, 0x5A);
 constexpr int blocks = 2000;
 uint32_t sink; // keeps the results in use
 
-double seconds(const std::function<void()>& work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 void compare(const char* name, const char* text, const std::function<void()>& base, const std::function<void()>& ours) {
-    double best_base = 1e9, best_ours = 1e9;
-    for (int round = 0; round < 7; round++) {
-        best_base = std::min(best_base, seconds(base));
-        best_ours = std::min(best_ours, seconds(ours));
-    }
-    std::printf("%-24s %6.2f   %s\n", name, best_base / best_ours, text);
+    measure::compare(
+        name, text, [&] { return measure::seconds(base); }, [&] { return measure::seconds(ours); });
 }
 
 void by_library(crypto_digest_t type) {

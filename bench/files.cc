@@ -3,9 +3,6 @@
 #include <ftw.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -15,27 +12,17 @@
 #include "lib/attr.h"
 #include "lib/jcr.h"
 #include "lib/pool.h"
+#include "measure.h"
 
 namespace {
 
 constexpr int small_files = 5000;
 long found;
 
-template<class Work>
-double seconds(Work work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 template<class Base, class Ours>
 void compare(const char* name, const char* text, Base base, Ours ours) {
-    double best_base = 1e9, best_ours = 1e9;
-    for (int round = 0; round < 7; round++) {
-        best_base = std::min(best_base, seconds(base));
-        best_ours = std::min(best_ours, seconds(ours));
-    }
-    std::printf("%-24s %6.2f   %s\n", name, best_base / best_ours, text);
+    measure::compare(
+        name, text, [&] { return measure::seconds(base); }, [&] { return measure::seconds(ours); });
 }
 
 void walk_usr(JCR* jcr) {

@@ -2,12 +2,14 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <thread>
 #include <vector>
 
 #include "lib/format.h"
 #include "lib/memory.h"
 #include "lib/pool.h"
+#include "measure.h"
 
 namespace {
 
@@ -53,8 +55,9 @@ int main() {
             use(block);
             bfree(block);
         });
-        printf("pool buffer, %d threads: %.2f times malloc and free\n", threads, pool / system);
-        printf("tracked block, %d threads: %.2f times malloc and free\n", threads, tracked / system);
+        std::string where = threads == 1 ? "one thread" : "eight threads";
+        measure::report(("pool buffer, " + where).c_str(), system / pool, "speed against malloc and free");
+        measure::report(("tracked block, " + where).c_str(), system / tracked, "speed against malloc and free");
     }
     double system = seconds(1, [](int round) {
         char text[200];
@@ -68,5 +71,5 @@ int main() {
                   123456789LL);
         use(text);
     });
-    printf("bsnprintf: %.2f times snprintf\n", own / system);
+    measure::report("bsnprintf", system / own, "speed against snprintf");
 }

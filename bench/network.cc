@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "lib/socket.h"
+#include "measure.h"
 
 namespace {
 
@@ -88,24 +89,13 @@ double framed(int size, int count, bool gather) {
     return time;
 }
 
-// The best of several rounds, the two sides in turn, so that other load falls on both.
-void compare(const char* name, const char* text, const std::function<double()>& base,
-             const std::function<double()>& ours) {
-    double best_base = 1e9, best_ours = 1e9;
-    for (int round = 0; round < 7; round++) {
-        best_base = std::min(best_base, base());
-        best_ours = std::min(best_ours, ours());
-    }
-    std::printf("%-24s %6.2f   %s\n", name, best_base / best_ours, text);
-}
-
 } // namespace
 
 int main() {
-    compare(
+    measure::compare(
         "messages of 64 KiB", "speed against plain write and read of the same blocks",
         [] { return plain(65536, 30000); }, [] { return framed(65536, 30000, false); });
-    compare(
+    measure::compare(
         "messages of 100 bytes", "speed of a gathered stream against one system call a message",
         [] { return plain(104, 300000); }, [] { return framed(100, 300000, true); });
 }

@@ -1,5 +1,4 @@
 // Loading the restore tree, matching file names, and messages that nobody wants.
-#include <chrono>
 #include <cstdio>
 #include <map>
 #include <string>
@@ -10,13 +9,7 @@
 #include "lib/match.h"
 #include "lib/report.h"
 #include "lib/restoretree.h"
-
-template<class Work>
-static double seconds(Work work) {
-    auto begin = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-}
+#include "measure.h"
 
 // A million files in folders of a thousand, as the catalog returns them, against a sorted map of the whole paths.
 static void measure_tree() {
@@ -29,18 +22,18 @@ static void measure_tree() {
         name_bytes += rows.back().second.size() + 1;
     }
     TREE_ROOT* root = nullptr;
-    double tree = seconds([&] {
+    double tree = measure::seconds([&] {
         root = new_tree(count);
         for (const auto& [path, name] : rows) {
             insert_tree_node(path, name, TREE_TYPE_FILE, root, nullptr);
         }
     });
-    double found = seconds([&] {
+    double found = measure::seconds([&] {
         for (const auto& [path, name] : rows) {
             if (!tree_cwd((path + name).c_str(), root, root)) std::abort();
         }
     });
-    double sorted_map = seconds([&] {
+    double sorted_map = measure::seconds([&] {
         std::map<std::string, int> files;
         for (const auto& [path, name] : rows) {
             files.emplace(path + name, 1);
@@ -48,11 +41,10 @@ static void measure_tree() {
     });
     uint64 used = root->total_size - static_cast<uint64>(root->mem->rem);
     free_tree(root);
-    printf("restore tree, load     %5.2f  of the time of a std::map of whole paths (%.2f s for a million)\n",
-           tree / sorted_map, tree);
-    printf("restore tree, find     %5.2f  of the same\n", found / sorted_map);
-    printf("restore tree, memory   %5.0f  bytes for each file, beside its name\n",
-           static_cast<double>(used - name_bytes) / count);
+    measure::report("restore tree, loading", sorted_map / tree, "speed against a std::map of whole paths");
+    measure::report("restore tree, finding", sorted_map / found, "speed against loading that map");
+    measure::report("restore tree, memory", static_cast<double>(used - name_bytes) / count / 120,
+                    "against 120 bytes for each file beside its name");
 }
 
 static void measure_match() {
@@ -60,21 +52,22 @@ static void measure_match() {
     const char* name = "/srv/data/project/sources/library/module/file.cc";
     volatile int hits = 0;
     auto run = [&](const char* pattern) {
-        return seconds([&] {
+        return measure::seconds([&] {
             for (int i = 0; i < count; i++) {
                 hits = hits + (fnmatch(pattern, name, 0) == 0);
             }
         });
     };
     std::string copy = name;
-    double compare = seconds([&] {
+    double compare = measure::seconds([&] {
         for (int i = 0; i < count; i++) {
             hits = hits + (std::string(copy) == name);
         }
     });
-    printf("match, plain name      %5.2f  of the time of copying and comparing it\n", run(name) / compare);
-    printf("match, *.cc            %5.2f  of the same\n", run("*.cc") / compare);
-    printf("match, other folder    %5.2f  of the same\n", run("/var/lib/*") / compare);
+    const char* text = "speed against copying and comparing the name";
+    measure::report("match, plain name", compare / run(name), text);
+    measure::report("match, *.cc", compare / run("*.cc"), text);
+    measure::report("match, other folder", compare / run("/var/lib/*"), text);
 }
 
 static void measure_messages() {
@@ -87,24 +80,24 @@ static void measure_messages() {
     jcr->JobId = 1;
     init_msg(jcr, &configured);
     char buffer[200];
-    double formatted = seconds([&] {
+    double formatted = measure::seconds([&] {
         for (int i = 0; i < count; i++) {
             bsnprintf(buffer, sizeof(buffer), "File %s is %d\n", "/srv/data/file", i);
         }
     });
-    double dropped = seconds([&] {
+    double dropped = measure::seconds([&] {
         for (int i = 0; i < count; i++) {
             Jmsg(jcr, M_SKIPPED, 0, "File %s is %d\n", "/srv/data/file", i);
         }
     });
-    double silent = seconds([&] {
+    double silent = measure::seconds([&] {
         for (int i = 0; i < count; i++) {
             DMSG(100, "File %s is %d\n", "/srv/data/file", i);
             asm volatile("" ::: "memory");
         }
     });
-    printf("message, not wanted    %5.2f  of the time of formatting it\n", dropped / formatted);
-    printf("debug line, not wanted %5.3f  of the same\n", silent / formatted);
+    measure::report("message that nobody wants", formatted / dropped, "speed against formatting it");
+    measure::report("debug line below the level", formatted / silent, "speed against formatting it");
     free_jcr(jcr);
 }
 

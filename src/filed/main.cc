@@ -2,6 +2,7 @@
 // connection.cc.
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
@@ -130,9 +131,9 @@ static void set_debug(char* argument) {
         dbg_timestamp = true;
         return;
     }
-    debug_level = atoi(argument);
-    if (debug_level <= 0) debug_level = 1;
-    if (char* tags = strchr(argument, ',')) debug_parse_tags(tags + 1, &debug_level);
+    int64 level = std::max(atoi(argument), 1);
+    if (char* tags = strchr(argument, ',')) debug_parse_tags(tags + 1, &level);
+    debug_level = level;
 }
 
 static Options read_options(int argc, char* argv[]) {

@@ -77,7 +77,7 @@ void BSOCK::fin_init(JCR* jcr, int fd, const char* who, const char* host, int po
     // transfer looks whether it was stopped. Neither exists for every kind of descriptor.
     int on = 1;
     setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
-    const timeval look = {10, 0};
+    const timeval look = {0, 800'000};
     setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &look, sizeof(look));
     setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &look, sizeof(look));
 }

@@ -14,7 +14,7 @@
 #include "lib/system.h"
 #include "lib/times.h"
 
-int64 debug_level = 0;
+std::atomic<int64> debug_level{0};
 uint32_t debug_flags = 0;
 bool dbg_timestamp = false;
 bool dbg_clock_field = false;

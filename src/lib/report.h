@@ -5,6 +5,7 @@
 // and "%ld" take 32 bits, "%lld" takes 64. A format that is only known at run time is passed as runtime_format(text).
 #pragma once
 
+#include <atomic>
 #include <cstdio>
 
 #include "lib/format.h"
@@ -98,19 +99,20 @@ struct debugtags {
 };
 extern const debugtags debug_tags[];  // ends with a null tag
 
-extern int64 debug_level;  // tag bits and numeric level in one value
+extern std::atomic<int64> debug_level;  // tag bits and numeric level in one value; any thread may change it
 
 // The one test of a debug level, cheap enough for the hottest loops.
 inline bool debug_wanted(int64 level)
 {
-   if (__builtin_expect(debug_level <= 0, 1)) {
+   int64 current = debug_level.load(std::memory_order_relaxed);
+   if (__builtin_expect(current <= 0, 1)) {
       return false;
    }
    if (level < 0) {
       level = -level;
    }
    int64 tags = level & DT_ALL;
-   return (level & ~DT_ALL) <= (debug_level & ~DT_ALL) && (tags == 0 || (tags & debug_level) != 0);
+   return (level & ~DT_ALL) <= (current & ~DT_ALL) && (tags == 0 || (tags & current) != 0);
 }
 
 template <class... A>
