@@ -16,12 +16,12 @@
 // --- Waking the job's threads ---------------------------------------------------------------------------------------
 
 void sd_msg_thread_send_signal(DirJcr* jcr, int signal) {
-    jcr->lock();
-    if (jcr->SD_msg_chan_started && !jcr->sd_msg_thread_done && !pthread_equal(jcr->SD_msg_chan, pthread_self())) {
+    if (!jcr->term_wait_inited) return;
+    MutexGuard guard(jcr->term_mutex); // the thread stays there until it has reported its end under the same lock
+    if (jcr->SD_msg_chan_started && !pthread_equal(jcr->SD_msg_chan, pthread_self())) {
         DMSG(800, "Send kill to SD msg chan jid=%d\n", jcr->JobId.get());
         pthread_kill(jcr->SD_msg_chan, signal);
     }
-    jcr->unlock();
 }
 
 namespace {

@@ -108,7 +108,9 @@ TEST_F(DaemonLinks, AStorageDaemonThatRefusesEndsOrHangsEndsOnlyTheJob) {
             returned = true;
             end_daemon();
 
-            EXPECT_EQ(jcr->use_count(), 1); // the message thread has let go of the job
+            // The message thread reports its end first and lets go of the job last.
+            for (int i = 0; i < 10000 && jcr->use_count() > 1; i++) bmicrosleep(0, 1000);
+            EXPECT_EQ(jcr->use_count(), 1);
             EXPECT_THAT(told(), Not(HasSubstr("ABCD")));
             if (fault == Fault::none) {
                 EXPECT_EQ(jcr->SDJobStatus, JS_TERMINATED);
