@@ -3,6 +3,7 @@
 #include "cats/mysql.h"
 
 #include <errmsg.h>
+#include <mysqld_error.h>
 
 #include <cstring>
 
@@ -253,7 +254,11 @@ bool B_DB_MYSQL::run(const char* query) {
     }
     free_rows();
     num_rows = field_number = affected_rows = -1;
-    if (mysql_query(db_handle, query) != 0) return failed(db_handle);
+    // Every statement is a transaction of its own. One that lost a deadlock to another connection has changed nothing.
+    constexpr int TRIES = 20;
+    for (int tries = 1; mysql_query(db_handle, query) != 0; tries++) {
+        if (mysql_errno(db_handle) != ER_LOCK_DEADLOCK || tries == TRIES) return failed(db_handle);
+    }
     *last_error = 0;
     affected_rows = static_cast<int32_t>(mysql_affected_rows(db_handle));
     return true;
