@@ -11,7 +11,7 @@ void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr) {
     pm_strcpy(jcr->VolumeName, mr->VolumeName);
 }
 
-bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs) {
+bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db) {
     std::string running;
     bool handed_out = false;
     JCR* other;
@@ -28,5 +28,5 @@ bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs) {
     POOL_MEM query(PM_MESSAGE);
     uint32_t jobs = 0;
     Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u AND JobId IN (%s)", mr->MediaId, running.c_str());
-    return !db_sql_query(jcr->db, query.c_str(), db_int_handler, &jobs) || jobs > 0;
+    return !db_sql_query(db ? db : jcr->db, query.c_str(), db_int_handler, &jobs) || jobs > 0;
 }

@@ -1,0 +1,235 @@
+// Decides which jobs' retention is over: their file records, whole jobs, the jobs of a volume, the job history. It
+// never gives up what a restore of a client's newest state needs, and every question to the catalog must be answered in
+// full before the first row goes. purge.cc removes them, prune_cmd.cc has the command.
+#include "director/console/prune.h"
+
+#include <cstring>
+#include <ctime>
+#include <string>
+
+#include "config/res.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+
+namespace {
+
+constexpr char successful[] = "Type='B' AND JobStatus IN ('T','W')";
+
+// The pool's period when it has one, else the client's, whatever that is; below 0: there is none. The console's "mod"
+// may change both at any time.
+utime_t get_retention(CLIENT* client, POOL* pool, utime_t CLIENT::*of_client, utime_t POOL::*of_pool) {
+    ResLockGuard lock;
+    if (pool && pool->*of_pool > 0) return pool->*of_pool;
+    return client ? client->*of_client : -1;
+}
+
+// Jobs before it are old.
+utime_t oldest_kept(uint64 retention) {
+    auto now = static_cast<uint64>(time(nullptr));
+    return retention < now ? static_cast<utime_t>(now - retention) : 0;
+}
+
+bool run(UAContext* ua, const std::string& statement, DB_RESULT_HANDLER* handler = nullptr, void* context = nullptr) {
+    if (db_sql_query(ua->db, statement.c_str(), handler, context)) return true;
+    ua->error_msg("%s", db_strerror(ua->db));
+    return false;
+}
+
+// Which rows of Job a prune looks at: text to follow "FROM Job", and conditions.
+struct Filter {
+    std::string joins, conditions;
+    Filter(UAContext* ua, CLIENT* client, POOL* pool, utime_t period) {
+        conditions = " AND Job.JobTDate<" + std::to_string(oldest_kept(static_cast<uint64>(period)));
+        if (client) {
+            joins += " JOIN Client USING (ClientId)";
+            conditions +=
+                std::string(" AND Client.Name='") + EscapedText(ua->jcr, ua->db, client->hdr.name).c_str() + "'";
+        }
+        if (pool) {
+            joins += " JOIN Pool ON (Job.PoolId=Pool.PoolId)";
+            conditions += std::string(" AND Pool.Name='") + EscapedText(ua->jcr, ua->db, pool->hdr.name).c_str() + "'";
+        }
+    }
+};
+
+// The work table of one job prune, which belongs to the catalog connection.
+class DelCandidates {
+public:
+    explicit DelCandidates(UAContext* ua) : ua_(ua) {
+        drop();
+        made_ = run(ua, create_deltabs[db_get_type_index(ua->db)]) && run(ua, create_delindex);
+    }
+    ~DelCandidates() { drop(); }
+    DelCandidates(const DelCandidates&) = delete;
+    DelCandidates& operator=(const DelCandidates&) = delete;
+    bool is_made() const { return made_; }
+
+private:
+    void drop() {
+        for (const char* const* statement = drop_deltabs; *statement; statement++) db_sql_query(ua_->db, *statement);
+    }
+    UAContext* ua_;
+    bool made_;
+};
+
+// A client and one of the definitions of a file set that it was saved with.
+struct ClientFileSet {
+    DBId_t ClientId, FileSetId;
+};
+
+int job_select_handler(void* context, int, char** row) {
+    static_cast<std::vector<ClientFileSet>*>(context)->push_back(
+        {static_cast<DBId_t>(str_to_uint64(row[0])), static_cast<DBId_t>(str_to_uint64(row[1]))});
+    return 0;
+}
+
+// Adds the jobs that restore the newest state of the client and file set.
+bool keep_newest(UAContext* ua, const ClientFileSet& pair, db_list_ctx& keep) {
+    JOB_DBR newest;
+    newest.ClientId = pair.ClientId;
+    newest.FileSetId = pair.FileSetId;
+    newest.JobLevel = L_INCREMENTAL;
+    db_list_ctx chain;
+    if (!db_accurate_get_jobids(ua->jcr, ua->db, &newest, &chain)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    keep.add(chain);
+
+    // A Full that found no file, or whose volumes are disabled, is no base for a restore. Then an older one is, with
+    // all that followed it.
+    std::string same = " FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=" + std::to_string(pair.ClientId) +
+                       " AND " + successful +
+                       " AND FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=" + std::to_string(pair.FileSetId) +
+                       ")";
+    db_list_ctx full;
+    if (!run(ua,
+             "SELECT JobId" + same +
+                 " AND Level='F' AND JobFiles>0 AND EXISTS (SELECT 1 FROM JobMedia JOIN Media USING (MediaId) WHERE "
+                 "JobMedia.JobId=Job.JobId AND Media.Enabled=1) ORDER BY JobTDate DESC,JobId DESC LIMIT 1",
+             db_list_handler, &full)) {
+        return false;
+    }
+    if (full.count == 0 || strtoul(full.list, nullptr, 10) == strtoul(chain.list, nullptr, 10)) return true;
+    return run(ua, "SELECT JobId" + same + " AND JobTDate>=(SELECT JobTDate FROM Job WHERE JobId=" + full.list + ")",
+               db_list_handler, &keep);
+}
+
+// Takes out of the candidates what must stay although it is old. Kept jobs without files go all the same.
+bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
+    std::vector<ClientFileSet> pairs;
+    if (!run(
+            ua,
+            std::string("SELECT Job.ClientId,MAX(Job.FileSetId) FROM DelCandidates JOIN Job USING (JobId) JOIN FileSet "
+                        "ON (FileSet.FileSetId=Job.FileSetId) WHERE Job.Type='B' AND Job.JobStatus IN ('T','W') GROUP "
+                        "BY Job.ClientId,FileSet.FileSet"),
+            job_select_handler, &pairs)) {
+        return false;
+    }
+    db_list_ctx keep;
+    for (const ClientFileSet& pair : pairs) {
+        if (!keep_newest(ua, pair, keep)) return false;
+    }
+    // What the next verify of the catalog compares with.
+    if (!run(ua,
+             "SELECT JobId FROM Job" + filter.joins + " WHERE Type='V' AND Level='V' AND JobStatus IN ('T','W')" +
+                 filter.conditions + " ORDER BY JobTDate DESC,JobId DESC LIMIT 1",
+             db_list_handler, &keep)) {
+        return false;
+    }
+    if (keep.count > 0 && !run(ua, std::string("DELETE FROM DelCandidates WHERE JobId IN (") + keep.list +
+                                       ") AND (JobFiles<>0 OR JobId IN (SELECT JobId FROM Job WHERE HasBase=1))")) {
+        return false;
+    }
+    // The base jobs of every job that stays, whatever its age.
+    db_list_ctx bases;
+    return run(ua,
+               "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) LEFT JOIN DelCandidates ON "
+               "(DelCandidates.JobId=Job.JobId) WHERE Job.HasBase=1 AND DelCandidates.JobId IS NULL",
+               db_list_handler, &bases) &&
+           (bases.count == 0 || run(ua, std::string("DELETE FROM DelCandidates WHERE JobId IN (") + bases.list + ")"));
+}
+
+bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period, del_ctx& jobs) {
+    HeldOutput held(ua);
+    CatalogLock lock(ua->db);
+    Filter filter(ua, client, pool, period);
+    DelCandidates candidates(ua);
+    return candidates.is_made() &&
+           run(ua, "INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job" +
+                       filter.joins + " WHERE Type IN ('B','C','M','V','D','R','c','m','g')" + filter.conditions) &&
+           spare_needed_jobs(ua, filter) &&
+           run(ua, "SELECT DISTINCT JobId FROM DelCandidates ORDER BY JobId", file_delete_handler, &jobs);
+}
+
+bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period) {
+    char words[100];
+    Jmsg(ua->jcr, M_INFO, 0, N_("Begin pruning Jobs older than %s.\n"), edit_utime(period, words, sizeof(words)));
+    del_ctx jobs;
+    bool ok = get_old_jobs(ua, client, pool, period, jobs) && purge_job_list_from_catalog(ua, jobs);
+    if (jobs.num_del > 0) {
+        ua->info_msg(N_("Pruned %d %s for client %s from catalog.\n"), jobs.num_del,
+                     jobs.num_del == 1 ? N_("Job") : N_("Jobs"), client ? client->hdr.name : "*");
+    } else if (ok && ua->verbose) {
+        ua->info_msg(N_("No Jobs found to prune.\n"));
+    }
+    return ok;
+}
+
+} // namespace
+
+bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int) {
+    utime_t period = job && job->JobRetention > 0
+                         ? job->JobRetention
+                         : get_retention(client, pool, &CLIENT::jobretention, &POOL::jobretention);
+    return period >= 0 && prune_older_jobs(ua, client, pool, period);
+}
+
+bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type) {
+    return prune_jobs_ex(ua, client, pool, nullptr, job_type);
+}
+
+bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
+    utime_t period = get_retention(client, pool, &CLIENT::fileretention, &POOL::fileretention);
+    if (period < 0) return false;
+    Jmsg(ua->jcr, M_INFO, 0, N_("Begin pruning Files.\n"));
+    Filter filter(ua, client, pool, period);
+    del_ctx jobs;
+    if (!run(ua, "SELECT JobId FROM Job" + filter.joins + " WHERE PurgedFiles=0" + filter.conditions,
+             file_delete_handler, &jobs)) {
+        return false;
+    }
+    if (jobs.JobId.empty()) {
+        if (ua->verbose) ua->warning_msg(N_("No Files found to prune.\n"));
+        return true;
+    }
+    bool ok = purge_files_from_job_list(ua, jobs);
+    char count[EDIT_BUFFER_SIZE];
+    ua->info_msg(N_("Pruned Files from %s Jobs for client %s from catalog.\n"),
+                 edit_uint64_with_commas(static_cast<uint64>(jobs.num_del), count), client ? client->hdr.name : "*");
+    return ok;
+}
+
+bool prune_stats(UAContext* ua, utime_t retention) {
+    if (!run(ua,
+             "DELETE FROM JobHisto WHERE JobTDate<" + std::to_string(oldest_kept(static_cast<uint64>(retention))))) {
+        return false;
+    }
+    ua->info_msg(N_("Pruned Jobs from JobHisto catalog.\n"));
+    return true;
+}
+
+// --- Volumes --------------------------------------------------------------------------------------------------------
+
+bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
+    constexpr int ARCHIVED = 2;
+    if (mr->Enabled == ARCHIVED) return false;
+    if (strcmp(mr->VolStatus, "Full") != 0 && strcmp(mr->VolStatus, "Used") != 0) return false;
+
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, runtime_format(sel_JobMedia), std::to_string(mr->MediaId).c_str(),
+         std::to_string(oldest_kept(mr->VolRetention)).c_str());
+    del_ctx jobs;
+    return run(ua, query.c_str(), file_delete_handler, &jobs) && purge_job_list_from_catalog(ua, jobs) &&
+           is_volume_purged(ua, mr);
+}

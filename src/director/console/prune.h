@@ -1,0 +1,10 @@
+// Pruning: what may leave the catalog because its retention is over. What the director's jobs use of it stands in
+// console.h.
+#pragma once
+
+#include "director/console/purge.h"
+
+// These two fail without a message when neither a pool nor a client gives a period.
+bool prune_files(UAContext* ua, CLIENT* client, POOL* pool); // file records of old jobs
+bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type);
+bool prune_stats(UAContext* ua, utime_t retention); // the job history

@@ -1,0 +1,300 @@
+// Takes jobs out of the catalog, whatever their age, and marks the volumes that have none left. The purge and truncate
+// commands are in purge_cmd.cc.
+#include "director/console/purge.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <string>
+
+#include "applog/clog.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+// --- Lists of jobs --------------------------------------------------------------------------------------------------
+
+int file_delete_handler(void* context, int, char** row) {
+    auto* jobs = static_cast<del_ctx*>(context);
+    if (jobs->JobId.size() >= MAX_DEL_LIST_LEN) return 1;
+    jobs->JobId.push_back(static_cast<JobId_t>(str_to_uint64(row[0])));
+    return 0;
+}
+
+int exclude_running_jobs_from_list(del_ctx* jobs) {
+    std::set<JobId_t> running;
+    JCR* jcr;
+    foreach_jcr(jcr) running.insert(jcr->JobId);
+    endeach_jcr(jcr);
+    std::erase_if(jobs->JobId, [&](JobId_t job) { return job == 0 || running.contains(job); });
+    return static_cast<int>(jobs->JobId.size());
+}
+
+// --- Purges ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// One purge at a time: two that remove neighbouring rows on connections of their own could block each other for ever,
+// and the server would end one of them. Taken with the catalog handle locked.
+pthread_mutex_t purging = PTHREAD_MUTEX_INITIALIZER;
+
+// Either all statements since its beginning count, or none does.
+class Transaction {
+public:
+    explicit Transaction(B_DB* db) : db_(db) {
+        // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
+        open_ =
+            db_sql_query(db, "SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && db_sql_query(db, "START TRANSACTION");
+    }
+    ~Transaction() {
+        if (!open_) return;
+        std::string reason = db_strerror(db_);
+        db_sql_query(db_, "ROLLBACK");
+        pm_strcpy(db_->errmsg, reason.c_str());
+    }
+    Transaction(const Transaction&) = delete;
+    Transaction& operator=(const Transaction&) = delete;
+    bool is_open() const { return open_; }
+    bool commit() {
+        bool ok = db_sql_query(db_, "COMMIT");
+        open_ = !ok;
+        return ok;
+    }
+
+private:
+    B_DB* db_;
+    bool open_;
+};
+
+bool change_rows(B_DB* db, const char* statement, const std::string& jobs, const char* condition = "") {
+    return db_sql_query(db, (std::string(statement) + " WHERE JobId IN (" + jobs + ")" + condition).c_str());
+}
+
+bool remove_files(B_DB* db, const std::string& jobs) {
+    return change_rows(db, "DELETE FROM File", jobs) && change_rows(db, "DELETE FROM BaseFiles", jobs) &&
+           change_rows(db, "DELETE FROM PathVisibility", jobs) && change_rows(db, "UPDATE Job SET PurgedFiles=1", jobs);
+}
+
+// The oldest good copy of each backup that goes takes its place. Copies that go themselves are gone by now.
+bool upgrade_copies(B_DB* db, const std::string& jobs) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY, jobs.c_str(),
+         jobs.c_str());
+    db_sql_query(db, "DROP TEMPORARY TABLE IF EXISTS cpy_tmp");
+    return db_sql_query(db, query.c_str()) &&
+           db_sql_query(db, "UPDATE Job SET Type='B' WHERE JobId IN (SELECT JobId FROM cpy_tmp)") &&
+           db_sql_query(db, "DROP TEMPORARY TABLE cpy_tmp");
+}
+
+bool remove_jobs(B_DB* db, const std::string& jobs) {
+    return remove_files(db, jobs) && change_rows(db, "DELETE FROM JobMedia", jobs) &&
+           change_rows(db, "DELETE FROM Log", jobs) && change_rows(db, "DELETE FROM RestoreObject", jobs) &&
+           change_rows(db, "DELETE FROM Job", jobs, " AND Type='C'") && upgrade_copies(db, jobs) &&
+           change_rows(db, "DELETE FROM Job", jobs);
+}
+
+using Removal = bool(B_DB* db, const std::string& jobs);
+
+bool purge_batch(UAContext* ua, const std::string& jobs, Removal* remove) {
+    HeldOutput held(ua);
+    CatalogLock lock(ua->db);
+    MutexGuard guard(purging);
+    Transaction transaction(ua->db);
+    if (transaction.is_open() && remove(ua->db, jobs) && transaction.commit()) return true;
+    ua->error_msg("%s", db_strerror(ua->db));
+    return false;
+}
+
+bool purge_list(UAContext* ua, del_ctx& jobs, Removal* remove) {
+    exclude_running_jobs_from_list(&jobs);
+    for (size_t next = 0; next < jobs.JobId.size();) {
+        size_t end = std::min(next + MAX_JOBS_IN_PURGE, jobs.JobId.size());
+        int count = static_cast<int>(end - next);
+        std::string batch;
+        for (; next < end; next++) batch += (batch.empty() ? "" : ",") + std::to_string(jobs.JobId[next]);
+        if (!purge_batch(ua, batch, remove)) return false;
+        jobs.num_del += count;
+    }
+    return true;
+}
+
+bool purge_text(UAContext* ua, const char* text, Removal* remove) {
+    if (!is_a_number_list(text)) {
+        ua->error_msg(N_("Invalid JobId list: %s\n"), text);
+        return false;
+    }
+    del_ctx jobs;
+    uint32_t JobId;
+    while (get_next_jobid_from_list(&text, &JobId) > 0) jobs.JobId.push_back(JobId);
+    size_t wanted = jobs.JobId.size();
+    if (exclude_running_jobs_from_list(&jobs) < static_cast<int>(wanted)) {
+        ua->error_msg(N_("A Job that is running cannot be purged.\n"));
+        return false;
+    }
+    return purge_list(ua, jobs, remove);
+}
+
+} // namespace
+
+bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
+    return purge_list(ua, jobs, remove_files);
+}
+bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs) {
+    return purge_list(ua, jobs, remove_jobs);
+}
+bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
+    return purge_text(ua, jobs, remove_files);
+}
+bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
+    return purge_text(ua, jobs, remove_jobs);
+}
+
+// --- Jobs of a client -----------------------------------------------------------------------------------------------
+
+// Reads the client's row and those of its jobs that pass the condition.
+static bool get_client_jobs(UAContext* ua, CLIENT* client, const char* condition, del_ctx& jobs) {
+    POOL_MEM query(PM_MESSAGE);
+    CLIENT_DBR row;
+    bstrncpy(row.Name, client->hdr.name);
+    if (db_create_client_record(ua->jcr, ua->db, &row)) {
+        Mmsg(query, "SELECT JobId FROM Job WHERE ClientId=%u%s", row.ClientId, condition);
+        if (db_sql_query(ua->db, query.c_str(), file_delete_handler, &jobs)) return true;
+    }
+    ua->error_msg("%s", db_strerror(ua->db));
+    return false;
+}
+
+bool purge_files_from_client(UAContext* ua, CLIENT* client) {
+    del_ctx jobs;
+    ua->info_msg(N_("Begin purging files for Client \"%s\"\n"), client->hdr.name);
+    if (!get_client_jobs(ua, client, " AND PurgedFiles=0", jobs)) return false;
+    bool ok = purge_files_from_job_list(ua, jobs);
+    if (jobs.num_del > 0) {
+        ua->info_msg(N_("Files for %d Jobs for client \"%s\" purged from %s catalog.\n"), jobs.num_del,
+                     client->hdr.name, client->catalog->hdr.name);
+    } else if (ok) {
+        ua->warning_msg(N_("No Files found for client %s to purge from %s catalog.\n"), client->hdr.name,
+                        client->catalog->hdr.name);
+    }
+    return ok;
+}
+
+bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
+    del_ctx jobs;
+    ua->info_msg(N_("Begin purging jobs from Client \"%s\"\n"), client->hdr.name);
+    if (!get_client_jobs(ua, client, "", jobs)) return false;
+    bool ok = purge_job_list_from_catalog(ua, jobs);
+    if (jobs.num_del > 0) {
+        ua->info_msg(N_("%d Jobs for client %s purged from %s catalog.\n"), jobs.num_del, client->hdr.name,
+                     client->catalog->hdr.name);
+    } else if (ok) {
+        ua->warning_msg(N_("No Files found for client %s to purge from %s catalog.\n"), client->hdr.name,
+                        client->catalog->hdr.name);
+    }
+    return ok;
+}
+
+// --- Volumes --------------------------------------------------------------------------------------------------------
+
+static bool may_be_purged(const MEDIA_DBR* mr) {
+    for (const char* status : {"Append", "Full", "Used", "Error"}) {
+        if (strcmp(mr->VolStatus, status) == 0) return true;
+    }
+    return false;
+}
+
+bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
+    if (!may_be_purged(mr)) {
+        ua->error_msg(N_("\nVolume \"%s\" has VolStatus \"%s\" and cannot be purged.\n"
+                         "The VolStatus must be: Append, Full, Used, or Error to be purged.\n"),
+                      mr->VolumeName, mr->VolStatus);
+        return false;
+    }
+    // A list on the command line chooses among the volume's jobs.
+    std::string chosen;
+    if (int argument = find_arg(ua, "jobid"); argument >= 0) {
+        const char* list = ua->argv[argument];
+        if (!list || !is_a_number_list(list)) {
+            ua->error_msg(N_("Invalid JobId list: %s\n"), list ? list : "");
+            return false;
+        }
+        chosen = std::string(" AND JobId IN (") + list + ")";
+    }
+    std::string query = "SELECT DISTINCT JobId FROM JobMedia WHERE MediaId=" + std::to_string(mr->MediaId) + chosen;
+    del_ctx jobs;
+    if (!db_sql_query(ua->db, query.c_str(), file_delete_handler, &jobs)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    bool ok = purge_job_list_from_catalog(ua, jobs);
+    ua->info_msg(N_("%d File%s on Volume \"%s\" purged from catalog.\n"), jobs.num_del, jobs.num_del > 1 ? "s" : "",
+                 mr->VolumeName);
+    return ok && is_volume_purged(ua, mr, force);
+}
+
+bool is_volume_purged(UAContext* ua, MEDIA_DBR* mr, bool force) {
+    if (!force && (mr->FirstWritten == 0 || mr->LastWritten == 0)) return false;
+    if (strcmp(mr->VolStatus, "Purged") == 0) return true;
+
+    HeldOutput held(ua);
+    CatalogLock lock(ua->db);
+    POOL_MEM query(PM_MESSAGE);
+    uint32_t jobs = 0;
+    Mmsg(query, "SELECT 1 FROM JobMedia WHERE MediaId=%u LIMIT 1", mr->MediaId);
+    LOGMSG(AL_INFO, "query: %s", query.c_str());
+    if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &jobs)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        LOGMSG(AL_ERROR, "query: %s", db_strerror(ua->db));
+        return false;
+    }
+    if (jobs != 0) return false;
+    // The first stretch that a running job writes may not have reached the catalog.
+    if (is_volume_in_use(ua->jcr, mr, true, ua->db)) {
+        ua->warning_msg(N_("Volume \"%s\" is in use by a running Job. It is not marked purged.\n"), mr->VolumeName);
+        return false;
+    }
+    static constexpr char unused[] = "There are no more Jobs associated with Volume \"%s\". Marking it purged.\n";
+    ua->warning_msg(unused, mr->VolumeName);
+    LOGMSG(AL_INFO, unused, mr->VolumeName);
+    if (mark_media_purged(ua, mr)) return true;
+    ua->error_msg("%s", db_strerror(ua->db));
+    LOGMSG(AL_ERROR, "mark_media_purged: %s", db_strerror(ua->db));
+    return false;
+}
+
+// The volume stays where it is when that pool is full.
+static void move_to_recycle_pool(UAContext* ua, MEDIA_DBR* mr) {
+    POOL_DBR from, to;
+    from.PoolId = mr->PoolId;
+    to.PoolId = mr->RecyclePoolId;
+    if (!db_get_pool_numvols(ua->jcr, ua->db, &from) || !db_get_pool_numvols(ua->jcr, ua->db, &to)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+    } else if (to.MaxVols > 0 && to.NumVols >= to.MaxVols) {
+        ua->error_msg(N_("Unable move recycled Volume in full Pool \"%s\" MaxVols=%d\n"), to.Name, to.MaxVols);
+    } else {
+        move_volume(ua, mr, &from, &to);
+    }
+}
+
+bool mark_media_purged(UAContext* ua, MEDIA_DBR* mr) {
+    if (!may_be_purged(mr)) {
+        ua->error_msg(N_("Cannot purge Volume with VolStatus=%s\n"), mr->VolStatus);
+        return strcmp(mr->VolStatus, "Purged") == 0;
+    }
+    HeldOutput held(ua);
+    CatalogLock lock(ua->db);
+    MEDIA_DBR purged = *mr;
+    bstrncpy(purged.VolStatus, "Purged");
+    if (!db_update_media_record(ua->jcr, ua->db, &purged)) return false;
+    *mr = purged;
+
+    pm_strcpy(ua->jcr->VolumeName, mr->VolumeName);
+    generate_plugin_event(ua->jcr, DIR_EVENT_VOLUME_PURGED);
+    if (mr->RecyclePoolId != 0 && mr->RecyclePoolId != mr->PoolId) move_to_recycle_pool(ua, mr);
+    if (ua->jcr->JobId != 0) {
+        Qmsg(ua->jcr, M_INFO, 0, N_("All records pruned from Volume \"%s\"; marking it \"Purged\"\n"), mr->VolumeName);
+    }
+    return true;
+}
