@@ -105,3 +105,4 @@ int handle_master_request(SD_JCR* jcr);
 bool update_conf(const char* saved_name, const char* conf_name);
 void create_base_config();
 void reinit_all_tapelibrary();
+bool get_tape_capacity(uint64& bytes, const char* archive_device); // false: unknown, and 0
