@@ -76,6 +76,8 @@ struct BSR_JOBLEVEL {
     uint32_t JobLevel;
 };
 
+struct BsrSearch; // bsr_match.cc
+
 struct BSR {
     BSR* next;
     BSR* prev;
@@ -101,9 +103,11 @@ struct BSR {
     BSR_JOBTYPE* JobType;
     BSR_JOBLEVEL* JobLevel;
     BSR_STREAM* stream;
-    char* fileregex;       // owned
-    regex_t* fileregex_re; // owned
-    ATTR* attr;            // owned; of the file-name filter
+    char* fileregex;         // owned
+    regex_t* fileregex_re;   // owned
+    ATTR* attr;              // owned; of the file-name filter
+    BSR_FINDEX* next_findex; // in a list that ascends: the first one that isn't done
+    BsrSearch* search;       // root: what keeps the match of a record from walking the whole chain; owned
 };
 
 // --- Parser (bsr_parse.cc) ------------------------------------------------------------------------------------------
@@ -146,3 +150,4 @@ BSR* find_next_bsr(BSR* root, DEVICE* dev);
 uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file = nullptr, uint32_t* block = nullptr);
 // False: no entry wants the session of this block.
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block);
+void free_bsr_search(BSR* root); // before the chain changes; the next match makes a new one

@@ -71,6 +71,8 @@ struct DEV_RECORD {
     uint32_t last_VolSessionId;
     uint32_t last_VolSessionTime;
     int32_t last_FileIndex;
+    int32_t named_FileIndex; // reading: the file of this session whose name the bootstrap's filter tested last,
+    bool is_name_unwanted;   // and the result
 };
 
 DEV_RECORD* new_record();                     // with a data buffer; free it with free_record
