@@ -13,15 +13,6 @@
 
 // --- Defaults of a Job ----------------------------------------------------------------------------------------------
 
-namespace {
-
-void need_buffer(POOLMEM*& buffer, int pool, const char* text = "") {
-    if (!buffer) {
-        buffer = get_pool_memory(pool);
-        pm_strcpy(buffer, text);
-    }
-}
-
 int32_t default_level(int32_t type) {
     switch (type) {
     case JT_BACKUP: return L_INCREMENTAL;
@@ -29,6 +20,15 @@ int32_t default_level(int32_t type) {
     case JT_ADMIN: return L_NONE;
     case JT_VERIFY: return L_VERIFY_CATALOG;
     default: return L_FULL;
+    }
+}
+
+namespace {
+
+void need_buffer(POOLMEM*& buffer, int pool, const char* text = "") {
+    if (!buffer) {
+        buffer = get_pool_memory(pool);
+        pm_strcpy(buffer, text);
     }
 }
 

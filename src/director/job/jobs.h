@@ -9,6 +9,7 @@ struct UAContext;
 
 // Fills a new record from a Job. False: the Job has no client; the caller frees the record.
 bool set_jcr_defaults(DirJcr* jcr, JOB* job);
+int32_t default_level(int32_t type);  // of a Job of this type that names none
 
 // Names the job, opens its catalog, makes its row and runs its type's own set-up. False: the job is over; its row says
 // how it ended, the caller frees the record.
@@ -128,6 +129,7 @@ void invalidate_schedules();
 void term_scheduler();  // ends the wait above; callable from any thread
 // The one test whether a Run is due in the hour (and, from `minute` on, the minute) that `when` lies in.
 bool is_run_due(const RUN* run, utime_t when);
+bool is_run_day(const RUN* run, utime_t when);  // the same for the day that `when` lies in, whatever the hour
 
 // --- Pruning after a job (autoprune.cc) -----------------------------------------------------------------------------
 

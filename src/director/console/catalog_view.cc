@@ -1,0 +1,57 @@
+// Rows are hidden behind temporary tables: on this connection they stand in front of the catalog's tables of the same
+// name, so that no listing needs to know of access lists.
+#include "director/console/catalog_view.h"
+
+#include <string>
+#include <vector>
+
+CatalogView::CatalogView(UAContext* ua) : ua_(ua), db_(db_clone_database_connection(ua->db, ua->jcr, true)) {
+    if (db_ && db_open_database(ua->jcr, db_) && (!ua->console_res || hide_rows())) return;
+    ua->error_msg(N_("Could not open catalog database \"%s\".\n"), ua->catalog->dbname);
+    if (!db_) return;
+    ua->error_msg("%s", db_strerror(db_));
+    db_close_database(ua->jcr, db_);
+    db_ = nullptr;
+}
+
+CatalogView::~CatalogView() {
+    if (db_) db_close_database(ua_->jcr, db_);
+}
+
+bool CatalogView::hide_rows() {
+    // The copies must not lock the rows that jobs change meanwhile.
+    return db_sql_query(db_, "SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED") &&
+           hide_names("Job", "JobId", Job_ACL) && hide_names("Client", "ClientId", Client_ACL) &&
+           hide_names("Pool", "PoolId", Pool_ACL) &&
+           db_sql_query(db_, "CREATE TEMPORARY TABLE Media (PRIMARY KEY (MediaId)) AS SELECT Media.* FROM Media JOIN "
+                             "Pool USING (PoolId)") &&
+           db_sql_query(db_, "CREATE TEMPORARY TABLE JobMedia (KEY (JobId), KEY (MediaId)) AS SELECT JobMedia.* FROM "
+                             "JobMedia JOIN Job USING (JobId)");
+}
+
+// The names are compared by the one rule that there is for access lists.
+bool CatalogView::hide_names(const char* table, const char* id, int acl) {
+    std::vector<std::string> names;
+    std::string query = std::string("SELECT DISTINCT Name FROM ") + table;
+    auto collect = [](void* context, int, char** row) {
+        static_cast<std::vector<std::string>*>(context)->push_back(row[0] ? row[0] : "");
+        return 0;
+    };
+    if (!db_sql_query(db_, query.c_str(), collect, &names)) return false;
+    std::string allowed = "''";
+    for (const std::string& name : names) {
+        if (!acl_access_ok(ua_, acl, name.c_str())) continue;
+        CatalogLock lock(db_);
+        allowed += ",'" + std::string(EscapedText(ua_->jcr, db_, name.c_str()).c_str()) + "'";
+    }
+    std::string copy = std::string("CREATE TEMPORARY TABLE ") + table + " (PRIMARY KEY (" + id +
+                       ")) AS SELECT * FROM " + table + " WHERE Name IN (" + allowed + ")";
+    return db_sql_query(db_, copy.c_str());
+}
+
+bool CatalogView::shows_job(JobId_t JobId) const {
+    if (!ua_->console_res) return true;
+    JOB_DBR jr;
+    jr.JobId = JobId;
+    return db_get_job_record(ua_->jcr, db_, &jr);
+}

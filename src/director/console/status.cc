@@ -1,0 +1,283 @@
+// The commands status, for people, and .status, for programs: the director's own report, and those of its daemons,
+// which are passed on line by line.
+#include "director/console/status.h"
+
+#include "config/res.h"
+#include "director/console/changer.h"
+#include "director/console/commands.h"
+#include "director/director.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/jobtext.h"
+#include "lib/numbers.h"
+#include "lib/plugin.h"
+#include "lib/report.h"
+#include "lib/system.h"
+#include "lib/times.h"
+#include "lib/version.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+#include <unistd.h>
+#include <vector>
+
+// --- The director ---------------------------------------------------------------------------------------------------
+
+void list_dir_status_header(UAContext* ua) {
+    char text[5][EDIT_BUFFER_SIZE];
+    char started[MAX_TIME_LENGTH];
+    ua->send_msg(N_("%s Version: %s (%s) %s %s %s\n"), my_name, DOZUZE_VERSION, DOZUZE_BUILD_DATE, host_os, distname,
+                 distver);
+    ua->send_msg(N_("Daemon started %s. Jobs: run=%d, running=%d mode=%d,%d\n"),
+                 bstrftime_nc(started, sizeof(started), daemon_start_time), num_jobs_run.load(), job_count(), 0, 0);
+    int64 heap = static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap);
+    ua->send_msg(N_(" Heap: heap=%s smbytes=%s max_bytes=%s bufs=%s max_bufs=%s\n"),
+                 edit_int64_with_commas(heap, text[0]), edit_uint64_with_commas(sm_bytes, text[1]),
+                 edit_uint64_with_commas(sm_max_bytes, text[2]), edit_uint64_with_commas(sm_buffers, text[3]),
+                 edit_uint64_with_commas(sm_max_buffers, text[4]));
+    if (!bplugin_list || bplugin_list->empty()) return;
+    std::string plugins = N_(" Plugin: ");
+    for (const Plugin* plugin : items_of<Plugin>(bplugin_list)) {
+        plugins += plugin->file;
+        plugins += plugins.size() > 80 ? "\n   " : " ";
+    }
+    ua->send_msg("%s\n", plugins.c_str());
+}
+
+static void do_director_status(UAContext* ua) {
+    list_dir_status_header(ua);
+    list_scheduled_jobs(ua);
+    list_running_jobs(ua);
+    list_terminated_jobs(ua);
+    ua->send_msg("====\n");
+}
+
+// --- The daemons ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr int RETRY_INTERVAL = 1;
+constexpr int MOST_PATIENCE = 15; // seconds in which a daemon must let the director in
+
+// Passes on what the daemon answers, then ends the connection.
+void relay_report(UAContext* ua, BSOCK*& daemon) {
+    while (bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
+    daemon->signal(BNET_TERMINATE);
+    ua->jcr->free_bsock(daemon);
+}
+
+// `what` is null for the whole report.
+void do_client_status(UAContext* ua, CLIENT* client, const char* what) {
+    DirJcr* jcr = ua->jcr;
+    if (!acl_access_ok(ua, Client_ACL, client->hdr.name)) {
+        ua->error_msg(N_("No authorization for Client \"%s\"\n"), client->hdr.name);
+        return;
+    }
+    jcr->client = client;
+    bfree_and_null(jcr->sd_auth_key);
+    jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
+    if (ua->api == 0) {
+        ua->send_msg(N_("Connecting to Client %s at %s:%d\n"), client->hdr.name, client->address, client->fdport);
+    }
+    jcr->forceJobStatus(JS_RUNNING); // that another daemon couldn't be reached is no reason to give up on this one
+    if (!connect_to_file_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) {
+        ua->send_msg(N_("Failed to connect to Client %s.\n====\n"), client->hdr.name);
+        jcr->free_bsock(jcr->file_bsock);
+        return;
+    }
+    if (what) {
+        jcr->file_bsock->fsend(".status %s api=%d api_opts=%s", what, ua->api, ua->api_opts);
+    } else {
+        jcr->file_bsock->fsend("status");
+    }
+    relay_report(ua, jcr->file_bsock);
+}
+
+std::string device_argument(UAContext* ua) {
+    for (int i = 2; i < ua->argc; i++) {
+        if (!ua->argv[i] || strcasecmp(ua->argk[i], "device") != 0) continue;
+        std::string device = ua->argv[i];
+        bash_spaces(device.data());
+        return "device=" + device;
+    }
+    return "";
+}
+
+void do_storage_status(UAContext* ua, STORE* store, const char* what) {
+    DirJcr* jcr = ua->jcr;
+    if (!acl_access_ok(ua, Storage_ACL, store->hdr.name)) {
+        ua->error_msg(N_("No authorization for Storage \"%s\"\n"), store->hdr.name);
+        return;
+    }
+    // The report names the jobs of all clients.
+    if (have_restricted_acl(ua, Client_ACL) || have_restricted_acl(ua, Job_ACL)) {
+        ua->error_msg(N_("Restricted Client or Job does not permit access to  Storage daemons\n"));
+        return;
+    }
+    USTORE choice;
+    choice.store = store;
+    pm_strcpy(choice.store_source, N_("unknown source"));
+    set_wstorage(jcr, &choice);
+    if (ua->api == 0) {
+        ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d\n"), store->hdr.name, store->address, store->sdport);
+    }
+    jcr->forceJobStatus(JS_RUNNING);
+    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) {
+        ua->send_msg(N_("\nFailed to connect to Storage daemon %s.\n====\n"), store->hdr.name);
+        jcr->free_bsock(jcr->store_bsock);
+        return;
+    }
+    if (what) {
+        jcr->store_bsock->fsend(".status %s api=%d api_opts=%s %s", what, ua->api, ua->api_opts,
+                                device_argument(ua).c_str());
+    } else {
+        jcr->store_bsock->fsend("status");
+    }
+    relay_report(ua, jcr->store_bsock);
+}
+
+// The resources of a type that the console may see, one for each daemon.
+template<class T>
+std::vector<T*> distinct_daemons(UAContext* ua, int type, int acl, int32_t T::*port) {
+    std::vector<T*> daemons;
+    ResLockGuard guard;
+    T* resource;
+    foreach_res(resource, type) {
+        auto is_same = [&](const T* other) {
+            return strcmp(other->address, resource->address) == 0 && other->*port == resource->*port;
+        };
+        if (!acl_access_ok(ua, acl, resource->hdr.name)) continue;
+        if (std::none_of(daemons.begin(), daemons.end(), is_same)) daemons.push_back(resource);
+    }
+    return daemons;
+}
+
+void do_all_status(UAContext* ua) {
+    do_director_status(ua);
+    for (STORE* store : distinct_daemons(ua, R_STORAGE, Storage_ACL, &STORE::sdport)) {
+        do_storage_status(ua, store, nullptr);
+    }
+    for (CLIENT* client : distinct_daemons(ua, R_CLIENT, Client_ACL, &CLIENT::fdport)) {
+        do_client_status(ua, client, nullptr);
+    }
+}
+
+void ask_what_to_report(UAContext* ua) {
+    start_prompt(ua, N_("Status available for:\n"));
+    for (const char* item : {N_("Director"), N_("Storage"), N_("Client"), N_("Scheduled"), N_("All")}) {
+        add_prompt(ua, item);
+    }
+    switch (do_prompt(ua, "", N_("Select daemon type for status"), nullptr, 0)) {
+    case 0: do_director_status(ua); break;
+    case 1:
+        if (STORE* store = select_storage_resource(ua, true)) do_storage_status(ua, store, nullptr);
+        break;
+    case 2:
+        if (CLIENT* client = select_client_resource(ua)) do_client_status(ua, client, nullptr);
+        break;
+    case 3: llist_scheduled_jobs(ua); break;
+    case 4: do_all_status(ua); break;
+    }
+}
+
+bool is_one_of(const char* word, const char* first, const char* second) {
+    return strcasecmp(word, first) == 0 || strcasecmp(word, second) == 0;
+}
+
+} // namespace
+
+int status_cmd(UAContext* ua, const char*) {
+    if (ua->argc < 2) {
+        ask_what_to_report(ua);
+        return 1;
+    }
+    const char* kind = ua->argk[1];
+    if (is_one_of(kind, "schedule", "scheduled")) {
+        llist_scheduled_jobs(ua);
+    } else if (is_one_of(kind, "all", "all")) {
+        do_all_status(ua);
+    } else if (is_one_of(kind, "dir", "director")) {
+        do_director_status(ua);
+    } else if (is_one_of(kind, "client", "client")) {
+        if (CLIENT* client = get_client_resource(ua)) do_client_status(ua, client, nullptr);
+    } else if (STORE* store = get_storage_resource(ua, false, true)) {
+        if (find_arg(ua, "slots") > 0) {
+            status_slots(ua, store);
+        } else {
+            do_storage_status(ua, store, nullptr);
+        }
+    }
+    return 1;
+}
+
+// --- .status --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void send_job_state(UAContext* ua, uint32_t JobId, int32_t status, uint32_t errors) {
+    char id[EDIT_BUFFER_SIZE];
+    ua->send_msg("JobId=%s JobStatus=%c JobErrors=%d\n", edit_uint64(JobId, id), status, errors);
+}
+
+void send_current_jobs(UAContext* ua) {
+    HeldOutput held(ua);
+    ua->send_msg("1000 OK .status\n");
+    JCR* jcr;
+    foreach_jcr(jcr) {
+        const JOB* job = dir(jcr)->job;
+        if (jcr->JobId != 0 && job && acl_access_ok(ua, Job_ACL, job->hdr.name)) {
+            send_job_state(ua, jcr->JobId, jcr->getJobStatus(), jcr->JobErrors);
+        }
+    }
+    endeach_jcr(jcr);
+}
+
+void send_last_job(UAContext* ua) {
+    s_last_job job = {};
+    lock_last_jobs_list();
+    if (last_jobs && !last_jobs->empty()) job = *static_cast<s_last_job*>(last_jobs->last());
+    unlock_last_jobs_list();
+    ua->send_msg("1000 OK .status\n");
+    cut_to_job_name(job.Job);
+    if (job.JobId != 0 && acl_access_ok(ua, Job_ACL, job.Job)) {
+        send_job_state(ua, job.JobId, job.JobStatus, static_cast<uint32_t>(job.Errors));
+    }
+}
+
+struct DirectorReport {
+    const char* name;
+    void (*send)(UAContext* ua);
+};
+constexpr DirectorReport director_reports[] = {
+    {"current", send_current_jobs},     {"last", send_last_job},        {"header", list_dir_status_header},
+    {"scheduled", list_scheduled_jobs}, {"running", list_running_jobs}, {"terminated", list_terminated_jobs},
+};
+
+} // namespace
+
+int dot_status_cmd(UAContext* ua, const char*) {
+    if (ua->argc < 3) {
+        ua->send_msg("1900 Bad .status command, missing arguments.\n");
+        return 0;
+    }
+    const char* kind = ua->argk[1];
+    const char* what = ua->argk[2];
+    if (strcasecmp(kind, "dir") == 0) {
+        for (const DirectorReport& report : director_reports) {
+            if (strcasecmp(report.name, what) != 0) continue;
+            report.send(ua);
+            return 1;
+        }
+    } else if (strcasecmp(kind, "client") == 0) {
+        if (CLIENT* client = get_client_resource(ua)) do_client_status(ua, client, what);
+        return 1;
+    } else if (strcasecmp(kind, "storage") == 0) {
+        if (STORE* store = get_storage_resource(ua, false, true)) {
+            do_storage_status(ua, store, what);
+            return 1;
+        }
+    }
+    ua->send_msg("1900 Bad .status command, wrong argument.\n");
+    return 0;
+}
