@@ -146,8 +146,10 @@ int match_bsr(BSR* root, DEV_RECORD* record, Volume_Label* volume_label, Session
 bool is_this_bsr_done(BSR* root, DEV_RECORD* record);
 // The unfinished entry on the mounted volume that starts first, or null.
 BSR* find_next_bsr(BSR* root, DEVICE* dev);
-// Start address of an entry (0 for null); also as file and block number when both are given.
+// Lowest address of an entry (0 for null); also as file and block number when both are given.
 uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file = nullptr, uint32_t* block = nullptr);
+// Where the data ends that unfinished entries with a count of files name on the volume; 0 when they name none.
+uint64 get_bsr_end_addr(const BSR* root, const char* volume);
 // False: no entry wants the session of this block.
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block);
 void free_bsr_search(BSR* root); // before the chain changes; the next match makes a new one

@@ -331,7 +331,8 @@ BSR* find_next_bsr(BSR* root, DEVICE* dev) {
 uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file, uint32_t* block) {
     uint64 address = 0;
     if (bsr && bsr->voladdr) {
-        address = bsr->voladdr->saddr;
+        address = UINT64_MAX;
+        for (const BSR_VOLADDR* item = bsr->voladdr; item; item = item->next) address = std::min(address, item->saddr);
     } else if (bsr && bsr->volfile && bsr->volblock) {
         address = uint64{bsr->volfile->sfile} << 32 | bsr->volblock->sblock;
     }
@@ -340,6 +341,15 @@ uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file, uint32_t* block) {
         *block = static_cast<uint32_t>(address);
     }
     return address;
+}
+
+uint64 get_bsr_end_addr(const BSR* root, const char* volume) {
+    uint64 end = 0;
+    for (const BSR* bsr = root; bsr; bsr = bsr->next) {
+        if (bsr->done || bsr->count == 0 || !is_on_volume(bsr, volume)) continue;
+        for (const BSR_VOLADDR* item = bsr->voladdr; item; item = item->next) end = std::max(end, item->eaddr);
+    }
+    return end;
 }
 
 // --- Blocks ---------------------------------------------------------------------------------------------------------

@@ -303,23 +303,36 @@ bool DCR::rewrite_volume_label(bool recycle) {
 
 // --- Sessions -------------------------------------------------------------------------------------------------------
 
+// The end label names the place where it is written. That place may be on another volume already than the job's last
+// block, whose range the catalog still has to learn: the DCR keeps its own end.
+static void create_end_label(DCR* dcr, DEV_RECORD* record) {
+    const DEVICE* dev = dcr->dev;
+    uint32_t block = dcr->EndBlock;
+    uint32_t file = dcr->EndFile;
+    if (dev->is_tape()) {
+        dcr->EndBlock = dev->EndBlock;
+        dcr->EndFile = dev->EndFile;
+    } else {
+        dcr->EndBlock = static_cast<uint32_t>(dev->file_addr.get());
+        dcr->EndFile = static_cast<uint32_t>(dev->file_addr.get() >> 32);
+    }
+    create_session_label(dcr, record, EOS_LABEL);
+    dcr->EndBlock = block;
+    dcr->EndFile = file;
+}
+
 bool write_session_label(DCR* dcr, int kind) {
-    DEVICE* dev = dcr->dev;
-    switch (kind) {
-    case SOS_LABEL: set_start_vol_position(dcr); break;
-    case EOS_LABEL:
-        if (dev->is_tape()) {
-            dcr->EndBlock = dev->EndBlock;
-            dcr->EndFile = dev->EndFile;
-        } else {
-            dcr->EndBlock = static_cast<uint32_t>(dev->file_addr.get());
-            dcr->EndFile = static_cast<uint32_t>(dev->file_addr.get() >> 32);
-        }
-        break;
-    default: Jmsg(dcr->jcr, M_ABORT, 0, "Bad Volume session label request=%d\n", kind); return false;
+    if (kind != SOS_LABEL && kind != EOS_LABEL) {
+        Jmsg(dcr->jcr, M_ABORT, 0, "Bad Volume session label request=%d\n", kind);
+        return false;
     }
     RecordPtr record(new_record());
-    create_session_label(dcr, record.get(), kind);
+    if (kind == SOS_LABEL) {
+        set_start_vol_position(dcr);
+        create_session_label(dcr, record.get(), kind);
+    } else {
+        create_end_label(dcr, record.get());
+    }
     record->FileIndex = kind;
     if (!can_write_record_to_block(dcr->block, record.get()) && !dcr->write_block_to_device()) return false;
     return dcr->write_record(record.get());

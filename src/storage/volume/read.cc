@@ -1,0 +1,129 @@
+// The read mover: what the record reader finds goes to the peer on the job's data connection. A file daemon gets each
+// record with a header line; for copy and migration the peer is a storage daemon, which gets what a file daemon would
+// send (append.cc).
+//
+// Records wait for each other on the connection, so it is the end signal that shows whether all of them have left.
+#include <cstring>
+#include <ctime>
+
+#include "lib/netsignals.h"
+#include "storage/storage.h"
+#include "storage/volume/movers.h"
+
+// --- To a file daemon -----------------------------------------------------------------------------------------------
+
+static bool report_send_error(SD_JCR* jcr) {
+    if (!jcr->is_job_canceled()) {
+        Jmsg(jcr, M_FATAL, 0, "Error sending to File daemon. ERR=%s\n", jcr->file_bsock->bstrerror());
+    }
+    return false;
+}
+
+bool read_record_cb(DCR* dcr, DEV_RECORD* record) {
+    if (record->FileIndex < 0) return true;
+    SD_JCR* jcr = dcr->jcr;
+    if (!jcr->file_bsock->fsend_with_data(record->data, static_cast<int32_t>(record->data_len),
+                                          "rechdr %ld %ld %ld %ld %ld", record->VolSessionId, record->VolSessionTime,
+                                          record->FileIndex, record->Stream, record->data_len)) {
+        return report_send_error(jcr);
+    }
+    if (record->VolSessionId != record->last_VolSessionId || record->VolSessionTime != record->last_VolSessionTime ||
+        record->FileIndex != record->last_FileIndex) {
+        ++jcr->JobFiles;
+        record->last_VolSessionId = record->VolSessionId;
+        record->last_VolSessionTime = record->VolSessionTime;
+        record->last_FileIndex = record->FileIndex;
+    }
+    jcr->JobBytes += record->data_len;
+    return true;
+}
+
+// --- To a storage daemon --------------------------------------------------------------------------------------------
+
+static void report_progress(SD_JCR* jcr) {
+    utime_t now = time(nullptr);
+    if (jcr->last_stat_time == 0) {
+        jcr->last_stat_time = now;
+        jcr->stat_interval = 2;
+        jcr->LastJobBytes = jcr->JobBytes;
+        return;
+    }
+    if (now < jcr->last_stat_time + jcr->stat_interval) return;
+    uint64 seconds = static_cast<uint64>(now - jcr->last_stat_time);
+    uint32_t rate = static_cast<uint32_t>((jcr->JobBytes - jcr->LastJobBytes) / (seconds ? seconds : 1));
+    if (jcr->LastRate == 0) jcr->LastRate = rate;
+    jcr->LastJobBytes = jcr->JobBytes;
+    jcr->LastRate = static_cast<uint32_t>((uint64{2} * jcr->LastRate + rate) / 3);
+    jcr->dir_bsock->fsend("Progress Job=x files=%ld bytes=%lld bps=%ld fname=%s\n", jcr->JobFiles.get(),
+                          jcr->JobBytes.get(), jcr->LastRate.get(), "  ");
+    jcr->last_stat_time = now;
+}
+
+// File indexes begin at 1 and have no gaps. One header serves all records of a stream of a file.
+bool mac_record_cb(DCR* dcr, DEV_RECORD* record) {
+    if (record->FileIndex < 0) return true;
+    SD_JCR* jcr = dcr->jcr;
+    BSOCK* peer = jcr->file_bsock;
+    bool is_same_session =
+        record->VolSessionId == record->last_VolSessionId && record->VolSessionTime == record->last_VolSessionTime;
+    bool is_same_file = is_same_session && record->FileIndex == record->last_FileIndex;
+    const char* data = record->data;
+    int32_t length = static_cast<int32_t>(record->data_len);
+    bool sent;
+    if (is_same_file && record->Stream == record->last_Stream) {
+        sent = peer->send_data(data, length);
+    } else {
+        if (jcr->JobFiles != 0 && !peer->end_record()) return report_send_error(jcr);
+        if (!is_same_file) ++jcr->JobFiles;
+        record->last_VolSessionId = record->VolSessionId;
+        record->last_VolSessionTime = record->VolSessionTime;
+        record->last_FileIndex = record->FileIndex;
+        record->last_Stream = record->Stream;
+        sent = peer->fsend_with_data(data, length, "%ld %ld %ld", jcr->JobFiles.get(), record->Stream, length);
+    }
+    if (!sent) return report_send_error(jcr);
+    jcr->JobBytes += record->data_len;
+    report_progress(jcr);
+    return true;
+}
+
+// --- The session ----------------------------------------------------------------------------------------------------
+
+static bool refuse(SD_JCR* jcr, const char* reason) {
+    pm_strcpy(jcr->errmsg, reason);
+    jcr->file_bsock->fsend("3000 error\n");
+    return false;
+}
+
+bool do_read_data(SD_JCR* jcr) {
+    BSOCK* peer = jcr->file_bsock;
+    DCR* dcr = jcr->read_dcr;
+    if (!dcr) return refuse(jcr, "No device to read from.\n"); // a backup, or all was read already
+    if (!peer->set_buffer_size(dcr->device->max_network_buffer_size, 2)) return false;
+    if (!dcr->dev) {
+        pm_strcpy(jcr->errmsg, "DEVICE is NULL!!!\n");
+        Jmsg(jcr, M_FATAL, 0, "%s", jcr->errmsg);
+        return false;
+    }
+    if (jcr->NumReadVolumes == 0) {
+        Jmsg(jcr, M_FATAL, 0, "No Volume names found for restore.\n");
+        peer->fsend("3000 error\n");
+        return false;
+    }
+    if (!acquire_device_for_read(dcr)) {
+        peer->fsend("3000 error\n");
+        return false;
+    }
+    peer->fsend("3000 OK data\n");
+    jcr->sendJobStatus(JS_RUNNING);
+    jcr->run_time = time(nullptr);
+    jcr->JobFiles = 0;
+
+    bool is_copy = jcr->is_JobType(JT_MIGRATE) || jcr->is_JobType(JT_COPY);
+    peer->start_gathering();
+    bool ok = read_records(dcr, is_copy ? mac_record_cb : read_record_cb, mount_next_read_volume);
+    report_transfer_rate(jcr);
+    if (!peer->signal(BNET_EOD) && ok) ok = report_send_error(jcr);
+    peer->stop_gathering();
+    return release_device(dcr) && ok;
+}
