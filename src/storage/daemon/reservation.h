@@ -1,7 +1,10 @@
 // Reservation: which device a job gets. The director names storages and devices, and the daemon tries them in passes of
 // falling strictness, waits while all are busy, and answers with the device that it took.
 //
-// All decisions run under the reservations lock, the outermost one of this daemon (lib/lock_order.h).
+// Whether a job may take a device is decided, and counted, under that device's mutex. Nothing is held while the
+// director is asked for a volume: other jobs go on, and only those that look at the same device wait a moment for the
+// outcome. The reservations lock guards the building of devices that aren't there yet, and is held for no more than
+// that. Its place among the others: lib/lock_order.h.
 #pragma once
 
 #include "lib/types.h"
@@ -46,10 +49,18 @@ struct RCTX {
 bool use_cmd(SD_JCR* jcr); // the director's "use storage="
 bool use_device_cmd(SD_JCR* jcr);
 bool find_suitable_device_for_job(SD_JCR* jcr, RCTX& rctx);
-// Tries the drives of the library, or the device, named rctx.device_name: 1 reserved, -1 not. The caller holds the
-// reservations lock and no other.
+// Tries the drives of the library, or the device, named rctx.device_name: 1 reserved, -1 not. Call it without any lock:
+// it waits for the devices' mutexes, and for a writing job also for the director.
 int search_res_for_device(RCTX& rctx);
 bool is_vol_in_autochanger(RCTX& rctx, VOLRES* volume);
+void free_stores(alist*& stores); // a job's list of REQSTORE, with all that it owns; null is fine
+
+// One device, whose DCR the job has already (drive_rules.cc). False: not now, and the reason is queued as a refusal.
+bool reserve_device_for_append(DCR* dcr, RCTX& rctx);
+bool reserve_device_for_read(DCR* dcr);
+// Takes the DCR off a device that was tried and won't do. As DCR::unreserve_device, but wakes nobody: two jobs that try
+// the same devices would keep each other awake. No lock may be held.
+void give_back_attempt(DCR* dcr);
 
 // Refusals, kept on the job for the status command.
 void queue_reserve_message(SD_JCR* jcr); // jcr->errmsg

@@ -287,15 +287,6 @@ void run_job(SD_JCR* jcr) {
 
 // --- The end of the record ------------------------------------------------------------------------------------------
 
-static void free_stores(alist*& stores) {
-    for (REQSTORE* store : items_of<REQSTORE>(stores)) {
-        delete store->device_names;
-        bfree(store);
-    }
-    delete stores;
-    stores = nullptr;
-}
-
 void stored_free_jcr(JCR* record) {
     SD_JCR* jcr = sd(record);
     if (jcr->dir_bsock) {

@@ -72,13 +72,17 @@ public:
 
 bool is_vol_list_empty();
 VOLRES* new_vol_item(DCR* dcr, const char* VolumeName);
-void free_vol_item(VOLRES* volume);          // gives back one use
-VOLRES* find_volume(const char* VolumeName); // without a use: hold the lock as long as you need it
-VOLRES* find_read_volume(const char* VolumeName);
+void free_vol_item(VOLRES* volume);               // gives back one use
+VOLRES* find_volume(const char* VolumeName);      // without a use: hold the lock as long as you need it
+VOLRES* find_read_volume(const char* VolumeName); // only good for a test: it may be gone the next moment
+// Enters it by its name. Returns the entry of that name: another one, if there was one. The caller holds the lock.
+VOLRES* enter_volume(VOLRES* volume);
 
 // Reserves the volume on the DCR's device, moving it there from an idle drive if need be. Null: the reason is in the
 // job's errmsg. Call it without any device's mutex but the DCR's own.
 VOLRES* reserve_volume(DCR* dcr, const char* VolumeName);
+// May the job's device have this volume? As DCR::can_i_use_volume, for another name than the DCR's.
+bool can_use_volume(DCR* dcr, const char* VolumeName);
 // The job no longer works with its device's volume. False: there was none, or it is on its way to another drive.
 bool volume_unused(DCR* dcr);
 bool volume_unused_ex(DCR* dcr); // keeps a tape's reservation

@@ -132,7 +132,6 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     bstrncpy(store.pool_name, dcr->pool_name);
     bstrncpy(store.pool_type, dcr->pool_type);
 
-    lock_reservations();
     jcr->lock();
     jcr->read_dcr = dcr;
     jcr->reserve_messages = new alist(10, false);
@@ -140,7 +139,6 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     clean_device(dcr);
     int found = search_res_for_device(rctx);
     release_reserve_messages(jcr);
-    unlock_reservations();
 
     if (found != 1) {
         fail_job(jcr, "No suitable device found to read Volume \"%s\"\n", volume->VolumeName);
