@@ -6,7 +6,7 @@
 --
 -- Settings of the server: innodb_flush_log_at_trx_commit=2 (or each volume and file report waits for the disk),
 -- max_allowed_packet=64M, innodb_buffer_pool_size as large as the indexes of File, the director's time zone, and sql_mode as it
--- comes. With batch insert, max_connections above the director's number of concurrent jobs.
+-- comes; a binary log in row or mixed form. With batch insert, max_connections above the director's number of concurrent jobs.
 
 -- --- Files -----------------------------------------------------------------------------------------------------------
 -- File is the large table: at 100 million rows about 15 GB, and some 3 GB for each of its indexes.

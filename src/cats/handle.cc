@@ -167,6 +167,11 @@ bool db_sql_query(B_DB* db, const char* query, int flags) {
     *db->errmsg = 0;
     return db->db_sql_query(query, flags);
 }
+bool db_change(B_DB* db, const std::vector<std::string>& statements) {
+    CatalogLock lock(db);
+    *db->errmsg = 0;
+    return db->db_change(statements);
+}
 bool sql_query(B_DB* db, const char* query, int flags) {
     *db->errmsg = 0;
     return priv(db)->sql_query(query, flags);

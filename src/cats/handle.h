@@ -90,6 +90,7 @@ public:
     virtual void db_end_transaction(JCR* jcr) = 0;
     virtual bool db_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) = 0;
     virtual bool db_big_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx);
+    virtual bool db_change(const std::vector<std::string>& statements) = 0;
 
     bool db_match_database(const char* driver, const char* name, const char* address, int port) const;
     B_DB* db_clone_database_connection(JCR* jcr, bool mult_db_connections);
@@ -249,6 +250,9 @@ std::string db_shown(B_DB* db, const char* statement);
 bool db_sql_query(B_DB* db, const char* query, DB_RESULT_HANDLER* handler, void* ctx);
 bool db_big_sql_query(B_DB* db, const char* query, DB_RESULT_HANDLER* handler, void* ctx);
 bool db_sql_query(B_DB* db, const char* query, int flags = 0);
+
+// Runs statements that change rows as one change: all of them count, or after a failure none.
+bool db_change(B_DB* db, const std::vector<std::string>& statements);
 
 // Runs an INSERT into Log for a message about the job that this handle serves. It has a connection of its own, so it
 // may be called at any moment, also by a thread that waits for the handle, and leaves db_strerror and any open result

@@ -19,6 +19,7 @@ namespace {
 constexpr int CONNECT_ATTEMPTS = 6;
 constexpr int SECONDS_BETWEEN_ATTEMPTS = 5;
 constexpr int BATCH_ROWS = 32; // in one statement
+constexpr int TRIES = 20;      // of what loses a deadlock
 
 // Idle connections live for eight days. A file list is read as fast as a file daemon takes it, with long pauses, and
 // the server would give up on such a reader after a minute.
@@ -254,10 +255,11 @@ bool B_DB_MYSQL::run(const char* query) {
     }
     free_rows();
     num_rows = field_number = affected_rows = -1;
-    // Every statement is a transaction of its own. One that lost a deadlock to another connection has changed nothing.
-    constexpr int TRIES = 20;
+    // A statement that lost a deadlock to another connection has changed nothing, but within a transaction the earlier
+    // ones are lost with it: db_change runs them all again.
+    bool alone = !(db_handle->server_status & SERVER_STATUS_IN_TRANS);
     for (int tries = 1; mysql_query(db_handle, query) != 0; tries++) {
-        if (mysql_errno(db_handle) != ER_LOCK_DEADLOCK || tries == TRIES) return failed(db_handle);
+        if (mysql_errno(db_handle) != ER_LOCK_DEADLOCK || tries == TRIES || !alone) return failed(db_handle);
     }
     *last_error = 0;
     affected_rows = static_cast<int32_t>(mysql_affected_rows(db_handle));
@@ -293,6 +295,28 @@ bool B_DB_MYSQL::db_sql_query(const char* query, DB_RESULT_HANDLER* handler, voi
     sql_free_result();
     DMSG(500, "db_sql_query finished\n");
     return cut ? fail() : true;
+}
+
+bool B_DB_MYSQL::db_change(const std::vector<std::string>& statements) {
+    CatalogLock guard(this);
+    for (int tries = 1;; tries++) {
+        // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
+        bool ok = run("SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && run("START TRANSACTION");
+        const std::string* last = nullptr;
+        for (const std::string& statement : statements) {
+            if (!ok) break;
+            last = &statement;
+            ok = run(statement.c_str());
+        }
+        if (ok && run("COMMIT")) return true;
+        bool deadlock = mysql_errno(db_handle) == ER_LOCK_DEADLOCK;
+        std::string reason = last_error;
+        run("ROLLBACK");
+        if (deadlock && tries < TRIES) continue;
+        pm_strcpy(last_error, reason.c_str());
+        Mmsg(errmsg, "Query failed: %s: ERR=%s\n", last ? db_shown(this, last->c_str()).c_str() : "", last_error);
+        return false;
+    }
 }
 
 bool B_DB_MYSQL::sql_query(const char* query, int flags) {

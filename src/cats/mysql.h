@@ -24,6 +24,7 @@ public:
     void db_end_transaction(JCR* jcr) override;
     using B_DB::db_sql_query;
     bool db_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) override;
+    bool db_change(const std::vector<std::string>& statements) override;
 
     void sql_free_result() override;
     SQL_ROW sql_fetch_row() override;

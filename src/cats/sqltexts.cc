@@ -77,7 +77,8 @@ const SqlByKind create_deltabs = {{
 }};
 
 const SqlByKind uap_upgrade_copies_oldest_job = all(
-    "CREATE TEMPORARY TABLE cpy_tmp AS SELECT MIN(JobId) AS JobId FROM Job WHERE Type='%c' AND ( PriorJobId IN (%s) "
+    "CREATE TEMPORARY TABLE cpy_tmp AS SELECT MIN(JobId) AS JobId FROM Job WHERE Type='%c' AND JobStatus IN ('T','W') "
+    "AND ( PriorJobId IN (%s) "
     "OR  PriorJobId IN ( SELECT PriorJobId FROM Job WHERE JobId IN (%s)  AND Type='B' ) ) GROUP BY PriorJobId ");
 
 const SqlByKind uar_file = {{

@@ -160,7 +160,7 @@ extern const SqlByKind create_temp_new_basefile;
 // Makes the table of the prune candidates.
 extern const SqlByKind create_deltabs;
 
-// Makes cpy_tmp with the oldest copy (type letter) of each backup of the jobs (the list twice).
+// Makes cpy_tmp with the oldest good copy (type letter) of each backup of the jobs (the list twice).
 extern const SqlByKind uap_upgrade_copies_oldest_job;
 
 // The 20 newest saved versions of a file name of a client.

@@ -36,91 +36,57 @@ int exclude_running_jobs_from_list(del_ctx* jobs) {
 
 namespace {
 
-// One purge at a time: two that remove neighbouring rows on connections of their own could block each other for ever,
-// and the server would end one of them. Taken with the catalog handle locked.
+// One purge at a time: a second one that meets the same rows would wait for them in the server, which gives up after a
+// while. Taken with the catalog handle locked.
 pthread_mutex_t purging = PTHREAD_MUTEX_INITIALIZER;
 
-// Either all statements since its beginning count, or none does.
-class Transaction {
-public:
-    explicit Transaction(B_DB* db) : db_(db) {
-        // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
-        open_ =
-            db_sql_query(db, "SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && db_sql_query(db, "START TRANSACTION");
-    }
-    ~Transaction() {
-        if (!open_) return;
-        std::string reason = db_strerror(db_);
-        db_sql_query(db_, "ROLLBACK");
-        pm_strcpy(db_->errmsg, reason.c_str());
-    }
-    Transaction(const Transaction&) = delete;
-    Transaction& operator=(const Transaction&) = delete;
-    bool is_open() const { return open_; }
-    bool commit() {
-        bool ok = db_sql_query(db_, "COMMIT");
-        open_ = !ok;
-        return ok;
-    }
+using Statements = std::vector<std::string>;
 
-private:
-    B_DB* db_;
-    bool open_;
-};
-
-bool change_rows(B_DB* db, const char* statement, const std::string& jobs, const char* condition = "") {
-    return db_sql_query(db, (std::string(statement) + " WHERE JobId IN (" + jobs + ")" + condition).c_str());
+Statements removal_of_files(B_DB*, const std::string& jobs) {
+    const std::string which = " WHERE JobId IN (" + jobs + ")";
+    return {"DELETE FROM File" + which, "DELETE FROM BaseFiles" + which, "DELETE FROM PathVisibility" + which,
+            "UPDATE Job SET PurgedFiles=1" + which};
 }
 
-bool remove_files(B_DB* db, const std::string& jobs) {
-    return change_rows(db, "DELETE FROM File", jobs) && change_rows(db, "DELETE FROM BaseFiles", jobs) &&
-           change_rows(db, "DELETE FROM PathVisibility", jobs) && change_rows(db, "UPDATE Job SET PurgedFiles=1", jobs);
+Statements removal_of_jobs(B_DB* db, const std::string& jobs) {
+    const std::string which = " WHERE JobId IN (" + jobs + ")";
+    Statements all = removal_of_files(db, jobs);
+    for (const char* table : {"JobMedia", "Log", "RestoreObject"}) all.push_back("DELETE FROM " + (table + which));
+    // The oldest copy of each backup takes its place: not one that goes as well, so these go first.
+    POOL_MEM oldest_copies(PM_MESSAGE);
+    Mmsg(oldest_copies, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY,
+         jobs.c_str(), jobs.c_str());
+    all.insert(all.end(), {"DELETE FROM Job" + which + " AND Type='C'", "DROP TEMPORARY TABLE IF EXISTS cpy_tmp",
+                           oldest_copies.c_str(), "UPDATE Job SET Type='B' WHERE JobId IN (SELECT JobId FROM cpy_tmp)",
+                           "DROP TEMPORARY TABLE cpy_tmp", "DELETE FROM Job" + which});
+    return all;
 }
 
-// The oldest good copy of each backup that goes takes its place. Copies that go themselves are gone by now.
-bool upgrade_copies(B_DB* db, const std::string& jobs) {
-    POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY, jobs.c_str(),
-         jobs.c_str());
-    db_sql_query(db, "DROP TEMPORARY TABLE IF EXISTS cpy_tmp");
-    return db_sql_query(db, query.c_str()) &&
-           db_sql_query(db, "UPDATE Job SET Type='B' WHERE JobId IN (SELECT JobId FROM cpy_tmp)") &&
-           db_sql_query(db, "DROP TEMPORARY TABLE cpy_tmp");
-}
+using Removal = Statements(B_DB* db, const std::string& jobs);
 
-bool remove_jobs(B_DB* db, const std::string& jobs) {
-    return remove_files(db, jobs) && change_rows(db, "DELETE FROM JobMedia", jobs) &&
-           change_rows(db, "DELETE FROM Log", jobs) && change_rows(db, "DELETE FROM RestoreObject", jobs) &&
-           change_rows(db, "DELETE FROM Job", jobs, " AND Type='C'") && upgrade_copies(db, jobs) &&
-           change_rows(db, "DELETE FROM Job", jobs);
-}
-
-using Removal = bool(B_DB* db, const std::string& jobs);
-
-bool purge_batch(UAContext* ua, const std::string& jobs, Removal* remove) {
+bool purge_batch(UAContext* ua, const std::string& jobs, Removal* removal) {
     HeldOutput held(ua);
     CatalogLock lock(ua->db);
     MutexGuard guard(purging);
-    Transaction transaction(ua->db);
-    if (transaction.is_open() && remove(ua->db, jobs) && transaction.commit()) return true;
+    if (db_change(ua->db, removal(ua->db, jobs))) return true;
     ua->error_msg("%s", db_strerror(ua->db));
     return false;
 }
 
-bool purge_list(UAContext* ua, del_ctx& jobs, Removal* remove) {
+bool purge_list(UAContext* ua, del_ctx& jobs, Removal* removal) {
     exclude_running_jobs_from_list(&jobs);
     for (size_t next = 0; next < jobs.JobId.size();) {
         size_t end = std::min(next + MAX_JOBS_IN_PURGE, jobs.JobId.size());
         int count = static_cast<int>(end - next);
         std::string batch;
         for (; next < end; next++) batch += (batch.empty() ? "" : ",") + std::to_string(jobs.JobId[next]);
-        if (!purge_batch(ua, batch, remove)) return false;
+        if (!purge_batch(ua, batch, removal)) return false;
         jobs.num_del += count;
     }
     return true;
 }
 
-bool purge_text(UAContext* ua, const char* text, Removal* remove) {
+bool purge_text(UAContext* ua, const char* text, Removal* removal) {
     if (!is_a_number_list(text)) {
         ua->error_msg(N_("Invalid JobId list: %s\n"), text);
         return false;
@@ -133,22 +99,22 @@ bool purge_text(UAContext* ua, const char* text, Removal* remove) {
         ua->error_msg(N_("A Job that is running cannot be purged.\n"));
         return false;
     }
-    return purge_list(ua, jobs, remove);
+    return purge_list(ua, jobs, removal);
 }
 
 } // namespace
 
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
-    return purge_list(ua, jobs, remove_files);
+    return purge_list(ua, jobs, removal_of_files);
 }
 bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs) {
-    return purge_list(ua, jobs, remove_jobs);
+    return purge_list(ua, jobs, removal_of_jobs);
 }
 bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
-    return purge_text(ua, jobs, remove_files);
+    return purge_text(ua, jobs, removal_of_files);
 }
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
-    return purge_text(ua, jobs, remove_jobs);
+    return purge_text(ua, jobs, removal_of_jobs);
 }
 
 // --- Jobs of a client -----------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
-// A console session on a fresh catalog, and rows to try its commands on. What the session is told is kept in `told`.
+// A console session on a fresh catalog, and rows to try its commands on. What a thread's session is told is kept in
+// `told`.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -9,9 +10,10 @@
 
 #include "director/console/console.h"
 #include "lib/report.h"
+#include "lib/system.h"
 #include "support/catalog_server.h"
 
-inline std::string told;
+inline thread_local std::string told;
 
 void UAContext::send_unchecked(const char* format, ...) {
     char text[10000];

@@ -81,4 +81,196 @@ TEST_F(Pruning, KeepsWhatRestoresTheNewestState) {
     }
 }
 
+// A record that the registry knows as a running job.
+class RunningJob {
+public:
+    explicit RunningJob(uint32_t JobId, DBId_t MediaId = 0) : jcr_(new_jcr<DirJcr>(nullptr)) {
+        jcr_->MediaId = MediaId;
+        jcr_->JobId = JobId;
+    }
+    ~RunningJob() { free_jcr(jcr_); }
+
+private:
+    DirJcr* jcr_;
+};
+
+TEST_F(Pruning, PeriodOfTheJobThePoolOrTheClient) {
+    add({{1, "BFT", 50}, {2, "BFT", 40}, {3, "BFT", 20}, {4, "BFT", 5}, {5, "BFT", 4, 2}});
+    JOB job{};
+    POOL pool{};
+    pool.hdr.name = const_cast<char*>("Default");
+    EXPECT_FALSE(prune_jobs_ex(&ua_, nullptr, &pool, &job, 'B'));
+    job.JobRetention = 45 * DAY;
+    EXPECT_TRUE(prune_jobs_ex(&ua_, &client_, &pool, &job, 'B'));
+    EXPECT_EQ(jobs(), "2,3,4,5");
+    EXPECT_THAT(told, HasSubstr("Pruned 1 Job for client alpha from catalog.\n"));
+    pool.jobretention = 45 * DAY;
+    EXPECT_TRUE(prune_jobs(&ua_, &client_, &pool, 'B'));
+    EXPECT_EQ(jobs(), "2,3,4,5");
+    sql("UPDATE Job SET PoolId=2 WHERE JobId=2");
+    pool.jobretention = 10 * DAY;
+    EXPECT_TRUE(prune_jobs(&ua_, &client_, &pool, 'B'));
+    EXPECT_EQ(jobs(), "2,4,5"); // only the pool's jobs
+    EXPECT_EQ(prune(), "4,5");
+}
+
+TEST_F(Pruning, ABrokenQuestionRemovesNothing) {
+    add({{1, "BFT", 99}, {2, "BFT", 98}, {3, "BFT", 97, 1, 2}, {4, "VVT", 96}, {5, "VVT", 95}});
+    const std::string all = "1,2,3,4,5";
+    // Each step of the selection meets a table that isn't there.
+    for (const char* table : {"Client", "FileSet", "Media", "JobMedia", "BaseFiles", "PathVisibility", "Log"}) {
+        SCOPED_TRACE(table);
+        told.clear();
+        sql(std::string("RENAME TABLE ") + table + " TO Away");
+        EXPECT_FALSE(prune_jobs_ex(&ua_, &client_, nullptr, nullptr, 'B'));
+        sql(std::string("RENAME TABLE Away TO ") + table);
+        EXPECT_THAT(told, HasSubstr(table));
+        EXPECT_EQ(jobs(), all);
+        EXPECT_EQ(sql("SELECT COUNT(*) FROM File"), "5\n");
+        EXPECT_EQ(jobs("PurgedFiles=1"), "");
+    }
+    EXPECT_EQ(prune(), "2,3,5");
+}
+
+TEST_F(Pruning, RunningJobsStay) {
+    add({{1, "BFR", 99}, {2, "BFf", 99}});
+    {
+        RunningJob job(1);
+        EXPECT_EQ(prune(), "1");
+        EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+        EXPECT_TRUE(purge_jobs_from_client(&ua_, &client_));
+        EXPECT_FALSE(purge_jobs_from_catalog(&ua_, "1"));
+        EXPECT_EQ(jobs("PurgedFiles=0"), "1");
+    }
+    EXPECT_EQ(prune(), "");
+}
+
+TEST_F(Pruning, FilesOfOldJobs) {
+    add({{1, "BFT", 99}, {2, "BFT", 98, 2}, {3, "BFT", 2}});
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_EQ(sql("SELECT JobId FROM File UNION SELECT JobId FROM BaseFiles UNION SELECT JobId FROM PathVisibility"),
+              "2\n3\n");
+    EXPECT_EQ(jobs("PurgedFiles=1"), "1");
+    EXPECT_EQ(jobs(), "1,2,3");
+    EXPECT_THAT(told, HasSubstr("Pruned Files from 1 Jobs for client alpha from catalog.\n"));
+    told.clear();
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_EQ(told, "");
+    ua_.verbose = true;
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_EQ(told, "No Files found to prune.\n");
+}
+
+// --- Volumes --------------------------------------------------------------------------------------------------------
+
+TEST_F(Pruning, AVolumeGivesUpExpiredJobsOnly) {
+    // Its retention is ten days.
+    add({{1, "BFT", 30}, {2, "BIT", 20}, {3, "BIT", 9}, {4, "BFT", 30, 1, 1, 0}});
+    MEDIA_DBR mr = volume(1);
+    EXPECT_FALSE(prune_volume(&ua_, &mr));
+    EXPECT_EQ(jobs(), "3,4");
+    sql("UPDATE Job SET JobTDate=1 WHERE JobId=3");
+    {
+        RunningJob job(3);
+        EXPECT_FALSE(prune_volume(&ua_, &mr));
+    }
+    {
+        RunningJob job(77, 1); // it has the volume, and nothing of it is in the catalog yet
+        EXPECT_FALSE(prune_volume(&ua_, &mr));
+        EXPECT_EQ(jobs(), "4");
+        EXPECT_THAT(told, HasSubstr("in use"));
+    }
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Full\n");
+    EXPECT_TRUE(prune_volume(&ua_, &mr));
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Purged\n");
+    EXPECT_STREQ(mr.VolStatus, "Purged");
+    EXPECT_THAT(told, HasSubstr("There are no more Jobs associated with Volume \"Vol1\". Marking it purged.\n"));
+
+    add_volume(2, "Append", 30);
+    add_volume(3, "Full", 30, "Enabled=2");
+    add({{5, "BFT", 30, 1, 1, 2}, {6, "BFT", 30, 1, 1, 3}});
+    for (int id : {2, 3}) {
+        mr = volume(id);
+        EXPECT_FALSE(prune_volume(&ua_, &mr));
+    }
+    EXPECT_EQ(jobs(), "4,5,6");
+}
+
+TEST_F(Pruning, APurgeTakesTheVolumesJobsAndNoOther) {
+    add({{1, "BFT", 1}, {2, "BIT", 1}, {3, "BFT", 1, 1, 1, 2}, {4, "BFT", 1, 1, 1, 0}});
+    sql("INSERT INTO JobMedia SET JobId=2, MediaId=2"); // on both
+    char command[] = "purge", keyword[] = "jobid", all[] = "1,3", wrong[] = "x", empty[] = "";
+    ua_.argk[0] = command;
+    ua_.argk[1] = keyword;
+    ua_.argc = 2;
+    MEDIA_DBR mr = volume(1);
+    for (char* value : {wrong, empty, static_cast<char*>(nullptr)}) {
+        ua_.argv[1] = value;
+        EXPECT_FALSE(purge_jobs_from_volume(&ua_, &mr, true));
+        EXPECT_EQ(jobs(), "1,2,3,4");
+    }
+    ua_.argv[1] = all;
+    EXPECT_FALSE(purge_jobs_from_volume(&ua_, &mr, true));
+    EXPECT_EQ(jobs(), "2,3,4"); // 3 is on another volume
+    EXPECT_THAT(told, HasSubstr("1 File on Volume \"Vol1\" purged from catalog.\n"));
+    ua_.argc = 0;
+    EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
+    EXPECT_EQ(jobs(), "3,4");
+    for (const char* table : {"File", "BaseFiles", "PathVisibility", "Log", "RestoreObject"}) {
+        EXPECT_EQ(sql(std::string("SELECT JobId FROM ") + table), "3\n4\n") << table;
+    }
+
+    for (const char* status : {"Read-Only", "Archive", "Disabled", "Cleaning", "Recycle", "Purged", "append"}) {
+        bstrncpy(mr.VolStatus, status);
+        EXPECT_FALSE(purge_jobs_from_volume(&ua_, &mr, true)) << status;
+    }
+    // A volume without jobs that was never written is purged on demand only.
+    sql("INSERT INTO Media SET MediaId=5, VolumeName='New', VolStatus='Append', PoolId=1, MediaType='File'");
+    mr = volume(5);
+    EXPECT_FALSE(is_volume_purged(&ua_, &mr));
+    EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
+}
+
+TEST_F(Pruning, APurgedVolumeGoesToItsRecyclePool) {
+    sql("UPDATE Pool SET NumVols=1 WHERE PoolId=1; UPDATE Pool SET MaxVols=1 WHERE PoolId=2");
+    for (int id : {2, 3}) {
+        add_volume(id, "Used", 1, "RecyclePoolId=2, Enabled=1");
+        MEDIA_DBR mr = volume(id);
+        EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
+        EXPECT_EQ(mr.PoolId, id == 2 ? 2u : 1u);
+    }
+    EXPECT_EQ(sql("SELECT PoolId, VolStatus FROM Media WHERE MediaId>1"), "2\tPurged\n1\tPurged\n");
+    EXPECT_EQ(sql("SELECT NumVols FROM Pool"), "2\n1\n");
+    EXPECT_THAT(told, HasSubstr("Unable move recycled Volume in full Pool \"Monthly\" MaxVols=1\n"));
+}
+
+// --- Copies and batches
+// -----------------------------------------------------------------------------------------------
+
+TEST_F(Pruning, ACopyTakesThePlaceOfItsBackup) {
+    const char* copy_of_1 = "PriorJobId=1";
+    add({{1, "BFT", 9},
+         {2, "CFf", 8, 1, 1, 1, 1, copy_of_1},
+         {3, "CFT", 8, 1, 1, 1, 1, copy_of_1},
+         {4, "CFT", 8, 1, 1, 1, 1, copy_of_1},
+         {5, "CFT", 8, 1, 1, 1, 1, copy_of_1},
+         {6, "CFT", 8, 1, 1, 1, 1, "PriorJobId=9"}});
+    EXPECT_TRUE(purge_jobs_from_catalog(&ua_, "1,3")); // the oldest copy goes as well
+    EXPECT_EQ(jobs("Type='B'"), "4");
+    EXPECT_TRUE(purge_jobs_from_catalog(&ua_, "4"));
+    EXPECT_EQ(jobs("Type='B'"), "5");
+    EXPECT_EQ(jobs("Type='C'"), "2,6");
+}
+
+TEST_F(Pruning, LongListsGoInParts) {
+    sql("INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, ClientId) SELECT seq, '', '', 'B', 'F', 'T', "
+        "IF(seq=700, 2, 1) FROM seq_1_to_2501");
+    EXPECT_TRUE(purge_jobs_from_client(&ua_, &client_));
+    EXPECT_EQ(jobs(), "700");
+    EXPECT_THAT(told, HasSubstr("2500 Jobs for client alpha purged from Main catalog.\n"));
+    told.clear();
+    EXPECT_TRUE(purge_jobs_from_client(&ua_, &client_));
+    EXPECT_THAT(told, HasSubstr("No Files found for client alpha to purge from Main catalog.\n"));
+}
+
 } // namespace
