@@ -38,7 +38,7 @@ void free_fields(DIRECTOR* director) {
 
 void free_fields(CLIENT* client) {
     free_texts(client->address, client->fdstorageaddress, client->password);
-    delete_lists(client->tlsallowedcn);
+    delete_lists(client->tlsallowedcn, client->old_addresses);
     free_tls(client);
 }
 

@@ -86,7 +86,8 @@ struct CLIENT {
    utime_t fileretention;
    utime_t jobretention;
    utime_t heartbeatinterval;
-   char* address;
+   char* address;       // the console's setip command may replace it
+   alist* old_addresses;  // what it replaced; others may still read them
    char* fdstorageaddress;
    char* password;  // MD5 hex text
    CAT* catalog;

@@ -2,12 +2,10 @@
 // which are passed on line by line.
 #include "director/console/status.h"
 
-#include "config/res.h"
 #include "director/console/changer.h"
 #include "director/console/commands.h"
+#include "director/console/daemon_talk.h"
 #include "director/director.h"
-#include "director/job/daemon_links.h"
-#include "director/job/jobs.h"
 #include "lib/jobtext.h"
 #include "lib/numbers.h"
 #include "lib/plugin.h"
@@ -16,11 +14,9 @@
 #include "lib/times.h"
 #include "lib/version.h"
 
-#include <algorithm>
 #include <cstring>
 #include <strings.h>
 #include <unistd.h>
-#include <vector>
 
 // --- The director ---------------------------------------------------------------------------------------------------
 
@@ -57,41 +53,24 @@ static void do_director_status(UAContext* ua) {
 
 namespace {
 
-constexpr int RETRY_INTERVAL = 1;
-constexpr int MOST_PATIENCE = 15; // seconds in which a daemon must let the director in
-
-// Passes on what the daemon answers, then ends the connection.
-void relay_report(UAContext* ua, BSOCK*& daemon) {
-    while (bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
-    daemon->signal(BNET_TERMINATE);
-    ua->jcr->free_bsock(daemon);
-}
-
 // `what` is null for the whole report.
 void do_client_status(UAContext* ua, CLIENT* client, const char* what) {
-    DirJcr* jcr = ua->jcr;
     if (!acl_access_ok(ua, Client_ACL, client->hdr.name)) {
         ua->error_msg(N_("No authorization for Client \"%s\"\n"), client->hdr.name);
         return;
     }
-    jcr->client = client;
-    bfree_and_null(jcr->sd_auth_key);
-    jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
-    if (ua->api == 0) {
-        ua->send_msg(N_("Connecting to Client %s at %s:%d\n"), client->hdr.name, client->address, client->fdport);
-    }
-    jcr->forceJobStatus(JS_RUNNING); // that another daemon couldn't be reached is no reason to give up on this one
-    if (!connect_to_file_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) {
+    BSOCK* fd = call_client(ua, client, ua->api == 0);
+    if (!fd) {
         ua->send_msg(N_("Failed to connect to Client %s.\n====\n"), client->hdr.name);
-        jcr->free_bsock(jcr->file_bsock);
         return;
     }
     if (what) {
-        jcr->file_bsock->fsend(".status %s api=%d api_opts=%s", what, ua->api, ua->api_opts);
+        fd->fsend(".status %s api=%d api_opts=%s", what, ua->api, ua->api_opts);
     } else {
-        jcr->file_bsock->fsend("status");
+        fd->fsend("status");
     }
-    relay_report(ua, jcr->file_bsock);
+    relay_answers(ua, fd);
+    hang_up(ua, ua->jcr->file_bsock);
 }
 
 std::string device_argument(UAContext* ua) {
@@ -105,7 +84,6 @@ std::string device_argument(UAContext* ua) {
 }
 
 void do_storage_status(UAContext* ua, STORE* store, const char* what) {
-    DirJcr* jcr = ua->jcr;
     if (!acl_access_ok(ua, Storage_ACL, store->hdr.name)) {
         ua->error_msg(N_("No authorization for Storage \"%s\"\n"), store->hdr.name);
         return;
@@ -115,52 +93,24 @@ void do_storage_status(UAContext* ua, STORE* store, const char* what) {
         ua->error_msg(N_("Restricted Client or Job does not permit access to  Storage daemons\n"));
         return;
     }
-    USTORE choice;
-    choice.store = store;
-    pm_strcpy(choice.store_source, N_("unknown source"));
-    set_wstorage(jcr, &choice);
-    if (ua->api == 0) {
-        ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d\n"), store->hdr.name, store->address, store->sdport);
-    }
-    jcr->forceJobStatus(JS_RUNNING);
-    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) {
+    BSOCK* sd = call_storage(ua, store, ua->api == 0);
+    if (!sd) {
         ua->send_msg(N_("\nFailed to connect to Storage daemon %s.\n====\n"), store->hdr.name);
-        jcr->free_bsock(jcr->store_bsock);
         return;
     }
     if (what) {
-        jcr->store_bsock->fsend(".status %s api=%d api_opts=%s %s", what, ua->api, ua->api_opts,
-                                device_argument(ua).c_str());
+        sd->fsend(".status %s api=%d api_opts=%s %s", what, ua->api, ua->api_opts, device_argument(ua).c_str());
     } else {
-        jcr->store_bsock->fsend("status");
+        sd->fsend("status");
     }
-    relay_report(ua, jcr->store_bsock);
-}
-
-// The resources of a type that the console may see, one for each daemon.
-template<class T>
-std::vector<T*> distinct_daemons(UAContext* ua, int type, int acl, int32_t T::*port) {
-    std::vector<T*> daemons;
-    ResLockGuard guard;
-    T* resource;
-    foreach_res(resource, type) {
-        auto is_same = [&](const T* other) {
-            return strcmp(other->address, resource->address) == 0 && other->*port == resource->*port;
-        };
-        if (!acl_access_ok(ua, acl, resource->hdr.name)) continue;
-        if (std::none_of(daemons.begin(), daemons.end(), is_same)) daemons.push_back(resource);
-    }
-    return daemons;
+    relay_answers(ua, sd);
+    hang_up(ua, ua->jcr->store_bsock);
 }
 
 void do_all_status(UAContext* ua) {
     do_director_status(ua);
-    for (STORE* store : distinct_daemons(ua, R_STORAGE, Storage_ACL, &STORE::sdport)) {
-        do_storage_status(ua, store, nullptr);
-    }
-    for (CLIENT* client : distinct_daemons(ua, R_CLIENT, Client_ACL, &CLIENT::fdport)) {
-        do_client_status(ua, client, nullptr);
-    }
+    for (STORE* store : storage_daemons(ua)) do_storage_status(ua, store, nullptr);
+    for (CLIENT* client : file_daemons(ua)) do_client_status(ua, client, nullptr);
 }
 
 void ask_what_to_report(UAContext* ua) {

@@ -1,0 +1,51 @@
+#include "director/console/daemon_talk.h"
+
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/system.h"
+
+namespace {
+
+constexpr int RETRY_INTERVAL = 1;
+constexpr int MOST_PATIENCE = 15; // seconds
+
+} // namespace
+
+BSOCK* call_client(UAContext* ua, CLIENT* client, bool announce) {
+    DirJcr* jcr = ua->jcr;
+    jcr->client = client;
+    bfree_and_null(jcr->sd_auth_key);
+    jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
+    if (announce) {
+        ua->send_msg(N_("Connecting to Client %s at %s:%d\n"), client->hdr.name, client->address, client->fdport);
+    }
+    jcr->forceJobStatus(JS_RUNNING); // that another daemon couldn't be reached is no reason to give up on this one
+    if (connect_to_file_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) return jcr->file_bsock;
+    jcr->free_bsock(jcr->file_bsock);
+    return nullptr;
+}
+
+BSOCK* call_storage(UAContext* ua, STORE* store, bool announce) {
+    DirJcr* jcr = ua->jcr;
+    USTORE choice;
+    choice.store = store;
+    pm_strcpy(choice.store_source, N_("unknown source"));
+    set_wstorage(jcr, &choice);
+    if (announce) {
+        ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d\n"), store->hdr.name, store->address, store->sdport);
+    }
+    jcr->forceJobStatus(JS_RUNNING);
+    if (connect_to_storage_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) return jcr->store_bsock;
+    jcr->free_bsock(jcr->store_bsock);
+    return nullptr;
+}
+
+void relay_answers(UAContext* ua, BSOCK* daemon) {
+    while (bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
+}
+
+void hang_up(UAContext* ua, BSOCK*& daemon) {
+    if (!daemon) return;
+    daemon->signal(BNET_TERMINATE);
+    ua->jcr->free_bsock(daemon);
+}
