@@ -145,6 +145,7 @@ void start_serving() {
     p_sql_query = dir_sql_query;
     p_sql_escape = dir_sql_escape;
     start_reload_thread();
+    init_console_msg(working_directory);
     DMSG(200, "Start UA server\n");
     start_UA_server(listen_addresses());
     start_watchdog();

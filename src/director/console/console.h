@@ -6,6 +6,8 @@
 // the console message file): collect first, send after the release, or hold a HeldOutput.
 #pragma once
 
+#include <string>
+
 #include "director/job/job_record.h"
 #include "lib/format.h"
 #include "lib/socket.h"
@@ -48,7 +50,8 @@ struct UAContext {
    int64 int64_value;
    ConnectionKind conn_kind;
    bool mgmt_logged_in;
-   POOLMEM* held_output;  // messages kept back while a HeldOutput lives
+   B_DB* job_db;        // handle of the job that an internal session works for; stays the job's
+   std::string* held_output;  // messages kept back while a HeldOutput lives (output.cc)
 
    template <class... A>
    void send_msg(checked_format<A...> format, A... args)
@@ -98,14 +101,18 @@ class HeldOutput {
 
 // --- Sessions (server.cc) -------------------------------------------------------------------------------------------
 void start_UA_server(dlist* addresses);
-void term_ua_server();
+void term_ua_server();                        // takes no more connections; those that there are go on
+void* handle_UA_client_request(void* socket);  // serves one accepted connection to its end, and destroys the socket
 DirJcr* new_control_jcr(const char* base_name, int job_type);
 UAContext* new_ua_context(DirJcr* jcr);
-void free_ua_context(UAContext* ua);  // call close_db first; the control record stays
+// Closes what the session has opened: its socket and its catalog handles. The control record, and a job's own handle,
+// stay.
+void free_ua_context(UAContext* ua);
 bool authenticate_user_agent(UAContext* ua);
 bool open_db(UAContext* ua);  // makes ua->db usable; false: the console was told why
-bool open_client_db(UAContext* ua);
-bool open_new_db(UAContext* ua);
+bool open_client_db(UAContext* ua);  // the same for the catalog that the arguments name: catalog=, client= or job=
+bool open_new_client_db(UAContext* ua);  // the same on a connection of the session's own
+inline bool open_new_db(UAContext* ua) { return open_new_client_db(ua); }
 void close_db(UAContext* ua);
 
 // --- Commands (commands.cc) -----------------------------------------------------------------------------------------
