@@ -312,7 +312,10 @@ bool B_DB_MYSQL::db_change(const std::vector<std::string>& statements) {
         bool deadlock = mysql_errno(db_handle) == ER_LOCK_DEADLOCK;
         std::string reason = last_error;
         run("ROLLBACK");
-        if (deadlock && tries < TRIES) continue;
+        if (deadlock && tries < TRIES) {
+            bmicrosleep(0, tries * 1000); // lets the winner finish
+            continue;
+        }
         pm_strcpy(last_error, reason.c_str());
         Mmsg(errmsg, "Query failed: %s: ERR=%s\n", last ? db_shown(this, last->c_str()).c_str() : "", last_error);
         return false;
