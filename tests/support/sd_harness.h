@@ -45,11 +45,12 @@ inline std::atomic<int> connections;
 inline std::string folder;
 
 // Reads the configuration: the directors "dir1" (password "secret"), "monitor1" ("watch", a monitor) and "open1" (an
-// empty password), and the file device "disk1".
-inline void configure(const std::string& storage_items = "") {
+// empty password), the file device "disk1", and what `resources` adds; "FOLDER" in it is the daemon's folder.
+inline void configure(const std::string& storage_items = "", std::string resources = "") {
     folder = std::filesystem::temp_directory_path() / "stored.XXXXXX";
     if (!mkdtemp(folder.data())) abort();
     std::filesystem::create_directory(folder + "/volumes");
+    for (size_t at; (at = resources.find("FOLDER")) != std::string::npos;) resources.replace(at, 6, folder);
     static pid_t owner = getpid();
     atexit([] {
         std::error_code error;
@@ -65,7 +66,8 @@ inline void configure(const std::string& storage_items = "") {
         << "\n}\n"
            "Messages { Name = Standard; director = dir1 = all }\n"
            "Device { Name = disk1; Media Type = Disk; Device Type = File; Archive Device = "
-        << folder << "/volumes; LabelMedia = yes; Random Access = yes; RemovableMedia = no; AlwaysOpen = no }\n";
+        << folder << "/volumes; LabelMedia = yes; Random Access = yes; RemovableMedia = no; AlwaysOpen = no }\n"
+        << resources;
     my_name_is(0, nullptr, "test-sd");
     init_msg(nullptr, nullptr);
     daemon_start_time = time(nullptr);
@@ -77,9 +79,9 @@ inline void configure(const std::string& storage_items = "") {
     create_volume_lists();
 }
 
-inline void start_storage_daemon(const std::string& storage_items = "") {
+inline void start_storage_daemon(const std::string& storage_items = "", const std::string& resources = "") {
     if (!folder.empty()) return;
-    configure(storage_items);
+    configure(storage_items, resources);
     watchdog_sleep_time = 1;
     start_watchdog();
     pthread_t thread;

@@ -83,7 +83,7 @@ DCR* acquire_device_for_append(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     bool ok = false;
-    init_device_wait_timers(dcr);
+    init_jcr_device_wait_timers(jcr); // the device's are those of the job that mounts
     bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
     dev->dbg_Lock();
     if (turn) ok = acquire_for_append_locked(dcr);

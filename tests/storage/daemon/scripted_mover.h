@@ -2,7 +2,6 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "missing_parts.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/volume/movers.h"
 #include "support/sd_harness.h"
