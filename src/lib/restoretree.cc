@@ -227,17 +227,21 @@ bool tree_getpath(const TREE_NODE* node, char* buffer, int size) {
     return true;
 }
 
+TREE_NODE* tree_child(const TREE_NODE* node, std::string_view name) {
+    if (name.size() >= LONG_NAME) return nullptr;
+    s_tree_node key{};
+    key.fname = const_cast<char*>(name.data());
+    key.fname_len = static_cast<uint16_t>(name.size());
+    return static_cast<TREE_NODE*>(node->child.search(&key, node_compare));
+}
+
 static TREE_NODE* find_child(std::string_view component, TREE_NODE* node) {
+    if (TREE_NODE* child = tree_child(node, component)) return child;
+    if (component.find_first_of("*?[\\") == std::string_view::npos) return nullptr;
     std::string pattern(component);
-    if (pattern.find_first_of("*?[\\") == std::string::npos && pattern.size() < LONG_NAME) {
-        s_tree_node key{};
-        key.fname = pattern.data();
-        key.fname_len = static_cast<uint16_t>(pattern.size());
-        return static_cast<TREE_NODE*>(node->child.search(&key, node_compare));
-    }
     for (void* item = node->child.first(); item; item = node->child.next(item)) {
         auto* child = static_cast<TREE_NODE*>(item);
-        if (pattern == child->fname || fnmatch(pattern.c_str(), child->fname, 0) == 0) return child;
+        if (fnmatch(pattern.c_str(), child->fname, 0) == 0) return child;
     }
     return nullptr;
 }

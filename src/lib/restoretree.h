@@ -1,7 +1,7 @@
 // The files that a user can pick for a restore, as a tree in memory: filled with one entry for each row of the catalog,
 // walked like a file system, marked, and then collected through the chain of all nodes.
 //
-// Everything lives in a few large blocks and goes with the tree: about 110 bytes for an entry, and its name. A tree
+// Everything lives in a few large blocks and goes with the tree: about 115 bytes for an entry, and its name. A tree
 // belongs to one console session and is used by one thread.
 #pragma once
 
@@ -44,9 +44,10 @@ struct s_tree_node {
     s_tree_node* parent;    // null for the root
     s_tree_node* next;      // in the chain of all nodes
     delta_part* delta_list; // newest first
+    uint64 size;            // bytes to restore
 };
 using TREE_NODE = s_tree_node;
-static_assert(sizeof(s_tree_node) <= 104, "ten million of them must fit");
+static_assert(sizeof(s_tree_node) <= 112, "ten million of them must fit");
 
 struct tree_block {
     tree_block* next; // an earlier one
@@ -92,10 +93,13 @@ TREE_NODE* make_tree_path(std::string_view path, TREE_ROOT* root);
 // The full path into `buffer`, cut to its size; that of a folder ends with '/'. Always true.
 bool tree_getpath(const TREE_NODE* node, char* buffer, int size);
 
-// Where a "cd" leads: tree_cwd knows ".", ".." and '/', both take wildcards, of which the first match in order counts.
-// Null when there is no such folder.
+// Where a "cd" leads: tree_cwd knows ".", ".." and '/', both take wildcards, of which the first match in order counts
+// when no folder has exactly that name. Null when there is no such folder.
 TREE_NODE* tree_cwd(const char* path, TREE_ROOT* root, TREE_NODE* node);
 TREE_NODE* tree_relcwd(const char* path, TREE_ROOT* root, TREE_NODE* node);
+
+// The child with exactly this name, or null.
+TREE_NODE* tree_child(const TREE_NODE* node, std::string_view name);
 
 // Notes one more part of the file: its current one, before JobId and FileIndex are set to the next difference.
 void tree_add_delta_part(TREE_ROOT* root, TREE_NODE* node, uint32_t JobId, int32_t FileIndex);

@@ -67,13 +67,6 @@ void take_over_restore(DirJcr* control, DirJcr* jcr, const run_ctx& rc) {
     std::swap(jcr->JobIds, control->JobIds);
 }
 
-// No later job may find any of it.
-void forget_restore(DirJcr* control) {
-    if (control->unlink_bsr && control->RestoreBootstrap) unlink(control->RestoreBootstrap);
-    control->unlink_bsr = false;
-    free_and_null_pool_memory(control->JobIds);
-}
-
 void replace_text(char*& field, const char* text) {
     bfree_and_null(field);
     if (text) field = bstrdup(text);
@@ -85,6 +78,12 @@ void set_text(POOLMEM*& field, const char* text) {
 }
 
 } // namespace
+
+void forget_restore(DirJcr* control) {
+    if (control->unlink_bsr && control->RestoreBootstrap) unlink(control->RestoreBootstrap);
+    control->unlink_bsr = false;
+    free_and_null_pool_memory(control->JobIds);
+}
 
 DirJcr* new_job_record(UAContext* ua, run_ctx& rc) {
     DirJcr* jcr = new_dir_jcr();

@@ -95,6 +95,9 @@ DirJcr* new_job_record(UAContext* ua, run_ctx& rc);
 // Brings the context into the record, also after every change to either. False after a message.
 bool set_run_context_in_jcr(UAContext* ua, DirJcr* jcr, run_ctx& rc);
 
+// Drops what a restore command has left in the control record for a job that doesn't start.
+void forget_restore(DirJcr* control);
+
 // Replaces the record's bootstrap file (null: none). One that was made for this job alone is deleted.
 void set_bootstrap(DirJcr* jcr, const char* name);
 void set_where(DirJcr* jcr, const char* where, const char* regexwhere); // replaces both; null: none
