@@ -98,7 +98,7 @@ foreach(source ${tool_sources})
     target_link_libraries(tool_${name} PRIVATE lib_plain)
 endforeach()
 
-# bench/NAME.cc is a measure of its own, built and run by bench/run.
+# bench/NAME.cc is a measure of its own, built and run by bench/run; director_NAME.cc measures parts of the director.
 add_custom_target(bench)
 file(GLOB bench_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/*.cc)
 foreach(source ${bench_sources})
@@ -107,7 +107,11 @@ foreach(source ${bench_sources})
     set_target_properties(bench_${name} PROPERTIES
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
     target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(bench_${name} PRIVATE plxsql plxfind plxlog plx test_support)
-    relink_when_needed(bench_${name} plxsql plxfind plxlog plx)
+    set(measured plxsql plxfind plxlog plx)
+    if(name MATCHES "^director_")
+        set(measured duvezederevu_parts)
+    endif()
+    target_link_libraries(bench_${name} PRIVATE test_support ${measured})
+    relink_when_needed(bench_${name} ${measured})
     add_dependencies(bench bench_${name})
 endforeach()

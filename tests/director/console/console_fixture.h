@@ -25,22 +25,28 @@ protected:
         wait_for_all();
     }
 
-    // Types the command and answers its questions; what is left open after the last answer is left with ".". Returns all
-    // that the console shows.
+    // Types the command and answers its questions; what is left open after the last answer is left with ".". Returns
+    // all that the console shows.
     std::string type(const std::string& command, const std::vector<std::string>& answers = {}) {
+        return converse(answers, [&] {
+            pm_strcpy(ua_->cmd, command.c_str());
+            parse_ua_args(ua_);
+            do_a_command(ua_);
+        });
+    }
+
+    template<class Action>
+    std::string converse(const std::vector<std::string>& answers, Action action) {
         connect();
         for (const std::string& answer : answers) operator_->fsend("%s", answer.c_str());
         for (int i = 0; i < 5; i++) operator_->fsend(".");
         std::string shown;
         std::thread reader([&] {
-            while (operator_->recv() != -2) {
+            while (operator_->recv() >= -1 && operator_->msglen != BNET_TERMINATE) {
                 if (operator_->msglen > 0) shown += operator_->msg;
-                if (operator_->msglen == BNET_TERMINATE) break;
             }
         });
-        pm_strcpy(ua_->cmd, command.c_str());
-        parse_ua_args(ua_);
-        EXPECT_TRUE(do_a_command(ua_) || true);
+        action();
         ua_->sock->signal(BNET_TERMINATE);
         reader.join();
         return shown;

@@ -186,8 +186,8 @@ TEST_F(RunCommand, RestoresAreShownAndRelocated) {
     EXPECT_THAT(shown, HasSubstr("Run Restore job\nJobName:         Back\nBootstrap:       " + list +
                                  "\nWhere:           /tmp/restored\nReplace:         ifnewer\nFileSet:         Etc\n"
                                  "Backup Client:   alpha\nRestore Client:  local\n"));
-    EXPECT_THAT(type("run Back", {"5", "no"}), testing::AllOf(HasSubstr("Please enter a JobId for restore: "),
-                                                              HasSubstr("JobId:           5\n")));
+    EXPECT_THAT(type("run Back", {"5", "no"}),
+                testing::AllOf(HasSubstr("Please enter a JobId for restore: "), HasSubstr("JobId:           5\n")));
 
     auto last = [&](const std::vector<std::string>& answers) {
         std::string text = type(line, answers);
@@ -257,8 +257,10 @@ TEST_F(RunCommand, AReloadMayComeBeforeTheAnswer) {
         jcr = new_job_record(ua_, rc);
         ASSERT_TRUE(jcr && set_run_context_in_jcr(ua_, jcr, rc));
     }
-    for (auto [type, resource] : {std::pair{R_JOB, &jcr->job->hdr}, {R_CLIENT, &jcr->client->hdr},
-                                  {R_POOL, &jcr->pool->hdr}, {R_STORAGE, &jcr->wstore->hdr}}) {
+    for (auto [type, resource] : {std::pair{R_JOB, &jcr->job->hdr},
+                                  {R_CLIENT, &jcr->client->hdr},
+                                  {R_POOL, &jcr->pool->hdr},
+                                  {R_STORAGE, &jcr->wstore->hdr}}) {
         EXPECT_EQ(resource, find_resource(jcr->config, type, resource->name));
     }
     free_jcr(jcr);
