@@ -217,17 +217,17 @@ bool Restore::read_condition(const char* keyword, const char* value) {
 
 Next Restore::read_selection() {
     Next next = *rx_.JobIds ? Next::check_jobs : Next::menu;
+    if (find_arg(ua_, "select") > 0) {
+        if (!select_backups_before_date(ua_, &rx_, date_)) return Next::stop;
+        next = Next::check_jobs;
+    }
     for (int i = 1; i < ua_->argc; i++) {
         bool dir = is(ua_->argk[i], "directory");
-        if (is(ua_->argk[i], "select")) {
-            if (!select_backups_before_date(ua_, &rx_, date_)) return Next::stop;
-            next = Next::check_jobs;
-        } else if (dir || is(ua_->argk[i], "file")) {
-            if (!need_client() || (*rx_.JobIds && !check_jobids(ua_, &rx_))) return Next::stop;
-            pm_strcpy(ua_->cmd, ua_->argv[i]);
-            insert_one_file_or_dir(ua_, &rx_, date_, dir);
-            next = Next::run;
-        }
+        if (!dir && !is(ua_->argk[i], "file")) continue;
+        if (!need_client() || (*rx_.JobIds && !check_jobids(ua_, &rx_))) return Next::stop;
+        pm_strcpy(ua_->cmd, ua_->argv[i]);
+        insert_one_file_or_dir(ua_, &rx_, date_, dir);
+        next = Next::run;
     }
     return next;
 }
@@ -362,7 +362,12 @@ Next Restore::select_state_of_job() {
         ua_->error_msg("%s\n", db_strerror(ua_->db));
         return Next::stop;
     }
-    pm_strcpy(rx_.JobIds, jobs.list);
+    *rx_.JobIds = 0;
+    const char* position = jobs.list;
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
+        add_jobid(&rx_, JobId);
+        if (JobId == jr.JobId) break; // others began in the same second
+    }
     return Next::check_jobs;
 }
 

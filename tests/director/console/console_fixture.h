@@ -17,6 +17,7 @@ protected:
     explicit ConsoleTest(const std::string& resources) : JobLifeTest(resources) {
         control_ = new_control_jcr("-Console-", JT_CONSOLE);
         ua_ = new_ua_context(control_);
+        ua_->catalog = reinterpret_cast<CAT*>(GetResWithName(R_CATALOG, "Real"));
     }
     ~ConsoleTest() override {
         disconnect();

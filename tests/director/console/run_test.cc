@@ -1,10 +1,13 @@
 // The run command: what its arguments do to the new job, and what the operator can change before it starts.
 #include "director/console/run_ctx.h"
 
+#include <sstream>
+
 #include "console_fixture.h"
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -154,7 +157,8 @@ TEST_F(RunCommand, ChangesByKeywords) {
     // Another Job comes with its own client and files; what it is called and what it does belong together.
     shown = type("run Nightly", {"mod job=Weekly", "no"});
     EXPECT_THAT(shown, HasSubstr("JobName:  Weekly\nLevel:    Full\nClient:   other\nFileSet:  Home\n"));
-    EXPECT_THAT(type("run Nightly", {"mod fileset=Home yes"}), Not(HasSubstr("FileSet:  Home")));
+    EXPECT_THAT(type("run Plain", {"mod fileset=Home yes"}),
+                AllOf(Not(HasSubstr("FileSet:  Home")), HasSubstr("Job queued.")));
     EXPECT_THAT(type("run Nightly", {"mod nonsense=1"}), HasSubstr("Invalid keyword: nonsense\nJob not run.\n"));
 }
 
@@ -173,7 +177,7 @@ TEST_F(RunCommand, ChangesByMenu) {
     EXPECT_THAT(backup({"7", "3"}), HasSubstr("Priority: 3\n"));
     EXPECT_THAT(backup({"7", "0"}), HasSubstr("Priority: 10\n"));
     EXPECT_THAT(backup({"6", "2031-02-03 04:05:06"}), HasSubstr("When:     2031-02-03 04:05:06\n"));
-    EXPECT_THAT(backup({"3", "3"}), HasSubstr("JobName:  Weekly\nLevel:    Full\nClient:   other\nFileSet:  Home\n"));
+    EXPECT_THAT(backup({"3", "4"}), HasSubstr("JobName:  Weekly\nLevel:    Full\nClient:   other\nFileSet:  Home\n"));
     EXPECT_THAT(type("run Nightly", {"mod", "2", "."}), testing::EndsWith("Job not run.\n"));
     EXPECT_THAT(type("run Nightly", {"mod", "."}), testing::EndsWith("Job not run.\n"));
 }
@@ -187,7 +191,7 @@ TEST_F(RunCommand, RestoresAreShownAndRelocated) {
                                  "\nWhere:           /tmp/restored\nReplace:         ifnewer\nFileSet:         Etc\n"
                                  "Backup Client:   alpha\nRestore Client:  local\n"));
     EXPECT_THAT(type("run Back", {"5", "no"}),
-                testing::AllOf(HasSubstr("Please enter a JobId for restore: "), HasSubstr("JobId:           5\n")));
+                AllOf(HasSubstr("Please enter a JobId for restore: "), HasSubstr("JobId:           5\n")));
 
     auto last = [&](const std::vector<std::string>& answers) {
         std::string text = type(line, answers);
@@ -246,6 +250,11 @@ TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
 }
 
 TEST_F(RunCommand, AReloadMayComeBeforeTheAnswer) {
+    std::stringstream text;
+    text << std::ifstream(file_.path).rdbuf();
+    std::string config = text.str(), unused = "dbname = dozuze; dbuser = dozuze; dbpassword = catpw";
+    std::string used = config.substr(config.find("Name = Real; ") + 13);
+    file_.write(config.replace(config.find(unused), unused.size(), used.substr(0, used.find(" }"))));
     run_ctx rc;
     pm_strcpy(ua_->cmd, "run Nightly");
     parse_ua_args(ua_);
