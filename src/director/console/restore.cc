@@ -14,6 +14,7 @@
 #include "director/console/commands.h"
 #include "director/console/restore_select.h"
 #include "director/console/run_ctx.h"
+#include "director/console/tree.h"
 #include "lib/numbers.h"
 #include "lib/rename.h"
 #include "lib/report.h"
@@ -381,7 +382,8 @@ Next Restore::select_files() {
         ua_->info_msg("You have selected the following JobId: %s\n", rx_.JobIds);
     }
     get_and_display_basejobs(ua_, &rx_);
-    return build_directory_tree(ua_, &rx_) ? Next::run : Next::stop;
+    auto select = [this](TREE_CTX* tree) { return find_arg(ua_, "done") > 0 || user_select_files_from_tree(tree); };
+    return pick_from_tree(ua_, &rx_, select) ? Next::run : Next::stop;
 }
 
 // The jobs that are read, the oldest first: a later part of a file, or a newer version, comes after the earlier one.
@@ -468,7 +470,7 @@ bool Restore::start() {
 } // namespace
 
 int restore_cmd(UAContext* ua, const char*) {
-    if (open_new_db(ua) && Restore(ua).run()) return 1;
+    if (open_new_client_db(ua) && Restore(ua).run()) return 1;
     forget_restore(ua->jcr);
     return 0;
 }

@@ -245,8 +245,6 @@ void insert_one_file_or_dir(UAContext* ua, RESTORE_CTX* rx, const char* date, bo
 
 namespace {
 
-using TreeDialogue = bool(TREE_CTX* tree);
-
 struct FreeTree {
     void operator()(TREE_ROOT* root) const { free_tree(root); }
 };
@@ -272,7 +270,7 @@ void add_all_files(RESTORE_CTX* rx) {
     for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) add_findex_all(rx->bsr, JobId);
 }
 
-bool pick_from_tree(UAContext* ua, RESTORE_CTX* rx, TreeDialogue* dialogue, bool for_program) {
+bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) {
     std::unique_ptr<TREE_ROOT, FreeTree> root(new_tree(static_cast<int>(std::min<uint32_t>(rx->TotalFiles, INT_MAX))));
     TREE_CTX tree = {root.get(), root.get(), ua, rx->all, 0};
     if (!fill_tree(ua, rx, tree)) return false;
@@ -289,22 +287,22 @@ bool pick_from_tree(UAContext* ua, RESTORE_CTX* rx, TreeDialogue* dialogue, bool
     char count[EDIT_BUFFER_SIZE];
     ua->info_msg("\n%s files inserted into the tree%s.\n", edit_uint64_with_commas(tree.files_inserted, count),
                  rx->all ? " and marked for extraction" : "");
-    if (for_program) ua->send_msg("build tree ok\n");
-    if (find_arg(ua, "done") < 0 && !dialogue(&tree)) return false;
+    if (!select(&tree)) return false;
     rx->selected_files += add_marked_files(&tree, rx->bsr);
     return true;
 }
 
 } // namespace
 
-bool build_directory_tree(UAContext* ua, RESTORE_CTX* rx) {
-    if (pick_from_tree(ua, rx, user_select_files_from_tree, false)) return true;
+bool pick_from_tree(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) {
+    if (fill_and_pick(ua, rx, select)) return true;
     ua->send_msg("Restore not done.\n");
     return false;
 }
 
 bool px_build_directory_tree(UAContext* ua, RESTORE_CTX* rx) {
-    if (pick_from_tree(ua, rx, px_user_select_files_from_tree, true)) return true;
-    ua->send_msg("Restore not done.\n");
-    return false;
+    return pick_from_tree(ua, rx, [ua](TREE_CTX* tree) {
+        ua->send_msg("build tree ok\n");
+        return find_arg(ua, "done") > 0 || px_user_select_files_from_tree(tree);
+    });
 }

@@ -2,9 +2,11 @@
 // use.
 #pragma once
 
-#include <vector>
+#include <functional>
 
 #include "director/console/restore_ctx.h"
+
+struct TREE_CTX; // console/tree.h
 
 // --- Jobs (restore_select.cc)
 // -----------------------------------------------------------------------------------------
@@ -31,7 +33,10 @@ void add_jobid(RESTORE_CTX* rx, JobId_t JobId); // unless it is in the list
 bool insert_file_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* file, const char* date);
 bool insert_dir_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* dir, const char* date);
 
-// Makes the tree of all files of rx->JobIds, lets the operator mark what he wants, and adds it to rx->bsr. False:
-// nothing is to be restored. The px_ form serves programs.
-bool build_directory_tree(UAContext* ua, RESTORE_CTX* rx);
+// Makes the tree of all files of rx->JobIds, has `select` mark in it what is wanted, and adds that to rx->bsr. False
+// after a message: nothing is to be restored, or `select` says so.
+using TreeSelection = std::function<bool(TREE_CTX* tree)>;
+bool pick_from_tree(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select);
+
+// The same for a program that speaks the tree's commands, unless it has said "done".
 bool px_build_directory_tree(UAContext* ua, RESTORE_CTX* rx);
