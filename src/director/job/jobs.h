@@ -75,8 +75,19 @@ bool do_vbackup_init(DirJcr* jcr);
 bool do_vbackup(DirJcr* jcr);
 void vbackup_cleanup(DirJcr* jcr, int TermCode);
 
+// What backups share with the other types that use the two daemons (accurate.cc, job_end.cc, write_bootstrap.cc)
 bool send_accurate_current_files(DirJcr* jcr);
-int wait_for_job_termination(DirJcr* jcr, int timeout = 0);  // the resulting status letter
+
+// Waits until both daemons have ended the job, and takes over what they counted: the resulting status letter. `timeout`
+// bounds the wait for the file daemon (0: none). A job that has failed already is ended in both.
+int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
+
+// For a failed or cancelled job at its end: takes leave of the storage daemon, and wakes the message thread if one still
+// waits for it.
+void end_storage_connection(DirJcr* jcr);
+
+// Adds a successful job's volumes to the file, or sends them to the program, that its Job's WriteBootstrap names. A
+// failure turns the job's status to 'E'.
 void update_bootstrap_file(DirJcr* jcr);
 
 // --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------

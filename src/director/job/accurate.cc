@@ -1,0 +1,171 @@
+// The list of the files that a backup builds on. With it the client finds files that are new, changed or gone whatever
+// their times say, and those that a base job has already.
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "cats/helpers.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/system.h"
+
+namespace {
+
+// --- What is compared -----------------------------------------------------------------------------------------------
+
+enum class Digests { needed, not_asked_for, no_options_for_base_jobs };
+
+// Option letters hold sections "C...:", "J...:" and "V...:", each with what is compared in accurate backups, against
+// base jobs and by verify jobs.
+Digests digests_of(const DirJcr* jcr) {
+    bool base_options = false;
+    const FILESET* fileset = jcr->job->fileset;
+    for (int i = 0; i < fileset->num_includes; i++) {
+        const INCEXE* block = fileset->include_items[i];
+        for (int j = 0; j < block->num_opts; j++) {
+            bool applies = false;
+            for (const char* letter = block->opts_list[j]->opts; *letter; letter++) {
+                switch (*letter) {
+                case 'C': applies = jcr->getJobLevel() != L_FULL; break;
+                case 'J':
+                    applies = jcr->HasBase;
+                    base_options = true;
+                    break;
+                case 'V': applies = jcr->is_JobType(JT_VERIFY); break;
+                case ':': applies = false; break;
+                case '1':
+                case '5':
+                    if (applies) return Digests::needed;
+                    break;
+                }
+            }
+        }
+    }
+    return base_options ? Digests::not_asked_for : Digests::no_options_for_base_jobs;
+}
+
+// --- The jobs it builds on ------------------------------------------------------------------------------------------
+
+bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    if (!jcr->job->base) return true;
+    for (const JOB* base : items_of<JOB>(jcr->job->base)) {
+        JOB_DBR row;
+        bstrncpy(row.Name, base->hdr.name);
+        row.StartTime = jcr->jr.StartTime;
+        JobId_t found = 0;
+        if (!db_get_base_jobid(jcr, jcr->db, &row, &found)) {
+            Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+            return false;
+        }
+        char id[EDIT_BUFFER_SIZE];
+        if (found != 0) jobs->add(edit_uint64(found, id));
+    }
+    if (jobs->count == 0) return true;
+    jcr->HasBase = true;
+    Jmsg(jcr, M_INFO, 0, N_("Using BaseJobId(s): %s\n"), jobs->list);
+    return true;
+}
+
+bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    if (db_accurate_get_jobids(jcr, jcr->db, &jcr->jr, jobs) && jobs->count > 0) return true;
+    Jmsg(jcr, M_FATAL, 0, N_("Cannot find previous jobids.\n"));
+    return false;
+}
+
+// --- The list -------------------------------------------------------------------------------------------------------
+
+enum Column { PATH, NAME, FILE_INDEX, JOB_ID, ATTRIBUTES, DELTA_SEQ, DIGEST, ALL_COLUMNS };
+
+// One file: "path/name", attributes, digest and delta sequence, with a NUL between them. The first without a digest:
+// "path/name" NUL attributes NUL NUL delta sequence.
+int send_file(void* context, int num_fields, char** row) {
+    auto* jcr = static_cast<DirJcr*>(context);
+    if (jcr->is_job_canceled()) return 1;
+    if (row[FILE_INDEX][0] == '0') return 0; // deleted since
+    bool has_digest = jcr->accurate_checksum && num_fields == ALL_COLUMNS && row[DIGEST] && strlen(row[DIGEST]) >= 2;
+
+    BSOCK* fd = jcr->file_bsock;
+    size_t length = 0;
+    auto add = [&](const char* text, bool ends) {
+        size_t size = strlen(text);
+        fd->msg = check_pool_memory_size(fd->msg, static_cast<int32_t>(length + size + 1));
+        memcpy(fd->msg + length, text, size + 1);
+        length += size + ends;
+    };
+    add(row[PATH], false);
+    add(row[NAME], true);
+    add(row[ATTRIBUTES], true);
+    add(has_digest ? row[DIGEST] : "", true);
+    add(row[DELTA_SEQ], false);
+    fd->msglen = static_cast<int32_t>(length);
+    return fd->send() ? 0 : 1;
+}
+
+bool fail(DirJcr* jcr, B_DB* db) {
+    Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(db));
+    return false;
+}
+
+// The base jobs' files stand in temporary tables of the handle that all jobs may share. The client may read as slowly
+// as it likes, so the list lies in a file meanwhile.
+bool send_base_files(DirJcr* jcr, const char* jobs) {
+    BSOCK* fd = jcr->file_bsock;
+    fd->m_spool_fd = tmpfile();
+    if (!fd->m_spool_fd) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Could not create a temporary file: ERR=%s\n"), error.bstrerror());
+        return false;
+    }
+    fd->set_spooling();
+    bool listed = db_create_base_file_list(jcr, jcr->db, jobs) &&
+                  db_get_base_file_list(jcr, jcr->db, jcr->accurate_checksum, send_file, jcr);
+    fd->clear_spooling();
+    bool sent = listed && fd->despool([](ssize_t) {}, 0);
+    fclose(fd->m_spool_fd);
+    fd->m_spool_fd = nullptr;
+    return listed ? sent : fail(jcr, jcr->db);
+}
+
+bool send_files(DirJcr* jcr, const char* jobs) {
+    BSOCK* fd = jcr->file_bsock;
+    fd->start_gathering();
+    bool listed = db_get_file_list(jcr, jcr->db_batch, jobs, jcr->accurate_checksum, false, send_file, jcr);
+    bool sent = fd->stop_gathering();
+    return listed ? sent : fail(jcr, jcr->db_batch);
+}
+
+} // namespace
+
+bool send_accurate_current_files(DirJcr* jcr) {
+    if (jcr->is_job_canceled() || jcr->getJobLevel() == L_BASE || (!jcr->accurate && !jcr->rerunning)) return true;
+    jcr->HasBase = false; // the record may have served an earlier try
+    db_list_ctx jobs;
+    if (jcr->getJobLevel() == L_FULL) {
+        if (!find_base_jobs(jcr, &jobs)) return false;
+        if (jobs.count == 0 && !jcr->rerunning) return true;
+    } else if (!find_earlier_jobs(jcr, &jobs)) {
+        return false;
+    }
+    char own[EDIT_BUFFER_SIZE];
+    if (jcr->rerunning) jobs.add(edit_uint64(jcr->JobId, own));
+
+    Digests digests = digests_of(jcr);
+    jcr->accurate_checksum =
+        digests == Digests::needed || (digests == Digests::no_options_for_base_jobs && jcr->HasBase);
+    Jmsg(jcr, M_INFO, 0, N_("Sending Accurate information to the FD.\n"));
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, "SELECT sum(JobFiles) FROM Job WHERE JobId IN (%s)", jobs.list);
+    db_int64_ctx files;
+    if (!db_sql_query(jcr->db, query.c_str(), db_int64_handler, &files)) return fail(jcr, jcr->db);
+    char count[EDIT_BUFFER_SIZE];
+    jcr->file_bsock->fsend("accurate files=%s\n", edit_int64(files.value, count));
+    if (!db_open_batch_connexion(jcr, jcr->db)) {
+        Jmsg(jcr, M_FATAL, 0, "Can't get batch sql connexion");
+        return false;
+    }
+    if (jcr->HasBase) jcr->nb_base_files = static_cast<uint64>(files.value);
+    if (!(jcr->HasBase ? send_base_files(jcr, jobs.list) : send_files(jcr, jobs.list))) return false;
+    return jcr->file_bsock->signal(BNET_EOD);
+}

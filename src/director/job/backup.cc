@@ -1,0 +1,138 @@
+// Backup jobs: their set-up, and the director's side of the run. The storage daemon is ready before the file daemon is
+// told to begin; from then on the data goes past the director, and it serves both until they report their end.
+// Virtual fulls read volumes instead of a client and have a file of their own.
+#include <cstring>
+#include <ctime>
+
+#include "applog/clog.h"
+#include "cats/mgmt_policies.h"
+#include "director/director.h"
+#include "director/job/daemon_links.h"
+#include "director/job/jobs.h"
+#include "director/mgmt/policy_schedule.h"
+#include "lib/report.h"
+
+namespace {
+
+constexpr int RETRY_INTERVAL = 10; // seconds between two tries to connect
+
+} // namespace
+
+bool do_backup_init(DirJcr* jcr) {
+    if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup_init(jcr);
+    free_rstorage(jcr);
+    if (!get_or_create_fileset_record(jcr)) return false;
+    get_level_since_time(jcr, jcr->since, sizeof(jcr->since));
+    apply_pool_overrides(jcr);
+    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
+    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
+    if (jcr->jr.PoolId == 0) return false;
+    if (jcr->pool->storage) copy_wstorage(jcr, jcr->pool->storage, "Pool resource");
+    if (!jcr->wstorage || jcr->wstorage->empty()) {
+        Jmsg(jcr, M_FATAL, 0, N_("No Storage specification found in Job or Pool.\n"));
+        return false;
+    }
+    create_clones(jcr);
+    return true;
+}
+
+// --- The run --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool store_start(DirJcr* jcr) {
+    if (db_update_job_start_record(jcr, jcr->db, &jcr->jr)) return true;
+    Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+    return false;
+}
+
+// A job that comes from a backup policy: the policy shows when it runs next.
+void note_next_run(DirJcr* jcr) {
+    const char* name = jcr->job->hdr.name;
+    BACKUPPOLICY_DBR policy;
+    if (!db_find_backuppolicy_schedule_by_name(jcr, jcr->db, &policy, name)) return;
+    char next_run[NEXT_RUN_SIZE] = "";
+    getnextruntime(next_run, policy.Schedule);
+    free_pool_memory(policy.Schedule);
+    LOGMSG(AL_DEBUG, "next run info:%s", next_run);
+    if (*next_run) {
+        db_update_backuppolicy_next_runtime(jcr, jcr->db, name, static_cast<int>(strlen(name)), next_run,
+                                            static_cast<int>(strlen(next_run)));
+    }
+}
+
+// The outcome doesn't matter: a client that can't limit its speed still saves its files.
+void limit_bandwidth(DirJcr* jcr) {
+    if (jcr->job->maximumbandwidth > 0) {
+        jcr->max_bandwidth = jcr->job->maximumbandwidth;
+    } else if (jcr->client->maximumbandwidthperjob > 0) {
+        jcr->max_bandwidth = jcr->client->maximumbandwidthperjob;
+    }
+    if (jcr->max_bandwidth > 0) send_bwlimit(jcr, jcr->Job);
+}
+
+// Brings client and storage daemon together, whichever of them calls the other.
+bool send_storage_address(DirJcr* jcr) {
+    STORE* store = jcr->wstore;
+    if (!jcr->sd_calls_client) {
+        int32_t port = store->sddport != 0 ? store->sddport : store->sdport;
+        return send_store_addr_to_fd(jcr, store, get_storage_address(jcr->client, store), static_cast<uint32_t>(port));
+    }
+    constexpr int FIRST_VERSION = 5;
+    if (jcr->FDVersion < FIRST_VERSION) {
+        Jmsg(jcr, M_FATAL, 0, N_("The File daemon does not support SDCallsClient.\n"));
+        return false;
+    }
+    return send_client_addr_to_sd(jcr) && run_storage_and_start_message_thread(jcr, jcr->store_bsock) &&
+           send_store_addr_to_fd(jcr, store, store->address, 0);
+}
+
+bool start_client(DirJcr* jcr) {
+    jcr->setJobStatus(JS_WAIT_FD);
+    if (!connect_to_file_daemon(jcr, RETRY_INTERVAL, FDConnectTimeout, 1)) return false;
+    jcr->setJobStatus(JS_RUNNING);
+    if (!send_level_command(jcr) || !send_include_list(jcr) || !send_exclude_list(jcr)) return false;
+    limit_bandwidth(jcr);
+    if (!send_storage_address(jcr)) return false;
+
+    jcr->setJobStarted();
+    if (!send_runscripts_commands(jcr)) return false;
+    jcr->start_time = time(nullptr); // the scripts may have taken long
+    jcr->jr.StartTime = jcr->start_time;
+    store_start(jcr);
+    if (!send_accurate_current_files(jcr)) return false;
+    jcr->file_bsock->fsend("backup FileIndex=%ld\n", jcr->JobFiles.get());
+    return response(jcr, jcr->file_bsock, "2000 OK backup\n", "backup", true);
+}
+
+// The files that wait on their way into the catalog. False: it lacks some.
+bool store_files(DirJcr* jcr) {
+    return db_write_batch_file_records(jcr) && (!jcr->HasBase || db_commit_base_file_attributes_record(jcr, jcr->db));
+}
+
+} // namespace
+
+bool do_backup(DirJcr* jcr) {
+    if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup(jcr);
+    Jmsg(jcr, M_INFO, 0, N_("Start Backup JobId %u, Job=%s\n"), jcr->JobId.get(), jcr->Job);
+    jcr->setJobStatus(JS_RUNNING);
+    if (!store_start(jcr)) return false;
+    note_next_run(jcr);
+
+    jcr->setJobStatus(JS_WAIT_SD);
+    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1) ||
+        !start_storage_daemon_job(jcr, nullptr, jcr->wstorage, false)) {
+        return false;
+    }
+    jcr->sd_calls_client = jcr->client->sdcallsclient;
+    if ((!jcr->sd_calls_client && !run_storage_and_start_message_thread(jcr, jcr->store_bsock)) || !start_client(jcr)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        wait_for_job_termination(jcr, FDConnectTimeout);
+        return false;
+    }
+
+    int status = wait_for_job_termination(jcr);
+    if (!store_files(jcr) || jcr->is_job_canceled() || status != JS_TERMINATED) return false;
+    backup_cleanup(jcr, JS_TERMINATED);
+    return true;
+}

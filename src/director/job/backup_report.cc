@@ -1,0 +1,110 @@
+// How a backup ends: its row in the catalog, its bootstrap file, and the report to the administrator.
+#include "director/job/job_report.h"
+#include "director/job/jobs.h"
+#include "lib/jobtext.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/system.h"
+#include "lib/times.h"
+
+namespace {
+
+// The rows that the report shows. A job whose own row or volume can't be read again isn't a good one.
+void read_records(DirJcr* jcr, MEDIA_DBR* volume) {
+    if (!db_get_job_record(jcr, jcr->db, &jcr->jr)) {
+        Jmsg(jcr, M_WARNING, 0, N_("Error getting Job record for Job report: ERR=%s"), db_strerror(jcr->db));
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+    CLIENT_DBR client;
+    bstrncpy(client.Name, jcr->client->hdr.name);
+    if (!db_get_client_record(jcr, jcr->db, &client)) {
+        Jmsg(jcr, M_WARNING, 0, N_("Error getting Client record for Job report: ERR=%s"), db_strerror(jcr->db));
+    }
+    bstrncpy(volume->VolumeName, jcr->VolumeName);
+    if (!db_get_media_record(jcr, jcr->db, volume)) {
+        Jmsg(jcr, M_WARNING, 0, N_("Error getting Media record for Volume \"%s\": ERR=%s"), volume->VolumeName,
+             db_strerror(jcr->db));
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+}
+
+std::string compression_text(const DirJcr* jcr) {
+    double read = static_cast<double>(jcr->ReadBytes);
+    double written = static_cast<double>(jcr->JobBytes);
+    double percent = read > 0 ? 100 - written / read * 100 : 0;
+    if (percent < 0.5) return "None";
+    char text[60];
+    bsnprintf(text, sizeof(text), "%.1f%% %.1f:1", percent, written > 0 ? read / written : 1.0);
+    return text;
+}
+
+void read_volume_names(DirJcr* jcr) {
+    if (db_get_job_volume_names(jcr, jcr->db, jcr->jr.JobId, &jcr->VolumeName) > 0) return;
+    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobBytes > 0) {
+        Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+    }
+    pm_strcpy(jcr->VolumeName, "");
+}
+
+const char* yes_no(bool value) {
+    return value ? "yes" : "no";
+}
+
+void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
+    read_volume_names(jcr);
+    const JOB_DBR& jr = jcr->jr;
+    ReportEnd end = report_end("Backup", jcr->getJobStatus());
+    ReportKeepsCounts counts(jcr);
+    if (jcr->is_JobStatus(JS_TERMINATED) && (counts.errors() != 0 || jcr->SDErrors != 0)) {
+        end = report_end("Backup", JS_WARNINGS);
+    }
+    char elapsed[100];
+    edit_utime(run_seconds(jr), elapsed, sizeof(elapsed));
+
+    report_head(jcr, end.type);
+    Jmsg(jcr, end.type, 0, N_("  Backup Level: %s%s\n"), level_to_str(jcr->getJobLevel()), jcr->since);
+    Jmsg(jcr, end.type, 0, N_("  Client: \"%s\" \n"), jcr->client->hdr.name);
+    Jmsg(jcr, end.type, 0, N_("  Pool: \"%s\"\n"), jcr->pool->hdr.name);
+    Jmsg(jcr, end.type, 0, N_("  Storage Unit: \"%s\"\n"), jcr->wstore ? jcr->wstore->hdr.name : "");
+    Jmsg(jcr, end.type, 0, N_("  Scheduled time: %s\n"), time_text(jr.SchedTime).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Start time: %s\n"), time_text(jr.StartTime).c_str());
+    Jmsg(jcr, end.type, 0, N_("  End time: %s\n"), time_text(jr.EndTime).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Elapsed time: %s\n"), elapsed);
+    Jmsg(jcr, end.type, 0, N_("  Priority: %d\n"), jcr->JobPriority);
+    Jmsg(jcr, end.type, 0, N_("  Client Server Files Written: %s\n"), with_commas(jr.JobFiles).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Device Server Files Written: %s\n"), with_commas(jcr->SDJobFiles).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Client Server Bytes Written: %s\n"), with_commas_and_unit(jr.JobBytes).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Device Server Bytes Written: %s\n"), with_commas_and_unit(jcr->SDJobBytes).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jr));
+    Jmsg(jcr, end.type, 0, N_("  Software Compression: %s\n"), compression_text(jcr).c_str());
+    Jmsg(jcr, end.type, 0, N_("  VSS: %s\n"), yes_no(jcr->VSS));
+    Jmsg(jcr, end.type, 0, N_("  Encryption: %s\n"), yes_no(jcr->Encrypt));
+    Jmsg(jcr, end.type, 0, N_("  Accurate: %s\n"), yes_no(jcr->accurate));
+    Jmsg(jcr, end.type, 0, N_("  Volume name(s): %s\n"), jcr->VolumeName);
+    Jmsg(jcr, end.type, 0, N_("  Volume Session Id: %d\n"), jcr->VolSessionId);
+    Jmsg(jcr, end.type, 0, N_("  Volume Session Time: %d\n"), jcr->VolSessionTime);
+    Jmsg(jcr, end.type, 0, N_("  Last Volume Bytes: %s\n"), with_commas_and_unit(volume.VolBytes).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Non-fatal Client Server errors: %d\n"), counts.errors());
+    Jmsg(jcr, end.type, 0, N_("  Device Server Errors: %d\n"), jcr->SDErrors.get());
+    Jmsg(jcr, end.type, 0, N_("  Client Server termination status: %s\n"), status_text(jcr->FDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Device Server termination status: %s\n"), status_text(jcr->SDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Master Server termination status: %s\n"), end.text.c_str());
+}
+
+} // namespace
+
+void backup_cleanup(DirJcr* jcr, int TermCode) {
+    if (jcr->getJobLevel() == L_VIRTUAL_FULL) return vbackup_cleanup(jcr, TermCode);
+    MEDIA_DBR volume;
+    read_records(jcr, &volume);
+    jcr->setJobStatus(TermCode);
+    if (jcr->is_JobStatus(JS_TERMINATED) && (jcr->JobErrors != 0 || jcr->SDErrors != 0 || jcr->JobWarnings != 0)) {
+        TermCode = JS_WARNINGS;
+    }
+    update_job_end(jcr, TermCode);
+    int32_t stored = jcr->getJobStatus();
+    update_bootstrap_file(jcr);
+    if (!jcr->is_JobStatus(stored)) update_job_end_record(jcr); // the row must not tell of a better end than the report
+    if (jcr->is_job_canceled()) end_storage_connection(jcr);
+    send_report(jcr, volume);
+}

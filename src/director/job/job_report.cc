@@ -1,0 +1,53 @@
+#include "director/job/job_report.h"
+
+#include "lib/jobtext.h"
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/times.h"
+#include "lib/version.h"
+
+std::string with_commas(uint64 value) {
+    char text[EDIT_BUFFER_SIZE];
+    return edit_uint64_with_commas(value, text);
+}
+
+std::string with_commas_and_unit(uint64 bytes) {
+    char text[EDIT_BUFFER_SIZE];
+    return with_commas(bytes) + " (" + edit_uint64_with_suffix(bytes, text) + "B)";
+}
+
+std::string time_text(utime_t time) {
+    char text[MAX_TIME_LENGTH];
+    return bstrftimes(text, sizeof(text), time);
+}
+
+std::string status_text(int status) {
+    char text[100];
+    return jobstatus_to_ascii(status, text, sizeof(text));
+}
+
+utime_t run_seconds(const JOB_DBR& jr) {
+    return jr.EndTime - jr.StartTime;
+}
+
+double kilobytes_per_second(const JOB_DBR& jr) {
+    utime_t seconds = run_seconds(jr);
+    return seconds > 0 ? static_cast<double>(jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
+}
+
+ReportEnd report_end(const char* what, int status) {
+    std::string text(what);
+    switch (status) {
+    case JS_TERMINATED: return {M_INFO, text + " OK"};
+    case JS_WARNINGS: return {M_INFO, text + " OK -- with warnings"};
+    case JS_CANCELED: return {M_INFO, text + " Canceled"};
+    case JS_ERROR_TERMINATED:
+    case JS_FATAL_ERROR: return {M_ERROR, "*** " + text + " Error ***"};
+    default: return {M_INFO, std::string("Inappropriate term code: ") + static_cast<char>(status) + "\n"};
+    }
+}
+
+void report_head(DirJcr* jcr, int type) {
+    Jmsg(jcr, type, 0, "  %s %s %s %s (%s):\n", "Dozuze", my_name, DOZUZE_VERSION, DOZUZE_BUILD_NUMBER,
+         DOZUZE_BUILD_DATE);
+}

@@ -1,0 +1,38 @@
+// What the reports at the end of jobs have in common: numbers, times and states as their lines show them.
+#pragma once
+
+#include <string>
+
+#include "director/job/job_record.h"
+
+std::string with_commas(uint64 value);          // 1,234,567
+std::string with_commas_and_unit(uint64 bytes); // 1,234,567 (1.234 MB)
+std::string time_text(utime_t time);            // 21-Dec-2023 13:45:07
+std::string status_text(int status);            // how a daemon's side has ended
+
+utime_t run_seconds(const JOB_DBR& jr);
+double kilobytes_per_second(const JOB_DBR& jr); // 0 when it took no time
+
+// How a report closes, and the type of its messages.
+struct ReportEnd {
+    int type;
+    std::string text;
+};
+// `what` is "Backup" or "Restore".
+ReportEnd report_end(const char* what, int status);
+
+void report_head(DirJcr* jcr, int type); // the first line: product, daemon, build
+
+// Lines of type M_ERROR would count as errors of the job itself. While this lives, its count stays as it is.
+class ReportKeepsCounts {
+public:
+    explicit ReportKeepsCounts(DirJcr* jcr) : jcr_(jcr), errors_(jcr->JobErrors) {}
+    ~ReportKeepsCounts() { jcr_->JobErrors = errors_; }
+    ReportKeepsCounts(const ReportKeepsCounts&) = delete;
+    ReportKeepsCounts& operator=(const ReportKeepsCounts&) = delete;
+    uint32_t errors() const { return errors_; }
+
+private:
+    DirJcr* jcr_;
+    uint32_t errors_;
+};

@@ -1,0 +1,219 @@
+// Backups through the whole director: a good one with its rows, its bootstrap file and its report, and everything that
+// its daemons may do to it.
+#include "daemons_fixture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+
+using namespace std::string_literals;
+using testing::AnyOf;
+using testing::HasSubstr;
+using testing::Not;
+
+void invalidate_schedules() {}
+
+namespace {
+
+constexpr char JOBS[] = R"(
+Job { Name = Nightly; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
+  Storage = Scripted; Write Bootstrap = "$BOOTSTRAPS/%n.bsr" }
+)";
+
+std::string saved_file(const std::string& job, int32_t index, const std::string& name) {
+    std::string data = std::to_string(index) + " 3 " + name + "\0A B C\0\0\0"s + "0\0"s;
+    char header[20];
+    auto* cursor = reinterpret_cast<uint8_t*>(header);
+    for (int32_t value : {5, 6, index, 1, static_cast<int32_t>(data.size())}) serial_int32(&cursor, value);
+    return "UpdCat Job=" + job + " FileAttributes " + std::string(header, sizeof(header)) + data;
+}
+
+class Backup : public DaemonsTest {
+protected:
+    Backup() : DaemonsTest(jobs()) {
+        sql("INSERT INTO Media SET MediaId=1,VolumeName='Vol1',VolStatus='Append',MediaType='File',PoolId=1,Enabled=1,"
+            "VolBytes=5000000");
+        daemons->storage.script = [this](Talk& talk) { store(talk); };
+        daemons->file.script = [this](Talk& talk) { save(talk); };
+    }
+
+    ~Backup() override { std::filesystem::remove_all(getenv("BOOTSTRAPS")); }
+    static std::string jobs() {
+        std::string folder = std::filesystem::temp_directory_path() / "bootstraps.XXXXXX";
+        setenv("BOOTSTRAPS", mkdtemp(folder.data()), 1);
+        return JOBS;
+    }
+
+    void store(Talk& talk) {
+        std::string first = talk.receive();
+        EXPECT_THAT(first, HasSubstr("JobId="));
+        std::string job = first.substr(first.find("job=") + 4);
+        job = job.substr(0, job.find(' '));
+        talk.send("3000 OK Job SDid=5 SDtime=6 Authorization=K-E-Y\n");
+        talk.await("use storage=Scripted media_type=File pool_name=Default pool_type=Backup append=1");
+        talk.await("<-1>");
+        talk.answer("<-1>", "3000 OK use device device=Disk1\n");
+        talk.await("run");
+        talk.send("3010 Job " + job + " start\n");
+        EXPECT_THAT(talk.ask("CatReq Job=" + job + " GetVolInfo VolName=Vol1 write=1\n"), HasSubstr("1000 OK"));
+        for (int i = 1; i <= 3; i++) talk.send(saved_file(job, i, "/home/" + std::to_string(i)));
+        EXPECT_TRUE(daemons->sent.wait());
+        EXPECT_EQ(talk.ask("CatReq Job=" + job +
+                           " CreateJobMedia FirstIndex=1 LastIndex=3 StartFile=0 EndFile=0 StartBlock=200 "
+                           "EndBlock=5000 Copy=0 Strip=0 MediaId=1\n"),
+                  "1000 OK CreateJobMedia\n");
+        talk.pass("end");
+        talk.send(storage_end);
+        talk.await("<"); // takes leave
+    }
+
+    void save(Talk& talk) {
+        talk.answer("JobId=", "2000 OK Job 1.2 (today) linux\n");
+        talk.answer("level = full", "2000 OK level\n");
+        talk.await("fileset");
+        talk.answer("<-1>", "2000 OK include\n");
+        talk.answer("storage address=127.0.0.1", "2000 OK storage\n");
+        talk.answer("backup FileIndex=0\n", "2000 OK backup\n");
+        talk.send("Jmsg Job=x type=6 level=0 half way\n");
+        daemons->sent.set();
+        talk.pass("end");
+        talk.send(client_end);
+        talk.signal(BNET_TERMINATE);
+    }
+
+    std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4100 JobErrors=0\n";
+    std::string client_end =
+        "2800 End Job TermCode=84 JobFiles=3 ReadBytes=10000 JobBytes=4000 Errors=0 VSS=0 Encrypt=1\n";
+};
+
+std::string content(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Times and dates as "#", so that a report can be compared whole.
+std::string without_times(const std::string& text) {
+    return std::regex_replace(text, std::regex(R"(\d\d-[A-Z][a-z]{2}-\d{4} \d\d:\d\d:\d\d|\d{4}-\d\d-\d\d_[0-9._]+)"),
+                              "#");
+}
+
+TEST_F(Backup, AGoodOneIsStoredAndReported) {
+    std::string bootstrap = getenv("BOOTSTRAPS") + "/Nightly.bsr"s;
+    std::ofstream(bootstrap) << "of an earlier Full\n";
+    EXPECT_EQ(run("Nightly"), 1u);
+    EXPECT_EQ(sql("SELECT JobId,JobStatus,JobFiles,JobBytes,ReadBytes,JobErrors,VolSessionId,VolSessionTime,PoolId,"
+                  "EndTime IS NOT NULL FROM Job"),
+              "1\tT\t3\t4000\t10000\t0\t5\t6\t1\t1\n");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM File WHERE JobId=1"), "3\n");
+    EXPECT_THAT(without_times(told()), testing::EndsWith(R"(
+ JobId 1:   Dozuze  4.0 4168 (2017-11-01):
+ JobId 1:   Backup Level: Full
+ JobId 1:   Client: "scripted" 
+ JobId 1:   Pool: "Default"
+ JobId 1:   Storage Unit: "Scripted"
+ JobId 1:   Scheduled time: #
+ JobId 1:   Start time: #
+ JobId 1:   End time: #
+ JobId 1:   Elapsed time: 0 secs
+ JobId 1:   Priority: 10
+ JobId 1:   Client Server Files Written: 3
+ JobId 1:   Device Server Files Written: 3
+ JobId 1:   Client Server Bytes Written: 4,000 (4.000 KB)
+ JobId 1:   Device Server Bytes Written: 4,100 (4.100 KB)
+ JobId 1:   Rate: 0.0 KB/s
+ JobId 1:   Software Compression: 60.0% 2.5:1
+ JobId 1:   VSS: no
+ JobId 1:   Encryption: yes
+ JobId 1:   Accurate: no
+ JobId 1:   Volume name(s): Vol1
+ JobId 1:   Volume Session Id: 5
+ JobId 1:   Volume Session Time: 6
+ JobId 1:   Last Volume Bytes: 5,000,000 (5.000 MB)
+ JobId 1:   Non-fatal Client Server errors: 0
+ JobId 1:   Device Server Errors: 0
+ JobId 1:   Client Server termination status: OK
+ JobId 1:   Device Server termination status: OK
+ JobId 1:   Master Server termination status: Backup OK
+)"));
+    EXPECT_EQ(without_times(content(bootstrap)),
+              "# # - Nightly.# - Full\nVolume=\"Vol1\"\nMediaType=\"File\"\nVolSessionId=5\nVolSessionTime=6\n"
+              "VolAddr=200-5000\nFileIndex=1-3\n");
+
+    // Errors of single files leave a backup that can be used, with warnings.
+    client_end = "2800 End Job TermCode=84 JobFiles=3 ReadBytes=1000 JobBytes=1000 Errors=2 VSS=0 Encrypt=0\n";
+    begin();
+    EXPECT_EQ(run("Nightly"), 2u);
+    EXPECT_EQ(sql("SELECT JobStatus,JobErrors FROM Job WHERE JobId=2"), "W\t2\n");
+    EXPECT_THAT(told(), HasSubstr("Software Compression: None\n"));
+    EXPECT_THAT(told(), HasSubstr("Master Server termination status: Backup OK -- with warnings\n"));
+}
+
+// What came last: the job's row, the report, and that nothing of the job is left behind.
+#define EXPECT_BAD_END(JobId, statuses, text)                                                                          \
+    EXPECT_THAT(sql("SELECT JobStatus,EndTime IS NOT NULL FROM Job WHERE JobId=" + std::to_string(JobId)), statuses);  \
+    EXPECT_THAT(told(), HasSubstr("Master Server termination status: " text "\n"));                                    \
+    EXPECT_THAT(told(), Not(HasSubstr("Backup OK")));                                                                  \
+    EXPECT_FALSE(std::filesystem::exists(getenv("BOOTSTRAPS") + "/Nightly.bsr"s))
+
+TEST_F(Backup, NoFailureOfADaemonEndsWell) {
+    struct Case {
+        ScriptedDaemon* daemon;
+        Fault fault;
+        std::string at;
+    };
+    std::vector<Case> cases;
+    for (Fault fault : {Fault::refuse, Fault::vanish}) {
+        for (const char* at :
+             {"JobId=", "level = full", "fileset", "storage address=127.0.0.1", "backup FileIndex=0\n"}) {
+            cases.push_back({&daemons->file, fault, at});
+        }
+        cases.push_back({&daemons->storage, fault, "<-1>"});
+    }
+    cases.push_back({&daemons->file, Fault::vanish, "end"});
+    cases.push_back({&daemons->storage, Fault::vanish, "run"});
+    cases.push_back({&daemons->storage, Fault::vanish, "end"});
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << (c.daemon == &daemons->file ? "file" : "storage") << " daemon, fault "
+                                        << static_cast<int>(c.fault) << " at " << c.at);
+        begin();
+        c.daemon->set_fault(c.fault, c.at);
+        uint32_t JobId = run("Nightly");
+        EXPECT_TRUE(c.daemon->reached.exchange(false));
+        EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
+    }
+
+    // Both come to their end, but one of them tells that it has failed.
+    for (std::string* end : {&client_end, &storage_end}) {
+        for (const char* status : {"=69 ", "=102 ", "=82 "}) {
+            begin();
+            std::string good = *end;
+            end->replace(end->find("=84 "), 4, status);
+            uint32_t JobId = run("Nightly");
+            *end = good;
+            EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
+        }
+    }
+}
+
+TEST_F(Backup, ACancelledOneEndsWhateverItsDaemonsDo) {
+    struct Case {
+        ScriptedDaemon* daemon;
+        const char* at;
+    };
+    for (const Case& c : {Case{&daemons->file, "level = full"}, Case{&daemons->file, "end"},
+                          Case{&daemons->storage, "<-1>"}, Case{&daemons->storage, "end"}}) {
+        SCOPED_TRACE(c.at);
+        begin();
+        c.daemon->set_fault(Fault::hang, c.at);
+        DirJcr* jcr = new_job("Nightly");
+        uint32_t JobId = run_job(jcr);
+        for (int i = 0; i < 20000 && !c.daemon->reached; i++) usleep(1000);
+        EXPECT_TRUE(c.daemon->reached.exchange(false));
+        cancel_job(nullptr, jcr);
+        free_jcr(jcr);
+        wait_for_daemons();
+        EXPECT_BAD_END(JobId, "A\t1\n", "Backup Canceled");
+    }
+}
+
+} // namespace
