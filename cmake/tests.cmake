@@ -83,6 +83,10 @@ foreach(script ${test_scripts})
     if(name MATCHES "_slow_test$")
         list(APPEND labels slow)
     endif()
+    if(name MATCHES "_threads_test$")
+        list(APPEND labels threads)
+        set(whole_system_threads ON)
+    endif()
     add_test(NAME ${name} COMMAND bash ${script})
     set_tests_properties(${name} PROPERTIES TIMEOUT 300 LABELS "${labels}"
         ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
@@ -97,6 +101,10 @@ foreach(source ${tool_sources})
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/tools)
     target_link_libraries(tool_${name} PRIVATE lib_plain)
 endforeach()
+
+if(whole_system_threads)
+    add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console)
+endif()
 
 # bench/NAME.cc is a measure of its own, built and run by bench/run; director_NAME.cc measures parts of the director.
 add_custom_target(bench)

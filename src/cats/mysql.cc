@@ -394,15 +394,17 @@ bool B_DB_MYSQL::sql_field_is_numeric(int type) {
            type == MYSQL_TYPE_YEAR || type == MYSQL_TYPE_NEWDECIMAL;
 }
 
-// --- The bulk road of file attributes
-// --------------------------------------------------------------------------------------------- `cmd` holds the rows
-// that wait for the next statement, `changes` their number, batch_length the length of the text.
+// --- The bulk road of file attributes --------------------------------------------------------------------------------
+// `cmd` holds the rows that wait for the next statement, `changes` their number, batch_length the length of the text.
 
 bool B_DB_MYSQL::sql_batch_start(JCR*) {
     CatalogLock guard(this);
     // A new connection would lack the temporary table and the table locks: rather fail than lose files.
     my_bool reconnect = 0;
     mysql_options(db_handle, MYSQL_OPT_RECONNECT, &reconnect);
+    // Written once and read three times, then dropped: MariaDB's own engine for that is a quarter faster. Without it the
+    // server's usual one will do.
+    sql_query("SET SESSION default_tmp_storage_engine=Aria", 0);
     bool ok = sql_query("CREATE TEMPORARY TABLE batch (FileIndex integer,JobId integer,Path blob,Name blob,LStat "
                         "tinyblob,MD5 tinyblob,DeltaSeq integer)",
                         0);
@@ -448,8 +450,7 @@ bool B_DB_MYSQL::sql_batch_end(JCR*, const char*) {
     return sql_query(cmd, 0);
 }
 
-// --- Job messages
-// ---------------------------------------------------------------------------------------------------------------------
+// --- Job messages ----------------------------------------------------------------------------------------------------
 
 bool db_store_message(B_DB* db, const char* insert) {
     return static_cast<B_DB_MYSQL*>(db)->store_message(insert);
