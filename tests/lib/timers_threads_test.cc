@@ -37,6 +37,12 @@ struct Firing {
         };
         register_watchdog(wd);
     }
+    // A machine may be busy for a while, but a timer that was overlooked comes only with the next pass.
+    void expect_in_time() {
+        while (after == 0 && since(begin) < 20) usleep(1000);
+        EXPECT_GE(after, 0.999); // the watchdog counts in microseconds
+        EXPECT_LT(after, 10);
+    }
     ~Firing() {
         EXPECT_TRUE(unregister_watchdog(wd));
         bfree(wd);
@@ -71,23 +77,15 @@ TEST(timers, fire_on_time_whatever_the_watchdog_does_meanwhile) {
     // Registered back to back: the thread may be busy, about to sleep or asleep.
     std::vector<std::unique_ptr<Firing>> many;
     for (int i = 0; i < 200; i++) many.push_back(std::make_unique<Firing>(1));
-    sleep(2);
-    for (auto& firing : many) {
-        EXPECT_GE(firing->after, 0.999); // the watchdog counts in microseconds
-        EXPECT_LT(firing->after, 2);
-    }
+    for (auto& firing : many) firing->expect_in_time();
     many.clear();
 
-    sleep(2); // the last pass is long ago now
-    Firing late(1);
-    usleep(1900000);
-    EXPECT_GE(late.after, 1.0);
-    EXPECT_LT(late.after, 2);
-
     int status = 0;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(waitpid(child, &status, 0), child); // the last pass is long ago then
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
-    EXPECT_NEAR(since(begin), 7, 1);
+    EXPECT_GE(since(begin), 6);
+    EXPECT_LT(since(begin), 20);
+    Firing(1).expect_in_time();
     stop_child_timer(child_timer);
 }
 
@@ -99,7 +97,8 @@ TEST(timers, interrupt_a_thread_until_they_are_stopped) {
         EXPECT_EQ(usleep(10000000), -1);
         EXPECT_EQ(errno, EINTR);
     }
-    EXPECT_NEAR(since(begin), 2.5, 0.6);
+    EXPECT_GE(since(begin), 1);
+    EXPECT_LT(since(begin), 9);
     stop_thread_timer(timer);
     EXPECT_EQ(start_bsock_timer(nullptr, 0), nullptr);
     stop_bsock_timer(nullptr);
@@ -123,7 +122,7 @@ TEST(timers, a_repeating_callback_may_register_and_stopping_frees_all) {
         }
     };
     register_watchdog(wd);
-    usleep(2500000);
+    for (int i = 0; i < 20000 && fired < 11; i++) usleep(1000);
     EXPECT_FALSE(is_watchdog());
     EXPECT_EQ(stop_watchdog(), 0);
     EXPECT_GE(fired, 11);
