@@ -26,6 +26,7 @@ bool confirm_setting(UAContext* ua, utime_t* setting, const char* name) {
 // What both need: the client, and the pool when one is named. `of_pool` and `of_client` are the period in question.
 bool choose_client_and_pool(UAContext* ua, const char* name, utime_t CLIENT::*of_client, utime_t POOL::*of_pool,
                             CLIENT** client, POOL** pool) {
+    if (!is_named_resource_usable(ua, R_CLIENT) || !is_named_resource_usable(ua, R_POOL)) return false;
     *client = get_client_resource(ua);
     if (!*client) return false;
     *pool = nullptr;
