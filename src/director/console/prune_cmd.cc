@@ -133,8 +133,7 @@ int prunecmd(UAContext* ua, const char*) {
     case JOBS:
         return choose_client_and_pool(ua, "Job", &CLIENT::jobretention, &POOL::jobretention, &client, &pool) &&
                prune_jobs(ua, client, pool, JT_BACKUP);
-    case VOLUME:
-        return find_arg(ua, "expired") >= 0 ? prune_expired_volumes(ua) : prune_chosen_volume(ua);
+    case VOLUME: return find_arg(ua, "expired") >= 0 ? prune_expired_volumes(ua) : prune_chosen_volume(ua);
     case STATS: {
         auto* director = reinterpret_cast<DIRECTOR*>(GetNextRes(R_DIRECTOR, nullptr));
         utime_t retention = director->statisticsretention;

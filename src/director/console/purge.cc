@@ -54,8 +54,8 @@ Statements removal_of_jobs(B_DB* db, const std::string& jobs) {
     for (const char* table : {"JobMedia", "Log", "RestoreObject"}) all.push_back("DELETE FROM " + (table + which));
     // The oldest copy of each backup takes its place: not one that goes as well, so these go first.
     POOL_MEM oldest_copies(PM_MESSAGE);
-    Mmsg(oldest_copies, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY,
-         jobs.c_str(), jobs.c_str());
+    Mmsg(oldest_copies, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY, jobs.c_str(),
+         jobs.c_str());
     all.insert(all.end(), {"DELETE FROM Job" + which + " AND Type='C'", "DROP TEMPORARY TABLE IF EXISTS cpy_tmp",
                            oldest_copies.c_str(), "UPDATE Job SET Type='B' WHERE JobId IN (SELECT JobId FROM cpy_tmp)",
                            "DROP TEMPORARY TABLE cpy_tmp", "DELETE FROM Job" + which});

@@ -71,9 +71,8 @@ protected:
     }
 
     void remove_jobs() {
-        for (const char* table : {"Job", "File", "BaseFiles", "PathVisibility", "Log", "RestoreObject", "JobMedia"}) {
-            sql(std::string("DELETE FROM ") + table);
-        }
+        sql("DELETE FROM Job; DELETE FROM File; DELETE FROM BaseFiles; DELETE FROM PathVisibility; DELETE FROM Log; "
+            "DELETE FROM RestoreObject; DELETE FROM JobMedia");
     }
 
     struct Row {

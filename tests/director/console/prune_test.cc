@@ -5,17 +5,6 @@
 
 using testing::HasSubstr;
 
-// What stands in for the rest of the console.
-HeldOutput::HeldOutput(UAContext*) {}
-HeldOutput::~HeldOutput() {}
-void UAContext::signal_kind(int32_t) {}
-int find_arg(UAContext* ua, const char* keyword) {
-    for (int i = 1; i < ua->argc; i++) {
-        if (strcasecmp(ua->argk[i], keyword) == 0) return i;
-    }
-    return -1;
-}
-
 namespace {
 
 constexpr utime_t DAY = 86400;

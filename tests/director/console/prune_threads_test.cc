@@ -6,10 +6,6 @@
 
 #include "director/console/prune.h"
 
-HeldOutput::HeldOutput(UAContext*) {}
-HeldOutput::~HeldOutput() {}
-void UAContext::signal_kind(int32_t) {}
-
 namespace {
 
 TEST_F(CatalogSession, ManyPruneAtOnce) {
