@@ -139,10 +139,14 @@ static int32_t users(const DEVICE* dev) {
     return dev->num_writers + dev->num_reserved();
 }
 
+bool has_max_jobs(const DEVICE* dev) {
+    return dev->max_concurrent_jobs != 0 && users(dev) >= static_cast<int64>(dev->max_concurrent_jobs);
+}
+
 static bool is_max_jobs_ok(DCR* dcr) {
     const DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    if (dev->max_concurrent_jobs != 0 && users(dev) >= static_cast<int64>(dev->max_concurrent_jobs)) {
+    if (has_max_jobs(dev)) {
         return refuse(jcr, "3609 JobId=%u Max concurrent jobs=%d exceeded on %s device %s.\n", jcr->JobId.get(),
                       static_cast<int32_t>(dev->max_concurrent_jobs), dev->print_type(), dev->print_name());
     }
@@ -168,15 +172,16 @@ static bool take_for_pool(DCR* dcr) {
     return true;
 }
 
-// The drive must hold exactly the volume that the job is going to use.
+// The drive must hold exactly the volume that the job is going to use. Its reservation is looked at first: the label
+// may just be read by the job that mounts it.
 static bool is_volume_ok(DCR* dcr, const RCTX& rctx) {
     const DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     {
         VolumeListGuard guard;
         const VOLRES* reserved = dev->vol;
-        if (strcmp(dev->VolHdr.VolName, rctx.VolumeName) != 0 &&
-            !(reserved && strcmp(reserved->vol_name, rctx.VolumeName) == 0)) {
+        if (!(reserved && strcmp(reserved->vol_name, rctx.VolumeName) == 0) &&
+            strcmp(dev->VolHdr.VolName, rctx.VolumeName) != 0) {
             return refuse(jcr, "3607 JobId=%u wants Vol=\"%s\" drive has Vol=\"%s\" on %s device %s.\n",
                           jcr->JobId.get(), rctx.VolumeName, dev->VolHdr.VolName, dev->print_type(), dev->print_name());
         }

@@ -39,7 +39,7 @@ public:
     DeviceTurn& operator=(const DeviceTurn&) = delete;
 
 private:
-    static constexpr int LONGEST_WAIT = 5;
+    static constexpr int LONGEST_WAIT = 2;
     static inline pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
     static inline pthread_cond_t ended = PTHREAD_COND_INITIALIZER;
     static inline std::vector<DEVICE*> chosen; // guarded by mutex
@@ -94,6 +94,7 @@ static bool choose_volume(DCR* dcr, RCTX& rctx) {
         return true;
     }
     dev->clear_wait();
+    if (rctx.jcr->is_job_canceled() || rctx.jcr->dir_bsock->is_stop()) return false;
     if (dcr->found_in_use() && !rctx.PreferMountedVols) {
         rctx.PreferMountedVols = true; // there are volumes, but on other drives
         return false;
@@ -178,8 +179,10 @@ static bool is_wanted_volume(SD_JCR* jcr, const VOLRES* volume) {
     return dir_get_volume_info(jcr->dcr, GET_VOL_INFO_FOR_WRITE);
 }
 
-// Joins a drive that holds a volume already. The director is only asked about volumes on requested devices.
+// Joins a drive that holds a volume already. The director is only asked about volumes on requested devices that have
+// room for the job.
 static bool join_volume(RCTX& rctx, const alist* stores, VOLRES* volume) {
+    if (has_max_jobs(volume->dev)) return false;
     bool asked = false;
     for (REQSTORE* store : items_of<REQSTORE>(stores)) {
         for (const char* name : items_of<const char>(store->device_names)) {
@@ -202,7 +205,7 @@ static bool join_any_volume(RCTX& rctx, const alist* stores) {
     dlist* volumes = dup_vol_list(rctx.jcr);
     bool joined = false;
     for (VOLRES* volume : items_of<VOLRES>(volumes)) {
-        if (volume->dev && join_volume(rctx, stores, volume)) {
+        if (volume->dev && !rctx.jcr->is_job_canceled() && join_volume(rctx, stores, volume)) {
             joined = true;
             break;
         }
@@ -212,6 +215,7 @@ static bool join_any_volume(RCTX& rctx, const alist* stores) {
 }
 
 bool find_suitable_device_for_job(SD_JCR* jcr, RCTX& rctx) {
+    if (jcr->is_job_canceled()) return false;
     const alist* stores = rctx.append ? jcr->append_stores : jcr->read_stores;
     if (rctx.append && rctx.PreferMountedVols && join_any_volume(rctx, stores)) return true;
     for (REQSTORE* store : items_of<REQSTORE>(stores)) {

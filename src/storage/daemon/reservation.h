@@ -58,6 +58,7 @@ void free_stores(alist*& stores); // a job's list of REQSTORE, with all that it 
 // One device, whose DCR the job has already (drive_rules.cc). False: not now, and the reason is queued as a refusal.
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx);
 bool reserve_device_for_read(DCR* dcr);
+bool has_max_jobs(const DEVICE* dev); // as many as its resource allows
 // Takes the DCR off a device that was tried and won't do. As DCR::unreserve_device, but wakes nobody: two jobs that try
 // the same devices would keep each other awake. No lock may be held.
 void give_back_attempt(DCR* dcr);

@@ -29,10 +29,11 @@ bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
 }
 
 // After a failed acquisition: with the reservation goes the volume that the job had chosen, or it would stay in use for
-// ever. The caller holds the mutex.
+// ever. The device may be another job's: a search for one that can read the next volume ends at the last that it tried.
+// The caller holds the mutex.
 static void give_up(DCR* dcr) {
     dcr->unreserve_device(true);
-    if (dcr->dev->num_reserved() == 0 && !dcr->dev->is_blocked()) close_idle_device(dcr);
+    if (!dcr->dev->is_busy() && !dcr->dev->is_blocked()) close_idle_device(dcr);
 }
 
 // --- For appending --------------------------------------------------------------------------------------------------

@@ -109,7 +109,11 @@ public:
                              : requests_->send_data(line.data(), static_cast<int32_t>(line.size()));
             }
         }
-        return jcr->dir_bsock->recv() > 0 && use_cmd(jcr);
+        jcr->my_thread_id = pthread_self();
+        jcr->set_killable(true);
+        bool ok = jcr->dir_bsock->recv() > 0 && use_cmd(jcr);
+        jcr->set_killable(false);
+        return ok;
     }
     bool append_to(const std::vector<std::string>& devices, const std::string& pool = "A") {
         return use(request(devices, storage_line(pool, true)));
@@ -123,6 +127,7 @@ public:
     }
 
     SD_JCR* jcr;
+    std::atomic<bool> silent = false; // the director answers nothing any more
 
 private:
     static std::vector<std::string> request(const std::vector<std::string>& devices, const std::string& storage) {
@@ -140,7 +145,7 @@ private:
             if (length <= 0) continue;
             std::string line(socket_->msg, static_cast<size_t>(length));
             std::string answer = catalog.answer(line);
-            if (answer.empty()) {
+            if (answer.empty() || silent) {
                 std::lock_guard guard(received_);
                 replies_.push_back(line);
             } else {

@@ -186,6 +186,22 @@ TEST_F(Reservation, ARequestThatCannotBeMetFailsAtOnceAndClosesTheJob) {
     }
 }
 
+TEST_F(Reservation, ASilentDirectorKeepsNobodyElseWaiting) {
+    PlayedJob stuck(1), elsewhere(2), behind(3);
+    stuck.silent = true;
+    auto reserved = std::async(std::launch::async, [&] { return stuck.append_to({"disk1"}); });
+    while (device("disk1")->num_reserved() == 0) bmicrosleep(0, 1000);
+    ASSERT_TRUE(elsewhere.append_to({"a disk"}));
+    // On the same device the wait is short, and then the device counts as what it is: used by one job.
+    ASSERT_TRUE(behind.append_to({"disk1"}));
+    EXPECT_EQ(reserved.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+    stuck.jcr->setJobStatus(JS_CANCELED);
+    interrupt_job(stuck.jcr, false);
+    ASSERT_EQ(reserved.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_FALSE(reserved.get());
+    EXPECT_EQ(device("disk1")->num_reserved(), 1);
+}
+
 // An operator may label one there.
 TEST_F(Reservation, AFreeDeviceIsKeptWhenThereIsNoVolume) {
     catalog.clear();
