@@ -22,6 +22,7 @@ constexpr int ENDING_WORKERS = 8; // beyond the maximum, for jobs that only have
 
 // Guards all RunningCounts. Taken inside the queue's lock, with nothing inside.
 pthread_mutex_t counts_mutex = PTHREAD_MUTEX_INITIALIZER;
+pthread_cond_t storage_slot_free = PTHREAD_COND_INITIALIZER; // for restores that change to another storage
 
 bool take_slot(RunningCounts* counts, int32_t limit) {
     if (counts->NumConcurrentJobs >= limit) {
@@ -53,6 +54,7 @@ void give_read_slot(DirJcr* jcr) {
         jcr->read_counts->NumConcurrentJobs--;
         jcr->read_counts->NumConcurrentReadJobs--;
         jcr->read_slot_held = false;
+        pthread_cond_broadcast(&storage_slot_free);
     }
 }
 
@@ -69,6 +71,7 @@ void give_write_slot(DirJcr* jcr) {
     if (jcr->write_counts) {
         jcr->write_counts->NumConcurrentJobs--;
         jcr->write_counts = nullptr;
+        pthread_cond_broadcast(&storage_slot_free);
     }
 }
 
@@ -621,6 +624,22 @@ int jobq_remove(jobq_t* queue, DirJcr* jcr) {
 bool inc_read_store(DirJcr* jcr) {
     MutexGuard guard(counts_mutex);
     return take_read_slot(jcr);
+}
+
+bool wait_for_read_store(DirJcr* jcr, int seconds) {
+    timespec next;
+    clock_gettime(CLOCK_MONOTONIC, &next);
+    time_t end = next.tv_sec + seconds;
+    MutexGuard guard(counts_mutex);
+    while (!take_read_slot(jcr)) {
+        if (jcr->is_job_canceled() || next.tv_sec >= end) {
+            return false;
+        }
+        next.tv_sec++; // a cancel wakes nobody here
+        pthread_cond_clockwait(&storage_slot_free, &counts_mutex, CLOCK_MONOTONIC, &next);
+        clock_gettime(CLOCK_MONOTONIC, &next);
+    }
+    return true;
 }
 
 void dec_read_store(DirJcr* jcr) {

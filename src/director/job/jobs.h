@@ -108,6 +108,7 @@ int jobq_remove(jobq_t* queue, DirJcr* jcr);
 // A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
 // back, or having none, is fine at any time; never call them with the queue's lock held.
 bool inc_read_store(DirJcr* jcr);
+bool wait_for_read_store(DirJcr* jcr, int seconds);  // the same, but waits for one; a cancel ends that
 void dec_read_store(DirJcr* jcr);
 void dec_write_store(DirJcr* jcr);
 
