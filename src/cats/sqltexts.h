@@ -129,6 +129,15 @@ inline constexpr char uar_jobids_fileindex[] =
     "AND Job.ClientId=Client.ClientId AND Path.PathId=File.PathId AND Filename.FilenameId=File.FilenameId ORDER BY "
     "Job.StartTime DESC LIMIT 1";
 
+// Every saved version of some files of a client: what names them ("Path.Path='%s' AND Filename.Name='%s'", or the path
+// alone), the client, which jobs ("Job.JobId IN (...)"), and a time. File by file, the newest first; a copy has the start
+// time of its original, which goes first.
+inline constexpr char uar_file_versions[] =
+    "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat FROM Path JOIN File USING (PathId) JOIN "
+    "Filename USING (FilenameId) JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND Client.Name='%s' AND "
+    "%s AND Job.StartTime<='%s' ORDER BY File.FilenameId,Job.StartTime DESC,Job.Type,Job.JobTDate DESC,Job.JobId DESC,"
+    "File.FileIndex DESC";
+
 // Every row of a restore list (table name).
 inline constexpr char uar_jobid_fileindex_from_table[] = "SELECT JobId,FileIndex FROM %s ORDER BY JobId, FileIndex ASC";
 

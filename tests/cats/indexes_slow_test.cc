@@ -162,6 +162,9 @@ void IndexesTest::restore() {
     run(uar_jobid_fileindex, "2030-01-01 00:00:00", "/p/5/", "n5", "7");
     run(uar_jobids_fileindex, "55,56", "2030-01-01 00:00:00", "/p/5/", "n5", "7");
     run(uar_jobid_fileindex_from_dir[0], "55,56", "/p/5/", "7");
+    run(uar_file_versions, "Path.Path='/p/5/' AND Filename.Name='n5'", "7", "Job.JobStatus IN ('T','W')",
+        "2030-01-01 00:00:00");
+    run(uar_file_versions, "Path.Path='/p/5/'", "7", "Job.JobId IN (55,56)", "2030-01-01 00:00:00");
 }
 
 void IndexesTest::prune() {

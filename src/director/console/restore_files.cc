@@ -14,7 +14,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "director/console/console.h"
@@ -83,20 +82,8 @@ int take_table_row(void* context, int, char** row) {
     return 0;
 }
 
-bool is_wanted(const RBSR* bsr, const SavedFile& file) {
-    for (; bsr; bsr = bsr->next) {
-        if (bsr->JobId != file.JobId) continue;
-        for (const RBSR_RANGE* range = bsr->FileIndexes; range; range = range->next) {
-            if (range->first <= file.FileIndex && file.FileIndex <= range->last) return true;
-        }
-    }
-    return false;
-}
-
 // Into the bootstrap records, as far as the session may read the jobs.
 void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files) {
-    bool has_earlier = rx->bsr->FileIndexes != nullptr;
-    std::unordered_set<uint64> added;
     std::map<JobId_t, bool> may_read;
     for (const SavedFile& file : files) {
         auto [job, is_new] = may_read.try_emplace(file.JobId, false);
@@ -104,8 +91,7 @@ void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
             JOB_DBR jr;
             job->second = may_read_job(ua, file.JobId, &jr);
         }
-        uint64 key = static_cast<uint64>(file.JobId) << 32 | static_cast<uint32_t>(file.FileIndex);
-        if (!job->second || !added.insert(key).second || (has_earlier && is_wanted(rx->bsr, file))) continue;
+        if (!job->second) continue;
         add_findex(rx->bsr, file.JobId, file.FileIndex);
         rx->selected_files++;
     }
@@ -120,13 +106,7 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
     } else {
         pm_strcpy(jobs, "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')");
     }
-    // A copy has the start time of its original, which goes first.
-    Mmsg(rx->query,
-         "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat FROM Path JOIN File USING (PathId) "
-         "JOIN Filename USING (FilenameId) JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND "
-         "Client.Name='%s' AND %s AND Job.StartTime<='%s' ORDER BY File.FilenameId,Job.StartTime DESC,Job.Type,"
-         "Job.JobTDate DESC,Job.JobId DESC,File.FileIndex DESC",
-         condition, client.c_str(), jobs.c_str(), before.c_str());
+    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str());
     std::vector<SavedFile> files;
     NewestVersions versions(files);
     if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {

@@ -80,6 +80,7 @@ void dird_free_jcr(JCR* record) {
     }
     close_catalog(jcr);
     free_and_null_pool_memory(jcr->stime);
+    bfree_and_null(jcr->plugin_options);
     free_and_null_pool_memory(jcr->pool_source);
     free_and_null_pool_memory(jcr->next_pool_source);
     free_and_null_pool_memory(jcr->rpool_source);
