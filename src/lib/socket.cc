@@ -505,9 +505,9 @@ int32_t BSOCK::interrupted_receive() {
     return -2;
 }
 
-int32_t bget_msg(BSOCK* socket) {
+static int32_t get(BSOCK* socket, int32_t (BSOCK::*receive)()) {
     for (;;) {
-        int32_t n = socket->recv();
+        int32_t n = (socket->*receive)();
         if (n >= 0 || socket->is_stop()) return n;
         auto answer_poll = [socket] {
             socket->is_terminated() ? socket->fsend("2999 Terminate\n") : socket->fsend("2000 OK\n");
@@ -533,6 +533,14 @@ int32_t bget_msg(BSOCK* socket) {
         default: EMSG(M_ERROR, 0, "bget_msg: unknown signal %d\n", socket->msglen); break;
         }
     }
+}
+
+int32_t bget_msg(BSOCK* socket) {
+    return get(socket, &BSOCK::recv);
+}
+
+int32_t bget_head(BSOCK* socket) {
+    return get(socket, &BSOCK::recv_head);
 }
 
 int32_t read_nbytes(BSOCK* socket, char* buffer, int32_t count) {

@@ -241,6 +241,7 @@ BSOCK* dup_bsock(BSOCK* socket); // its own message buffer over the same connect
 
 // recv that answers the housekeeping signals itself; returns data, an empty message, any other signal, or a failure.
 int32_t bget_msg(BSOCK* socket);
+int32_t bget_head(BSOCK* socket); // the same with recv_head
 
 // Raw bytes of the connection, for what isn't framed: the count, or -1.
 int32_t read_nbytes(BSOCK* socket, char* buffer, int32_t count);

@@ -163,7 +163,10 @@ bool dir_update_volume_info(DCR* dcr, bool label, bool) {
                info.VolLastWritten, info.VolCatStatus, info.Slot, label, info.InChanger, info.VolReadTime,
                info.VolWriteTime, info.VolFirstWritten, info.VolCatParts);
     DMSG(debug, ">dird %s", dir->msg);
-    if (jcr->is_job_canceled()) return false;
+    if (jcr->is_job_canceled()) {
+        receive_answer(jcr); // unread, it would cost the director the job's last lines when this side hangs up
+        return false;
+    }
     if (!do_get_volume_info(dcr)) {
         if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "%s", jcr->errmsg);
         return false;

@@ -100,18 +100,32 @@ static Next read_data_header(SD_JCR* jcr, DEV_RECORD& record, int32_t last_index
     return Next::data;
 }
 
-// Stores the data messages behind one header. The record borrows the message's buffer: nothing is copied but into the
-// block.
+// Stores the message whose head was read. What fits into the block is received right where it belongs.
+static bool store_message(BSOCK* fd, DCR* dcr, DEV_RECORD& record) {
+    int32_t length = fd->msglen;
+    record.data_len = static_cast<uint32_t>(length);
+    if (can_write_record_to_block(dcr->block, &record)) {
+        record.data = place_in_block(dcr->block);
+        if (!fd->recv_body(record.data, length)) return false;
+        add_record_in_place(dcr, &record);
+        return true;
+    }
+    fd->msg = check_pool_memory_size(fd->msg, length + 1);
+    record.data = fd->msg;
+    return fd->recv_body(record.data, length) && dcr->write_record(&record);
+}
+
+// Stores the data messages behind one header.
 static bool store_data(SD_JCR* jcr, DCR* dcr, DEV_RECORD& record) {
     BSOCK* fd = jcr->file_bsock;
-    while (bget_msg(fd) > 0 && !jcr->is_job_canceled()) {
-        record.data = fd->msg;
-        record.data_len = static_cast<uint32_t>(fd->msglen);
-        if (!dcr->write_record(&record)) return false;
+    bool ok = true;
+    while (bget_head(fd) > 0 && !jcr->is_job_canceled()) {
+        ok = store_message(fd, dcr, record);
+        if (!ok) break;
         jcr->JobBytes += record.data_len;
         send_attrs_to_dir(jcr, &record); // has told the job
     }
-    if (!fd->is_error()) return true;
+    if (!fd->is_error()) return ok;
     if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "Network error reading from FD. ERR=%s\n", fd->bstrerror());
     return false;
 }

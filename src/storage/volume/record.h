@@ -86,6 +86,12 @@ bool can_write_record_to_block(const DEV_BLOCK* block, const DEV_RECORD* record)
 // Packs the record into the DCR's block. True: it is packed completely. False: the block is full; write it and call
 // again, the record remembers how far it got.
 bool write_record_to_block(DCR* dcr, DEV_RECORD* record);
+// For a record that fits whole and whose data was received at its place, data_len bytes at place_in_block: only the
+// header is missing.
+inline char* place_in_block(const DEV_BLOCK* block) {
+    return block->bufp + WRITE_RECHDR_LENGTH;
+}
+void add_record_in_place(DCR* dcr, DEV_RECORD* record);
 bool write_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 void write_continue_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 bool write_data_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);

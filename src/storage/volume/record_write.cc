@@ -116,6 +116,14 @@ bool write_record_to_block(DCR* dcr, DEV_RECORD* record) {
     return true;
 }
 
+void add_record_in_place(DCR* dcr, DEV_RECORD* record) {
+    DEV_BLOCK* block = dcr->block;
+    write_header_to_block(dcr, block, record);
+    block->bufp += record->data_len;
+    block->binbuf += record->data_len;
+    record->remainder = 0;
+}
+
 bool DCR::write_record(DEV_RECORD* record) {
     while (!write_record_to_block(this, record)) {
         if (jcr->is_canceled()) return false;

@@ -1,0 +1,279 @@
+// What goes to volumes comes back: jobs that share a device, records over several blocks and volumes, single files out
+// of them; and what happens when a volume is damaged or a peer falls silent.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "support/sd_jobs.h"
+
+using namespace sd_harness;
+using namespace std::string_view_literals;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+// Every read of a volume passes here.
+static std::atomic<int64> bytes_read;
+ssize_t DEVICE::d_read(int fd, void* buffer, size_t length) {
+    ssize_t count = ::read(fd, buffer, length);
+    if (count > 0) bytes_read += count;
+    return count;
+}
+
+// "small" writes blocks of 4 KiB, "large" of the usual size; "reader" looks at the same folder.
+static std::string device(const char* name, const char* items) {
+    return std::string("Device { Name = ") + name +
+           "; Media Type = Disk; Device Type = File; Archive Device = FOLDER/volumes; LabelMedia = yes; Random Access "
+           "= "
+           "yes; RemovableMedia = no; AlwaysOpen = no; Maximum Concurrent Jobs = 20; " +
+           items + " }\n";
+}
+
+class Backups : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        start_storage_daemon("", device("small", "Maximum Block Size = 4096") +
+                                     device("large", "Maximum File Size = 2000000") + device("reader", ""));
+    }
+    void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
+};
+
+static std::string bytes(std::mt19937& random, size_t length) {
+    std::string text(length, 0);
+    for (char& c : text) c = static_cast<char>(random());
+    return text;
+}
+
+// Files with attributes, some pieces of data and a digest.
+static Records files(uint32_t seed, int32_t count, size_t longest) {
+    std::mt19937 random(seed);
+    Records records;
+    for (int32_t index = 1; index <= count; index++) {
+        std::string name = std::to_string(index) + " 3 /" + std::to_string(seed) + "/" + std::to_string(index);
+        records.push_back({index, STREAM_UNIX_ATTRIBUTES, name + '\0' + "stat" + '\0' + '\0' + '\0'});
+        for (unsigned pieces = random() % 4; pieces > 0; pieces--) {
+            records.push_back({index, STREAM_FILE_DATA, bytes(random, 1 + random() % longest)});
+        }
+        records.push_back({index, STREAM_MD5_DIGEST, bytes(random, 16)});
+    }
+    return records;
+}
+
+static Records chosen(const Records& records, const Ranges& ranges) {
+    Records result;
+    for (const Piece& piece : records) {
+        for (auto [first, last] : ranges) {
+            if (static_cast<uint32_t>(piece.index) >= first && static_cast<uint32_t>(piece.index) <= last) {
+                result.push_back(piece);
+            }
+        }
+    }
+    return result;
+}
+
+static bool ended_well(const JobLink& job) {
+    return job.end.find(" JobStatus=84 ") != std::string::npos && job.end.find(" JobErrors=0\n") != std::string::npos;
+}
+
+TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
+    Catalog catalog;
+    catalog.prefix = "Mixed";
+    catalog.max_volume_bytes = 300'000;
+    constexpr int JOBS = 4;
+    Records sent[JOBS];
+    std::vector<std::unique_ptr<Backup>> jobs;
+    for (int i = 0; i < JOBS; i++) {
+        sent[i] = files(static_cast<uint32_t>(i) + 1, 60, 9000);
+        jobs.push_back(std::make_unique<Backup>(catalog, "mixed." + std::to_string(i), "small"));
+        ASSERT_EQ(jobs.back()->started, "3000 OK data\n");
+    }
+    std::vector<std::thread> senders;
+    for (int i = 0; i < JOBS; i++) {
+        senders.emplace_back([&, i] { EXPECT_EQ(jobs[i]->store(sent[i]), "3000 OK append data\n"); });
+    }
+    for (std::thread& sender : senders) sender.join();
+    for (auto& job : jobs) {
+        EXPECT_TRUE(ended_well(*job)) << job->end << testing::PrintToString(job->messages);
+        EXPECT_EQ(job->attributes.size(), 120u); // attributes and digests
+    }
+    EXPECT_GT(catalog.volumes().size(), 3u);
+
+    std::mt19937 random(1);
+    for (int round = 0; round < 12; round++) {
+        int i = round % JOBS;
+        Ranges wanted;
+        if (round < JOBS) wanted = {{1, 60}};
+        for (uint32_t index = 1 + random() % 20; round >= JOBS && index <= 60; index += 2 + random() % 30) {
+            wanted.push_back({index, std::min(60u, index + static_cast<uint32_t>(random() % 3))});
+            index = wanted.back().second;
+        }
+        Restore restore(catalog, catalog.bootstrap("mixed." + std::to_string(i), wanted), "reader");
+        EXPECT_TRUE(restore.fetch() == chosen(sent[i], wanted)) << testing::PrintToString(wanted);
+        EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+    }
+}
+
+TEST_F(Backups, OneFileReadsNoMoreThanItsStretch) {
+    Catalog catalog;
+    catalog.prefix = "Long";
+    Records sent = files(9, 400, 60000); // some 30 MB, in stretches of 2 MB
+    Backup backup(catalog, "long", "large");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_GT(catalog.stretches.size(), 5u);
+    for (uint32_t index : {1u, 200u, 400u}) {
+        int64 before = bytes_read;
+        Restore restore(catalog, catalog.bootstrap("long", {{index, index}}), "reader");
+        EXPECT_TRUE(restore.fetch() == chosen(sent, {{index, index}}));
+        EXPECT_TRUE(ended_well(restore)) << restore.end;
+        EXPECT_LT(bytes_read - before, 5'000'000) << index; // it may lie in two stretches
+    }
+}
+
+// --- Damage ---------------------------------------------------------------------------------------------------------
+
+static std::string read_file(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+static void write_file(const std::string& path, const std::string& content) {
+    std::ofstream(path, std::ios::binary | std::ios::trunc) << content;
+}
+
+TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
+    Catalog catalog;
+    catalog.prefix = "Damaged";
+    Records sent = files(3, 8, 3000);
+    Backup backup(catalog, "damaged", "small");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    std::string path = folder + "/volumes/Damaged-0001";
+    const std::string whole = read_file(path);
+    const size_t start = catalog.stretches.at(0).start;
+    const std::string bootstrap = catalog.bootstrap("damaged", {{1, 8}});
+    ASSERT_GT(whole.size(), start + 3 * 4096);
+
+    auto restore_fails = [&](const char* what, size_t where) {
+        Restore restore(catalog, bootstrap, "reader");
+        Records back = restore.fetch();
+        EXPECT_FALSE(ended_well(restore)) << what << " at " << where;
+        EXPECT_TRUE(restore.has_message("Volume data error") || restore.has_message("Volume")) << what << where;
+        EXPECT_LE(back.size(), sent.size());
+        for (size_t i = 0; i < back.size(); i++) EXPECT_EQ(back[i], sent[i]) << what << where;
+    };
+    // Block header and first record header of the first and of the third block.
+    for (size_t block : {size_t{0}, size_t{2 * 4096}}) {
+        for (size_t i = 0; i < BLKHDR2_LENGTH + WRITE_RECHDR_LENGTH; i++) {
+            std::string damaged = whole;
+            damaged[start + block + i] = static_cast<char>(damaged[start + block + i] ^ 0x41);
+            write_file(path, damaged);
+            restore_fails("a changed byte", block + i);
+        }
+    }
+    for (size_t left : {start, start + 4096, start + 5000, whole.size() - 4096, whole.size() - 1}) {
+        write_file(path, whole.substr(0, left));
+        restore_fails("a cut", left);
+    }
+    write_file(path, whole.substr(0, start + 4096) + whole.substr(start + 8192)); // one block is gone
+    restore_fails("a missing block", start + 4096);
+    write_file(path, whole);
+    Restore restore(catalog, bootstrap, "reader");
+    EXPECT_TRUE(restore.fetch() == sent);
+    EXPECT_TRUE(ended_well(restore));
+}
+
+// --- Peers ----------------------------------------------------------------------------------------------------------
+
+TEST_F(Backups, WhatAFileDaemonMayNotSend) {
+    struct {
+        std::vector<std::string> headers;
+        const char* error; // null: accepted
+    } cases[] = {
+        {{}, nullptr},
+        {{"1 1 0", "1 2 0", "2 1 0", "3 1 0"}, nullptr},
+        {{"1 1 0", "3 1 0"}, "FI=3 from FD not positive or last_FI=1"},
+        {{"5 1 0"}, "FI=5 from FD not positive or last_FI=0"},
+        {{"0 1 0"}, "FI=0 from FD not positive"},
+        {{"4294967297 1 0"}, "FI=4294967297 from FD not positive"},
+        {{"1 1"}, "Malformed data header from FD: 1 1"},
+        {{"1 x 0"}, "Malformed data header"},
+        {{"1 -2 0"}, "Malformed data header"},
+        {{"1 4294967298 0"}, "Malformed data header"},
+        {{""}, "Error reading data header from FD. n=0"},
+    };
+    Catalog catalog;
+    catalog.prefix = "Rules";
+    int number = 0;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::PrintToString(row.headers));
+        Backup backup(catalog, "rules." + std::to_string(++number), "small");
+        ASSERT_EQ(backup.started, "3000 OK data\n");
+        backup.file->socket->start_gathering(); // all at once: the daemon hangs up at the first mistake
+        for (const std::string& header : row.headers) {
+            backup.file->send(header);
+            backup.file->send("data");
+            backup.file->socket->end_record();
+        }
+        backup.file->socket->signal(BNET_EOD);
+        backup.file->socket->stop_gathering();
+        EXPECT_EQ(backup.finish(), row.error ? "3999 Failed append\n" : "3000 OK append data\n");
+        EXPECT_EQ(ended_well(backup), row.error == nullptr) << backup.end;
+        EXPECT_TRUE(!row.error || backup.has_message(row.error)) << testing::PrintToString(backup.messages);
+    }
+}
+
+TEST_F(Backups, APeerThatStopsLeavesAWholeVolume) {
+    Catalog catalog;
+    catalog.prefix = "Stopped";
+    Records sent = files(5, 20, 20000);
+    for (int step = 0; step < 5; step++) {
+        Backup backup(catalog, "stopped." + std::to_string(step), "small");
+        ASSERT_EQ(backup.started, "3000 OK data\n");
+        BSOCK* socket = backup.file->socket;
+        if (step >= 1) backup.file->send("1 2 0");
+        if (step >= 2) backup.file->send(std::string(10000, 'x'));
+        if (step >= 3) socket->signal(BNET_HEARTBEAT);
+        std::string_view half = "\0\0\x27\x10half"sv; // of a body of 10000 bytes
+        if (step >= 4) write_nbytes(socket, half.data(), 8);
+        backup.file->close();
+        backup.wait_for_end();
+        EXPECT_FALSE(ended_well(backup)) << step << backup.end;
+        EXPECT_THAT(backup.end, StartsWith("3099 Job stopped."));
+    }
+    Backup backup(catalog, "after", "small");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    EXPECT_EQ(catalog.volumes().size(), 1u);
+    std::string bootstrap = catalog.bootstrap("after", {{1, 20}});
+    {
+        Restore restore(catalog, bootstrap, "reader");
+        EXPECT_EQ(restore.started, "3000 OK data\n");
+        restore.file->receive();
+        restore.file->close(); // in the middle of the records
+        restore.wait_for_end();
+        EXPECT_FALSE(ended_well(restore)) << restore.end;
+    }
+    Restore restore(catalog, bootstrap, "reader");
+    EXPECT_TRUE(restore.fetch() == sent);
+    EXPECT_TRUE(ended_well(restore)) << restore.end;
+}
+
+TEST_F(Backups, ASessionHasOneDirection) {
+    Catalog catalog;
+    catalog.prefix = "Once";
+    Backup backup(catalog, "once", "small");
+    send_records(*backup.file, files(1, 2, 100));
+    EXPECT_EQ(backup.file->receive().text, "3000 OK append data\n");
+    EXPECT_THAT(backup.file->ask("append data 1\n"), StartsWith("3903 Error append data"));
+    backup.file->close();
+    backup.wait_for_end();
+    EXPECT_FALSE(ended_well(backup));
+
+    Backup reading(catalog, "twice", "small");
+    send_records(*reading.file, {});
+    EXPECT_EQ(reading.file->receive().text, "3000 OK append data\n");
+    EXPECT_EQ(reading.file->ask("read data 1\n"), "3000 error\n");
+    reading.file->close();
+    reading.wait_for_end();
+    EXPECT_FALSE(ended_well(reading));
+}

@@ -1,0 +1,326 @@
+// Whole backups and restores through the storage daemon of sd_harness.h: a director that answers from a small catalog,
+// and a file daemon that sends records and fetches them back.
+//
+//    Catalog catalog;
+//    Backup backup(catalog, "job.1", "disk1");            // the device is reserved, the session open
+//    send_records(*backup.file, records);
+//    backup.finish();                                     // backup.end is the daemon's end line
+//    Restore restore(catalog, catalog.bootstrap("job.1", {{1, 9}}), "disk1");
+//    Records back = restore.fetch();
+#pragma once
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <mutex>
+#include <sstream>
+
+#include "sd_harness.h"
+
+namespace sd_harness {
+
+struct Piece {
+    int32_t index, stream;
+    std::string data;
+    bool operator==(const Piece&) const = default;
+};
+using Records = std::vector<Piece>;
+using Ranges = std::vector<std::pair<uint32_t, uint32_t>>;
+
+// --- The catalog ----------------------------------------------------------------------------------------------------
+
+class Catalog {
+public:
+    struct Stretch {
+        std::string job, volume;
+        uint32_t first, last;
+        uint64 start, end;
+    };
+    uint64 max_volume_bytes = 0;
+    std::string prefix = "Vol";     // of new volumes
+    std::vector<Stretch> stretches; // read them when no job runs
+
+    // Answers one "CatReq" line.
+    std::string answer(const std::string& request) {
+        std::lock_guard guard(mutex_);
+        std::map<std::string, std::string> fields;
+        std::istringstream words(request);
+        std::string command;
+        for (std::string word; words >> word;) {
+            size_t equals = word.find('=');
+            if (equals == std::string::npos) command = word;
+            fields[word.substr(0, equals)] = equals == std::string::npos ? "" : word.substr(equals + 1);
+        }
+        if (fields.contains("FindMedia")) return volume_line(appendable(std::stoul(fields["FindMedia"])));
+        if (command == "CreateJobMedia") {
+            auto number = [&](const char* name) { return static_cast<uint32_t>(std::stoul(fields[name])); };
+            uint64 start = uint64{number("StartFile")} << 32 | number("StartBlock");
+            uint64 end = uint64{number("EndFile")} << 32 | number("EndBlock");
+            stretches.push_back({fields["Job"], volumes_.at(number("MediaId") - 1).at("VolName"), number("FirstIndex"),
+                                 number("LastIndex"), start, end});
+            return "1000 OK CreateJobMedia\n";
+        }
+        for (auto& volume : volumes_) {
+            if (volume["VolName"] != fields["VolName"]) continue;
+            if (command == "UpdateMedia") {
+                for (const auto& [name, value] : fields) {
+                    if (volume.contains(name)) volume[name] = value;
+                }
+            }
+            return volume_line(volume);
+        }
+        return "1997 Volume \"" + fields["VolName"] + "\" not in catalog.\n";
+    }
+
+    void note_session(const std::string& job, uint32_t id, uint32_t time) {
+        std::lock_guard guard(mutex_);
+        sessions_[job] = {id, time};
+    }
+    std::vector<std::string> volumes() {
+        std::lock_guard guard(mutex_);
+        std::vector<std::string> names;
+        for (auto& volume : volumes_) names.push_back(volume["VolName"]);
+        return names;
+    }
+
+    // What a director writes to have these files of the job restored.
+    std::string bootstrap(const std::string& job, const Ranges& wanted) {
+        std::lock_guard guard(mutex_);
+        std::string text;
+        for (const Stretch& stretch : stretches) {
+            if (stretch.job != job) continue;
+            std::string indexes;
+            uint32_t count = 0;
+            for (auto [first, last] : wanted) {
+                first = std::max(first, stretch.first);
+                last = std::min(last, stretch.last);
+                if (first > last) continue;
+                indexes += "FileIndex=" + std::to_string(first) + "-" + std::to_string(last) + "\n";
+                count += last - first + 1;
+            }
+            if (count == 0) continue;
+            text += "Storage=\"sd\"\nVolume=\"" + stretch.volume +
+                    "\"\nMediaType=\"Disk\"\nVolSessionId=" + std::to_string(sessions_[job].first) +
+                    "\nVolSessionTime=" + std::to_string(sessions_[job].second) +
+                    "\nVolAddr=" + std::to_string(stretch.start) + "-" + std::to_string(stretch.end) + "\n" + indexes +
+                    "Count=" + std::to_string(count) + "\n";
+        }
+        return text;
+    }
+
+private:
+    using Volume = std::map<std::string, std::string>;
+    std::mutex mutex_;
+    std::vector<Volume> volumes_;
+    std::map<std::string, std::pair<uint32_t, uint32_t>> sessions_; // id and time, by job
+
+    Volume& appendable(unsigned long number) {
+        for (;;) {
+            unsigned long seen = 0;
+            for (Volume& volume : volumes_) {
+                if (volume["VolStatus"] == "Append" && ++seen == number) return volume;
+            }
+            char name[50];
+            snprintf(name, sizeof(name), "%s-%04zu", prefix.c_str(), volumes_.size() + 1);
+            volumes_.push_back({{"VolName", name},
+                                {"VolStatus", "Append"},
+                                {"MediaId", std::to_string(volumes_.size() + 1)},
+                                {"MaxVolBytes", std::to_string(max_volume_bytes)}});
+            for (const char* counter : {"VolJobs", "VolFiles", "VolBlocks", "VolBytes", "VolMounts", "VolErrors",
+                                        "VolWrites", "Slot", "InChanger", "VolReadTime", "VolWriteTime", "VolParts"}) {
+                volumes_.back()[counter] = "0";
+            }
+        }
+    }
+
+    static std::string volume_line(const Volume& volume) {
+        std::string line = "1000 OK";
+        static constexpr const char* fields[] = {
+            "VolName",    "VolJobs",     "VolFiles",    "VolBlocks",        "VolBytes",     "VolMounts",
+            "VolErrors",  "VolWrites",   "MaxVolBytes", "VolCapacityBytes", "VolStatus",    "Slot",
+            "MaxVolJobs", "MaxVolFiles", "InChanger",   "VolReadTime",      "VolWriteTime", "EndFile",
+            "EndBlock",   "VolParts",    "LabelType",   "MediaId",          "ScratchPoolId"};
+        for (const char* name : fields) {
+            auto found = volume.find(name);
+            line += std::string(" ") + name + "=" + (found == volume.end() ? "0" : found->second);
+        }
+        return line + "\n";
+    }
+};
+
+// --- Jobs -----------------------------------------------------------------------------------------------------------
+
+// The director's side of one job. A thread answers the daemon from "run" to the end line.
+class JobLink : public DirectorLink {
+public:
+    JobLink(Catalog& catalog, const std::string& job, int type) : job(job), catalog_(catalog) {
+        static std::atomic<uint32_t> last_id = 1000;
+        uint32_t session = 0, session_time = 0;
+        char reply_key[1001] = "";
+        send(job_line(++last_id, job, type));
+        bsscanf(next_line().c_str(), "3000 OK Job SDid=%u SDtime=%u Authorization=%s\n", &session, &session_time,
+                reply_key);
+        key = reply_key;
+        catalog.note_session(job, session, session_time);
+    }
+    ~JobLink() { wait_for_end(); }
+
+    // The answer to "use storage".
+    std::string use_device(const std::string& device, bool append) {
+        send("use storage=sd media_type=Disk pool_name=Default pool_type=Backup append=" + std::to_string(append) +
+             " copy=0 stripe=0\n");
+        send("use device=" + device + "\n");
+        socket->signal(BNET_EOD);
+        socket->signal(BNET_EOD);
+        return next_line();
+    }
+    std::string send_bootstrap(const std::string& text) {
+        send("bootstrap");
+        socket->start_gathering();
+        std::istringstream lines(text);
+        for (std::string line; std::getline(lines, line);) send(line + "\n");
+        socket->signal(BNET_EOD);
+        socket->stop_gathering();
+        return next_line();
+    }
+    void run() {
+        send("run");
+        server_ = std::thread([this] {
+            for (std::string line; !end.starts_with("3099 "); end = line) {
+                line = next_line(60);
+                if (line.empty()) break;
+            }
+        });
+    }
+    void wait_for_end() {
+        if (server_.joinable()) server_.join();
+    }
+    bool has_message(std::string_view text) const {
+        return std::any_of(messages.begin(), messages.end(),
+                           [&](const std::string& line) { return line.find(text) != std::string::npos; });
+    }
+
+    std::string job, key;
+    std::string end; // "3099 Job ..."; read it after wait_for_end
+    std::vector<std::string> attributes;
+
+private:
+    Catalog& catalog_;
+    std::thread server_;
+
+    // The next line that is an answer; everything else is served here.
+    std::string next_line(int seconds = 30) {
+        for (;;) {
+            Message message = receive(seconds);
+            if (message.signal == NOTHING || message.signal == LOST || message.signal == BNET_TERMINATE) return "";
+            if (message.signal != 0 || message.text.starts_with("Status Job=")) continue;
+            if (message.text.starts_with("CatReq ")) {
+                send(catalog_.answer(message.text));
+            } else if (message.text.starts_with("UpdCat ")) {
+                attributes.push_back(message.text);
+            } else if (message.text.starts_with("Jmsg ")) {
+                messages.push_back(message.text);
+            } else {
+                return message.text;
+            }
+        }
+    }
+};
+
+inline void send_records(FileLink& file, const Records& records) {
+    BSOCK* socket = file.socket;
+    socket->start_gathering();
+    for (size_t i = 0; i < records.size(); i++) {
+        const Piece& piece = records[i];
+        bool is_new = i == 0 || records[i - 1].index != piece.index || records[i - 1].stream != piece.stream;
+        if (is_new && i > 0) socket->end_record();
+        if (is_new) socket->fsend("%d %d 0", piece.index, piece.stream);
+        socket->send_data(piece.data.data(), static_cast<int32_t>(piece.data.size()));
+    }
+    if (!records.empty()) socket->end_record();
+    socket->signal(BNET_EOD);
+    socket->stop_gathering();
+}
+
+class Backup : public JobLink {
+public:
+    // `connected`: a connection of the file daemon's own, such as one over the network.
+    Backup(Catalog& catalog, const std::string& job, const std::string& device, BSOCK* connected = nullptr)
+        : JobLink(catalog, job, 'B') {
+        used = use_device(device, true);
+        run();
+        file = std::make_unique<FileLink>(job, key, connected);
+        file->ask("append open session\n");
+        started = file->ask("append data 1\n");
+    }
+    // Ends the session as a file daemon does. Returns the answer to the data.
+    std::string finish() {
+        std::string answer = file->receive(60).text;
+        if (answer == "3000 OK append data\n") {
+            file->ask("append end session 1\n");
+            file->ask("append close session 1\n");
+            file->receive();
+            file->socket->signal(BNET_TERMINATE);
+        }
+        file->close();
+        wait_for_end();
+        return answer;
+    }
+    std::string store(const Records& records) {
+        send_records(*file, records);
+        return finish();
+    }
+
+    std::string used, started;
+    std::unique_ptr<FileLink> file;
+};
+
+class Restore : public JobLink {
+public:
+    Restore(Catalog& catalog, const std::string& bootstrap, const std::string& device, BSOCK* connected = nullptr)
+        : JobLink(catalog, next_name(), 'R') {
+        accepted = send_bootstrap(bootstrap);
+        used = use_device(device, false);
+        run();
+        file = std::make_unique<FileLink>(job, key, connected);
+        file->ask("read open session = DummyVolume 1 2 0 0 0 0\n");
+        started = file->ask("read data 1\n");
+    }
+    // Everything that comes, and the end of the session.
+    Records fetch() {
+        Records records;
+        while (started == "3000 OK data\n") {
+            Message head = file->receive(60);
+            if (head.signal != 0) break;
+            uint32_t session, time, length;
+            Piece piece;
+            if (bsscanf(head.text.c_str(), "rechdr %ld %ld %ld %ld %ld", &session, &time, &piece.index, &piece.stream,
+                        &length) != 5) {
+                break;
+            }
+            piece.data = file->receive(60).text;
+            if (piece.data.size() != length) break;
+            records.push_back(std::move(piece));
+        }
+        finish();
+        return records;
+    }
+    void finish() {
+        file->ask("read close session 1\n");
+        file->receive();
+        file->socket->signal(BNET_TERMINATE);
+        file->close();
+        wait_for_end();
+    }
+
+    std::string accepted, used, started;
+    std::unique_ptr<FileLink> file;
+
+private:
+    static std::string next_name() {
+        static std::atomic<int> number = 0;
+        return "restore." + std::to_string(++number);
+    }
+};
+
+} // namespace sd_harness
