@@ -36,7 +36,7 @@ static BSOCK* connect_to_daemon() {
 // --- Large files ----------------------------------------------------------------------------------------------------
 
 static constexpr int MESSAGE = 65536;
-static constexpr int MESSAGES = 12000; // of one round
+static constexpr int MESSAGES = 6000; // of one round
 
 // What the same bytes take with nothing but a checksum between the connection and a file of the same folder.
 static double copy_plainly() {
@@ -137,12 +137,15 @@ static double restore_files(Catalog& catalog, const std::string& bootstrap, size
 int main() {
     start_storage_daemon();
     measure::compare("backup of large files", "speed against a plain copy from a connection to a file, same checksum",
-                     copy_plainly, back_up_large_file);
+                     copy_plainly, back_up_large_file, 15);
 
     Catalog catalog;
     catalog.prefix = "Small";
     double time = back_up_small_files(catalog);
     measure::report("backup of small files", 2 * FILES / time / 100'000, "records a second, in 100,000");
+
+    time = restore_files(catalog, catalog.bootstrap("small", {{1, FILES}}), FILES);
+    measure::report("restore of small files", 2 * FILES / time / 100'000, "records a second, in 100,000");
 
     Ranges ranges, singles;
     for (uint32_t i = 0; i < 10; i++) ranges.push_back({i * 100'000 + 90'001, i * 100'000 + 100'000});

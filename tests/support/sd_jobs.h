@@ -76,6 +76,10 @@ public:
         std::lock_guard guard(mutex_);
         sessions_[job] = {id, time};
     }
+    std::pair<uint32_t, uint32_t> session(const std::string& job) { // id and time
+        std::lock_guard guard(mutex_);
+        return sessions_[job];
+    }
     std::vector<std::string> volumes() {
         std::lock_guard guard(mutex_);
         std::vector<std::string> names;
@@ -275,6 +279,24 @@ public:
     std::unique_ptr<FileLink> file;
 };
 
+// The records up to the signal that ends them.
+inline Records fetch_records(FileLink& file) {
+    Records records;
+    for (;;) {
+        Message head = file.receive(60);
+        if (head.signal != 0) return records;
+        uint32_t session, time, length;
+        Piece piece;
+        if (bsscanf(head.text.c_str(), "rechdr %ld %ld %ld %ld %ld", &session, &time, &piece.index, &piece.stream,
+                    &length) != 5) {
+            return records;
+        }
+        piece.data = file.receive(60).text;
+        if (piece.data.size() != length) return records;
+        records.push_back(std::move(piece));
+    }
+}
+
 class Restore : public JobLink {
 public:
     Restore(Catalog& catalog, const std::string& bootstrap, const std::string& device, BSOCK* connected = nullptr)
@@ -289,19 +311,7 @@ public:
     // Everything that comes, and the end of the session.
     Records fetch() {
         Records records;
-        while (started == "3000 OK data\n") {
-            Message head = file->receive(60);
-            if (head.signal != 0) break;
-            uint32_t session, time, length;
-            Piece piece;
-            if (bsscanf(head.text.c_str(), "rechdr %ld %ld %ld %ld %ld", &session, &time, &piece.index, &piece.stream,
-                        &length) != 5) {
-                break;
-            }
-            piece.data = file->receive(60).text;
-            if (piece.data.size() != length) break;
-            records.push_back(std::move(piece));
-        }
+        if (started == "3000 OK data\n") records = fetch_records(*file);
         finish();
         return records;
     }

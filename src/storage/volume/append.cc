@@ -16,6 +16,7 @@
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
+#include "storage/volume/cloud_objects.h"
 #include "storage/volume/movers.h"
 #include "storage/volume/spool.h"
 
@@ -101,10 +102,10 @@ static Next read_data_header(SD_JCR* jcr, DEV_RECORD& record, int32_t last_index
 }
 
 // Stores the message whose head was read. What fits into the block is received right where it belongs.
-static bool store_message(BSOCK* fd, DCR* dcr, DEV_RECORD& record) {
+static bool store_message(BSOCK* fd, DCR* dcr, CloudWriter* cloud, DEV_RECORD& record) {
     int32_t length = fd->msglen;
     record.data_len = static_cast<uint32_t>(length);
-    if (can_write_record_to_block(dcr->block, &record)) {
+    if (!cloud && can_write_record_to_block(dcr->block, &record)) {
         record.data = place_in_block(dcr->block);
         if (!fd->recv_body(record.data, length)) return false;
         add_record_in_place(dcr, &record);
@@ -112,15 +113,17 @@ static bool store_message(BSOCK* fd, DCR* dcr, DEV_RECORD& record) {
     }
     fd->msg = check_pool_memory_size(fd->msg, length + 1);
     record.data = fd->msg;
-    return fd->recv_body(record.data, length) && dcr->write_record(&record);
+    if (!fd->recv_body(record.data, length)) return false;
+    record.data[length] = 0;
+    return cloud ? cloud->store(&record) : dcr->write_record(&record);
 }
 
 // Stores the data messages behind one header.
-static bool store_data(SD_JCR* jcr, DCR* dcr, DEV_RECORD& record) {
+static bool store_data(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, DEV_RECORD& record) {
     BSOCK* fd = jcr->file_bsock;
     bool ok = true;
     while (bget_head(fd) > 0 && !jcr->is_job_canceled()) {
-        ok = store_message(fd, dcr, record);
+        ok = store_message(fd, dcr, cloud, record);
         if (!ok) break;
         jcr->JobBytes += record.data_len;
         send_attrs_to_dir(jcr, &record); // has told the job
@@ -130,7 +133,7 @@ static bool store_data(SD_JCR* jcr, DCR* dcr, DEV_RECORD& record) {
     return false;
 }
 
-static bool store_all(SD_JCR* jcr, DCR* dcr) {
+static bool store_all(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud) {
     DEV_RECORD record{};
     record.VolSessionId = jcr->VolSessionId;
     record.VolSessionTime = jcr->VolSessionTime;
@@ -142,7 +145,7 @@ static bool store_all(SD_JCR* jcr, DCR* dcr) {
             last_index = record.FileIndex;
             jcr->JobFiles = static_cast<uint32_t>(last_index);
         }
-        if (!store_data(jcr, dcr, record)) return false;
+        if (!store_data(jcr, dcr, cloud, record)) return false;
     }
     return true;
 }
@@ -209,26 +212,14 @@ void report_transfer_rate(SD_JCR* jcr) {
          edit_uint64_with_suffix(jcr->JobBytes / static_cast<uint64>(seconds), rate));
 }
 
-bool do_append_data(SD_JCR* jcr) {
+// The conversation with the file daemon, from "you may send" to the last command. `cloud`: null on a block device.
+static bool receive_session(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, bool ok) {
     BSOCK* fd = jcr->file_bsock;
-    DCR* dcr = jcr->dcr;
-    if (!dcr) return refuse(jcr, "DCR is NULL!!!\n");
-    if (!dcr->dev) return refuse(jcr, "DEVICE is NULL!!!\n");
-    if (!fd->set_buffer_size(dcr->device->max_network_buffer_size, 2)) {
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-        return refuse(jcr, "Unable to set network buffer size.\n");
-    }
-    if (!acquire_device_for_append(dcr)) {
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-        return false;
-    }
-    jcr->sendJobStatus(JS_RUNNING);
-
-    bool ok = begin_session(jcr, dcr);
     ok = tell_file_daemon_to_start(jcr) && ok;
     dcr->VolFirstIndex = dcr->VolLastIndex = 0;
     jcr->run_time = time(nullptr);
-    ok = ok && store_all(jcr, dcr);
+    ok = ok && store_all(jcr, dcr, cloud);
+    if (cloud) ok = cloud->finish() && ok;
 
     jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
     if (ok) {
@@ -237,7 +228,25 @@ bool do_append_data(SD_JCR* jcr) {
     } else {
         fd->fsend("3999 Failed append\n");
     }
+    return ok;
+}
 
+static bool append_to_bucket(SD_JCR* jcr, DCR* dcr) {
+    jcr->sendJobStatus(JS_RUNNING);
+    CloudWriter cloud(jcr, dcr);
+    bool ok = receive_session(jcr, dcr, &cloud, true);
+    report_transfer_rate(jcr);
+    return ok;
+}
+
+static bool append_to_volume(SD_JCR* jcr, DCR* dcr) {
+    if (!acquire_device_for_append(dcr)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        return false;
+    }
+    jcr->sendJobStatus(JS_RUNNING);
+    bool ok = begin_session(jcr, dcr);
+    ok = receive_session(jcr, dcr, nullptr, ok);
     ok = finish_volume(jcr, dcr, ok);
     report_transfer_rate(jcr);
     release_device(dcr);
@@ -247,6 +256,18 @@ bool do_append_data(SD_JCR* jcr) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
         ok = false;
     }
+    return ok;
+}
+
+bool do_append_data(SD_JCR* jcr) {
+    DCR* dcr = jcr->dcr;
+    if (!dcr) return refuse(jcr, "DCR is NULL!!!\n");
+    if (!dcr->dev) return refuse(jcr, "DEVICE is NULL!!!\n");
+    if (!jcr->file_bsock->set_buffer_size(dcr->device->max_network_buffer_size, 2)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        return refuse(jcr, "Unable to set network buffer size.\n");
+    }
+    bool ok = is_bucket(dcr->dev) ? append_to_bucket(jcr, dcr) : append_to_volume(jcr, dcr);
     jcr->sendJobStatus();
     return ok;
 }

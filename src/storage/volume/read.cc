@@ -6,8 +6,10 @@
 #include <cstring>
 #include <ctime>
 
+#include "applog/clog.h"
 #include "lib/netsignals.h"
 #include "storage/storage.h"
+#include "storage/volume/cloud_objects.h"
 #include "storage/volume/movers.h"
 
 // --- To a file daemon -----------------------------------------------------------------------------------------------
@@ -95,6 +97,21 @@ static bool refuse(SD_JCR* jcr, const char* reason) {
     return false;
 }
 
+static bool acquire_volume(SD_JCR* jcr, DCR* dcr) {
+    if (jcr->NumReadVolumes != 0) return acquire_device_for_read(dcr);
+    Jmsg(jcr, M_FATAL, 0, "No Volume names found for restore.\n");
+    return false;
+}
+
+static bool has_object_names(const SD_JCR* jcr) {
+    if (!jcr->cloudflist) {
+        LOGMSG(AL_ERROR, "restore failed.jcr->cloudflist is null.");
+        return false;
+    }
+    LOGMSG(AL_DEBUG, "to restore file from alicloud.restore filesize:%d.", jcr->cloudflist->size());
+    return true;
+}
+
 bool do_read_data(SD_JCR* jcr) {
     BSOCK* peer = jcr->file_bsock;
     DCR* dcr = jcr->read_dcr;
@@ -105,12 +122,8 @@ bool do_read_data(SD_JCR* jcr) {
         Jmsg(jcr, M_FATAL, 0, "%s", jcr->errmsg);
         return false;
     }
-    if (jcr->NumReadVolumes == 0) {
-        Jmsg(jcr, M_FATAL, 0, "No Volume names found for restore.\n");
-        peer->fsend("3000 error\n");
-        return false;
-    }
-    if (!acquire_device_for_read(dcr)) {
+    bool bucket = is_bucket(dcr->dev);
+    if (!(bucket ? has_object_names(jcr) : acquire_volume(jcr, dcr))) {
         peer->fsend("3000 error\n");
         return false;
     }
@@ -121,9 +134,10 @@ bool do_read_data(SD_JCR* jcr) {
 
     bool is_copy = jcr->is_JobType(JT_MIGRATE) || jcr->is_JobType(JT_COPY);
     peer->start_gathering();
-    bool ok = read_records(dcr, is_copy ? mac_record_cb : read_record_cb, mount_next_read_volume);
+    bool ok = bucket ? read_cloud_objects(dcr, read_record_cb)
+                     : read_records(dcr, is_copy ? mac_record_cb : read_record_cb, mount_next_read_volume);
     report_transfer_rate(jcr);
     if (!peer->signal(BNET_EOD) && ok) ok = report_send_error(jcr);
     peer->stop_gathering();
-    return release_device(dcr) && ok;
+    return bucket ? ok : release_device(dcr) && ok;
 }

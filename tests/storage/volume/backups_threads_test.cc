@@ -2,7 +2,9 @@
 // of them; and what happens when a volume is damaged or a peer falls silent.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <random>
 
 #include "support/sd_jobs.h"
@@ -128,6 +130,62 @@ TEST_F(Backups, OneFileReadsNoMoreThanItsStretch) {
         EXPECT_TRUE(ended_well(restore)) << restore.end;
         EXPECT_LT(bytes_read - before, 5'000'000) << index; // it may lie in two stretches
     }
+}
+
+// A write that the disk takes only in part: nothing of it may stay on the volume, and all of it goes to the next one.
+TEST_F(Backups, ADiskThatTakesNoMore) {
+    Catalog catalog;
+    catalog.prefix = "Full";
+    Records sent = files(11, 40, 20000);
+    rlimit before, small;
+    getrlimit(RLIMIT_FSIZE, &before);
+    small = before;
+    small.rlim_cur = 150'000;
+    auto old_handler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    Backup backup(catalog, "full", "small");
+    std::string answer = backup.store(sent);
+    setrlimit(RLIMIT_FSIZE, &before);
+    signal(SIGXFSZ, old_handler);
+    EXPECT_EQ(answer, "3000 OK append data\n");
+    EXPECT_THAT(backup.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(backup.messages);
+    EXPECT_GT(catalog.volumes().size(), 2u);
+    Restore restore(catalog, catalog.bootstrap("full", {{1, 40}}), "reader");
+    EXPECT_TRUE(restore.fetch() == sent);
+    EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+}
+
+// The reading daemon calls the writing one; here both are this one. The copy numbers its files without gaps.
+TEST_F(Backups, ACopyHoldsTheSame) {
+    Catalog catalog;
+    catalog.prefix = "Original";
+    Records sent = files(13, 30, 9000);
+    Backup backup(catalog, "original", "small");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+
+    Catalog copies;
+    copies.prefix = "Copy";
+    JobLink writer(copies, "copy.writer", 'B');
+    EXPECT_THAT(writer.use_device("large", true), StartsWith("3000 OK use device"));
+    writer.run();
+    JobLink reader(catalog, "copy.reader", 'c');
+    EXPECT_EQ(reader.send_bootstrap(catalog.bootstrap("original", {{3, 5}, {9, 20}})), "3000 OK bootstrap\n");
+    EXPECT_THAT(reader.use_device("reader", false), StartsWith("3000 OK use device"));
+    EXPECT_EQ(reader.ask("storage address=127.0.0.1 port=" + std::to_string(accept_one()) +
+                         " ssl=0 Job=copy.writer Authentication=" + writer.key + "\n"),
+              "2000 OK storage\n");
+    reader.run();
+    reader.wait_for_end();
+    writer.wait_for_end();
+    EXPECT_TRUE(ended_well(reader)) << reader.end << testing::PrintToString(reader.messages);
+    EXPECT_TRUE(ended_well(writer)) << writer.end << testing::PrintToString(writer.messages);
+
+    Records expected = chosen(sent, {{3, 5}, {9, 20}});
+    for (Piece& piece : expected) piece.index -= piece.index < 9 ? 2 : 5;
+    Restore restore(copies, copies.bootstrap("copy.writer", {{1, 15}}), "reader");
+    EXPECT_TRUE(restore.fetch() == expected);
+    EXPECT_TRUE(ended_well(restore)) << restore.end;
 }
 
 // --- Damage ---------------------------------------------------------------------------------------------------------

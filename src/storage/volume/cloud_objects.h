@@ -1,0 +1,49 @@
+// Where the device is a bucket there are no blocks, labels and volumes: each file becomes one object, which holds its
+// records whole, one after another. The movers leave their work to these two.
+//
+// A record in an object: session id, session time, file index, stream, length of the data, each a big-endian word of 4
+// bytes; the data follows at once. DCR::write_cloud_record and read_cloud_record know nothing else.
+//
+// Failures are told in the application log; the job learns of them through the result.
+#pragma once
+
+#include <string>
+
+#include "lib/attr.h"
+#include "storage/storage.h"
+
+inline constexpr uint32_t CLOUD_RECORD_HEADER = 20;
+
+inline bool is_bucket(const DEVICE* dev) {
+    return dev->is_alidev() || dev->is_s3dev();
+}
+
+// Stores one backup session (cloud_append.cc).
+class CloudWriter {
+public:
+    CloudWriter(SD_JCR* jcr, DCR* dcr);
+    ~CloudWriter();
+    CloudWriter(const CloudWriter&) = delete;
+    CloudWriter& operator=(const CloudWriter&) = delete;
+
+    // A file's attributes begin its object; everything else goes into the one that is open. The data must be followed
+    // by a zero byte.
+    bool store(DEV_RECORD* record);
+    bool finish(); // closes the last object; false: it isn't complete
+
+private:
+    bool begin_object(DEV_RECORD* record);
+    bool store_plugin_name(DEV_RECORD* record);
+    bool write(DEV_RECORD* record);
+
+    SD_JCR* jcr_;
+    DCR* dcr_;
+    ATTR* attr_; // of the file whose object is open; ofname is the object's name
+    bool is_open_ = false;
+    DEV_RECORD held_{}; // names the plug-in of the file whose attributes come next
+    std::string held_data_;
+    bool is_held_ = false;
+};
+
+// Reads the objects of jcr->cloudflist in order and hands their records to `send` (cloud_read.cc).
+bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record));

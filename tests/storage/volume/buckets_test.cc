@@ -1,0 +1,176 @@
+// Backups into a bucket and restores from it: which records make one object, and what becomes of failures.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "support/sd_jobs.h"
+
+using namespace sd_harness;
+using namespace std::string_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// --- A bucket in memory, in place of the device's own operations ----------------------------------------------------
+
+static std::map<std::string, std::string> objects; // by "JobId/name"
+static std::map<std::string, size_t> positions;    // of those open
+static std::string broken;                         // the operation that fails
+
+static std::string key_of(uint32_t JobId, const char* name) {
+    return std::to_string(JobId) + name;
+}
+int DEVICE::cloud_open(uint32_t JobId, const char* name, int mode) {
+    std::string key = key_of(JobId, name);
+    if (broken == "open" || positions.contains(key)) return -1;
+    if (mode == OPEN_WRITE_ONLY) objects[key] = "";
+    if (!objects.contains(key)) return -1;
+    positions[key] = 0;
+    return 1;
+}
+int DEVICE::cloud_close(uint32_t JobId, const char* name) {
+    return positions.erase(key_of(JobId, name)) == 1 && broken != "close" ? 1 : -1;
+}
+int DEVICE::cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length) {
+    std::string key = key_of(JobId, name);
+    if (broken == "write" || !positions.contains(key)) return -1;
+    objects[key].append(buffer, length);
+    return static_cast<int>(length);
+}
+int DEVICE::cloud_read(uint32_t JobId, const char* name, char* buffer, uint32_t length) {
+    std::string key = key_of(JobId, name);
+    if (broken == "read" || !positions.contains(key)) return -1;
+    size_t count = objects[key].copy(buffer, length, positions[key]);
+    positions[key] += count;
+    return static_cast<int>(count);
+}
+
+class Buckets : public testing::Test {
+protected:
+    static void SetUpTestSuite() { start_storage_daemon(); }
+    void SetUp() override {
+        objects.clear();
+        positions.clear();
+        broken = "";
+    }
+    void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
+
+    // A job whose device becomes a bucket once it is reserved.
+    struct Job : JobLink {
+        Job(Catalog& catalog, const std::string& name, int type) : JobLink(catalog, name, type) {
+            DEVICE* dev = next_device(nullptr)->dev;
+            dev->dev_type = B_FILE_DEV;
+            use_device("disk1", type == 'B');
+            dev->dev_type = B_ALI_DEV;
+        }
+        ~Job() {
+            wait_for_end();
+            next_device(nullptr)->dev->dev_type = B_FILE_DEV;
+        }
+    };
+
+    Catalog catalog;
+};
+
+static std::string attributes(int32_t index, const std::string& name) {
+    return std::to_string(index) + " 3 " + name + "\0P0A A EHt C A A A a BAA I BiTxbI BiTxbI BiTxbI A A C\0\0"s;
+}
+
+static Records pieces_of(const std::string& object) {
+    Records records;
+    for (size_t at = 0; at + 20 <= object.size();) {
+        auto word = [&](size_t offset) {
+            uint32_t value = 0;
+            for (size_t i = 0; i < 4; i++) value = value << 8 | static_cast<uint8_t>(object[at + offset + i]);
+            return value;
+        };
+        records.push_back(
+            {static_cast<int32_t>(word(8)), static_cast<int32_t>(word(12)), object.substr(at + 20, word(16))});
+        at += 20 + word(16);
+    }
+    return records;
+}
+
+static const Records sent = {
+    {1, STREAM_UNIX_ATTRIBUTES, attributes(1, "/a")},
+    {1, STREAM_FILE_DATA, "one"},
+    {2, STREAM_PLUGIN_NAME, "2 1 0 plugin:x\0"s},
+    {2, STREAM_UNIX_ATTRIBUTES, attributes(2, "/b")},
+    {2, STREAM_FILE_DATA, "two"},
+    {2, STREAM_PLUGIN_NAME, "2 0"},
+    {3, STREAM_PLUGIN_NAME, "3 1 0 plugin:gone\0"s}, // nothing was saved
+    {3, STREAM_PLUGIN_NAME, "3 0"},
+    {3, STREAM_UNIX_ATTRIBUTES, attributes(3, "/c")},
+};
+
+static std::string back_up(JobLink& job, const Records& records) {
+    job.run();
+    FileLink file(job.job, job.key);
+    file.ask("append open session\n");
+    EXPECT_EQ(file.ask("append data 1\n"), "3000 OK data\n");
+    send_records(file, records);
+    std::string answer = file.receive().text;
+    file.close();
+    job.wait_for_end();
+    return answer;
+}
+
+TEST_F(Buckets, EachFileIsAnObject) {
+    {
+        Job job(catalog, "bucket.1", 'B');
+        EXPECT_EQ(back_up(job, sent), "3000 OK append data\n") << testing::PrintToString(job.messages);
+        EXPECT_EQ(job.attributes.size(), 3u);
+    }
+    EXPECT_TRUE(positions.empty());
+    ASSERT_EQ(objects.size(), 3u);
+    auto object = objects.begin();
+    unsigned long JobId = std::stoul(object->first);
+    EXPECT_EQ(pieces_of(object->second), Records(sent.begin(), sent.begin() + 2));
+    EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 2, sent.begin() + 6));
+    EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 8, sent.end()));
+
+    auto restore = [&](const std::string& name, Records& back) {
+        Job job(catalog, name, 'R');
+        job.send("cloudflist VolSessionId=" + std::to_string(catalog.session("bucket.1").first) + " VolSessionTime=" +
+                 std::to_string(catalog.session("bucket.1").second) + " jobid=" + std::to_string(JobId) + " ");
+        job.send("/b");
+        job.send("/a");
+        job.socket->signal(BNET_EOD);
+        job.run();
+        FileLink file(name, job.key);
+        file.ask("read open session = DummyVolume 1 2 0 0 0 0\n");
+        EXPECT_EQ(file.ask("read data 1\n"), "3000 OK data\n");
+        back = fetch_records(file);
+        file.ask("read close session 1\n");
+        file.close();
+        job.wait_for_end();
+        return job.end;
+    };
+    Records back;
+    EXPECT_THAT(restore("bucket.2", back), HasSubstr(" JobStatus=84 JobFiles=2 "));
+    Records expected(sent.begin() + 2, sent.begin() + 6);
+    expected.insert(expected.end(), sent.begin(), sent.begin() + 2);
+    EXPECT_EQ(back, expected);
+
+    std::string& first = objects.begin()->second;
+    const std::string whole = first;
+    for (size_t size : {size_t{10}, whole.size() - 1}) {
+        first = whole.substr(0, size);
+        EXPECT_THAT(restore("cut." + std::to_string(size), back), HasSubstr(" JobStatus=69 "));
+    }
+    first = whole;
+    first[3] ^= 1; // another session
+    EXPECT_THAT(restore("foreign", back), HasSubstr(" JobStatus=69 "));
+}
+
+TEST_F(Buckets, WhatFailsThereFailsTheBackup) {
+    for (const char* operation : {"open", "write", "close"}) {
+        broken = operation;
+        Job job(catalog, std::string("broken.") + operation, 'B');
+        EXPECT_EQ(back_up(job, sent), "3999 Failed append\n");
+        EXPECT_THAT(job.end, HasSubstr(" JobStatus=69 "));
+    }
+    broken = "";
+    Job job(catalog, "headless", 'B');
+    EXPECT_EQ(back_up(job, {{1, STREAM_FILE_DATA, "no object is open yet"}}), "3999 Failed append\n");
+}
