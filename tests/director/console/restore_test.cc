@@ -1,0 +1,261 @@
+// The restore command on a catalog with a history of backups: what it selects is read back from its bootstrap file.
+#include <sys/stat.h>
+
+#include <map>
+
+#include "console_fixture.h"
+#include "findlib/attribs.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char RESOURCES[] = R"(
+Client { Name = alpha; Address = localhost; Password = fdpw; Catalog = Real }
+Client { Name = beta; Address = localhost; Password = fdpw; Catalog = Real }
+Pool { Name = Monthly; Pool Type = Backup }
+Storage { Name = Spare; Address = localhost; Password = sdpw; Device = Disk2; Media Type = File2 }
+Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system }
+Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
+  FileSetACL = *all*; CatalogACL = *all*; CommandACL = restore; WhereACL = /tmp/mine }
+)";
+
+struct File {
+    const char* name;
+    int file_index; // 0: an accurate backup has noticed that it is gone
+    int link = 0;
+    int delta = 0;
+};
+
+class RestoreCommand : public ConsoleTest {
+protected:
+    RestoreCommand() : ConsoleTest(RESOURCES), list_(file_.folder + "/list.bsr") {
+        sql("INSERT INTO Client (ClientId, Name, Uname) VALUES (1, 'alpha', ''), (2, 'beta', ''); "
+            "INSERT INTO FileSet (FileSetId, FileSet, MD5) VALUES (1, 'Etc', 'a'), (2, 'Home', 'b'); "
+            "INSERT INTO Pool (PoolId, Name, PoolType) VALUES (1, 'Default', 'Backup'), (2, 'Monthly', 'Backup'); "
+            "INSERT INTO Storage (StorageId, Name) VALUES (1, 'File'); "
+            "INSERT INTO Media (MediaId, VolumeName, MediaType, StorageId, PoolId, Enabled, VolStatus) VALUES "
+            "(1, 'Vol1', 'File', 1, 1, 1, 'Full'), (2, 'Off', 'File', 1, 1, 0, 'Full'), "
+            "(3, 'Month', 'File', 1, 2, 1, 'Full')");
+    }
+
+    // Each job begins and ends in the given second of one minute.
+    void add_job(int id, char level, int second, const std::vector<File>& files, int volume = 1,
+                 const std::string& more = "Reviewed=0") {
+        char time[MAX_TIME_LENGTH];
+        bsnprintf(time, sizeof(time), "2021-03-04 05:06:%02d", second);
+        std::string JobId = std::to_string(id);
+        std::string all = "INSERT INTO Job SET JobId=" + JobId + ", Job='j" + JobId +
+                          "', Name='Nightly', Type='B', Level='" + level + "', JobStatus='T', SchedTime='" + time +
+                          "', StartTime='" + time + "', EndTime='" + time + "', RealEndTime='" + time +
+                          "', JobTDate=" + std::to_string(str_to_utime(time)) +
+                          ", ClientId=1, FileSetId=1, PoolId=1, VolSessionId=" + JobId +
+                          ", VolSessionTime=1, JobFiles=" + std::to_string(files.size()) + "; UPDATE Job SET " + more +
+                          " WHERE JobId=" + JobId + "; INSERT INTO JobMedia SET JobId=" + JobId +
+                          ", MediaId=" + std::to_string(volume) + ", FirstIndex=1, LastIndex=100, VolIndex=1;";
+        for (const File& file : files) {
+            std::string name = file.name;
+            size_t split = name.rfind('/') + 1;
+            struct stat status = {};
+            status.st_mode = split < name.size() ? S_IFREG | 0644 : S_IFDIR | 0755;
+            status.st_nlink = name.find("link") != std::string::npos ? 2 : 1;
+            char attributes[STAT_PACKET_SIZE];
+            encode_stat(attributes, &status, sizeof(status), file.link, 2);
+            all += "INSERT INTO File SET JobId=" + JobId + ", FileIndex=" + std::to_string(file.file_index) +
+                   ", PathId=" + id_of("Path", "Path", name.substr(0, split)) +
+                   ", FilenameId=" + id_of("Filename", "Name", name.substr(split)) + ", LStat='" + attributes +
+                   "', MD5='0', DeltaSeq=" + std::to_string(file.delta) + ";";
+        }
+        sql(all);
+    }
+
+    // What a restore would read: "JobId:FileIndex", or a range. Empty: it has come to nothing.
+    std::string selected(const std::string& command, std::vector<std::string> answers = {}) {
+        std::filesystem::remove(list_);
+        answers.push_back("no");
+        shown_ = type("restore " + command + " bootstrap=" + list_, answers);
+        std::ifstream lines(list_);
+        std::string line, session, all;
+        while (std::getline(lines, line)) {
+            std::string value = line.substr(line.find('=') + 1);
+            if (line.starts_with("VolSessionId=")) session = value;
+            if (line.starts_with("FileIndex=")) all += (all.empty() ? "" : " ") + session + ":" + value;
+        }
+        return all;
+    }
+
+    // Full, changed files, a new Differential, a deleted file and a pair of links; all within a second but for the
+    // Full.
+    void add_history() {
+        add_job(1, 'F', 1, {{"/etc/", 1}, {"/etc/a", 2}, {"/etc/b", 3}, {"/etc/c", 4}, {"/home/x", 5}});
+        add_job(2, 'D', 2, {{"/etc/a", 1}});
+        add_job(3, 'D', 2, {{"/etc/a", 1}, {"/etc/link1", 2}, {"/etc/sub/link2", 3, 2}});
+        add_job(4, 'I', 2, {{"/etc/b", 1}, {"/etc/c", 0}});
+        add_job(5, 'I', 2, {{"/etc/b", 1}});
+    }
+
+    std::string list_, shown_;
+
+private:
+    std::string id_of(const std::string& table, const std::string& column, const std::string& text) {
+        auto [place, is_new] = ids_[table].try_emplace(text, std::to_string(ids_[table].size() + 10));
+        if (is_new)
+            sql("INSERT INTO " + table + " SET " + table + "Id=" + place->second + ", " + column + "='" + text + "'");
+        return place->second;
+    }
+    std::map<std::string, std::map<std::string, std::string>> ids_;
+};
+
+TEST_F(RestoreCommand, TheNewestStateOfAClient) {
+    add_history();
+    EXPECT_EQ(selected("client=alpha select current all done"), "1:1 1:5 3:1-3 5:1");
+    EXPECT_THAT(shown_, HasSubstr("You have selected the following JobIds: 1,3,4,5\n"));
+    EXPECT_THAT(shown_, HasSubstr("Run Restore job\nJobName:         Back\n"));
+    EXPECT_THAT(shown_, HasSubstr("Backup Client:   alpha\nRestore Client:  alpha\nStorage:         File\n"));
+    EXPECT_EQ(selected("client=alpha select all done before=\"2021-03-04 05:06:02\""), "1:1-5");
+    EXPECT_EQ(selected("client=alpha select done before=\"2021-03-04 05:06:01\""), "");
+    EXPECT_THAT(shown_, HasSubstr("No Full backup before 2021-03-04 05:06:01 found.\n"));
+    EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "done"}), "1:1 3:2-3");
+    EXPECT_EQ(selected("client=alpha select", {"mark *", "quit"}), "");
+    EXPECT_THAT(shown_, HasSubstr("Restore not done.\n"));
+}
+
+TEST_F(RestoreCommand, OnlyJobsThatBelongTogether) {
+    add_job(1, 'F', 1, {{"/old", 1}});
+    add_job(2, 'I', 3, {{"/gone", 1}}); // before the Full of the same second
+    add_job(3, 'F', 3, {{"/a", 1}});
+    add_job(4, 'I', 4, {{"/b", 1}}, 2); // its volume is disabled
+    add_job(5, 'I', 4, {{"/c", 1}}, 1, "JobStatus='f'");
+    add_job(6, 'I', 4, {{"/d", 1}}, 1, "FileSetId=2");
+    add_job(7, 'I', 4, {{"/e", 1}}, 1, "ClientId=2");
+    add_job(8, 'I', 5, {{"/f", 1}});
+    add_job(9, 'F', 2, {{"/m", 1}}, 3);
+    std::string select = "client=alpha fileset=Etc select all done";
+    EXPECT_EQ(selected(select), "3:1 8:1");
+    EXPECT_EQ(selected(select + " pool=Monthly"), "9:1");
+    sql("DELETE FROM Pool WHERE Name='Monthly'");
+    EXPECT_EQ(selected(select + " pool=Monthly"), "3:1 8:1");
+    EXPECT_THAT(shown_, HasSubstr("Pool \"Monthly\" not found, using any pool.\n"));
+    EXPECT_EQ(selected("client=alpha select all done", {"1"}), "3:1 8:1") << "the file sets of the client are offered";
+}
+
+TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
+    add_job(1, 'B', 1, {{"/base", 1}, {"/changed", 2}});
+    add_job(2, 'F', 2, {{"/changed", 1}}, 1, "HasBase=1");
+    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 1, 2, FileId, 1 FROM File WHERE JobId=1 "
+        "AND "
+        "FileIndex=1");
+    EXPECT_EQ(selected("client=alpha select all done"), "1:1 2:1");
+    EXPECT_THAT(shown_, HasSubstr("The restore will use the following job(s) as Base\n"));
+}
+
+TEST_F(RestoreCommand, JobsByTheirIds) {
+    add_history();
+    EXPECT_EQ(selected("client=alpha jobid=1 jobid=2,1 all done"), "1:1 1:3-5 2:1");
+    EXPECT_THAT(shown_, HasSubstr("You have selected the following JobIds: 1,2\n"));
+    EXPECT_EQ(selected("client=alpha jobid=1,77 all done"), "");
+    EXPECT_THAT(shown_, HasSubstr("Unable to get Job record for JobId=77: "));
+    EXPECT_EQ(selected("client=alpha jobid=1)OR(1 all done"), "");
+    EXPECT_THAT(shown_, HasSubstr("Invalid JobId in list.\n"));
+    EXPECT_EQ(selected("client=alpha done", {"12", "4"}), "");
+    EXPECT_EQ(selected("client=alpha all done", {"12", "4"}), "1:1 1:5 3:1-3 4:1") << "the state at job 4";
+    EXPECT_EQ(selected("client=alpha all done", {"3", "2"}), "2:1");
+    EXPECT_EQ(selected("client=alpha all done", {"9", "11", "/etc", ""}), "1:1 3:1-2 5:1");
+    sql("UPDATE Job SET PurgedFiles=1 WHERE JobId=1");
+    EXPECT_EQ(selected("client=alpha jobid=1,2", {"yes"}), "1:1-100 2:1-100");
+    EXPECT_EQ(selected("client=alpha jobid=1", {"no", "a(", "^/etc", "x"}), "1:1-100");
+    EXPECT_THAT(shown_, HasSubstr("Regex compile error: "));
+}
+
+TEST_F(RestoreCommand, FilesByTheirNames) {
+    add_history();
+    struct {
+        const char* arguments;
+        const char* files;
+    } const cases[] = {
+        {"file=/etc/a", "3:1"},
+        {"file=/etc/b", "5:1"},
+        {"file=/etc/b before=\"2021-03-04 05:06:01\"", "1:3"},
+        {"file=/etc/b file=/home/x", "1:5 5:1"},
+        {"file=/etc/c", ""}, // deleted
+        {"file=/etc/c before=\"2021-03-04 05:06:01\"", "1:4"},
+        {"file=/etc/sub/link2", "3:2-3"}, // with the name that has its data
+        {"file=/etc/", "1:1"},
+        {"file=/etc/it's", ""},
+        {"jobid=1,2 file=/etc/a", "2:1"},
+        {"jobid=1,3,4,5 directory=/etc/", "1:1 3:1-2 5:1"},
+        {"directory=/etc/ select", "1:1 3:1-2 5:1"},
+        {"file=<none", ""},
+        {"file=?nothing", ""},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(selected(std::string("client=alpha ") + row.arguments), row.files) << row.arguments << shown_;
+    }
+    add_job(6, 'F', 10, {{"/db", 1}});
+    add_job(7, 'I', 11, {{"/db", 1, 0, 1}});
+    add_job(8, 'I', 12, {{"/db", 1, 0, 2}});
+    EXPECT_EQ(selected("client=alpha file=/db"), "6:1 7:1 8:1") << "all parts, the oldest first";
+
+    std::ofstream(file_.folder + "/names") << "/etc/a\n\n/nowhere\n/home/x\n";
+    EXPECT_EQ(selected("client=alpha file=<" + file_.folder + "/names"), "1:5 3:1");
+    EXPECT_THAT(shown_, HasSubstr("No database record found for: /nowhere\n"));
+    EXPECT_EQ(selected("client=alpha", {"7", "/etc/a", "/home/x", ""}), "1:5 3:1");
+    sql("CREATE TABLE b21 (JobId INT, FileIndex INT); INSERT INTO b21 VALUES (3, 1), (1, 5), (1, 2)");
+    EXPECT_EQ(selected("client=alpha file=?b21"), "1:2 1:5 3:1");
+}
+
+TEST_F(RestoreCommand, TellsWhatItWontDo) {
+    add_history();
+    struct {
+        const char* arguments;
+        const char* message;
+    } const cases[] = {
+        {"jobid", "Missing value for keyword: jobid\n"},
+        {"jobid=1 nonsense=1", "Unknown keyword: nonsense\n"},
+        {"before=yesterday", "Improper date format: yesterday\n"},
+        {"pool=none", "Error: Pool resource \"none\" does not exist.\n"},
+        {"jobid=1 comment=a<b", "Illegal character \"<\" in a comment.\n"},
+        {"client=alpha jobid=1 done", "No files selected to be restored.\n"},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(selected(row.arguments), "");
+        EXPECT_THAT(shown_, AllOf(HasSubstr(row.message), Not(HasSubstr("OK to run?")))) << row.arguments;
+    }
+    EXPECT_EQ(selected("", {"."}), "");
+    EXPECT_THAT(shown_, HasSubstr("Selection aborted, nothing done.\n"));
+}
+
+TEST_F(RestoreCommand, TextsReachTheJobAsTheyAre) {
+    add_history();
+    selected("client=alpha jobid=1 all done where=\"/tmp/a b\\c\" restoreclient=beta replace=never storage=Spare");
+    EXPECT_THAT(shown_, AllOf(HasSubstr("Where:           /tmp/a b\\c\nReplace:         never\n"),
+                              HasSubstr("Restore Client:  beta\nStorage:         Spare\n"),
+                              HasSubstr("Warning Storage is overridden by \"Spare\" on the command line.\n")));
+    selected("client=alpha jobid=1 all done strip_prefix=/etc add_prefix=/tmp where=/ignored");
+    EXPECT_THAT(shown_, HasSubstr("RegexWhere:      !/etc!!i,!^!/tmp!\n"));
+}
+
+TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
+    add_history();
+    add_job(6, 'F', 10, {{"/secret", 1}}, 1, "Name='Payroll'");
+    sql("CREATE TABLE b21 (JobId INT, FileIndex INT); "
+        "INSERT INTO b21 VALUES (6, 1)");
+    std::ofstream("/tmp/foreign-list") << "/etc/a\n";
+    ua_->console_res = reinterpret_cast<CONSOLE*>(GetResWithName(R_CONSOLE, "limited"));
+    for (const char* road : {"jobid=6 all done", "select all done", "file=/secret", "jobid=6 file=/secret", "file=?b21",
+                             "jobid=6 directory=/"}) {
+        EXPECT_EQ(selected(std::string("client=alpha ") + road), "") << road;
+        EXPECT_THAT(shown_, HasSubstr("Access to JobId=6 (Job \"Payroll\") not authorized. Not selected.\n")) << road;
+    }
+    EXPECT_EQ(selected("client=alpha jobid=1,6 all done"), "1:1-5");
+    EXPECT_EQ(selected("client=alpha file=</tmp/foreign-list"), "");
+    EXPECT_EQ(selected("client=alpha jobid=1 all done where=/etc"), "");
+    EXPECT_EQ(selected("client=alpha", {"1"}), "");
+    EXPECT_THAT(shown_, HasSubstr("SQL query not authorized.\n"));
+    ua_->console_res = nullptr;
+    std::filesystem::remove("/tmp/foreign-list");
+}
+
+} // namespace
