@@ -17,7 +17,7 @@ namespace {
 // Sends a text. `later`: nobody waits for it alone, so it may go out together with the next one.
 void send_text(UAContext* ua, const char* text, size_t length, bool later = false) {
     if (!ua->sock) {
-        Jmsg(ua->jcr, M_INFO, 0, "%s", text);
+        Qmsg(ua->jcr, M_INFO, 0, "%s", text); // a job may hold its catalog while it prunes
         return;
     }
     if (ua->sock->is_stop()) return;   // the session's next read ends it

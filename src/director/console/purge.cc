@@ -251,10 +251,13 @@ bool mark_media_purged(UAContext* ua, MEDIA_DBR* mr) {
     }
     HeldOutput held(ua);
     CatalogLock lock(ua->db);
-    MEDIA_DBR purged = *mr;
-    bstrncpy(purged.VolStatus, "Purged");
-    if (!db_update_media_record(ua->jcr, ua->db, &purged)) return false;
-    *mr = purged;
+    // Only while it is as it was read: another job may have purged it too, and have taken it since.
+    EscapedText status(ua->jcr, ua->db, mr->VolStatus);
+    POOL_MEM update(PM_MESSAGE);
+    Mmsg(update, "UPDATE Media SET VolStatus='Purged',VolRetention=%llu WHERE MediaId=%u AND VolStatus='%s'",
+         mr->VolRetention, mr->MediaId, status.c_str());
+    if (!UPDATE_DB(ua->jcr, ua->db, update.c_str())) return false;
+    bstrncpy(mr->VolStatus, "Purged");
 
     pm_strcpy(ua->jcr->VolumeName, mr->VolumeName);
     generate_plugin_event(ua->jcr, DIR_EVENT_VOLUME_PURGED);

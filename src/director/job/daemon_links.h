@@ -111,7 +111,8 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
 
 // The steps of the search. True: the record holds a volume to write.
 bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store);
-bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store,
+                          bool unused = false);  // `unused`: only one that no running job works on
 bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
 bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
 bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);  // for a purged one: its data may be overwritten from now on

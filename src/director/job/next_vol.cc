@@ -71,7 +71,9 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
         return false;
     }
     bstrncpy(mr->VolStatus, status);
-    if (!db_update_media_record(jcr, jcr->db, mr)) {
+    POOL_MEM update(PM_MESSAGE); // of the status alone: jobs may still be writing the volume
+    Mmsg(update, "UPDATE Media SET VolStatus='%s' WHERE MediaId=%u AND VolStatus='Append'", status, mr->MediaId);
+    if (!db_sql_query(jcr->db, update.c_str())) {
         Qmsg(jcr, M_ERROR, 0, N_("Catalog error updating volume \"%s\". ERR=%s"), mr->VolumeName, db_strerror(jcr->db));
     }
     return true;
@@ -79,21 +81,33 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
 
 // --- Recycling ------------------------------------------------------------------------------------------------------
 
+// One statement, and only for a volume that is still purged: of several jobs that have found it, one gets it.
 bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
+    CatalogLock lock(jcr->db);
+    POOL_MEM update(PM_MESSAGE);
+    Mmsg(update,
+         "UPDATE Media SET VolStatus='Recycle',RecycleCount=RecycleCount+1,VolJobs=0,VolFiles=0,VolBlocks=0,"
+         "VolErrors=0,VolBytes=1,FirstWritten=NULL WHERE MediaId=%u AND VolStatus='Purged'",
+         mr->MediaId);
+    if (!UPDATE_DB(jcr, jcr->db, update.c_str())) return false;
     bstrncpy(mr->VolStatus, "Recycle");
     mr->RecycleCount++;
     mr->VolJobs = mr->VolFiles = mr->VolBlocks = mr->VolErrors = 0;
     mr->VolBytes = 1; // 0 would mean that it has no label
     mr->FirstWritten = mr->LastWritten = 0;
-    mr->set_first_written = true;
-    return db_update_media_record(jcr, jcr->db, mr);
+    return true;
 }
 
-bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, bool unused) {
     LOGMSG(AL_INFO, "find_recycled_volume");
     bstrncpy(mr->VolStatus, "Recycle");
     set_storageid_in_mr(store, mr);
-    if (!db_find_next_volume(jcr, jcr->db, 1, InChanger, mr)) return false;
+    const MEDIA_DBR wanted = *mr;
+    for (int item = 1;; item++) {
+        *mr = wanted;
+        if (!db_find_next_volume(jcr, jcr->db, item, InChanger, mr)) return false;
+        if (!unused || !is_volume_in_use(jcr, mr, false)) break;
+    }
     note_volume_of_job(jcr, mr);
     LOGMSG(AL_INFO, "Find_next_vol MediaId=%u", mr->MediaId);
     return true;
@@ -105,8 +119,7 @@ bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, ST
     set_storageid_in_mr(store, mr);
     const MEDIA_DBR wanted = *mr;
     for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
-        if (!is_volume_in_use(jcr, mr, false)) {
-            if (!recycle_volume(jcr, mr)) break;
+        if (!is_volume_in_use(jcr, mr, false) && recycle_volume(jcr, mr)) {
             Qmsg(jcr, M_INFO, 0, N_("Recycled volume \"%s\"\n"), mr->VolumeName);
             LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
             LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
@@ -263,16 +276,18 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     s.log("find_next_vol", false, in_changer, mr);
 
     *mr = s.wanted;
-    bool found = find_recycled_volume(s.jcr, in_changer, mr, s.store);
+    // The storage daemon asks for a second volume when the first is in use on another device.
+    bool found = find_recycled_volume(s.jcr, in_changer, mr, s.store, s.index > 1);
     LOGMSG(AL_INFO, "find_recycled_volume ok=%d FW=%lld\n", found, mr->FirstWritten);
     if (found) return true;
 
     *mr = s.wanted;
     if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
-    if (s.prune) {
+    for (bool freed = s.prune; freed;) { // another job may be faster to take what was freed
         LOGMSG(AL_INFO, "Call prune_volumes.");
         *mr = s.wanted;
         prune_volumes(s.jcr, in_changer, mr, s.store);
+        freed = mr->MediaId != 0;
         *mr = s.wanted;
         if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
     }
@@ -284,13 +299,13 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     return found;
 }
 
-// The volume of the pool that was written longest ago and that no running job works on.
+// The volume of the pool that was written longest ago, that may be recycled, and that no running job works on.
 bool find_oldest(const Search& s, MEDIA_DBR* mr) {
     EscapedText media_type(s.jcr, s.jcr->db, s.wanted.MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 ORDER BY LastWritten,MediaId",
+         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 AND Recycle=1 ORDER BY LastWritten,MediaId",
          s.wanted.PoolId, s.wanted.StorageId, media_type.c_str());
     dbid_list volumes;
     if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;
@@ -325,7 +340,10 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     } else {
         return true;
     }
-    bool recycled = purged && recycle_volume(s.jcr, mr);
+    // A volume whose recycle pool is the scratch pool went there, and comes back from it.
+    bool moved = mr->PoolId != s.wanted.PoolId;
+    if (purged && moved) *mr = s.wanted;
+    bool recycled = purged && (moved ? get_scratch_volume(s.jcr, false, mr, s.store) : recycle_volume(s.jcr, mr));
     LOGMSG(AL_INFO, "Recycle after purge oldest=%d", recycled);
     return recycled;
 }
@@ -398,6 +416,8 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
     if (!free || !prune_volume(JobConsole(jcr), mr)) {
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
+    } else if (mr->PoolId != jcr->jr.PoolId) {
+        *reason = "not in Pool"; // it went to its recycle pool
     } else if (recycle()) {
         *reason = nullptr;
     } else {

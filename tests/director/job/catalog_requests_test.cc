@@ -1,135 +1,22 @@
 // What a storage daemon asks of the catalog, against a real one: every way in which a volume is found, the answers word
 // for word, and the attributes of saved files, whole and damaged.
-#include "director/job/link_fixture.h"
+#include "director/job/volume_fixture.h"
 
-#include "director/console/console.h"
 #include "lib/codec.h"
 #include "lib/report.h"
 #include "lib/times.h"
-#include "support/catalog_server.h"
 
 using namespace std::string_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-// The console's share, in its simplest form: a volume is purged once no job is left on it.
-static bool mark_when_empty(UAContext* ua, MEDIA_DBR* mr) {
-    uint32_t jobs = 0;
-    std::string query = "SELECT COUNT(*) FROM JobMedia WHERE MediaId=" + std::to_string(mr->MediaId);
-    if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &jobs) || jobs > 0) return false;
-    bstrncpy(mr->VolStatus, "Purged");
-    return db_update_media_record(ua->jcr, ua->db, mr);
-}
-bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
-    std::string query =
-        "DELETE JobMedia FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=" + std::to_string(mr->MediaId) +
-        " AND JobTDate<" + std::to_string(time(nullptr) - static_cast<utime_t>(mr->VolRetention));
-    return db_sql_query(ua->db, query.c_str()) && mark_when_empty(ua, mr);
-}
-bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool) {
-    std::string query = "DELETE FROM JobMedia WHERE MediaId=" + std::to_string(mr->MediaId);
-    return db_sql_query(ua->db, query.c_str()) && mark_when_empty(ua, mr);
-}
-UAContext* new_ua_context(DirJcr* jcr) {
-    auto* ua = new UAContext{};
-    ua->jcr = jcr;
-    ua->db = jcr->db;
-    return ua;
-}
-void free_ua_context(UAContext* ua) {
-    delete ua;
-}
-void set_pool_dbr_defaults_in_media_dbr(MEDIA_DBR* mr, POOL_DBR* pr) {
-    mr->PoolId = pr->PoolId;
-    bstrncpy(mr->VolStatus, "Append");
-    mr->Recycle = pr->Recycle;
-    mr->VolRetention = pr->VolRetention;
-    mr->MaxVolBytes = pr->MaxVolBytes;
-    mr->Enabled = 1;
-}
-bool is_volume_name_legal(UAContext*, const char* name) {
-    return *name && !strpbrk(name, "${} ");
-}
-int generate_plugin_event(DirJcr*, int, void*) {
-    return 0;
-}
-int variable_expansion(DirJcr*, const char*, POOLMEM** expanded) {
-    return pm_strcpy(expanded, "Expanded") > 0;
-}
 void cancel_storage_daemon_job(DirJcr*) {}
 void invalidate_schedules() {}
 
 namespace {
 
-class CatalogRequests : public LinkTest {
-protected:
-    CatalogRequests() : name(CatalogServer::instance().add_catalog()) {
-        jcr->db = db_init_database(jcr, "MySQL", name.c_str(), name.c_str(), name.c_str(), nullptr, 0,
-                                   CatalogServer::instance().socket().c_str(), false, true);
-        EXPECT_TRUE(db_open_database(jcr, jcr->db)) << db_strerror(jcr->db);
-        jcr->VolumeName = get_pool_memory(PM_NAME);
-        jcr->start_time = 1700000000;
-        jcr->jr.PoolId = 1;
-        jcr->wstore->StorageId = 1;
-        const POOL* pool = jcr->pool;
-        saved_pool = {pool->purgeoldestvolume, pool->recycleoldestvolume, pool->recyclecurrentvolume};
-        sql("INSERT INTO Pool (PoolId,Name,PoolType,LabelFormat,ScratchPoolId,Recycle,MaxVols) VALUES "
-            "(1,'Daily Pool','Backup','Vol',0,1,0), (2,'Scratch','Backup','',0,1,0);"
-            "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES "
-            "(1,'old','old','B','F','T',1000), (2,'new','new','B','F','T'," +
-            std::to_string(time(nullptr)) + "), (17,'this','this','B','F','R'," + std::to_string(time(nullptr)) + ")");
-    }
-    ~CatalogRequests() override {
-        end_daemon();
-        db_close_database(jcr, jcr->db);
-        jcr->db = nullptr;
-        std::tie(jcr->pool->purgeoldestvolume, jcr->pool->recycleoldestvolume, jcr->pool->recyclecurrentvolume) =
-            saved_pool;
-    }
-
-    std::string sql(const std::string& statements) { return CatalogServer::instance().sql(statements, name); }
-
-    // A volume that was last written on a day, with the jobs of the list on it.
-    void add_volume(int id, const std::string& volume, const std::string& status, int day, const std::string& jobs = "",
-                    const std::string& more = "") {
-        std::string written = "'2020-01-" + std::to_string(day) + " 00:00:00'";
-        sql("INSERT INTO Media SET MediaId=" + std::to_string(id) + ",VolumeName='" + volume + "',VolStatus='" +
-            status +
-            "',MediaType='Disk',PoolId=1,StorageId=1,Enabled=1,Recycle=1,VolRetention=86400,VolBytes=5000,"
-            "FirstWritten=" +
-            written + ",LastWritten=" + written + (more.empty() ? "" : "," + more));
-        for (char job : jobs) {
-            std::string id_text = job == '*' ? "17" : std::string(1, job);
-            sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (" + id_text + "," + std::to_string(id) + ")");
-        }
-    }
-
-    // The volume that the search gives, with its status; empty: none.
-    std::string next_volume(int index = 1) {
-        MEDIA_DBR mr;
-        mr.PoolId = 1;
-        bool found = find_next_volume_for_append(jcr, &mr, index, true, true);
-        dequeue_messages(jcr);
-        return found ? std::string(mr.VolumeName) + " " + mr.VolStatus : "";
-    }
-
-    // Sends a request as the storage daemon and returns the answer.
-    std::string ask(const std::string& request) {
-        std::string answer;
-        play(jcr->store_bsock, "Storage daemon", [&](BSOCK* daemon) {
-            send(daemon, request);
-            answer = receive(daemon);
-            send(daemon, "2000 OK\n");
-        });
-        EXPECT_GT(bget_dirmsg(jcr->store_bsock), 0);
-        end_daemon();
-        return answer;
-    }
-
-    std::string name;
-    std::tuple<bool, bool, bool> saved_pool;
-};
+using CatalogRequests = VolumeTest;
 
 // --- Choice of the volume
 // ---------------------------------------------------------------------------------------------

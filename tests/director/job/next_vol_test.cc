@@ -1,0 +1,146 @@
+// Which volume a job writes next, and which it must leave alone, with the real pruning behind it.
+#include "director/job/volume_fixture.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+void cancel_storage_daemon_job(DirJcr*) {}
+
+namespace {
+
+class NextVolume : public VolumeTest {
+protected:
+    ~NextVolume() override {
+        jcr->pool->usevolumeonce = false;
+        jcr->pool->autoprune = true;
+        jcr->wstore->autochanger = false;
+    }
+};
+
+TEST_F(NextVolume, AVolumeIsClosedAtEachOfItsLimits) {
+    const struct {
+        const char *settings, *status, *message;
+    } limits[] = {
+        {"VolJobs=1,MaxVolBytes=5000", "Full", "Max Volume bytes=5,000 exceeded. Marking Volume \"V\" as Full.\n"},
+        {"VolJobs=3,MaxVolJobs=3", "Used", "Max Volume jobs=3 exceeded. Marking Volume \"V\" as Used.\n"},
+        {"VolJobs=1,VolFiles=4,MaxVolFiles=4", "Used", "Max Volume files=4 exceeded. Marking Volume \"V\" as Used.\n"},
+        {"VolJobs=1,VolUseDuration=3600", "Used",
+         "Max configured use duration=3,600 sec. exceeded. Marking Volume \"V\" as Used.\n"},
+        {"VolJobs=0,MaxVolBytes=5000,MaxVolFiles=1,VolFiles=4,VolUseDuration=1", "Append", ""},
+        {"VolJobs=2,MaxVolJobs=3,MaxVolBytes=5001,VolUseDuration=2000000000", "Append", ""},
+    };
+    for (const auto& limit : limits) {
+        SCOPED_TRACE(limit.settings);
+        messages.clear();
+        sql("DELETE FROM Media");
+        add_volume(1, "V", "Append", 1, "2", limit.settings);
+        EXPECT_EQ(next_volume(), *limit.message ? "Vol0002 Append" : "V Append");
+        EXPECT_EQ(sql("SELECT VolStatus FROM Media WHERE MediaId=1"), std::string(limit.status) + "\n");
+        EXPECT_THAT(told(), HasSubstr(limit.message));
+    }
+    jcr->pool->usevolumeonce = true;
+    EXPECT_NE(next_volume(), "V Append");
+    EXPECT_THAT(told(), HasSubstr("Volume used once. Marking Volume \"V\" as Used.\n"));
+}
+
+TEST_F(NextVolume, LabelFormatsNameNewVolumes) {
+    const struct {
+        const char *format, *volume;
+    } formats[] = {
+        {"Vol", "Vol0042 Append"}, {"", ""},   {"*", ""}, {"Tape-${NumVols}", "Tape-1 Append"},
+        {"Bad ${NumVols}", ""},    {"${", ""},
+    };
+    for (const auto& format : formats) {
+        SCOPED_TRACE(format.format);
+        sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='" + std::string(format.format) + "' WHERE PoolId=1");
+        add_volume(41, "Other", "Error", 1);
+        EXPECT_EQ(next_volume(), format.volume);
+    }
+    EXPECT_THAT(told(), HasSubstr("Illegal character in Volume name \"Bad 1\"\n"));
+    sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='Vol' WHERE PoolId=1; INSERT INTO Media (MediaId,VolumeName,"
+        "VolStatus,PoolId,MediaType) SELECT seq,CONCAT('Vol0',seq+99),'Error',2,'Disk' FROM seq_1_to_99");
+    EXPECT_EQ(next_volume(), "");
+    EXPECT_THAT(told(), HasSubstr("Too many failures. Giving up creating Volume name.\n"));
+    sql("UPDATE Media SET VolumeName='Away' WHERE VolumeName='Vol0150'");
+    EXPECT_EQ(next_volume(), "Vol0150 Append");
+}
+
+TEST_F(NextVolume, AFullPoolTakesNoScratchVolumeAndMakesNone) {
+    add_volume(1, "Young", "Full", 1, "2");
+    add_volume(2, "Spare", "Append", 1, "", "MaxVolBytes=77,RecyclePoolId=2");
+    sql("UPDATE Media SET PoolId=2 WHERE MediaId=2; UPDATE Pool SET MaxVols=1,MaxVolJobs=5 WHERE PoolId=1");
+    EXPECT_EQ(next_volume(), "");
+    EXPECT_THAT(told(), HasSubstr("Unable add Scratch Volume, Pool \"Daily Pool\" full MaxVols=1\n"));
+    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
+    EXPECT_EQ(next_volume(), "Spare Append");
+    EXPECT_EQ(sql("SELECT PoolId,MaxVolBytes,RecyclePoolId,MaxVolJobs FROM Media WHERE MediaId=2"), "1\t77\t2\t5\n");
+}
+
+TEST_F(NextVolume, TheChangersVolumesComeFirst) {
+    jcr->wstore->autochanger = true;
+    add_volume(1, "Outside", "Append", 2);
+    add_volume(2, "Inside", "Purged", 1, "", "InChanger=1,Slot=4");
+    EXPECT_EQ(next_volume(), "Inside Recycle");
+    sql("UPDATE Media SET Enabled=0 WHERE MediaId=2");
+    EXPECT_EQ(next_volume(), "Outside Append");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Media"), "2\n");
+}
+
+TEST_F(NextVolume, OnlyWhatMayBeRecycledIsPurgedForSpace) {
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    jcr->pool->purgeoldestvolume = true;
+    add_volume(1, "Archive", "Full", 1, "2");
+    sql("UPDATE Media SET Recycle=0");
+    EXPECT_EQ(next_volume(), "");
+    add_volume(2, "Daily", "Full", 2, "2");
+    EXPECT_EQ(next_volume(), "Daily Recycle");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Full\nRecycle\n");
+}
+
+TEST_F(NextVolume, APurgedVolumeComesBackFromTheScratchPool) {
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    jcr->pool->purgeoldestvolume = true;
+    jcr->pool->recyclecurrentvolume = true;
+    add_volume(1, "Daily", "Full", 1, "2", "RecyclePoolId=2");
+    EXPECT_EQ(next_volume(), "Daily Recycle");
+    EXPECT_EQ(sql("SELECT PoolId,RecycleCount FROM Media"), "1\t1\n");
+    // The one that the storage daemon holds goes there too, and isn't written as a volume of another pool.
+    add_volume(2, "Current", "Full", 1, "1", "RecyclePoolId=2");
+    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Current write=1\n"), HasSubstr("not in Pool"));
+    EXPECT_EQ(sql("SELECT PoolId,VolStatus FROM Media WHERE MediaId=2"), "2\tPurged\n");
+}
+
+TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    add_volume(1, "Mixed", "Full", 1, "12");
+    add_volume(2, "First", "Used", 2, "1");
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000), "
+        "(4,'d','d','B','F','T',1000), (5,'e','e','B','F','T',1000)");
+    add_volume(3, "Second", "Full", 3, "3");
+    add_volume(4, "Archived", "Full", 1, "4");
+    sql("UPDATE Media SET Enabled=2 WHERE MediaId=4");
+    add_volume(5, "Wrong", "Error", 1, "5");
+    jcr->pool->autoprune = false;
+    EXPECT_EQ(next_volume(), "");
+    jcr->pool->autoprune = true;
+    sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (3,2)");
+    EXPECT_EQ(next_volume(), "First Recycle");
+    // Job 2 is young. Job 3 was on both volumes.
+    EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n17\n");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
+}
+
+// The storage daemon asks for a second volume when the first is in use on another device.
+TEST_F(NextVolume, TheSecondJobGetsAVolumeOfItsOwn) {
+    add_volume(1, "One", "Purged", 1);
+    add_volume(2, "Two", "Purged", 2);
+    auto* first = new_jcr<DirJcr>(nullptr);
+    first->JobId = 18;
+    first->MediaId = 1;
+    sql("UPDATE Media SET VolStatus='Recycle' WHERE MediaId=1");
+    std::vector<std::string> offered = {next_volume(1), next_volume(2)};
+    EXPECT_THAT(offered, ElementsAre("One Recycle", "Two Recycle"));
+    free_jcr(first);
+}
+
+} // namespace

@@ -1,0 +1,54 @@
+// Jobs with catalog connections of their own look for volumes at the same moment.
+#include "director/job/volume_fixture.h"
+
+#include <set>
+
+void cancel_storage_daemon_job(DirJcr*) {}
+
+namespace {
+
+TEST_F(VolumeTest, JobsThatAskAtOnceDontTakeEachOthersVolume) {
+    constexpr int JOBS = 6, ROUNDS = 3;
+    for (int round = 0; round < ROUNDS; round++) {
+        // Half of the volumes are purged, the other half must be pruned first; there is one for each job.
+        sql("DELETE FROM Media; DELETE FROM JobMedia; INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) "
+            "SELECT seq+100,'','','B','F','T',1000 FROM seq_1_to_6 ON DUPLICATE KEY UPDATE JobTDate=1000; INSERT INTO "
+            "JobMedia (JobId,MediaId) SELECT seq+100,seq FROM seq_1_to_3; INSERT INTO Media (MediaId,VolumeName,"
+            "VolStatus,PoolId,StorageId,MediaType,Enabled,Recycle,VolRetention,FirstWritten,LastWritten) SELECT seq,"
+            "CONCAT('V',seq),IF(seq>3,'Purged','Full'),1,1,'Disk',1,1,1,'2020-01-01','2020-01-01' FROM seq_1_to_6");
+        std::mutex lock;
+        std::set<std::string> volumes;
+        std::vector<std::thread> jobs;
+        std::vector<DirJcr*> records;
+        for (int i = 0; i < JOBS; i++) {
+            auto* job = new_jcr<DirJcr>(nullptr);
+            records.push_back(job);
+            jobs.emplace_back([&, job, i] {
+                job->JobId = static_cast<uint32_t>(1000 + i);
+                job->job = jcr->job;
+                job->pool = jcr->pool;
+                job->wstore = jcr->wstore;
+                job->jr.PoolId = 1;
+                job->db = db_init_database(job, "MySQL", name.c_str(), name.c_str(), name.c_str(), nullptr, 0,
+                                           CatalogServer::instance().socket().c_str(), true, true);
+                EXPECT_TRUE(db_open_database(job, job->db));
+                MEDIA_DBR mr;
+                mr.PoolId = 1;
+                // As the storage daemon does while the volumes that it is offered are in use elsewhere.
+                for (int index = 1; index < 20; index++) {
+                    MEDIA_DBR found = mr;
+                    if (!find_next_volume_for_append(job, &found, index, true, true)) break;
+                    std::lock_guard guard(lock);
+                    if (volumes.insert(found.VolumeName).second) break;
+                }
+                db_close_database(job, job->db);
+            });
+        }
+        for (std::thread& job : jobs) job.join();
+        for (DirJcr* record : records) free_jcr(record);
+        EXPECT_EQ(volumes, (std::set<std::string>{"V1", "V2", "V3", "V4", "V5", "V6"}));
+        EXPECT_EQ(sql("SELECT COUNT(*),MIN(RecycleCount),MAX(RecycleCount) FROM Media"), "6\t1\t1\n");
+    }
+}
+
+} // namespace
