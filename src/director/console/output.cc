@@ -17,7 +17,7 @@ namespace {
 // Sends a text. `later`: nobody waits for it alone, so it may go out together with the next one.
 void send_text(UAContext* ua, const char* text, size_t length, bool later = false) {
     if (!ua->sock) {
-        Qmsg(ua->jcr, M_INFO, 0, "%s", text); // a job may hold its catalog while it prunes
+        Jmsg(ua->jcr, M_INFO, 0, "%s", text);
         return;
     }
     if (ua->sock->is_stop()) return;   // the session's next read ends it
@@ -52,6 +52,10 @@ void send_held(UAContext* ua, const std::string& held) {
         }
         const char* text = next;
         next += word + 1;
+        if (!ua->sock) {
+            Qmsg(ua->jcr, M_INFO, 0, "%s", text); // the caller of a job's own session may hold locks as well
+            continue;
+        }
         send_text(ua, text, static_cast<size_t>(word), next < end);
     }
 }

@@ -83,6 +83,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
     }
     UAContext* ua = new_ua_context(jcr);
     {
+        HeldOutput held(ua);
         CatalogLock lock(jcr->db);
         set_storageid_in_mr(store, mr);
         dbid_list volumes;

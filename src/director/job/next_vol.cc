@@ -13,6 +13,7 @@
 
 #include <cstring>
 #include <ctime>
+#include <optional>
 
 namespace {
 
@@ -27,17 +28,21 @@ bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
 }
 
-// A session for the console's pruning operations.
+// A session for the console's pruning operations. What it says is queued, since the catalog is locked.
 class JobConsole {
 public:
-    explicit JobConsole(DirJcr* jcr) : ua_(new_ua_context(jcr)) {}
-    ~JobConsole() { free_ua_context(ua_); }
+    explicit JobConsole(DirJcr* jcr) : ua_(new_ua_context(jcr)) { held_.emplace(ua_); }
+    ~JobConsole() {
+        held_.reset();
+        free_ua_context(ua_);
+    }
     JobConsole(const JobConsole&) = delete;
     JobConsole& operator=(const JobConsole&) = delete;
     operator UAContext*() const { return ua_; }
 
 private:
     UAContext* ua_;
+    std::optional<HeldOutput> held_;
 };
 
 } // namespace
