@@ -85,9 +85,9 @@ private:
 // Listens on a port of its own. Each connection gets a thread; one that cancels a job ends after that.
 class ScriptedDaemon {
 public:
-    // `welcome` follows the login, `refusal` is the answer to what the fault names.
+    // `refusal` is the answer to what the fault names.
     ScriptedDaemon(const char* password, const char* welcome, const char* refusal)
-        : welcome_(welcome), refusal_(refusal) {
+        : welcome(welcome), refusal_(refusal) {
         hash(password);
         listener_ = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in address = {};
@@ -112,6 +112,7 @@ public:
     }
 
     int port;
+    std::string welcome;               // follows the login
     std::function<void(Talk&)> script; // one conversation about a job
     // For the next conversations; waits for the earlier ones.
     void set_fault(Fault what, const std::string& at) {
@@ -163,7 +164,7 @@ private:
             !cram_md5_respond(talk.socket(), secret_.c_str(), &need, &compatible)) {
             return;
         }
-        talk.send(welcome_);
+        talk.send(welcome);
         script(talk);
     }
     void happen(BSOCK* socket, const std::string& beginning) {
@@ -181,7 +182,6 @@ private:
 
     Fault fault_ = Fault::none;
     std::string fault_at_;
-    const char* welcome_;
     const char* refusal_;
     std::string secret_;
     int listener_;
@@ -213,12 +213,14 @@ private:
 struct Daemons {
     ScriptedDaemon file{"fdpw", "2000 OK Hello 5\n", "2999 no\n"};
     ScriptedDaemon storage{"sdpw", "3000 OK Hello 3\n", "3999 no\n"};
+    ScriptedDaemon other{"sdpw", "3000 OK Hello 3\n", "3999 no\n"}; // a second storage daemon
     Flag sent; // the file daemon has sent its last byte to the storage daemon, or the job was cancelled there
 };
 
 class DaemonsTest : public JobLifeTest {
 protected:
-    // The Jobs may use the Client "scripted" and the Storage "Scripted" with the pool "Default".
+    // The Jobs may use the Client "scripted", the pool "Default", and the Storages "Scripted", "Alias" (the same
+    // daemon) and "Other".
     explicit DaemonsTest(const std::string& jobs) : DaemonsTest(new Daemons, jobs) {}
     ~DaemonsTest() override {
         wait_for_all();
@@ -235,12 +237,14 @@ protected:
         wait_for_all();
         daemons->file.wait();
         daemons->storage.wait();
+        daemons->other.wait();
     }
 
     // Before each run but the first: both daemons are good, and nothing has been said.
     void begin() {
         daemons->file.set_fault(Fault::none, "");
         daemons->storage.set_fault(Fault::none, "");
+        daemons->other.set_fault(Fault::none, "");
         daemons->sent.set(false);
         forget();
     }
@@ -259,12 +263,16 @@ protected:
     static inline std::string messages;
 
 private:
+    static std::string storage(const std::string& name, const ScriptedDaemon& daemon,
+                               const std::string& media_type = "File") {
+        return "Storage { Name = " + name + "; Address = 127.0.0.1; SD Port = " + std::to_string(daemon.port) +
+               "; Password = sdpw; Device = Disk1; Media Type = " + media_type + "; Maximum Concurrent Jobs = 1 }\n";
+    }
     DaemonsTest(Daemons* made, const std::string& jobs)
         : JobLifeTest("Client { Name = scripted; Address = 127.0.0.1; FD Port = " + std::to_string(made->file.port) +
-                      "; Password = fdpw; Catalog = Real; AutoPrune = no }\n"
-                      "Storage { Name = Scripted; Address = 127.0.0.1; SD Port = " +
-                      std::to_string(made->storage.port) +
-                      "; Password = sdpw; Device = Disk1; Media Type = File; Maximum Concurrent Jobs = 1 }\n" + jobs),
+                      "; Password = fdpw; Catalog = Real; AutoPrune = no }\n" + storage("Scripted", made->storage) +
+                      storage("Alias", made->storage) + storage("Cloud", made->storage, "ali_dev") +
+                      storage("Other", made->other) + jobs),
           daemons(made) {
         daemons->storage.cancel = [this] { daemons->sent.set(); };
         forget();

@@ -1,0 +1,197 @@
+// Restores through the whole director: from several storage daemons, for old and new clients, from a cloud, and with
+// everything that the daemons may do to them.
+#include "daemons_fixture.h"
+
+#include <filesystem>
+#include <fstream>
+
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+void invalidate_schedules() {}
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+constexpr char JOBS[] = R"(
+Job { Name = Restore; Type = Restore; JobDefs = Common; AgentType = file_system; Client = scripted; Storage = Scripted
+  Regex Where = "!/home!/old!"; Prefix Links = yes }
+)";
+
+class Restore : public DaemonsTest {
+protected:
+    Restore() : DaemonsTest(JOBS) {
+        daemons->storage.script = [this](Talk& talk) { read(talk, sent_to_storage); };
+        daemons->other.script = [this](Talk& talk) { read(talk, sent_to_other); };
+        daemons->file.script = [this](Talk& talk) { write(talk); };
+    }
+
+    void read(Talk& talk, Lines& lines) {
+        talk.answer("JobId=", "3000 OK Job SDid=5 SDtime=6 Authorization=K-E-Y\n");
+        std::string next = talk.receive();
+        if (next.starts_with("cloudflist")) {
+            for (; next != "<-1>"; next = talk.receive()) lines.push_back(next);
+            talk.send("3000 OK cloudflist\n");
+        }
+        talk.await("<-1>");
+        talk.answer("<-1>", "3000 OK use device device=Disk1\n");
+        next = talk.receive();
+        if (next.starts_with("bootstrap")) {
+            for (; next != "<-1>"; next = talk.receive()) lines.push_back(next);
+            talk.pass("bootstrap");
+            talk.send("3000 OK bootstrap\n");
+            next = talk.receive();
+        }
+        EXPECT_EQ(next, "run");
+        talk.pass("run");
+        talk.send("3010 Job x start\n");
+        EXPECT_TRUE(daemons->sent.wait());
+        talk.pass("end");
+        talk.send(storage_end);
+        talk.await("<");
+    }
+
+    void write(Talk& talk) {
+        bool several = daemons->file.welcome != "2000 OK Hello 1\n";
+        auto note = [&](std::string line) {
+            size_t port = line.find("port=");
+            if (port != line.npos) line.erase(port, line.find(' ', port) - port + 1);
+            sent_to_client.push_back(line);
+        };
+        talk.answer("JobId=", "2000 OK Job 1.2 (today) linux\n");
+        for (std::string line = talk.receive(); line != "endrestore"; line = talk.receive()) {
+            note(line);
+            if (line.starts_with("storage")) {
+                daemons->sent.set(false);
+                talk.pass("storage");
+                talk.send("2000 OK storage\n");
+                continue;
+            }
+            talk.pass("restore");
+            talk.send("2000 OK restore\n");
+            talk.pass("data");
+            daemons->sent.set();
+            if (!several) break;
+            talk.send("2000 OK storage end\n");
+        }
+        talk.pass("end");
+        talk.send(client_end);
+        talk.signal(BNET_TERMINATE);
+    }
+
+    // Restores with this bootstrap file, which the job is to delete.
+    uint32_t restore(
+        const std::string& bootstrap, std::function<void(DirJcr*)> prepare = [](DirJcr*) {}) {
+        begin();
+        for (Lines* lines : {&sent_to_storage, &sent_to_other, &sent_to_client}) lines->clear();
+        std::ofstream(path()) << bootstrap;
+        DirJcr* jcr = new_job("Restore");
+        jcr->RestoreBootstrap = get_pool_memory(PM_FNAME);
+        pm_strcpy(jcr->RestoreBootstrap, path().c_str());
+        jcr->unlink_bsr = true;
+        jcr->ExpectedFiles = 10;
+        prepare(jcr);
+        uint32_t JobId = run_job(jcr);
+        free_jcr(jcr);
+        wait_for_daemons();
+        EXPECT_FALSE(std::filesystem::exists(path()));
+        return JobId;
+    }
+    std::string path() const { return file_.folder + "/restore.bsr"; }
+    std::string row(uint32_t JobId) {
+        return sql("SELECT JobStatus,EndTime IS NOT NULL FROM Job WHERE JobId=" + std::to_string(JobId));
+    }
+
+    Lines sent_to_storage, sent_to_other, sent_to_client;
+    std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=9 JobBytes=4100 JobErrors=0\n";
+    std::string client_end =
+        "2800 End Job TermCode=84 JobFiles=10 ReadBytes=0 JobBytes=4000 Errors=0 VSS=0 Encrypt=0\n";
+};
+
+constexpr char SEVERAL[] = "Storage=\"Scripted\"\nVolume=\"Vol1\"\nStorage=\"Alias\"\nVolume=\"Vol2\"\n"
+                           "Storage=\"Other\"\nVolume=\"Vol3\"\nStorage=\"Other\"\nVolume=\"Vol4\"\n";
+constexpr char WHERE[] = "restore replace=a prelinks=1 pluginoptions= where=/tmp/a\1"
+                         "b\n";
+
+TEST_F(Restore, EachStorageDaemonGetsItsPart) {
+    auto to_folder = [](DirJcr* jcr) { jcr->where = bstrdup("/tmp/a b"); };
+    uint32_t JobId = restore(SEVERAL, to_folder);
+    EXPECT_EQ(row(JobId), "T\t1\n") << told();
+    EXPECT_THAT(sent_to_storage, ElementsAre("bootstrap\n", "Storage=\"Scripted\"\n", "Volume=\"Vol1\"\n",
+                                             "Storage=\"Alias\"\n", "Volume=\"Vol2\"\n"));
+    EXPECT_THAT(sent_to_other, ElementsAre("bootstrap\n", "Storage=\"Other\"\n", "Volume=\"Vol3\"\n",
+                                           "Storage=\"Other\"\n", "Volume=\"Vol4\"\n"));
+    std::string address = "storage address=127.0.0.1 ssl=0 Authorization=K-E-Y\n";
+    EXPECT_THAT(sent_to_client, ElementsAre(address, WHERE, address, WHERE));
+    EXPECT_THAT(told(), HasSubstr("Restore to the new path:/tmp/a b.\n"));
+    EXPECT_THAT(told(), testing::EndsWith("  Files Expected: 10\n JobId 1:   Files Restored: 10\n"
+                                          " JobId 1:   Bytes Restored: 4,000\n JobId 1:   Rate: 0.0 KB/s\n"
+                                          " JobId 1:   Client Server Errors: 0\n"
+                                          " JobId 1:   Client Server termination status: OK\n"
+                                          " JobId 1:   Device Server termination status: OK\n"
+                                          " JobId 1:   Master Server termination status: Restore OK\n"));
+
+    // An old client knows one storage daemon only; a new one wants to know how many files come. The Job's own rules
+    // count when nothing else was asked for.
+    daemons->file.welcome = "2000 OK Hello 1\n";
+    EXPECT_EQ(row(restore(SEVERAL, to_folder)), "T\t1\n");
+    EXPECT_EQ(sent_to_storage.size(), 9u);
+    EXPECT_THAT(sent_to_client, ElementsAre(address, WHERE));
+    daemons->file.welcome = "2000 OK Hello 7\n";
+    client_end.replace(client_end.find("JobFiles=10"), 11, "JobFiles=9");
+    EXPECT_EQ(row(restore("Volume=\"Vol1\"\n")), "T\t1\n");
+    EXPECT_THAT(sent_to_client,
+                ElementsAre(address, "restore files=10 replace=a prelinks=1 pluginoptions= regexwhere=!/home!/old!\n"));
+    EXPECT_THAT(told(), HasSubstr("Master Server termination status: Restore OK -- warning file count mismatch\n"));
+
+    auto from_cloud = [](DirJcr* jcr) {
+        jcr->BackupLocation = LOCATION_OSS;
+        USTORE cloud;
+        cloud.store = reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, "Cloud"));
+        set_rstorage(jcr, &cloud);
+    };
+    EXPECT_EQ(row(restore("/etc/a\n/etc/b c\n", from_cloud)), "T\t1\n");
+    EXPECT_THAT(sent_to_storage,
+                ElementsAre("cloudflist VolSessionId=0 VolSessionTime=0 jobid=0 ", "/etc/a", "/etc/b c"));
+}
+
+TEST_F(Restore, NoFailureOfADaemonEndsWell) {
+    struct Case {
+        ScriptedDaemon* daemon;
+        std::string at;
+    };
+    std::vector<Case> cases;
+    for (const char* at : {"JobId=", "storage", "restore", "data", "end"}) cases.push_back({&daemons->file, at});
+    for (auto* daemon : {&daemons->storage, &daemons->other}) {
+        for (const char* at : {"JobId=", "<-1>", "bootstrap", "run", "end"}) cases.push_back({daemon, at});
+    }
+    for (Fault fault : {Fault::refuse, Fault::vanish}) {
+        for (const Case& c : cases) {
+            bool ignored = c.at == "run" || c.at == "end" || c.at == "data"; // nobody waits for an answer there
+            if (fault == Fault::refuse && ignored) continue;
+            SCOPED_TRACE(testing::Message() << (c.daemon == &daemons->file      ? "file"
+                                                : c.daemon == &daemons->storage ? "first storage"
+                                                                                : "second storage")
+                                            << " daemon, fault " << static_cast<int>(fault) << " at " << c.at);
+            uint32_t JobId = restore(SEVERAL, [&](DirJcr*) { c.daemon->set_fault(fault, c.at); });
+            EXPECT_TRUE(c.daemon->reached.exchange(false));
+            EXPECT_THAT(row(JobId), AnyOf("E\t1\n", "f\t1\n"));
+            EXPECT_THAT(told(), HasSubstr("Master Server termination status: *** Restore Error ***\n"));
+            EXPECT_THAT(told(), Not(HasSubstr("Restore OK")));
+        }
+    }
+}
+
+TEST_F(Restore, WithoutABootstrapOrItsStorageThereIsNoRestore) {
+    EXPECT_THAT(row(run("Restore")), "f\t1\n");
+    EXPECT_THAT(told(), HasSubstr("Cannot restore without a bootstrap file.\nYou probably ran a restore job directly. "
+                                  "All restore jobs must\nbe run using the restore command.\n"));
+    EXPECT_THAT(row(restore("Storage=\"Gone\"\nVolume=\"Vol1\"\n")), "f\t1\n");
+    EXPECT_THAT(told(), HasSubstr("Could not get storage resource 'Gone'.\n"));
+    EXPECT_THAT(row(restore("")), "f\t1\n");
+}
+
+} // namespace
