@@ -44,9 +44,27 @@ bool purge_client(UAContext* ua, bool (*purge)(UAContext* ua, CLIENT* client)) {
     return client && purge(ua, client);
 }
 
+// A job that is named and doesn't exist ends the command: an answer meant for something else could choose another one.
+bool choose_job(UAContext* ua, JOB_DBR* jr) {
+    int number = find_arg_with_value(ua, "jobid");
+    int name = find_arg_with_value(ua, "ujobid");
+    if (number >= 0 || name >= 0) {
+        JOB_DBR named;
+        if (name >= 0) bstrncpy(named.Job, ua->argv[name]);
+        if (number >= 0) named.JobId = static_cast<JobId_t>(str_to_uint64(ua->argv[number]));
+        if ((number >= 0 && !is_an_integer(ua->argv[number])) || !db_get_job_record(ua->jcr, ua->db, &named) ||
+            !acl_access_ok(ua, Job_ACL, named.Name)) {
+            ua->error_msg(N_("Could not find Job \"%s\": ERR=%s"), ua->argv[number >= 0 ? number : name],
+                          db_strerror(ua->db));
+            return false;
+        }
+    }
+    return get_job_dbr(ua, jr) != 0;
+}
+
 bool purge_files_of_job(UAContext* ua) {
     JOB_DBR jr;
-    return get_job_dbr(ua, &jr) && purge_files_from_jobs(ua, std::to_string(jr.JobId).c_str());
+    return choose_job(ua, &jr) && purge_files_from_jobs(ua, std::to_string(jr.JobId).c_str());
 }
 
 bool purge_chosen_volume(UAContext* ua) {

@@ -157,7 +157,9 @@ static bool ask_for_volume(UAContext* ua, MEDIA_DBR* mr) {
     if (!get_cmd(ua, "Enter *MediaId or Volume name: ")) return false;
     if (ua->cmd[0] == '*' && is_an_integer(ua->cmd + 1)) {
         mr->MediaId = static_cast<DBId_t>(str_to_int64(ua->cmd + 1));
-        return true;
+        if (mr->MediaId != 0) return true; // a search for nothing finds the number of volumes
+        ua->error_msg("Media record MediaId=%u not found.\n", mr->MediaId);
+        return false;
     }
     return take_volume_name(ua, mr, ua->cmd);
 }
