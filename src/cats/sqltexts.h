@@ -99,6 +99,16 @@ inline constexpr char uar_inc[] =
     "Media.Enabled=1 AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND Job.Level='I' AND "
     "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %s";
 
+// Into temp: later jobs, likewise, that wrote nothing to a volume but noticed that files are gone.
+inline constexpr char uar_deletions[] =
+    "INSERT INTO temp SELECT "
+    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,'',0,Job.VolSessionId,"
+    "Job.VolSessionTime "
+    "FROM Job,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND Job.Level IN ('D','I') AND "
+    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sAND NOT EXISTS "
+    "(SELECT 1 FROM JobMedia WHERE JobMedia.JobId=Job.JobId) AND EXISTS (SELECT 1 FROM File WHERE "
+    "File.JobId=Job.JobId AND File.FileIndex=0)";
+
 // What temp and temp1 hold.
 inline constexpr char uar_list_temp[] =
     "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM temp ORDER BY StartTime ASC";

@@ -155,6 +155,7 @@ void IndexesTest::restore() {
     run(uar_full);
     run(uar_dif, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
     run(uar_inc, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
+    run(uar_deletions, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
     run(uar_print_jobs, "55,56");
     run(uar_sel_fileset, "7", "7");
     run(uar_sel_filesetid, "7");

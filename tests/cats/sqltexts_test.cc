@@ -40,6 +40,7 @@ TEST_F(SqltextsTest, AllRun) {
     run(uar_full);
     text(uar_dif, "1", date, "1", "fs", "");
     text(uar_inc, "1", date, "1", "fs", "");
+    text(uar_deletions, "1", date, "1", "fs", "");
     run(uar_list_temp);
     run(uar_sel_jobid_temp);
     run(uar_sel_all_temp1);

@@ -208,7 +208,8 @@ public:
 
     // What followed the Full. A failure leaves the rest of the state out, so it ends the search.
     bool find_later() {
-        if (add_later(uar_dif) && run(uar_sel_all_temp, last_full_handler) && add_later(uar_inc) &&
+        if (add_later(uar_dif, pool_.c_str()) && run(uar_sel_all_temp, last_full_handler) &&
+            add_later(uar_inc, pool_.c_str()) && add_later(uar_deletions, "") &&
             run(uar_sel_jobid_temp, jobid_handler)) {
             return true;
         }
@@ -228,11 +229,11 @@ private:
         }
     }
 
-    bool add_later(const char* statement) {
+    bool add_later(const char* statement, const char* volumes) {
         char since[EDIT_BUFFER_SIZE];
         edit_int64(rx_->JobTDate, since);
         POOL_MEM conditions(PM_MESSAGE);
-        Mmsg(conditions, "%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", pool_.c_str(), since, rx_->JobId);
+        Mmsg(conditions, "%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", volumes, since, rx_->JobId);
         Mmsg(rx_->query, runtime_format(statement), since, date_.c_str(), client_, fileset_.c_str(),
              conditions.c_str());
         return run();

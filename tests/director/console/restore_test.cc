@@ -118,6 +118,9 @@ TEST_F(RestoreCommand, TheNewestStateOfAClient) {
     EXPECT_EQ(selected("client=alpha select done before=\"2021-03-04 05:06:01\""), "");
     EXPECT_THAT(shown_, HasSubstr("No Full backup before 2021-03-04 05:06:01 found.\n"));
     EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "done"}), "1:1 3:2-3");
+    add_job(6, 'I', 3, {{"/home/x", 0}});
+    sql("DELETE FROM JobMedia WHERE JobId=6"); // it had nothing to write
+    EXPECT_EQ(selected("client=alpha select all done"), "1:1 3:1-3 5:1");
     EXPECT_EQ(selected("client=alpha select", {"mark *", "quit"}), "");
     EXPECT_THAT(shown_, HasSubstr("Restore not done.\n"));
 }
