@@ -178,7 +178,7 @@ private:
         if (unfinished > 0 && !goes_on && !accept_damage(session, unfinished, "end")) return false;
         if (!has_record && record->piece_len >= MAX_RECORD_LENGTH) {
             // The header was nonsense, and nobody knows what stood behind it.
-            accept_damage(session, record->FileIndex, "length");
+            accept_damage(session, record->FileIndex, "header");
             record->piece_len = 0;
         }
         if (!has_record || record->FileIndex == EOM_LABEL) return false;

@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <random>
+#include <regex>
 
 #include "support/sd_jobs.h"
 
@@ -109,7 +110,9 @@ TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
             wanted.push_back({index, std::min(60u, index + static_cast<uint32_t>(random() % 3))});
             index = wanted.back().second;
         }
-        Restore restore(catalog, catalog.bootstrap("mixed." + std::to_string(i), wanted), "reader");
+        std::string bootstrap = catalog.bootstrap("mixed." + std::to_string(i), wanted);
+        if (round % 3 == 2) bootstrap = std::regex_replace(bootstrap, std::regex("VolAddr.*\n"), ""); // read them all
+        Restore restore(catalog, bootstrap, "reader");
         EXPECT_TRUE(restore.fetch() == chosen(sent[i], wanted)) << testing::PrintToString(wanted);
         EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
     }
