@@ -56,8 +56,13 @@ bool take_job(DirJcr* jcr, JOB* job) {
 }
 
 // The control record holds what a restore command has left for the job that it starts now: the JobIds, and whether the
-// bootstrap file was made for it.
+// bootstrap file was made for it. A job that starts others has both for itself.
+bool has_restore(const DirJcr* control) {
+    return control->JobId == 0;
+}
+
 void take_over_restore(DirJcr* control, DirJcr* jcr, const run_ctx& rc) {
+    if (!has_restore(control)) return;
     if (rc.bootstrap) {
         set_bootstrap(jcr, rc.bootstrap);
         jcr->unlink_bsr =
@@ -80,6 +85,7 @@ void set_text(POOLMEM*& field, const char* text) {
 } // namespace
 
 void forget_restore(DirJcr* control) {
+    if (!has_restore(control)) return;
     if (control->unlink_bsr && control->RestoreBootstrap) unlink(control->RestoreBootstrap);
     control->unlink_bsr = false;
     free_and_null_pool_memory(control->JobIds);

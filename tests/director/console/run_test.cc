@@ -234,6 +234,16 @@ TEST_F(RunCommand, LeftoversOfARestoreGoToItsJobOnly) {
     EXPECT_FALSE(jcr->unlink_bsr);
     drop_job(ua_, jcr);
     EXPECT_TRUE(std::filesystem::exists(own));
+
+    free_and_null_pool_memory(control_->RestoreBootstrap);
+    leave();
+    control_->JobId = 5; // a job that starts another one
+    jcr = record("run Plain");
+    ASSERT_TRUE(jcr);
+    drop_job(ua_, jcr);
+    EXPECT_TRUE(control_->unlink_bsr && control_->JobIds && std::filesystem::exists(made));
+    control_->JobId = 0;
+    forget_restore(control_);
 }
 
 TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
