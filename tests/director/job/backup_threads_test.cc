@@ -8,6 +8,7 @@
 
 using namespace std::string_literals;
 using testing::AnyOf;
+using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -18,6 +19,11 @@ namespace {
 constexpr char JOBS[] = R"(
 Job { Name = Nightly; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
   Storage = Scripted; Write Bootstrap = "$BOOTSTRAPS/%n.bsr" }
+FileSet { Name = Checked; Include { Options { Signature = MD5; Accurate = mcs5 }; File = /etc } }
+Job { Name = Checked; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
+  Storage = Scripted; FileSet = Checked; Accurate = yes }
+Job { Name = Called; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = called
+  Storage = Scripted }
 )";
 
 std::string saved_file(const std::string& job, int32_t index, const std::string& name) {
@@ -53,7 +59,13 @@ protected:
         talk.await("use storage=Scripted media_type=File pool_name=Default pool_type=Backup append=1");
         talk.await("<-1>");
         talk.answer("<-1>", "3000 OK use device device=Disk1\n");
-        talk.await("run");
+        std::string next = talk.receive();
+        if (next.starts_with("client address=127.0.0.1")) {
+            talk.send("3000 OK client command\n");
+            next = talk.receive();
+        }
+        EXPECT_EQ(next, "run");
+        talk.pass("run");
         talk.send("3010 Job " + job + " start\n");
         EXPECT_THAT(talk.ask("CatReq Job=" + job + " GetVolInfo VolName=Vol1 write=1\n"), HasSubstr("1000 OK"));
         for (int i = 1; i <= 3; i++) talk.send(saved_file(job, i, "/home/" + std::to_string(i)));
@@ -62,6 +74,7 @@ protected:
                            " CreateJobMedia FirstIndex=1 LastIndex=3 StartFile=0 EndFile=0 StartBlock=200 "
                            "EndBlock=5000 Copy=0 Strip=0 MediaId=1\n"),
                   "1000 OK CreateJobMedia\n");
+        before_end();
         talk.pass("end");
         talk.send(storage_end);
         talk.await("<"); // takes leave
@@ -69,11 +82,25 @@ protected:
 
     void save(Talk& talk) {
         talk.answer("JobId=", "2000 OK Job 1.2 (today) linux\n");
-        talk.answer("level = full", "2000 OK level\n");
-        talk.await("fileset");
-        talk.answer("<-1>", "2000 OK include\n");
-        talk.answer("storage address=127.0.0.1", "2000 OK storage\n");
-        talk.answer("backup FileIndex=0\n", "2000 OK backup\n");
+        sent_to_client.clear();
+        for (std::string line; !line.starts_with("backup");) {
+            line = talk.receive();
+            sent_to_client.push_back(line);
+            std::string command = line.substr(0, line.find_first_of(" ="));
+            if (command == "fileset" || command == "accurate") {
+                for (line = talk.receive(); line != "<-1>"; line = talk.receive()) sent_to_client.push_back(line);
+                line = command;
+            }
+            talk.pass(command);
+            if (line.starts_with("level = since_utime")) talk.signal(BNET_EOD); // it has compared the clocks
+            bool waits = command != "accurate" && !line.starts_with("level = accurate_incremental");
+            if (waits)
+                talk.send("2000 OK " +
+                          (command == "fileset"        ? "include"
+                           : command == "setbandwidth" ? "Bandwidth"
+                                                       : command) +
+                          "\n");
+        }
         talk.send("Jmsg Job=x type=6 level=0 half way\n");
         daemons->sent.set();
         talk.pass("end");
@@ -81,6 +108,8 @@ protected:
         talk.signal(BNET_TERMINATE);
     }
 
+    std::vector<std::string> sent_to_client;
+    std::function<void()> before_end = [] {}; // the storage daemon has everything, but hasn't said so
     std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4100 JobErrors=0\n";
     std::string client_end =
         "2800 End Job TermCode=84 JobFiles=3 ReadBytes=10000 JobBytes=4000 Errors=0 VSS=0 Encrypt=1\n";
@@ -163,8 +192,7 @@ TEST_F(Backup, NoFailureOfADaemonEndsWell) {
     };
     std::vector<Case> cases;
     for (Fault fault : {Fault::refuse, Fault::vanish}) {
-        for (const char* at :
-             {"JobId=", "level = full", "fileset", "storage address=127.0.0.1", "backup FileIndex=0\n"}) {
+        for (const char* at : {"JobId=", "level", "fileset", "storage", "backup"}) {
             cases.push_back({&daemons->file, fault, at});
         }
         cases.push_back({&daemons->storage, fault, "<-1>"});
@@ -195,13 +223,64 @@ TEST_F(Backup, NoFailureOfADaemonEndsWell) {
     }
 }
 
+// Both daemons are content, but the director can't keep what it has to.
+TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
+    for (const char* table : {"File", "JobMedia"}) {
+        begin();
+        before_end = [&] { sql("RENAME TABLE "s + table + " TO Gone"); };
+        uint32_t JobId = run("Nightly");
+        sql("RENAME TABLE Gone TO "s + table);
+        std::string bootstrap = getenv("BOOTSTRAPS") + "/Nightly.bsr"s;
+        EXPECT_THAT(content(bootstrap), Not(HasSubstr("Volume")));
+        std::filesystem::remove(bootstrap);
+        EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
+    }
+    before_end = [] {};
+    begin();
+    std::filesystem::remove_all(getenv("BOOTSTRAPS"));
+    uint32_t JobId = run("Nightly");
+    EXPECT_BAD_END(JobId, "E\t1\n", "*** Backup Error ***");
+    EXPECT_THAT(told(), HasSubstr("Could not open WriteBootstrap file:\n"));
+}
+
+TEST_F(Backup, AnAccurateOneSendsWhatItBuildsOn) {
+    EXPECT_EQ(run("Checked"), 1u);
+    EXPECT_THAT(sent_to_client, Not(Contains(HasSubstr("accurate")))); // a Full builds on nothing
+    sql("UPDATE File SET MD5='digest' WHERE FileIndex=2");
+    begin();
+    DirJcr* jcr = new_job("Checked");
+    jcr->setJobLevel(L_INCREMENTAL);
+    EXPECT_EQ(run_job(jcr), 2u);
+    free_jcr(jcr);
+    wait_for_daemons();
+    EXPECT_EQ(sql("SELECT JobStatus,Level FROM Job WHERE JobId=2"), "T\tI\n") << told();
+    auto list = std::find(sent_to_client.begin(), sent_to_client.end(), "accurate files=3\n");
+    ASSERT_EQ(sent_to_client.end() - list, 5);
+    EXPECT_EQ(list[1], "/home/1\0A B C\0\0"
+                       "0"s);
+    EXPECT_EQ(list[2], "/home/2\0A B C\0digest\0"
+                       "0"s);
+}
+
+TEST_F(Backup, TheStorageDaemonMayCallTheClient) {
+    EXPECT_EQ(run("Called"), 1u);
+    EXPECT_EQ(sql("SELECT JobStatus FROM Job"), "T\n") << told();
+    EXPECT_THAT(sent_to_client, Contains("storage address=127.0.0.1 port=0 ssl=0\n"));
+    EXPECT_THAT(sent_to_client, Contains(HasSubstr("setbandwidth=1048576 Job=Called.")));
+    begin();
+    daemons->file.welcome = "2000 OK Hello 4\n";
+    uint32_t JobId = run("Called");
+    EXPECT_BAD_END(JobId, "f\t1\n", "*** Backup Error ***");
+    EXPECT_THAT(told(), HasSubstr("The File daemon does not support SDCallsClient.\n"));
+}
+
 TEST_F(Backup, ACancelledOneEndsWhateverItsDaemonsDo) {
     struct Case {
         ScriptedDaemon* daemon;
         const char* at;
     };
-    for (const Case& c : {Case{&daemons->file, "level = full"}, Case{&daemons->file, "end"},
-                          Case{&daemons->storage, "<-1>"}, Case{&daemons->storage, "end"}}) {
+    for (const Case& c : {Case{&daemons->file, "level"}, Case{&daemons->file, "end"}, Case{&daemons->storage, "<-1>"},
+                          Case{&daemons->storage, "end"}}) {
         SCOPED_TRACE(c.at);
         begin();
         c.daemon->set_fault(Fault::hang, c.at);

@@ -219,8 +219,8 @@ struct Daemons {
 
 class DaemonsTest : public JobLifeTest {
 protected:
-    // The Jobs may use the Client "scripted", the pool "Default", and the Storages "Scripted", "Alias" (the same
-    // daemon) and "Other".
+    // The Jobs may use the Clients "scripted" and "called" (by its storage daemon), the pool "Default", and the
+    // Storages "Scripted", "Alias" (the same daemon) and "Other".
     explicit DaemonsTest(const std::string& jobs) : DaemonsTest(new Daemons, jobs) {}
     ~DaemonsTest() override {
         wait_for_all();
@@ -263,16 +263,20 @@ protected:
     static inline std::string messages;
 
 private:
+    static std::string client(const std::string& name, const ScriptedDaemon& daemon, const std::string& more = "") {
+        return "Client { Name = " + name + "; Address = 127.0.0.1; FD Port = " + std::to_string(daemon.port) +
+               "; Password = fdpw; Catalog = Real; AutoPrune = no; " + more + " }\n";
+    }
     static std::string storage(const std::string& name, const ScriptedDaemon& daemon,
                                const std::string& media_type = "File") {
         return "Storage { Name = " + name + "; Address = 127.0.0.1; SD Port = " + std::to_string(daemon.port) +
                "; Password = sdpw; Device = Disk1; Media Type = " + media_type + "; Maximum Concurrent Jobs = 1 }\n";
     }
     DaemonsTest(Daemons* made, const std::string& jobs)
-        : JobLifeTest("Client { Name = scripted; Address = 127.0.0.1; FD Port = " + std::to_string(made->file.port) +
-                      "; Password = fdpw; Catalog = Real; AutoPrune = no }\n" + storage("Scripted", made->storage) +
-                      storage("Alias", made->storage) + storage("Cloud", made->storage, "ali_dev") +
-                      storage("Other", made->other) + jobs),
+        : JobLifeTest(client("scripted", made->file) +
+                      client("called", made->file, "SD Calls Client = yes; Maximum Bandwidth Per Job = 1048576") +
+                      storage("Scripted", made->storage) + storage("Alias", made->storage) +
+                      storage("Cloud", made->storage, "ali_dev") + storage("Other", made->other) + jobs),
           daemons(made) {
         daemons->storage.cancel = [this] { daemons->sent.set(); };
         forget();
