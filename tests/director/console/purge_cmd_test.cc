@@ -14,6 +14,7 @@ Client { Name = alpha; Address = localhost; Password = fdpw; Catalog = Real; Job
   File Retention = 30 days }
 Client { Name = beta; Address = localhost; Password = fdpw; Catalog = Real; Job Retention = 30 days }
 Pool { Name = Monthly; Pool Type = Backup }
+Job { Name = Tidy; Type = Admin; JobDefs = Common; AgentType = file_system; Client = alpha; Prune Jobs = yes }
 Console { Name = limited; Password = x; JobACL = *all*; ClientACL = beta; StorageACL = *all*; PoolACL = Monthly
   FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all* }
 )";
@@ -153,6 +154,13 @@ TEST_F(PurgeCommands, PruneAsksForThePeriod) {
     EXPECT_EQ(jobs(), "4");
     sql("UPDATE Media SET Enabled=2 WHERE MediaId=3");
     EXPECT_THAT(type("prune volume=Vol3 yes"), HasSubstr("Cannot prune Volume \"Vol3\" because it is archived.\n"));
+}
+
+TEST_F(PurgeCommands, AJobPrunesItsClientAfterwards) {
+    sql("UPDATE Job SET JobTDate=1 WHERE JobId=4");
+    uint32_t JobId = run("Tidy");
+    EXPECT_EQ(jobs(), "2,3,4," + std::to_string(JobId));
+    EXPECT_EQ(status("Tidy"), "T\t1\n");
 }
 
 TEST_F(PurgeCommands, TruncateEmptiesPurgedVolumes) {

@@ -9,6 +9,8 @@ namespace {
 
 TEST_F(VolumeTest, JobsThatAskAtOnceDontTakeEachOthersVolume) {
     constexpr int JOBS = 6, ROUNDS = 3;
+    setenv("TZ", ":/etc/localtime", 0); // without it each conversion of a time reads the zone anew, under a lock that
+    tzset();                            // the thread sanitizer doesn't see
     for (int round = 0; round < ROUNDS; round++) {
         // Half of the volumes are purged, the other half must be pruned first; there is one for each job.
         sql("DELETE FROM Media; DELETE FROM JobMedia; INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) "
