@@ -9,6 +9,7 @@
 //    4  catalog driver mutex         cats/mysql.cc             list of handles, opening and closing
 //    5  catalog handle lock          cats/handle.h             re-entrant; one handle at a time
 //       new volumes                  director/job/next_vol.cc  one job at a time names or moves a volume
+//       purges                       director/console/purge.cc one purge at a time
 //    6  catalog names                cats/file_writer.cc       new paths and file names
 //   storage daemon
 //    7  acquire mutexes              storage/device/device.h   one for writing and one for reading

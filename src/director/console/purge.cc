@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <set>
 #include <string>
 
 #include "applog/clog.h"
@@ -24,10 +23,7 @@ int file_delete_handler(void* context, int, char** row) {
 }
 
 int exclude_running_jobs_from_list(del_ctx* jobs) {
-    std::set<JobId_t> running;
-    JCR* jcr;
-    foreach_jcr(jcr) running.insert(jcr->JobId);
-    endeach_jcr(jcr);
+    const std::set<JobId_t> running = get_jobs_in_use();
     std::erase_if(jobs->JobId, [&](JobId_t job) { return job == 0 || running.contains(job); });
     return static_cast<int>(jobs->JobId.size());
 }
@@ -96,7 +92,7 @@ bool purge_text(UAContext* ua, const char* text, Removal* removal) {
     while (get_next_jobid_from_list(&text, &JobId) > 0) jobs.JobId.push_back(JobId);
     size_t wanted = jobs.JobId.size();
     if (exclude_running_jobs_from_list(&jobs) < static_cast<int>(wanted)) {
-        ua->error_msg(N_("A Job that is running cannot be purged.\n"));
+        ua->error_msg(N_("A Job that is running or being restored cannot be purged.\n"));
         return false;
     }
     return purge_list(ua, jobs, removal);

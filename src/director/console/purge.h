@@ -2,7 +2,7 @@
 // after a migration stand as well.
 //
 // A purge removes up to 1000 jobs in one transaction: they are gone from every table, or nothing has changed. It never
-// touches a job that is running. Whatever fails is told to the session.
+// touches a job that is running, or that a running restore reads. Whatever fails is told to the session.
 #pragma once
 
 #include <vector>

@@ -33,7 +33,9 @@ void dird_free_jcr_pointers(DirJcr* jcr) {
     free_and_null_pool_memory(jcr->RestoreBootstrap);
     jcr->cached_attribute = false;
     bfree_and_null(jcr->ar);
+    jcr->lock(); // others look which jobs are in use
     free_and_null_pool_memory(jcr->JobIds);
+    jcr->unlock();
     free_and_null_pool_memory(jcr->client_uname);
     free_and_null_pool_memory(jcr->attr);
     free_and_null_pool_memory(jcr->fname);

@@ -11,22 +11,39 @@ void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr) {
     pm_strcpy(jcr->VolumeName, mr->VolumeName);
 }
 
+std::set<JobId_t> get_jobs_in_use() {
+    std::set<JobId_t> jobs;
+    JCR* jcr;
+    foreach_jcr(jcr) {
+        if (jcr->JobId == 0) continue;
+        jobs.insert(jcr->JobId);
+        if (!jcr->is_JobType(JT_RESTORE)) continue;
+        jcr->lock(); // a job that runs again gives up its list
+        const char* position = jcr->JobIds ? jcr->JobIds : "";
+        uint32_t JobId;
+        while (get_next_jobid_from_list(&position, &JobId) > 0) jobs.insert(JobId);
+        jcr->unlock();
+    }
+    endeach_jcr(jcr);
+    return jobs;
+}
+
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db) {
-    std::string running;
     bool handed_out = false;
     JCR* other;
     foreach_jcr(other) {
-        if (other->JobId == 0) continue;
-        running += (running.empty() ? "" : ",") + std::to_string(other->JobId.get());
-        if (other == jcr && by_other_jobs) continue;
+        if (other->JobId == 0 || (other == jcr && by_other_jobs)) continue;
         handed_out |= std::atomic_ref(dir(other)->MediaId).load(std::memory_order_relaxed) == mr->MediaId;
     }
     endeach_jcr(other);
-    if (handed_out || running.empty()) return handed_out;
+    if (handed_out) return true;
 
-    // Earlier volumes of jobs that have gone on to the next one.
+    // Earlier volumes of jobs that have gone on to the next one, and all that a restore has still to read.
+    std::string in_use;
+    for (JobId_t JobId : get_jobs_in_use()) in_use += (in_use.empty() ? "" : ",") + std::to_string(JobId);
+    if (in_use.empty()) return false;
     POOL_MEM query(PM_MESSAGE);
     uint32_t jobs = 0;
-    Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u AND JobId IN (%s)", mr->MediaId, running.c_str());
+    Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u AND JobId IN (%s)", mr->MediaId, in_use.c_str());
     return !db_sql_query(db ? db : jcr->db, query.c_str(), db_int_handler, &jobs) || jobs > 0;
 }

@@ -73,7 +73,13 @@ TEST_F(Pruning, KeepsWhatRestoresTheNewestState) {
 // A record that the registry knows as a running job.
 class RunningJob {
 public:
-    explicit RunningJob(uint32_t JobId, DBId_t MediaId = 0) : jcr_(new_jcr<DirJcr>(nullptr)) {
+    explicit RunningJob(uint32_t JobId, DBId_t MediaId = 0, const char* restored = nullptr)
+        : jcr_(new_jcr<DirJcr>([](JCR* jcr) { free_and_null_pool_memory(jcr->JobIds); })) {
+        if (restored) {
+            jcr_->setJobType(JT_RESTORE);
+            jcr_->JobIds = get_pool_memory(PM_FNAME);
+            pm_strcpy(jcr_->JobIds, restored);
+        }
         jcr_->MediaId = MediaId;
         jcr_->JobId = JobId;
     }
@@ -131,6 +137,14 @@ TEST_F(Pruning, RunningJobsStay) {
         EXPECT_FALSE(purge_jobs_from_catalog(&ua_, "1"));
         EXPECT_EQ(jobs("PurgedFiles=0"), "1");
     }
+    {
+        RunningJob restore(7, 0, "2");
+        add({{2, "BFT", 99}});
+        MEDIA_DBR mr = volume(1);
+        EXPECT_FALSE(prune_volume(&ua_, &mr));
+        EXPECT_EQ(jobs(), "2");
+    }
+    sql("UPDATE Job SET JobStatus='f'");
     EXPECT_EQ(prune(), "");
 }
 
