@@ -190,7 +190,7 @@ int var_cmd(UAContext* ua, const char* cmd) {
     expression.erase(0, expression.find_first_not_of(" \t"));
     DMSG(100, "Var=%s:\n", expression.c_str());
     POOL_MEM value(PM_FNAME);
-    variable_expansion(ua->jcr, expression.c_str(), value.addr());
+    if (!expression.empty()) variable_expansion(ua->jcr, expression.c_str(), value.addr());
     ua->send_msg("%s\n", value.c_str());
     return 1;
 }

@@ -135,7 +135,7 @@ void ask_client(UAContext* ua, const Estimate& estimate) {
         ua->error_msg(N_("Error sending exclude list.\n"));
         return;
     }
-    if (!send_accurate_current_files(jcr)) return; // nothing unless the job is accurate
+    if (jcr->accurate && !send_accurate_current_files(jcr)) return;
     fd->fsend("estimate listing=%d\n", estimate.listing);
     relay_answers(ua, fd);
 }

@@ -175,10 +175,8 @@ void send_current_jobs(UAContext* ua) {
     ua->send_msg("1000 OK .status\n");
     JCR* jcr;
     foreach_jcr(jcr) {
-        const JOB* job = dir(jcr)->job;
-        if (jcr->JobId != 0 && job && acl_access_ok(ua, Job_ACL, job->hdr.name)) {
-            send_job_state(ua, jcr->JobId, jcr->getJobStatus(), jcr->JobErrors);
-        }
+        MutexGuard guard(jcr->mutex);
+        if (is_visible_job(ua, jcr)) send_job_state(ua, jcr->JobId, jcr->getJobStatus(), jcr->JobErrors);
     }
     endeach_jcr(jcr);
 }

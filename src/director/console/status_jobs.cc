@@ -299,6 +299,12 @@ void list_running_job(UAContext* ua, DirJcr* jcr) {
 
 } // namespace
 
+bool is_visible_job(UAContext* ua, JCR* jcr) {
+    if (jcr->JobId == 0) return false;
+    const JOB* job = dir(jcr)->job;
+    return job && acl_access_ok(ua, Job_ACL, job->hdr.name);
+}
+
 void list_running_jobs(UAContext* ua) {
     HeldOutput held(ua); // a walk holds each job's record, which its end would have to wait for
     if (ua->api == 0) ua->send_msg(N_("\nRunning Jobs:\n"));
@@ -322,8 +328,8 @@ void list_running_jobs(UAContext* ua) {
         ua->send_msg("%s", ruler(70).c_str());
     }
     foreach_jcr(jcr) {
-        const JOB* job = dir(jcr)->job;
-        if (jcr->JobId != 0 && job && acl_access_ok(ua, Job_ACL, job->hdr.name)) list_running_job(ua, dir(jcr));
+        MutexGuard guard(jcr->mutex);
+        if (is_visible_job(ua, jcr)) list_running_job(ua, dir(jcr));
     }
     endeach_jcr(jcr);
     if (ua->api == 0) ua->send_msg("====\n");
