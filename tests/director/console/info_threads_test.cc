@@ -11,14 +11,14 @@ namespace {
 class BusyDirector : public CommandSession {
 protected:
     BusyDirector() : CommandSession("Job { Name = Nightly; JobDefs = Common; AgentType = file_system; Level = Full }") {
-        sql("INSERT INTO Pool (PoolId, Name, PoolType) VALUES (1, 'Tapes', 'Backup')");
-        for (int i = 1; i <= 50; i++) {
-            std::string id = std::to_string(i);
-            sql("INSERT INTO Media SET PoolId=1, VolumeName='Vol" + id +
-                "', VolStatus='Full'; INSERT INTO Job SET "
-                "Name='Nightly', Job='j" +
-                id + "', Type='B', Level='F', JobStatus='T'");
-        }
+        sql("INSERT INTO Pool (PoolId, Name, PoolType) VALUES (1, 'Tapes', 'Backup'); "
+            "INSERT INTO Media (PoolId, VolumeName, MediaType) SELECT 1, CONCAT('Vol', seq), 'Disk' FROM "
+            "seq_1_to_5000; "
+            "INSERT INTO Job (JobId, Name, Job, Type, Level, JobStatus) SELECT seq, 'Nightly', CONCAT('j', seq), 'B', "
+            "'F', 'T' FROM seq_1_to_5000; "
+            "INSERT INTO Filename (Name) SELECT CONCAT('file', seq) FROM seq_1_to_20000; "
+            "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT 1, 1, 1, FilenameId, '' FROM "
+            "Filename");
     }
     static JcrRef start_job(uint32_t JobId) {
         JcrRef job(new_dir_jcr());
@@ -45,10 +45,10 @@ TEST_F(BusyDirector, ReportsWhileJobsComeAndGo) {
             } while (!stop);
         });
     }
-    for (int i = 0; i < 10; i++) {
+    for (int i = 0; i < 5; i++) {
         EXPECT_THAT(type("status dir"), HasSubstr("Running Jobs:\n"));
         EXPECT_THAT(type(".status dir current"), HasSubstr("1000 OK .status\n"));
-        EXPECT_THAT(type("list jobs"), HasSubstr("Nightly"));
+        EXPECT_THAT(type("list jobs limit=50"), HasSubstr("Nightly"));
         EXPECT_THAT(type("show jobs"), HasSubstr("Nightly"));
     }
     stop = true;
@@ -62,15 +62,17 @@ TEST_F(BusyDirector, AConsoleThatStopsReadingHoldsUpNobody) {
     std::vector<JcrRef> jobs;
     for (uint32_t i = 1; i <= 50; i++) jobs.push_back(start_job(i));
 
-    for (const char* line :
-         {"show all", "status dir", "list jobs", "list media", "list files jobid=1 jobs", ".media"}) {
+    for (const char* line : {"show all", "status dir", "list jobs", "list media", "list files jobid=1", ".media"}) {
         std::unique_lock pause(reading);
         auto command = std::async(std::launch::async, [&] {
             set_jcr_in_tsd(NO_JCR_MARKER);
             return type(line);
         });
         pollfd writable = {ua->sock->m_fd, POLLOUT, 0};
-        while (poll(&writable, 1, 0) != 0) bmicrosleep(0, 1000);
+        while (poll(&writable, 1, 0) != 0 &&
+               command.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+        }
+        EXPECT_NE(command.wait_for(std::chrono::seconds(0)), std::future_status::ready) << line << " said too little";
 
         auto others = std::async(std::launch::async, [&] {
             set_jcr_in_tsd(NO_JCR_MARKER);
