@@ -58,7 +58,6 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* job) {
     const FF_PKT* ff = jcr->ff;
     const int64 size = ff->statp.st_size;
     const bool sparse = ff->flags & FO_SPARSE_DATA;
-    const bool any_zeros = size == 0 && (ff->type == FT_RAW || ff->type == FT_FIFO);
 
     // As a backup does: whole blocks of zeros are left out, so they have to be cut in the same way, and what a regular
     // file has grown by since its status was taken isn't read.
@@ -74,8 +73,7 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* job) {
         if (count <= 0) break;
         auto length = static_cast<size_t>(count);
         position += count;
-        if (sparse && ((length == block && position < size) || any_zeros) &&
-            is_buf_zero(buffer.get(), static_cast<int>(count))) {
+        if (sparse && length == block && position < size && is_buf_zero(buffer.get(), static_cast<int>(count))) {
             if (plain_file) position = skip_hole(bfd, position, count, size);
             continue;
         }

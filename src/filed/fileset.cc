@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "filed/filed.h"
 #include "lib/child.h"
@@ -135,20 +136,14 @@ void append_file(FD_JCR* jcr, findINCEXE* incexe, const char* name, bool is_file
     }
 }
 
-// One name a line, of any length: a name that came in pieces would select other files.
-static void append_lines(FD_JCR* jcr, FILE* file, bool is_file) {
-    POOLMEM* line = get_pool_memory(PM_FNAME);
-    while (bfgets(line, file)) {
-        strip_trailing_junk(line);
-        append_file(jcr, get_incexe(jcr), line, is_file);
-    }
-    free_pool_memory(line);
-}
-
 static void append_output(FD_JCR* jcr, const char* command, bool is_file) {
     POOLMEM* program = edit_job_codes(jcr, get_pool_memory(PM_FNAME), command, "", job_code_callback_filed);
     if (BPIPE* bpipe = open_bpipe(program, 0, "r")) {
-        append_lines(jcr, bpipe->rfd, is_file);
+        OutputLines output(bpipe, [&] { return jcr->is_job_canceled(); });
+        for (std::string line; output.next(line);) {
+            strip_trailing_junk(line.data());
+            append_file(jcr, get_incexe(jcr), line.c_str(), is_file);
+        }
         if (int status = close_bpipe(bpipe); status != 0) {
             berrno be;
             Jmsg(jcr, M_FATAL, 0, "Error running program: %s. stat=%d: ERR=%s\n", program, be.code(status),
@@ -169,7 +164,13 @@ static void append_content(FD_JCR* jcr, const char* path, bool is_file) {
         Jmsg(jcr, M_FATAL, 0, "Cannot open FileSet input file: %s. ERR=%s\n", path, be.bstrerror());
         return;
     }
-    append_lines(jcr, file, is_file);
+    // One name a line, of any length: a name that came in pieces would select other files.
+    POOLMEM* line = get_pool_memory(PM_FNAME);
+    while (bfgets(line, file)) {
+        strip_trailing_junk(line);
+        append_file(jcr, get_incexe(jcr), line, is_file);
+    }
+    free_pool_memory(line);
     fclose(file);
 }
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <csignal>
 #include <ctime>
-#include <utility>
 
 #include "filed/filed.h"
 #include "lib/crash.h"
@@ -83,6 +82,7 @@ static void start_thread(FD_JCR* jcr, BSOCK* sd) {
     jcr->hb_bsock = sd ? quiet_duplicate(sd) : nullptr;
     int status = pthread_create(&jcr->heartbeat_id, nullptr, heartbeat_thread, jcr);
     jcr->hb_started = status == 0;
+    if (status != 0) jcr->heartbeat_id = 0;
     jcr->unlock();
     if (status != 0) {
         berrno be;
@@ -103,7 +103,9 @@ void stop_heartbeat_monitor(FD_JCR* jcr) {
     if (!jcr->hb_dir_bsock) return;
     // A message that is half through is finished first: the connections stay in use.
     eventfd_write(jcr->hb_stop, 1);
-    if (jcr->heartbeat_id) pthread_join(std::exchange(jcr->heartbeat_id, 0), nullptr);
+    // Its id stays until then: others may signal it as long as it runs.
+    if (jcr->heartbeat_id) pthread_join(jcr->heartbeat_id, nullptr);
+    jcr->heartbeat_id = 0;
     jcr->free_bsock(jcr->hb_bsock);
     jcr->free_bsock(jcr->hb_dir_bsock);
     close(jcr->hb_stop);

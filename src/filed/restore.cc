@@ -142,6 +142,10 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
     if (!is_data_supported(jcr, rctx)) return true;
 
+    if (jcr->where_bregexp) {
+        resolve_parents(attr->fname);
+        if (attr->type == FT_LNKSAVED) resolve_parents(attr->lname);
+    }
     build_attr_output_fnames(jcr, attr);
     ++jcr->num_files_examined;
     const int result = create_output(jcr, rctx);

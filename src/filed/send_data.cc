@@ -158,12 +158,12 @@ struct Block {
     int64 position;
 };
 
-// Reads a file's blocks in order. In a sparse record whole blocks of zeros are left out.
+// Reads a file's blocks in order. In a sparse record whole blocks of zeros are left out, except those of devices and
+// FIFOs: a restore writes them in place, where other data stand or no position can be set.
 class BlockReader {
 public:
     BlockReader(FD_JCR* jcr, FF_PKT* ff)
         : jcr_(jcr), ff_(ff), size_(ff->statp.st_size), sparse_(ff->flags & FO_SPARSE_DATA),
-          any_zeros_(size_ == 0 && (ff->type == FT_RAW || ff->type == FT_FIFO)),
           plain_file_(S_ISREG(ff->statp.st_mode) && !ff->bfd.cmd_plugin) {
         if (plain_file_ && size_ >= SEQUENTIAL_SIZE) posix_fadvise(ff->bfd.fid, 0, 0, POSIX_FADV_SEQUENTIAL);
     }
@@ -180,7 +180,7 @@ public:
             auto length = static_cast<int32_t>(count);
             int64 position = position_;
             position_ += length;
-            if (sparse_ && ((length == room && position_ < size_) || any_zeros_) && is_buf_zero(place, length)) {
+            if (sparse_ && length == room && position_ < size_ && is_buf_zero(place, length)) {
                 if (jcr_->is_job_canceled()) return {place, 0, position};
                 if (plain_file_) position_ = skip_hole(&ff_->bfd, position_, room, size_);
                 continue;
@@ -194,7 +194,6 @@ private:
     FF_PKT* ff_;
     const int64 size_;
     const bool sparse_;
-    const bool any_zeros_; // of a source without a size every block of zeros may go
     const bool plain_file_;
     int64 position_ = 0;
 };

@@ -1,10 +1,14 @@
 // Keeps a restore below the folder that it was pointed at. Two things can lead out of it: ".." in a saved name, and a
 // symbolic link that this same restore has made, when another backup of the job knows a directory of that name. Links
 // that stood there before are the administrator's, and are followed.
+//
+// Rename rules point at no folder. There a link of this restore is followed only to where it leads within its own
+// folder.
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <string>
 
 #include <unistd.h>
 
@@ -23,6 +27,7 @@ using RealPath = std::unique_ptr<char, Free>;
 
 // The part of the name behind the restore's prefix; null when it wasn't made from the prefix.
 char* part_below(const JCR* jcr, char* name) {
+    if (jcr->where_bregexp) return name;
     size_t length = strlen(jcr->where);
     return strncmp(name, jcr->where, length) == 0 ? name + length : nullptr;
 }
@@ -51,6 +56,14 @@ bool is_below(const char* path, const char* folder) {
            (real.get()[length] == '/' || !real.get()[length] || length == 1);
 }
 
+// Whether the link, which this restore has made, leads where the restore may write.
+bool leads_inside(const JCR* jcr, const char* link) {
+    if (!jcr->where_bregexp) return is_below(link, jcr->where);
+    std::string folder = link;
+    folder.resize(folder.rfind('/') + 1);
+    return is_below(link, folder.c_str());
+}
+
 // Calls `handle(name)` with the name cut behind each of its directories (and behind the last part, if `whole`) that is
 // a link of this restore and leads out. Stops when that returns false.
 template<class Handle>
@@ -65,7 +78,7 @@ bool for_links_that_lead_out(JCR* jcr, char* name, bool whole, Handle handle) {
         char behind = *end;
         if (!behind && !whole) break;
         *end = 0;
-        bool ok = !path_list_lookup_link(jcr, name) || is_below(name, jcr->where) || handle(name);
+        bool ok = !path_list_lookup_link(jcr, name) || leads_inside(jcr, name) || handle(name);
         *end = behind;
         if (!ok) return false;
         for (part = end; *part == '/'; part++) {
@@ -76,10 +89,30 @@ bool for_links_that_lead_out(JCR* jcr, char* name, bool whole, Handle handle) {
 
 } // namespace
 
+void resolve_parents(char* name) {
+    if (!strstr(name, "..")) return;
+    char* out = name;
+    for (const char* part = name; *part;) {
+        size_t slashes = strspn(part, "/");
+        size_t length = slashes + strcspn(part + slashes, "/");
+        if (length == slashes + 2 && part[slashes] == '.' && part[slashes + 1] == '.') {
+            while (out > name && *--out != '/') {
+            }
+        } else {
+            memmove(out, part, length);
+            out += length;
+        }
+        part += length;
+    }
+    *out = 0;
+}
+
 bool stay_below_prefix(JCR* jcr, ATTR* attr) {
-    if (!jcr->where || !*jcr->where) return true;
+    const bool in_place = jcr->where_bregexp ? strcmp(attr->ofname, attr->fname) == 0 : !jcr->where || !*jcr->where;
+    if (in_place) return true;
     bool hard_link = attr->type == FT_LNKSAVED;
     for (char* name : {attr->ofname, hard_link ? attr->olname : attr->ofname}) {
+        if (jcr->where_bregexp) break; // ".." can only come from the rules
         char* part = part_below(jcr, name);
         if (part && climbs_out(part)) {
             Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its name leads out of %s: %s\n"), jcr->where, attr->fname);
@@ -99,8 +132,8 @@ bool stay_below_prefix(JCR* jcr, ATTR* attr) {
         return true;
     });
     return way_is_clear && (!hard_link || for_links_that_lead_out(jcr, attr->olname, true, [&](char* link) {
-               Jmsg(jcr, M_ERROR, 0, N_("Not restored, since the link %s leads out of %s: %s\n"), link, jcr->where,
-                    attr->fname);
+               Jmsg(jcr, M_ERROR, 0, N_("Not restored, since the link %s leads out of %s: %s\n"), link,
+                    jcr->where ? jcr->where : "its folder", attr->fname);
                return false;
            }));
 }

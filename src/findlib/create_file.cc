@@ -138,7 +138,7 @@ static int create_symbolic_link(JCR* jcr, ATTR* attr) {
              error.bstrerror());
         return CF_ERROR;
     }
-    if (jcr->where && *jcr->where) path_list_add_link(jcr, attr->ofname);
+    if (jcr->where_bregexp || (jcr->where && *jcr->where)) path_list_add_link(jcr, attr->ofname);
     return CF_CREATED;
 }
 

@@ -20,9 +20,12 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
 bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
 
-// Whether the record's names stay below the restore's prefix (jcr->where); false after a message. A link of this
-// restore that leads out is removed where a directory has to be.
+// Whether the record's names stay below the restore's prefix (jcr->where), or where its rename rules put them; false
+// after a message. A link of this restore that leads out is removed where a directory has to be.
 bool stay_below_prefix(JCR* jcr, ATTR* attr);
+
+// Resolves ".." in a saved name, in place: only then rename rules see where the name really lies.
+void resolve_parents(char* name);
 
 // The directories that this restore has created: their own records may still set owner, mode and times. The list is
 // freed with the job at the latest.
@@ -31,6 +34,6 @@ bool path_list_add(JCR* jcr, uint32_t len, const char* name);
 bool path_list_lookup(JCR* jcr, const char* name);
 void free_path_list(JCR* jcr);
 
-// The symbolic links that this restore has created below its prefix.
+// The symbolic links that this restore has created elsewhere than in their old place.
 void path_list_add_link(JCR* jcr, const char* name);
 bool path_list_lookup_link(JCR* jcr, const char* name);

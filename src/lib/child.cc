@@ -284,6 +284,43 @@ static int read_some(const BPIPE* bpipe, char* buffer, int room) {
     return count < 0 ? 0 : static_cast<int>(count);
 }
 
+bool OutputLines::read_more() {
+    pollfd readable{fileno(bpipe_->rfd), POLLIN, 0};
+    do {
+        if (is_over_()) {
+            kill(bpipe_->worker_pid, SIGTERM);
+            bpipe_->wait = 1;
+            return false;
+        }
+    } while (poll(&readable, 1, 250) <= 0);
+    char buffer[4096];
+    int count = read_some(bpipe_, buffer, sizeof(buffer));
+    text_.append(buffer, static_cast<size_t>(count));
+    return count > 0;
+}
+
+bool OutputLines::next(std::string& line) {
+    for (size_t searched = 0;;) {
+        if (after_cr_ && !text_.empty()) {
+            if (text_[0] == '\n') text_.erase(0, 1);
+            after_cr_ = false;
+        }
+        size_t end = text_.find_first_of("\r\n", searched);
+        if (end != text_.npos) {
+            after_cr_ = text_[end] == '\r';
+            line.assign(text_, 0, end);
+            text_.erase(0, end + 1);
+            return true;
+        }
+        searched = text_.size();
+        if (!read_more()) {
+            line.swap(text_); // the last one may lack its end
+            text_.clear();
+            return !line.empty();
+        }
+    }
+}
+
 static void read_all(const BPIPE* bpipe, POOL_MEM& output) {
     int length = 0;
     while (wait_for_output(bpipe, false)) {

@@ -13,6 +13,8 @@
 #include <sys/types.h>
 
 #include <cstdio>
+#include <functional>
+#include <string>
 
 #include "lib/timers.h"
 #include "lib/types.h"
@@ -37,6 +39,25 @@ bool close_wpipe(BPIPE* bpipe);
 // Closes the pipes, waits for the child as long as its time limit says, frees the record. Returns the child's status.
 // A child that still runs then is killed by its timer.
 int close_bpipe(BPIPE* bpipe);
+
+// Reads a child's output line by line for a job that may be cancelled meanwhile.
+class OutputLines {
+public:
+    // `is_over` is asked before each wait, and several times a second as long as it lasts.
+    OutputLines(BPIPE* bpipe, std::function<bool()> is_over) : bpipe_(bpipe), is_over_(std::move(is_over)) {}
+
+    // The next line without its end. False when there is none. When it was over before, the child has been told to end,
+    // and close_bpipe waits only a second for it.
+    bool next(std::string& line);
+
+private:
+    bool read_more();
+
+    BPIPE* bpipe_;
+    std::function<bool()> is_over_;
+    std::string text_;      // read, not handed out yet
+    bool after_cr_ = false; // an LF that comes now belongs to the line before
+};
 
 // Runs a program and puts the first line of its output, or all of it, into the pooled buffer. Returns the child's
 // status, or ENOENT when none could be started. When the time limit killed it, the text says so.

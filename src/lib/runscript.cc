@@ -3,6 +3,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <string>
 
 #include "lib/child.h"
 #include "lib/jcr.h"
@@ -148,6 +149,8 @@ bool run_scripts(JCR* jcr, alist* scripts, const char* label) {
     return true;
 }
 
+static constexpr size_t MAX_SHOWN = 499; // of a line in one message
+
 // Runs a command and makes each line of its output a job message. False when it failed.
 static bool run_shell_command(JCR* jcr, const char* command, const char* label) {
     BPIPE* bpipe = open_bpipe(command, 0, "r");
@@ -156,13 +159,14 @@ static bool run_shell_command(JCR* jcr, const char* command, const char* label) 
         Jmsg(jcr, M_ERROR, 0, "Runscript: %s could not execute. ERR=%s\n", label, be.bstrerror());
         return false;
     }
-    char line[500];
-    while (!jcr->stop_scripts && bfgets(line, sizeof(line), bpipe->rfd)) {
-        size_t length = strlen(line);
-        if (line[length - 1] == '\n') {
-            line[length - 1] = 0;
+    // A cancelled job doesn't wait for what should have come before it. What follows a job is brought to its end: it
+    // may put something back in order.
+    const bool may_be_cancelled = strstr(label, "Before") && !jcr->is_job_canceled();
+    OutputLines output(bpipe, [&] { return may_be_cancelled && jcr->is_job_canceled(); });
+    for (std::string line; !jcr->stop_scripts && output.next(line);) {
+        for (size_t at = 0; at == 0 || at < line.size(); at += MAX_SHOWN) {
+            Jmsg(jcr, M_INFO, 0, "%s: %s\n", label, line.substr(at, MAX_SHOWN).c_str());
         }
-        Jmsg(jcr, M_INFO, 0, "%s: %s\n", label, line);
     }
     int status = close_bpipe(bpipe);
     if (status == 0) {

@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 #include <future>
 
@@ -11,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include "filed/filed.h"
+#include "findlib/tree.h"
 #include "support/fd_harness.h"
 
 using testing::HasSubstr;
@@ -89,6 +92,85 @@ TEST_F(Cancel, Connecting) {
                 StartsWith("2800 End Job TermCode=65 "));
     for (int filler : fillers) close(filler);
     close(listener);
+}
+
+TEST_F(Cancel, WhileAProgramRuns) {
+    EXPECT_THAT(cancel_while([](Director& job) {
+                    job.peer->send("fileset vss=0\n");
+                    job.peer->send("I\n");
+                    job.peer->send("F |sh -c \"echo /etc; sleep 60; echo\"\n");
+                    job.peer->signal(BNET_EOD);
+                }),
+                StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_THAT(cancel_while([](Director& job) { job.peer->send("RunBeforeJob sleep\00160"); }),
+                StartsWith("2800 End Job TermCode=65 "));
+}
+
+// --- While data flow ------------------------------------------------------------------------------------------------
+
+class CancelData : public Cancel {
+protected:
+    // The storage daemon's end of a job that is set up now; it answers `answers` to as many commands and then nothing.
+    std::unique_ptr<Peer> start(Director& job, const std::string& command, const std::vector<std::string>& answers) {
+        auto session = std::async(std::launch::async, [&] { return storage.take_job(); });
+        EXPECT_EQ(job.connect_storage(storage.port), "2000 OK storage\n");
+        auto sd = session.get();
+        job.peer->send(command);
+        for (const std::string& answer : answers) {
+            EXPECT_EQ(sd->receive().signal, 0);
+            sd->send(answer);
+        }
+        return sd;
+    }
+    std::string cancel_backup(const std::string& name, const std::vector<std::string>& answers) {
+        return cancel_while([&](Director& job) {
+            EXPECT_EQ(job.send_fileset({"I", "O r", "N", "F " + name, "N"}), "2000 OK include\n");
+            sd = start(job, "backup FileIndex=0\n", answers);
+        });
+    }
+    std::string cancel_restore(const std::vector<std::string>& records) {
+        return cancel_while([&](Director& job) {
+            sd = start(job, "restore files=1 replace=a prelinks=0 pluginoptions= where=" + tree.root + "\n",
+                       {"3000 OK open ticket = 1\n", "3000 OK data\n"});
+            for (const std::string& record : records) sd->send(record);
+        });
+    }
+
+    const std::vector<std::string> append = {"3000 OK open ticket = 1\n", "3000 OK data\n"};
+    TemporaryTree tree;
+    StorageDaemon storage;
+    std::unique_ptr<Peer> sd;
+};
+
+TEST_F(CancelData, ReadingAFifoThatNobodyWrites) {
+    mkfifo((tree / "fifo").c_str(), 0600);
+    EXPECT_THAT(cancel_backup(tree / "fifo", append), StartsWith("2800 End Job TermCode=65 "));
+
+    std::fstream writer(tree / "fifo"); // holds it open and writes nothing
+    EXPECT_THAT(cancel_backup(tree / "fifo", append), StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(CancelData, SendingToAStorageDaemonThatHasStoppedReading) {
+    tree.file("large", "x");
+    std::filesystem::resize_file(tree / "large", 1'000'000'000);
+    EXPECT_THAT(cancel_backup(tree / "large", append), StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(CancelData, WaitingForAnAnswerOfTheStorageDaemon) {
+    EXPECT_THAT(cancel_backup(tree.file("f"), {}), StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_THAT(cancel_backup(tree.file("f"), append), StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(CancelData, WaitingForRecords) {
+    EXPECT_THAT(cancel_restore({}), StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_THAT(cancel_restore({"rechdr 1 1 1 1 100"}), StartsWith("2800 End Job TermCode=65 "));
+}
+
+TEST_F(CancelData, RestoringIntoAFifoThatNobodyReads) {
+    using namespace std::string_literals;
+    const std::string record = "1 17 /fifo\0A A BGA B A A A A A A A A A A A C\0\0\0000\0"s;
+    EXPECT_THAT(cancel_restore({"rechdr 1 1 1 1 " + std::to_string(record.size()), record}),
+                StartsWith("2800 End Job TermCode=65 "));
 }
 
 // Nobody can send an end line to a director that doesn't read; the thread must come back all the same.

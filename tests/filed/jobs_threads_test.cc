@@ -6,39 +6,53 @@
 #include <gtest/gtest.h>
 
 #include "filed/filed.h"
+#include "findlib/tree.h"
 #include "support/fd_harness.h"
 
-static constexpr int JOBS = 10, ROUNDS = 3;
+static constexpr int JOBS = 10, ROUNDS = 2;
+static const TemporaryTree* source;
 
-// One job up to its storage connection, with the heartbeat thread beside it. Whoever cancels it may come at any moment.
+// One backup and, of what it has saved, one restore. Whoever cancels one may come at any moment.
 static void run_job(int number, bool is_cancelled) {
     const std::string name = "many." + std::to_string(number);
-    StorageDaemon storage;
-    Director director;
-    ASSERT_EQ(director.greeting, "2000 OK Hello 5\n");
-    director.set_up_job(static_cast<uint32_t>(number), name);
-    std::thread sd([&] {
-        auto session = storage.take_job();
-        if (session) session->receive(); // the end of the job
-    });
-    std::string reply = director.connect_storage(storage.port);
-    if (is_cancelled) {
-        Director canceller;
-        canceller.list("cancel Job=" + name);
-        EXPECT_THAT(director.end_line(), testing::StartsWith("2800 End Job TermCode=65 "));
-    } else {
-        EXPECT_EQ(reply, "2000 OK storage\n");
-        EXPECT_EQ(director.send_fileset({"I", "O M", "N", "F /etc", "N"}), "2000 OK include\n");
-        EXPECT_EQ(director.ask("level = full"), "2000 OK level\n");
-        director.peer->signal(BNET_EOD);
-        EXPECT_THAT(director.end_line(), testing::StartsWith("2800 End Job TermCode=67 "));
+    TemporaryTree target;
+    std::vector<Record> records;
+    for (const bool restores : {false, true}) {
+        StorageDaemon storage;
+        Director director;
+        ASSERT_EQ(director.greeting, "2000 OK Hello 5\n");
+        director.set_up_job(static_cast<uint32_t>(number), name);
+        std::thread sd([&] {
+            auto session = storage.take_job();
+            if (session && restores) session->serve_restore(records);
+            if (session && !restores) records = session->serve_backup();
+        });
+        EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
+        std::thread canceller([&] {
+            if (is_cancelled) Director().list("cancel Job=" + name);
+        });
+        if (restores) {
+            director.ask("restore files=9 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n");
+        } else {
+            director.send_fileset({"I", "O MsZ1", "N", "F " + source->root, "N"});
+            director.ask("backup FileIndex=0\n");
+        }
+        canceller.join();
+        EXPECT_THAT(director.end_line(60),
+                    testing::StartsWith(is_cancelled ? "2800 End Job TermCode=" : "2800 End Job TermCode=84 "));
+        director.peer->close();
+        sd.join();
     }
-    director.peer->close();
-    sd.join();
+    if (!is_cancelled) {
+        EXPECT_EQ(describe_tree(target / source->root), describe_tree(source->root));
+    }
 }
 
 TEST(Jobs, ManyAtOnceWhileOthersLookOn) {
-    start_file_daemon("HeartbeatInterval = 1; MaximumBandwidthPerJob = 10 MB");
+    start_file_daemon("HeartbeatInterval = 1; MaximumBandwidthPerJob = 100 MB");
+    TemporaryTree tree;
+    source = &tree;
+    for (int i = 0; i < 30; i++) tree.file(std::to_string(i), std::string(static_cast<size_t>(i * 10000), 'x'));
     std::atomic<bool> done = false;
     std::thread watcher([&] {
         while (!done) {
@@ -51,7 +65,7 @@ TEST(Jobs, ManyAtOnceWhileOthersLookOn) {
     std::thread throttle([&] {
         while (!done) {
             Director director;
-            EXPECT_EQ(director.ask("setbandwidth=5000000 Job="), "2000 OK Bandwidth\n");
+            EXPECT_EQ(director.ask("setbandwidth=50000000 Job="), "2000 OK Bandwidth\n");
         }
     });
     for (int round = 0; round < ROUNDS; round++) {

@@ -1,5 +1,4 @@
 // What the walk hands over, and nothing else, brings a tree back as it was.
-#include <map>
 #include <string>
 #include <vector>
 
@@ -64,31 +63,6 @@ void restore(JCR* jcr) {
     free_attr(attr);
 }
 
-// Every name below the folder with all that has to come back.
-std::map<std::string, std::string> describe(const std::string& folder) {
-    std::map<std::string, std::string> names;
-    std::map<ino_t, std::string> first_names;
-    for (auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
-        std::string name = entry.path().string().substr(folder.size());
-        names[name] = "";
-    }
-    names["/"] = "";
-    for (auto& [name, text] : names) {
-        std::string path = folder + name;
-        struct stat status = status_of(path);
-        text = std::to_string(status.st_mode) + " " + std::to_string(status.st_uid) + ":" +
-               std::to_string(status.st_gid) + " links " + std::to_string(status.st_nlink);
-        if (S_ISLNK(status.st_mode)) {
-            text += " to " + std::filesystem::read_symlink(path).string();
-        } else {
-            text += " at " + std::to_string(status.st_mtime);
-        }
-        if (S_ISREG(status.st_mode)) text += " with " + read_file(path);
-        if (!S_ISDIR(status.st_mode)) text += " is " + first_names.try_emplace(status.st_ino, name).first->second;
-    }
-    return names;
-}
-
 } // namespace
 
 TEST(round_trip, of_a_tree_with_everything_in_it) {
@@ -124,13 +98,13 @@ TEST(round_trip, of_a_tree_with_everything_in_it) {
         std::string where = target / (never_replace ? "n" : "a");
         jcr->where = where.data();
         restore(jcr);
-        EXPECT_EQ(describe(where + source.root), describe(source.root));
+        EXPECT_EQ(describe_tree(where + source.root), describe_tree(source.root));
     }
-    auto before = describe(source.root);
+    auto before = describe_tree(source.root);
     jcr->keep_path_list = false;
     jcr->where = nullptr;
     restore(jcr);
-    EXPECT_EQ(describe(source.root), before);
+    EXPECT_EQ(describe_tree(source.root), before);
     EXPECT_EQ(jcr->JobErrors, 0u);
     EXPECT_EQ(jcr->JobWarnings, 0u);
     free_jcr(jcr);

@@ -167,6 +167,7 @@ std::string Director::answer(int seconds) {
         Message message = peer->receive(seconds);
         if (message.signal == BNET_HEARTBEAT) continue;
         if (message.signal != 0) return "";
+        if (message.text.starts_with("2800 End Job")) end = message.text;
         if (message.text.starts_with("Jmsg ")) {
             messages.push_back(message.text);
         } else if (!message.text.starts_with("Progress ") && !message.text.starts_with("Status Job=")) {
@@ -190,10 +191,9 @@ std::vector<std::string> Director::list(std::string_view line) {
 }
 
 std::string Director::end_line(int seconds) {
-    for (;;) {
-        std::string line = answer(seconds);
-        if (line.empty() || line.starts_with("2800 End Job")) return line;
+    while (end.empty() && !answer(seconds).empty()) {
     }
+    return end;
 }
 
 bool Director::has_message(std::string_view part) const {
@@ -249,7 +249,7 @@ std::unique_ptr<Peer> StorageDaemon::call(const std::string& job, const std::str
     return log_in(std::move(peer), key);
 }
 
-static std::vector<Record> receive_records(Peer& peer) {
+static std::vector<Record> receive_records(Peer& peer, const std::function<void(const Record&)>& at_data) {
     std::vector<Record> records;
     for (;;) {
         Message head = peer.receive(30);
@@ -260,12 +260,13 @@ static std::vector<Record> receive_records(Peer& peer) {
         }
         for (Message part = peer.receive(30); part.signal == 0; part = peer.receive(30)) {
             record.parts.push_back(std::move(part.text));
+            if (at_data && record.parts.size() == 1) at_data(record);
         }
         records.push_back(std::move(record));
     }
 }
 
-std::vector<Record> Peer::serve_backup(int status) {
+std::vector<Record> Peer::serve_backup(int status, const std::function<void(const Record&)>& at_data) {
     std::vector<Record> records;
     for (;;) {
         Message command = receive(30);
@@ -274,7 +275,7 @@ std::vector<Record> Peer::serve_backup(int status) {
             send("3000 OK open ticket = 1\n");
         } else if (command.text.starts_with("append data")) {
             send("3000 OK data\n");
-            records = receive_records(*this);
+            records = receive_records(*this, at_data);
             send("3000 OK append data\n");
         } else if (command.text.starts_with("append end session")) {
             send("3000 OK end\n");

@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -66,8 +67,9 @@ public:
 
     // For the storage daemon's end, after take_job: answers the session commands until the file daemon ends the
     // conversation. A backup gives back the records that it sent, and ends with the storage status `status`. A restore
-    // is sent these records, one for each part, as they would come from a volume.
-    std::vector<Record> serve_backup(int status = 'T');
+    // is sent these records, one for each part, as they would come from a volume. `at_data` is called when the first
+    // part of a record has come, before more is read.
+    std::vector<Record> serve_backup(int status = 'T', const std::function<void(const Record&)>& at_data = {});
     void serve_restore(const std::vector<Record>& records);
 
     BSOCK* socket;
@@ -85,7 +87,7 @@ public:
     std::string ask(std::string_view line);
     std::string answer(int seconds = 10);
     std::vector<std::string> list(std::string_view line); // all answers up to the end of data
-    std::string end_line(int seconds = 20);               // reads on to "2800 End Job ..."
+    std::string end_line(int seconds = 20);               // "2800 End Job ...": reads on to it unless it has come
     bool has_message(std::string_view part) const;        // a job message with this text has come
 
     void set_up_job(uint32_t JobId, const std::string& job, const std::string& key = JOB_KEY);
@@ -94,6 +96,7 @@ public:
 
     std::unique_ptr<Peer> peer;
     std::string greeting; // answer to the login
+    std::string end;      // the end line, once it has come
     std::vector<std::string> messages;
 };
 

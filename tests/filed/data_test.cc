@@ -1,0 +1,416 @@
+// Files on their way to the storage daemon and back: what a backup sends of them, and what a restore makes of it.
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/sysmacros.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <future>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "filed/filed.h"
+#include "findlib/tree.h"
+#include "support/fd_harness.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr char ENDED_WELL[] = "2800 End Job TermCode=84 ";
+constexpr char FAILED[] = "2800 End Job TermCode=69 ";
+constexpr char FAILED_FOR_GOOD[] = "2800 End Job TermCode=102 ";
+
+class Data : public testing::Test {
+protected:
+    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1"); }
+    void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
+
+    // A whole job; `prepare` sends what stands between the file set and the backup command.
+    std::vector<Record> back_up(const std::vector<std::string>& fileset,
+                                const std::function<void(Director&)>& prepare = {},
+                                const std::function<void(const Record&)>& at_data = {}) {
+        StorageDaemon storage;
+        Director director;
+        director.set_up_job(30, "data.1");
+        auto session = std::async(std::launch::async, [&] { return storage.take_job()->serve_backup('T', at_data); });
+        EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
+        EXPECT_EQ(director.send_fileset(fileset), "2000 OK include\n");
+        if (prepare) prepare(director);
+        EXPECT_EQ(director.ask("backup FileIndex=0\n"), "2000 OK backup\n");
+        end = director.end_line();
+        messages = director.messages;
+        return session.get();
+    }
+    std::vector<Record> back_up_folder(const std::string& options) {
+        return back_up({"I", "O " + options, "N", "F " + tree.root, "N"});
+    }
+
+    // `rule` is the last part of the command: "where=/folder" or "regexwhere=rules".
+    void restore(const std::vector<Record>& records, const std::string& rule, char replace = 'a') {
+        StorageDaemon storage;
+        Director director;
+        director.set_up_job(31, "data.2");
+        auto session = std::async(std::launch::async, [&] { storage.take_job()->serve_restore(records); });
+        EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
+        EXPECT_EQ(director.ask("session x 1 1700000000 0 0 0 0\n"), "2000 OK session\n");
+        EXPECT_EQ(director.ask("restore files=1 replace=" + std::string(1, replace) +
+                               " prelinks=0 pluginoptions= " + rule + "\n"),
+                  "2000 OK restore\n");
+        end = director.end_line();
+        messages = director.messages;
+        session.get();
+    }
+    void restore_below(const std::vector<Record>& records) { restore(records, "where=" + target.root); }
+
+    TemporaryTree tree, target;
+    std::string end;
+    std::vector<std::string> messages; // of the last job
+};
+
+void set_time(const std::string& path, time_t time) {
+    timespec times[] = {{time, 0}, {time, 0}};
+    ASSERT_EQ(utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
+}
+
+void write_at(const std::string& path, off_t position, const std::string& text) {
+    int file = open(path.c_str(), O_CREAT | O_WRONLY, 0640);
+    ASSERT_EQ(pwrite(file, text.data(), text.size(), position), static_cast<ssize_t>(text.size()));
+    close(file);
+}
+
+// The names of the saved files with their types, in the order in which they were sent.
+std::vector<std::string> names_of(const std::vector<Record>& records) {
+    std::vector<std::string> names;
+    for (const Record& record : records) {
+        if (record.stream != STREAM_UNIX_ATTRIBUTES) continue;
+        const std::string text = record.data().c_str();
+        names.push_back(text.substr(text.find(' ') + 1));
+    }
+    return names;
+}
+
+const Record* find_record(const std::vector<Record>& records, int32_t stream) {
+    for (const Record& record : records) {
+        if (record.stream == stream) return &record;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+// --- There and back -------------------------------------------------------------------------------------------------
+
+TEST_F(Data, ATreeComesBackAsItWas) {
+    tree.folder("read-only/old");
+    for (int size : {1, 65527, 65528, 65529, 65536, 65537, 200000}) {
+        std::string content(static_cast<size_t>(size), 'x');
+        for (size_t i = 0; i < content.size(); i += 100) content[i] = static_cast<char>(i * 7 / 100);
+        tree.file("read-only/old/" + std::to_string(size), content);
+    }
+    tree.file("zeros", std::string(3 * 65528, 0));
+    tree.file("empty", "");
+    write_at(tree / "holes", 400'000, "in the middle");
+    write_at(tree / "holes", 2'000'000, "at the end");
+    tree.file("names \"of\" %s\n\xFF\x01", "bytes");
+    link((tree / "read-only/old/65536").c_str(), (tree / "another name").c_str());
+    symlink("read-only/old", (tree / "to folder").c_str());
+    symlink("/nowhere/at all", (tree / "dangling").c_str());
+    mkfifo((tree / "fifo").c_str(), 0620);
+    if (getuid() == 0) {
+        mknod((tree / "null").c_str(), S_IFCHR | 0666, makedev(1, 3));
+        chown((tree / "zeros").c_str(), 1234, 4321);
+    }
+    chmod((tree / "names \"of\" %s\n\xFF\x01").c_str(), 04711);
+    for (const char* name : {"read-only/old/1", "read-only/old", "read-only", "fifo", ""}) set_time(tree / name, 86400);
+    chmod((tree / "read-only/old").c_str(), 0555);
+    chmod((tree / "read-only").c_str(), 0555);
+    const auto before = describe_tree(tree.root);
+
+    for (const char* options : {"0", "M", "s", "Z6", "MsZ1", "SsZ0", "Zo"}) {
+        SCOPED_TRACE(options);
+        auto records = back_up_folder(options);
+        EXPECT_THAT(end, StartsWith(ENDED_WELL));
+        EXPECT_THAT(end, HasSubstr(" Errors=0 "));
+        restore_below(records);
+        EXPECT_THAT(end, StartsWith(ENDED_WELL));
+        EXPECT_THAT(end, HasSubstr(" Errors=0 "));
+        EXPECT_EQ(describe_tree(target / tree.root), before);
+        if (strchr(options, 's')) {
+            EXPECT_LT(status_of(target / tree.root + "/holes").st_blocks, 1000);
+        }
+    }
+    EXPECT_EQ(describe_tree(tree.root), before) << "a backup changed something";
+}
+
+TEST_F(Data, FilesOver4GiBKeepTheirPositions) {
+    constexpr off_t beyond = (off_t{5} << 30) + 12345;
+    write_at(tree / "large", beyond, "far out");
+    auto records = back_up_folder("MsZ1");
+    EXPECT_THAT(end, HasSubstr(" ReadBytes=")); // only the blocks with something in them
+    restore_below(records);
+    EXPECT_THAT(end, StartsWith(ENDED_WELL));
+    const std::string copy = target / tree.root + "/large";
+    EXPECT_EQ(status_of(copy).st_size, beyond + 7);
+    std::ifstream in(copy);
+    in.seekg(beyond - 3);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), std::string("\0\0\0far out", 10));
+}
+
+// --- What is sent ---------------------------------------------------------------------------------------------------
+
+TEST_F(Data, BlocksAsTheyTravel) {
+    tree.file("f", std::string(102'400, 'x'));
+    const auto plain = back_up_folder("M");
+    const Record* data = find_record(plain, STREAM_FILE_DATA);
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->size, 102'400);
+    ASSERT_EQ(data->parts.size(), 2u);
+    EXPECT_EQ(data->parts[0].size(), 65'536u);
+    const Record* digest = find_record(plain, STREAM_MD5_DIGEST);
+    ASSERT_TRUE(digest);
+    EXPECT_EQ(digest->file_index, data->file_index);
+    EXPECT_EQ(digest->data().size(), 16u);
+
+    // Whole blocks of zeros are left out, but never the last one.
+    std::string content(3 * 65'528, 'x');
+    std::fill(content.begin() + 65'528, content.begin() + 2 * 65'528, 0);
+    tree.file("f", content);
+    const auto sparse = back_up_folder("s");
+    data = find_record(sparse, STREAM_SPARSE_DATA);
+    ASSERT_TRUE(data);
+    ASSERT_EQ(data->parts.size(), 2u);
+    EXPECT_EQ(data->parts[0].substr(0, 9), std::string("\0\0\0\0\0\0\0\0x", 9));
+    EXPECT_EQ(data->parts[1].substr(0, 9), std::string("\0\0\0\0\0\x01\xFF\xF0x", 9));
+}
+
+// Where there is no size, nothing tells how many zeros a reader has to put back.
+TEST_F(Data, ZerosFromAFifoAreSaved) {
+    mkfifo((tree / "fifo").c_str(), 0600);
+    auto writer = std::async(std::launch::async, [&] { std::ofstream(tree / "fifo") << std::string(100'000, 0); });
+    const auto records = back_up({"I", "O rs", "N", "F " + tree / "fifo", "N"});
+    writer.get();
+    size_t length = 0;
+    for (const std::string& part : find_record(records, STREAM_SPARSE_DATA)->parts) length += part.size() - 8;
+    EXPECT_EQ(length, 100'000u);
+}
+
+TEST_F(Data, OptionsChooseFilesAndWhatIsDoneToThem) {
+    for (const char* name : {"a/b", "a/skipped", "cache"}) tree.folder(name);
+    for (const char* name : {"a/b/text.txt", "a/b/photo.JPG", "a/b/core.123", "a/skipped/x", "cache/.nobackup"}) {
+        tree.file(name, std::string(1000, 'x'));
+    }
+    const auto records = back_up({"I", "Z .nobackup", "O ei", "WD */SKIPPED", "RF /core\\.[0-9]+$", "N", // left out
+                                  "O iP2:", "WF *.jpg", "N",                                             // as it is
+                                  "O Z6P2:", "N",                                                        // the rest
+                                  "F " + tree.root, "N", "E", "F *.tmp", "N"});
+    EXPECT_THAT(names_of(records), testing::UnorderedElementsAre("3 /a/b/text.txt", "3 /a/b/photo.JPG", "5 /a/",
+                                                                 "5 /a/b/", "5 " + tree.root + "/"));
+    int compressed = 0, plain = 0;
+    for (const Record& record : records) {
+        compressed += record.stream == STREAM_GZIP_DATA;
+        plain += record.stream == STREAM_FILE_DATA;
+    }
+    EXPECT_EQ(compressed, 1);
+    EXPECT_EQ(plain, 1);
+}
+
+TEST_F(Data, AHardLinkWhoseFirstNameIsLeftOutBringsItsData) {
+    tree.folder("d");
+    tree.file("1.tmp", "the data");
+    link((tree / "1.tmp").c_str(), (tree / "2").c_str());
+    link((tree / "1.tmp").c_str(), (tree / "3").c_str());
+    const auto records = back_up({"I", "O eM", "WF *.tmp", "N", "O M", "N", "F " + tree.root, "N"});
+    restore_below(records);
+    EXPECT_EQ(read_file(target / tree.root + "/2"), "the data");
+    EXPECT_EQ(status_of(target / tree.root + "/2").st_ino, status_of(target / tree.root + "/3").st_ino);
+}
+
+TEST_F(Data, AccurateJobsTellWhatIsGone) {
+    const std::string kept = tree.file("kept");
+    auto prepare = [&](Director& director) {
+        using namespace std::string_literals;
+        director.peer->send("level = accurate_incremental");
+        director.peer->send("accurate files=2");
+        const std::string packet = "A A IGk B A A A E A A A A A A A C";
+        director.peer->send(kept + "\0"s + packet + "\0\0" + "0\0"s);
+        director.peer->send(tree / "gone" + "\0"s + packet + "\0\0" + "0\0"s);
+        director.peer->signal(BNET_EOD);
+    };
+    const auto records = back_up({"I", "O Cs:", "N", "F " + tree.root, "N"}, prepare);
+    EXPECT_THAT(end, StartsWith(ENDED_WELL));
+    EXPECT_THAT(names_of(records), ElementsAre("5 " + tree.root + "/", "23 " + tree / "gone"));
+}
+
+// --- Files that don't hold still ------------------------------------------------------------------------------------
+
+TEST_F(Data, FilesMayShrinkGrowAndVanishMeanwhile) {
+    const std::string content(20'000'000, 'x'); // more than all buffers on the way
+    const std::string shrinks = tree.file("shrinks", content), grows = tree.file("grows", content);
+    const std::string goes = tree.file("goes", content), gone = tree.file("gone", "x");
+    const auto records = back_up({"I", "O M", "N", "F " + shrinks, "F " + grows, "F " + goes, "F " + gone, "N"}, {},
+                                 [&](const Record& record) {
+                                     if (record.stream != STREAM_FILE_DATA) return;
+                                     if (record.file_index == 1) truncate(shrinks.c_str(), 70'000);
+                                     if (record.file_index == 2)
+                                         std::ofstream(grows, std::ios::app) << std::string(1'000'000, 'y');
+                                     if (record.file_index == 3) {
+                                         unlink(goes.c_str());
+                                         unlink(gone.c_str());
+                                     }
+                                 });
+    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 JobFiles=3 "));
+    EXPECT_THAT(messages, Contains(HasSubstr("Could not stat \"" + gone + "\": ERR=No such file")));
+    std::vector<size_t> lengths;
+    for (const Record& record : records) {
+        if (record.stream == STREAM_FILE_DATA) lengths.push_back(record.data().size());
+    }
+    ASSERT_EQ(lengths.size(), 3u);
+    EXPECT_LT(lengths[0], content.size());
+    EXPECT_EQ(lengths[1], content.size());
+    EXPECT_EQ(lengths[2], content.size());
+}
+
+// Takes the calling thread's rights away, and with them those of the connections that it opens.
+struct AsNobody {
+    AsNobody() { syscall(SYS_setresuid, -1, 65534, -1); }
+    ~AsNobody() { syscall(SYS_setresuid, -1, 0, -1); }
+};
+
+TEST_F(Data, WhatCannotBeSavedIsNamed) {
+    tree.file("secret");
+    tree.folder("closed");
+    tree.file("open");
+    chmod(tree.root.c_str(), 0755);
+    chmod((tree / "secret").c_str(), 0);
+    chmod((tree / "closed").c_str(), 0);
+    sockaddr_un address{AF_UNIX, ""};
+    strcpy(address.sun_path, (tree / "socket").c_str());
+    int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    ASSERT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    std::vector<Record> records;
+    {
+        AsNobody rights;
+        records = back_up_folder("M");
+    }
+    close(socket);
+    chmod((tree / "closed").c_str(), 0700);
+    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 "));
+    EXPECT_THAT(end, HasSubstr(" Errors=2 "));
+    EXPECT_THAT(messages, Contains(HasSubstr("Cannot open \"" + tree / "secret" + "\": ERR=Permission denied")));
+    EXPECT_THAT(messages, Contains(HasSubstr("Could not open directory \"" + tree / "closed" + "\": ERR=Permission")));
+    EXPECT_THAT(messages, Contains(HasSubstr("Socket file skipped: " + tree / "socket")));
+    EXPECT_EQ(find_record(records, STREAM_FILE_DATA)->data(), "data");
+}
+
+// --- Restores that fail ---------------------------------------------------------------------------------------------
+
+namespace {
+
+// The attribute record of a regular file.
+Record attributes(const std::string& name, int index = 1, const char* data_stream = "C") {
+    using namespace std::string_literals;
+    const std::string packet = "A A IGk B A A A E A A A A A A A "s + data_stream;
+    return {
+        index, STREAM_UNIX_ATTRIBUTES, 0, {std::to_string(index) + " 3 " + name + "\0"s + packet + "\0\0\0"s + "0\0"s}};
+}
+
+} // namespace
+
+TEST_F(Data, DamagedRecordsFailTheRestoreAndSayWhy) {
+    struct {
+        std::vector<Record> records; // in front of a good file
+        const char* message;
+        bool goes_on;
+    } cases[] = {
+        {{attributes("/f", 1, "H"), {1, STREAM_SPARSE_GZIP_DATA, 4, {"1234567"}}}, "too short for its position", true},
+        {{attributes("/f", 1, "E"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}},
+         "Uncompression error on file ",
+         true},
+        {{attributes("/f", 1, "G"),
+          {1,
+           STREAM_SPARSE_DATA,
+           4,
+           {"\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"
+            "data"}}},
+         "Seek to ",
+         true},
+        {{{1, STREAM_UNIX_ATTRIBUTES, 0, {"1 3 /f and no status"}}}, "Error scanning attributes", false},
+        {{{1, STREAM_UNIX_ATTRIBUTES, 0, {""}}}, "Error scanning attributes", false},
+    };
+    for (auto& row : cases) {
+        SCOPED_TRACE(row.message);
+        row.records.push_back(attributes("/good", 2));
+        row.records.push_back({2, STREAM_FILE_DATA, 4, {"data"}});
+        restore_below(row.records);
+        EXPECT_THAT(end, StartsWith(row.goes_on ? FAILED : FAILED_FOR_GOOD));
+        EXPECT_THAT(messages, Contains(HasSubstr(row.message)));
+        EXPECT_EQ(read_file(target / "good"), row.goes_on ? "data" : "");
+        unlink((target / "good").c_str());
+    }
+}
+
+TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
+    std::vector<Record> records = {attributes("/large", 1),
+                                   {1, STREAM_FILE_DATA, 4, {}},
+                                   attributes("/good", 2),
+                                   {2, STREAM_FILE_DATA, 4, {"data"}}};
+    for (int i = 0; i < 50; i++) records[1].parts.push_back(std::string(60'000, 'x'));
+    rlimit before, limit;
+    getrlimit(RLIMIT_FSIZE, &before);
+    limit = {1'000'000, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    restore_below(records);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_THAT(end, StartsWith(FAILED));
+    EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target / "large"), HasSubstr("File too large"))));
+    EXPECT_EQ(read_file(target / "good"), "data");
+}
+
+TEST_F(Data, ARenamedFileStaysWhereTheRulesPutIt) {
+    const std::string rule = "regexwhere=!^!" + target.root + "!";
+    tree.folder("live");
+    const std::string victim = tree.file("live/passwd", "live");
+    std::string climbing = "/a";
+    for (int i = 0; i < 20; i++) climbing += "/..";
+    restore({attributes(climbing + victim), {1, STREAM_FILE_DATA, 4, {"evil"}}}, rule);
+    EXPECT_EQ(read_file(victim), "live");
+    EXPECT_EQ(read_file(target / victim), "evil") << "it belongs here";
+
+    // An older backup knows a link, a newer one a folder of that name.
+    using namespace std::string_literals;
+    Record link = attributes("/etc");
+    link.parts[0] = "1 4 /etc\0"s + "A A KH/ B A A A A A A A A A A A A\0"s + tree / "live" + "\0\0"s + "0\0"s;
+    restore({link, attributes("/etc/passwd", 2), {2, STREAM_FILE_DATA, 4, {"evil"}}}, rule);
+    EXPECT_EQ(read_file(victim), "live");
+    EXPECT_EQ(read_file(target / "etc/passwd"), "evil");
+}
+
+TEST_F(Data, SeveralStorageDaemonsServeOneRestore) {
+    StorageDaemon storages[2];
+    Director director;
+    director.set_up_job(32, "several.1");
+    for (int i = 0; i < 2; i++) {
+        const std::string name = "/from" + std::to_string(i);
+        auto session = std::async(std::launch::async, [&] {
+            storages[i].take_job("NEW-KEY")->serve_restore({attributes(name), {1, STREAM_FILE_DATA, 4, {"data"}}});
+        });
+        EXPECT_EQ(director.ask("storage address=127.0.0.1 port=" + std::to_string(storages[i].port) +
+                               " ssl=0 Authorization=NEW-KEY\n"),
+                  "2000 OK storage\n");
+        EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
+                  "2000 OK restore\n");
+        EXPECT_EQ(director.answer(), "2000 OK storage end\n");
+        EXPECT_EQ(read_file(target / name), "data");
+    }
+    director.peer->send("endrestore");
+    EXPECT_THAT(director.end_line(), StartsWith("2800 End Job TermCode=84 JobFiles=2 "));
+}
