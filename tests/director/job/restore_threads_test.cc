@@ -82,9 +82,10 @@ protected:
         talk.signal(BNET_TERMINATE);
     }
 
-    // Restores with this bootstrap file, which the job is to delete.
-    uint32_t restore(
-        const std::string& bootstrap, std::function<void(DirJcr*)> prepare = [](DirJcr*) {}) {
+    // Restores with this bootstrap file, which the job is to delete. `meanwhile` runs beside the job.
+    using Step = std::function<void(DirJcr*)>;
+    static void nothing(DirJcr*) {}
+    uint32_t restore(const std::string& bootstrap, Step prepare = nothing, Step meanwhile = nothing) {
         begin();
         for (Lines* lines : {&sent_to_storage, &sent_to_other, &sent_to_client}) lines->clear();
         std::ofstream(path()) << bootstrap;
@@ -95,6 +96,7 @@ protected:
         jcr->ExpectedFiles = 10;
         prepare(jcr);
         uint32_t JobId = run_job(jcr);
+        meanwhile(jcr);
         free_jcr(jcr);
         wait_for_daemons();
         EXPECT_FALSE(std::filesystem::exists(path()));
@@ -183,6 +185,29 @@ TEST_F(Restore, NoFailureOfADaemonEndsWell) {
             EXPECT_THAT(told(), Not(HasSubstr("Restore OK")));
         }
     }
+}
+
+TEST_F(Restore, WaitsUntilTheNextStorageIsFree) {
+    DirJcr* reader = new_job("Restore");
+    USTORE other;
+    other.store = reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, "Other"));
+    set_rstorage(reader, &other);
+    for (bool cancelled : {true, false}) {
+        ASSERT_TRUE(inc_read_store(reader));
+        auto meanwhile = [&](DirJcr* jcr) {
+            EXPECT_TRUE(daemons->sent.wait());
+            daemons->storage.wait(); // the first one has ended its part
+            for (int i = 0; i < 20000 && !jcr->is_JobStatus(JS_WAIT_SD); i++) usleep(1000);
+            cancelled ? (void)cancel_job(nullptr, jcr) : dec_read_store(reader);
+        };
+        EXPECT_EQ(row(restore(
+                      SEVERAL, [](DirJcr*) {}, meanwhile)),
+                  cancelled ? "A\t1\n" : "T\t1\n")
+            << told();
+        EXPECT_EQ(sent_to_other.empty(), cancelled);
+        dec_read_store(reader);
+    }
+    free_jcr(reader);
 }
 
 TEST_F(Restore, WithoutABootstrapOrItsStorageThereIsNoRestore) {
