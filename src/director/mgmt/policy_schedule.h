@@ -1,10 +1,11 @@
 // The schedule text of backup and copy policies: items "type=%d level=%c time=%s info=%s" separated by semicolons.
 #pragma once
 
-#include <cstdio>
+#include "lib/types.h"
 
 inline constexpr int NEXT_RUN_SIZE = 50;
 
 // When the policy runs next, as "level=F time=2023-12-21 22:00", into a buffer of NEXT_RUN_SIZE bytes. Null, and an
 // empty text there, when it never does.
 const char* getnextruntime(char* next_run, const char* schedule);
+const char* next_run_after(utime_t now, char* next_run, const char* schedule); // as seen at that moment

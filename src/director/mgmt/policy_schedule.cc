@@ -1,0 +1,155 @@
+// When a policy runs next, as the management console shows it. Its schedule has items of these types:
+//
+//    0  once a year          info: YYYY-MM-DD
+//    1  every N minutes      info: N
+//    2  hourly               info: the minute
+//    3  daily
+//    4  on weekdays          info: 0 (Sunday) to 6, with commas; or weeks of the month (1 to 5), an "@" and weekdays
+//    5  on days of the month info: the days, with commas
+//
+// Week w of a month is the w-th row of its calendar page, whose rows begin with Sunday.
+#include "director/mgmt/policy_schedule.h"
+
+#include <algorithm>
+#include <ctime>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "lib/numbers.h"
+#include "lib/report.h"
+#include "lib/scan.h"
+
+namespace {
+
+constexpr size_t LONGEST_TIME = 19;
+constexpr size_t LONGEST_INFO = 99;
+
+struct Item {
+    int32_t type;
+    char level;
+    std::string time; // HH:MM
+    std::string info;
+};
+
+bool parse_item(const std::string& text, Item* item) {
+    char time[1001], info[1001];
+    if (bsscanf(text.c_str(), "type=%d level=%c time=%s info=%s", &item->type, &item->level, time, info) != 4) {
+        return false;
+    }
+    item->time = time;
+    item->info = info;
+    return item->time.size() <= LONGEST_TIME && item->info.size() <= LONGEST_INFO;
+}
+
+std::vector<std::string> split(const std::string& text, char separator) {
+    std::vector<std::string> parts;
+    for (size_t at = 0; at < text.size();) {
+        size_t end = std::min(text.find(separator, at), text.size());
+        if (end > at) parts.push_back(text.substr(at, end - at));
+        at = end + 1;
+    }
+    return parts;
+}
+
+std::vector<int> numbers(const std::string& text) {
+    std::vector<int> result;
+    for (const std::string& part : split(text, ',')) result.push_back(static_cast<int>(str_to_int64(part.c_str())));
+    return result;
+}
+
+bool contains(const std::vector<int>& list, int value) {
+    return std::find(list.begin(), list.end(), value) != list.end();
+}
+
+tm local_time(time_t time) {
+    tm local;
+    localtime_r(&time, &local);
+    return local;
+}
+
+std::string text_of(const tm& time, const char* format) {
+    char text[60];
+    strftime(text, sizeof(text), format, &time);
+    return text;
+}
+
+std::string in_minute(time_t hour, int minute) {
+    char text[20];
+    bsnprintf(text, sizeof(text), ":%02d", minute);
+    return text_of(local_time(hour), "%Y-%m-%d %H") + text;
+}
+
+// The first day from today on, within a year, that the test accepts and whose time isn't over.
+template<class F>
+std::string next_day(time_t now, const std::string& time, F accepts) {
+    if (time.empty()) return "";
+    std::string now_text = text_of(local_time(now), "%Y-%m-%d %H:%M");
+    tm noon = local_time(now);
+    noon.tm_hour = 12; // so that a change of the clocks changes no day
+    noon.tm_min = noon.tm_sec = 0;
+    for (int i = 0; i <= 366; i++, noon.tm_mday++) {
+        tm day = noon;
+        day.tm_isdst = -1;
+        mktime(&day);
+        std::string text = text_of(day, "%Y-%m-%d ") + time;
+        if (text >= now_text && accepts(day)) return text;
+    }
+    return "";
+}
+
+std::string next_on_weekdays(time_t now, const Item& item) {
+    std::vector<std::string> parts = split(item.info, '@');
+    if (parts.empty() || parts.size() > 2) return "";
+    std::vector<int> weekdays = numbers(parts.back());
+    std::vector<int> weeks = parts.size() == 2 ? numbers(parts.front()) : std::vector<int>{};
+    return next_day(now, item.time, [&](const tm& day) {
+        int first_weekday = (day.tm_wday - (day.tm_mday - 1) % 7 + 7) % 7;
+        int week = (day.tm_mday - 1 + first_weekday) / 7 + 1;
+        return contains(weekdays, day.tm_wday) && (weeks.empty() || contains(weeks, week));
+    });
+}
+
+// Empty when the item gives no time.
+std::string next_time(time_t now, const Item& item) {
+    int minute = local_time(now).tm_min;
+    int number = static_cast<int>(str_to_int64(item.info.c_str()));
+    switch (item.type) {
+    case 0: {
+        std::string day = item.info.size() > 5 ? item.info.substr(5) : "none";
+        return next_day(now, item.time, [&](const tm& date) { return text_of(date, "%m-%d") == day; });
+    }
+    case 1: {
+        if (number < 1) return "";
+        int next = (minute / number + 1) * number;
+        return next < 60 ? in_minute(now, next) : in_minute(now + 3600, 0);
+    }
+    case 2: return in_minute(minute > number ? now + 3600 : now, number);
+    case 3: return next_day(now, item.time, [](const tm&) { return true; });
+    case 4: return next_on_weekdays(now, item);
+    case 5: {
+        std::vector<int> days = numbers(item.info);
+        return next_day(now, item.time, [&](const tm& date) { return contains(days, date.tm_mday); });
+    }
+    default: return "";
+    }
+}
+
+} // namespace
+
+const char* getnextruntime(char* next_run, const char* schedule) {
+    return next_run_after(time(nullptr), next_run, schedule);
+}
+
+const char* next_run_after(utime_t now, char* next_run, const char* schedule) {
+    std::string earliest;
+    *next_run = 0;
+    for (const std::string& text : split(schedule, ';')) {
+        Item item;
+        std::string next = parse_item(text, &item) ? next_time(now, item) : "";
+        if (next.empty() || (!earliest.empty() && next >= earliest)) continue;
+        earliest = next;
+        bsnprintf(next_run, NEXT_RUN_SIZE, "level=%c time=%s", item.level, next.c_str());
+    }
+    return *next_run ? next_run : nullptr;
+}
