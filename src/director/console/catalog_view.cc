@@ -24,8 +24,13 @@ bool CatalogView::hide_rows() {
            hide_names("Job", "JobId", Job_ACL) && hide_names("Client", "ClientId", Client_ACL) &&
            hide_names("Pool", "PoolId", Pool_ACL) &&
            db_sql_query(db_, "CREATE TEMPORARY TABLE Media (PRIMARY KEY (MediaId)) AS SELECT Media.* FROM Media JOIN "
-                             "Pool USING (PoolId)") &&
-           db_sql_query(db_, "CREATE TEMPORARY TABLE JobMedia (KEY (JobId), KEY (MediaId)) AS SELECT JobMedia.* FROM "
+                             "Pool USING (PoolId)");
+}
+
+// Of all tables this is the largest, and mostly a job is named.
+bool CatalogView::hide_stretches() {
+    return !ua_->console_res ||
+           db_sql_query(db_, "CREATE TEMPORARY TABLE IF NOT EXISTS JobMedia (KEY (MediaId)) AS SELECT JobMedia.* FROM "
                              "JobMedia JOIN Job USING (JobId)");
 }
 

@@ -20,6 +20,9 @@ public:
     // True when the console may see what belongs to this job: its files, its log.
     bool shows_job(JobId_t JobId) const;
 
+    // Before the stretches of all jobs are listed (JobMedia). False: that must not be done.
+    bool hide_stretches();
+
 private:
     bool hide_rows();
     bool hide_names(const char* table, const char* id, int acl);

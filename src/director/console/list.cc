@@ -19,7 +19,7 @@ namespace {
 struct ListCommand {
     UAContext* ua;
     B_DB* db; // the console's view of the catalog
-    const CatalogView& view;
+    CatalogView& view;
     e_list_type type;
     JOB_DBR filter = {};
     int at = 0;         // the argument that is being handled
@@ -132,7 +132,7 @@ void ListCommand::base_files() {
 
 void ListCommand::job_media() {
     auto list = [this](JobId_t JobId) { db_list_jobmedia_records(ua->jcr, db, JobId, prtit, ua, type); };
-    if (!for_later_jobs(list)) list(0);
+    if (!for_later_jobs(list) && view.hide_stretches()) list(0);
 }
 
 void ListCommand::job_log() {

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <string>
 #include <strings.h>
 #include <vector>
@@ -86,17 +87,30 @@ std::vector<sched_entry> plan_runs(UAContext* ua, int days) {
     return entries;
 }
 
-// The volume that a planned backup would write. `record` stays until the next call: as long as a record is there, the
-// next one finds the catalog's connection open.
-std::string volume_of(const sched_entry& entry, JcrRef& record) {
-    if (entry.job->type != JT_BACKUP) return "";
-    JcrRef next(new_dir_jcr());
-    DirJcr* jcr = dir(next.get());
-    MEDIA_DBR mr;
-    bool found = complete_jcr_for_job(jcr, entry.job, entry.pool) && find_volume_for_run(jcr, entry.store, &mr, false);
-    record = std::move(next);
-    return found ? mr.VolumeName : "*unknown*";
-}
+// The volumes that planned backups would write. Many Jobs share a pool and a storage: these are asked for once.
+class NextVolumes {
+public:
+    std::string of(const sched_entry& entry) {
+        if (entry.job->type != JT_BACKUP) return "";
+        auto [place, is_new] = known_.try_emplace({entry.pool ? entry.pool : entry.job->pool, entry.store});
+        if (is_new) place->second = look_up(entry);
+        return place->second;
+    }
+
+private:
+    std::string look_up(const sched_entry& entry) {
+        JcrRef next(new_dir_jcr());
+        DirJcr* jcr = dir(next.get());
+        MEDIA_DBR mr;
+        bool found =
+            complete_jcr_for_job(jcr, entry.job, entry.pool) && find_volume_for_run(jcr, entry.store, &mr, false);
+        record_ = std::move(next);
+        return found ? mr.VolumeName : "*unknown*";
+    }
+
+    std::map<std::pair<const POOL*, const STORE*>, std::string> known_;
+    JcrRef record_; // of the last search: it keeps the catalog's connection open for the next one
+};
 
 void send_scheduled_row(UAContext* ua, const JOB* job, int32_t level, int32_t priority, const char* when,
                         const char* last_column) {
@@ -120,11 +134,11 @@ void list_scheduled_jobs(UAContext* ua) {
         ua->send_msg(N_("Level          Type     Pri  Scheduled          Job Name           Volume\n"));
         ua->send_msg("%s", ruler(83).c_str());
     }
-    JcrRef record;
+    NextVolumes volumes;
     for (const sched_entry& entry : entries) {
         char when[MAX_TIME_LENGTH];
         bstrftime_nc(when, sizeof(when), entry.runtime);
-        send_scheduled_row(ua, entry.job, entry.level, entry.priority, when, volume_of(entry, record).c_str());
+        send_scheduled_row(ua, entry.job, entry.level, entry.priority, when, volumes.of(entry).c_str());
     }
     if (ua->api != 0) return;
     if (entries.empty()) ua->send_msg(N_("No Scheduled Jobs.\n"));

@@ -203,6 +203,23 @@ TEST_F(Info, DotCommandsAnswerPrograms) {
               "Access to specified Client or FileSet not allowed.\n");
 }
 
+TEST_F(Info, CommandsGiveTheirMemoryBack) {
+    storage.answer("autochanger slots", {"slots=2\n"});
+    storage.answer("autochanger list ", {"1:VolA\n", "2:New\n"});
+    uint32_t before = 0;
+    for (int round = 0; round < 3; round++) {
+        before = sm_buffers;
+        for (const char* line :
+             {"list jobs files jobid=1 media", "list nextvol job=Often", "show all", "status dir",
+              "status storage=Disk", "status storage=Changer slots drive=0", "query", ".media",
+              "label storage=Changer barcodes drive=0 pool=Tapes", "relabel storage=Disk oldvolume=VolX",
+              "setdebug level=0 client=alpha", "estimate job=Nobody", "var x", "list wrong"}) {
+            type(line);
+        }
+    }
+    EXPECT_EQ(sm_buffers, before);
+}
+
 // --- Queries --------------------------------------------------------------------------------------------------------
 
 TEST_F(Info, QueriesTakeAnswersAsValues) {
