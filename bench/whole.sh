@@ -1,0 +1,69 @@
+#!/usr/bin/env bash
+# A first Full and its restore on the real daemons, against tar: through a loopback connection into a file on the same disk,
+# and out of that file. Digest and checksum are on, the catalog is written.
+set -euo pipefail
+top=$(cd "$(dirname "$0")/.." && pwd)
+export BUILD_DIR=$top/build/release
+work=$(mktemp -d "${TMPDIR:-/tmp}/whole.XXXXXX")
+trap '"$top/tests/stack/down" "$work/system" >/dev/null 2>&1; rm -rf "$work"' EXIT
+
+mkdir -p "$work/large" "$work/small"
+for i in 1 2 3 4; do head -c 512M /dev/urandom >"$work/large/$i"; done
+perl -e 'srand 7; my ($root) = @ARGV; open my $r, "<", "/dev/urandom"; read $r, my $data, 1 << 20;
+    for my $i (0 .. 49999) {
+        my $folder = sprintf "%s/%03d", $root, $i / 100; mkdir $folder unless $i % 100;
+        open my $f, ">", "$folder/file-$i" or die; print $f substr $data, int(rand(1e6)), int(rand(16385));
+    }' "$work/small"
+
+"$top/tests/stack/up" "$work/system"
+source "$work/system/env"
+console() { "$BUILD_DIR/tests/tools/console" "$work/system" "$@"; }
+now() { date +%s.%N; }
+job() { # COMMAND; sets $id; ends when the job has ended well
+    id=$(console "$1" | sed -n 's/^.*Job queued\. JobId=\([0-9]*\).*/\1/p' | tail -n 1)
+    console "wait jobid=$id" | grep -q '^JobStatus=.*(T)' || { tail -n 30 "$work/system/log/director.log" >&2; exit 1; }
+}
+
+backup() { # NAME
+    printf '%s\n' "$work/$1" >"$fileset_list"
+    job "run job=$job level=Full yes"
+    last=$id
+}
+restore() { job "restore client=$client jobid=$last all done yes"; }
+send_tar() { # NAME
+    rm -f "$work/port"
+    perl -MIO::Socket::INET -e 'my ($port, $file) = @ARGV;
+        my $l = IO::Socket::INET->new(Listen => 1, LocalAddr => "127.0.0.1") or die;
+        open my $p, ">", "$port.new"; print $p $l->sockport, "\n"; close $p; rename "$port.new", $port;
+        my $c = $l->accept; open my $out, ">", $file;
+        while (sysread $c, my $data, 262144) { syswrite $out, $data }' "$work/port" "$work/$1.tar" &
+    while [[ ! -s $work/port ]]; do sleep 0.01; done
+    tar -cf - -C "$work/$1" . >"/dev/tcp/127.0.0.1/$(<"$work/port")"
+    wait $!
+}
+extract_tar() {
+    mkdir "$work/extracted"
+    tar -xf "$work/$1.tar" -C "$work/extracted"
+}
+
+report() { # NAME OTHER OURS COMPARED_WITH
+    awk -v name="$1" -v other="$2" -v ours="$3" -v text="$4" 'BEGIN { printf "%-36s %8.3f   %s\n", name, other / ours, text }'
+}
+
+for tree in large small; do
+    cat "$work/$tree"/* "$work/$tree"/*/* >/dev/null 2>&1 || true # both sides read from memory
+    best=(1e9 1e9 1e9 1e9)
+    for round in 1 2 3; do
+        times=()
+        start=$(now); send_tar $tree; times[0]=$(awk "BEGIN { print $(now) - $start }")
+        start=$(now); backup $tree; times[1]=$(awk "BEGIN { print $(now) - $start }")
+        start=$(now); extract_tar $tree; times[2]=$(awk "BEGIN { print $(now) - $start }")
+        start=$(now); restore; times[3]=$(awk "BEGIN { print $(now) - $start }")
+        rm -rf "$work/extracted" "$work/system/restore" "$work/$tree.tar"
+        for i in 0 1 2 3; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
+    done
+    what="four files of 512 MiB"
+    [[ $tree == large ]] || what="50,000 small files"
+    report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback"
+    report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x"
+done

@@ -1,0 +1,27 @@
+#!/usr/bin/env bash
+# Jobs over several small volumes, and volumes that are used again once their retention is over.
+source "$(dirname "$0")/functions.sh"
+mkdir -p "$dir/etc"
+cat >"$dir/etc/more-director.conf" <<CONF
+Pool { Name = Small; Pool Type = Backup; Label Format = "Small-"; Storage = storage; Recycle = yes; Auto Prune = yes
+  Maximum Volume Bytes = 3 MB; Maximum Volumes = 4; Volume Retention = 1 second }
+CONF
+start_system
+
+head -c 5000000 /dev/urandom >"$tree/big"
+for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/$i"; done
+entries "$tree" >"$work/saved"
+
+backup Full pool=Small
+restore "jobid=$jobid"
+expect_same "$work/saved" "$restored$tree" "the tree over several volumes"
+(($(ls "$volumes" | grep -c '^Small-') >= 2 )) || fail "one volume took more than its limit"
+for file in "$volumes"/Small-*; do
+    (($(stat -c %s "$file") <= 3000000)) || fail "$file is larger than its limit"
+done
+
+sleep 1.2 # the retention
+backup Full pool=Small
+restore "jobid=$jobid"
+expect_same "$work/saved" "$restored$tree" "the tree on volumes used again"
+(($(ls "$volumes" | grep -c '^Small-') <= 4)) || fail "more volumes than the pool may have"
