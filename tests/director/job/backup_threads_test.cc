@@ -122,8 +122,10 @@ std::string content(const std::string& path) {
 
 // Times and dates as "#", so that a report can be compared whole.
 std::string without_times(const std::string& text) {
-    return std::regex_replace(text, std::regex(R"(\d\d-[A-Z][a-z]{2}-\d{4} \d\d:\d\d:\d\d|\d{4}-\d\d-\d\d_[0-9._]+)"),
-                              "#");
+    return std::regex_replace(
+        text,
+        std::regex(R"(\d\d-[A-Z][a-z]{2}-\d{4} \d\d:\d\d:\d\d|\d{4}-\d\d-\d\d_[0-9._]+|\d+ secs?\b|\d+\.\d KB/s)"),
+        "#");
 }
 
 TEST_F(Backup, AGoodOneIsStoredAndReported) {
@@ -143,13 +145,13 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
  JobId 1:   Scheduled time: #
  JobId 1:   Start time: #
  JobId 1:   End time: #
- JobId 1:   Elapsed time: 0 secs
+ JobId 1:   Elapsed time: #
  JobId 1:   Priority: 10
  JobId 1:   Client Server Files Written: 3
  JobId 1:   Device Server Files Written: 3
  JobId 1:   Client Server Bytes Written: 4,000 (4.000 KB)
  JobId 1:   Device Server Bytes Written: 4,100 (4.100 KB)
- JobId 1:   Rate: 0.0 KB/s
+ JobId 1:   Rate: #
  JobId 1:   Software Compression: 60.0% 2.5:1
  JobId 1:   VSS: no
  JobId 1:   Encryption: yes
