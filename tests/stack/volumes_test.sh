@@ -20,7 +20,7 @@ for file in "$volumes"/Small-*; do
     (($(stat -c %s "$file") <= 3000000)) || fail "$file is larger than its limit"
 done
 
-sleep 1.2 # the retention
+sleep 2.5 # until the retention is over, in whole seconds
 backup Full pool=Small
 restore "jobid=$jobid"
 expect_same "$work/saved" "$restored$tree" "the tree on volumes used again"
