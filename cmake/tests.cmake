@@ -106,8 +106,8 @@ if(whole_system_threads)
     add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console)
 endif()
 
-# bench/NAME.cc is a measure of its own, built and run by bench/run; director_NAME.cc and storage_NAME.cc measure parts
-# of that daemon.
+# bench/NAME.cc is a measure of its own, built and run by bench/run; director_NAME.cc, filed_NAME.cc and storage_NAME.cc
+# measure parts of that daemon.
 add_custom_target(bench)
 file(GLOB bench_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/*.cc)
 foreach(source ${bench_sources})
@@ -121,6 +121,8 @@ foreach(source ${bench_sources})
         set(measured duvezederevu_parts)
     elseif(name MATCHES "^storage_")
         set(measured dozuzedevice_parts)
+    elseif(name MATCHES "^filed_")
+        set(measured zazodevodovi_parts)
     endif()
     target_link_libraries(bench_${name} PRIVATE test_support ${measured})
     relink_when_needed(bench_${name} ${measured})

@@ -1,0 +1,255 @@
+// Whole backups by the file daemon into a peer that only counts, against tar of the same tree into a connection of the
+// same kind, and against the digest and the compression alone. Everything lies in the cache.
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <zlib.h>
+
+#include <cstring>
+#include <fstream>
+#include <random>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "findlib/tree.h"
+#include "lib/crypto.h"
+#include "lib/socket.h"
+#include "measure.h"
+#include "support/fd_harness.h"
+
+static void check(bool ok, const char* what) {
+    if (ok) return;
+    std::fprintf(stderr, "%s failed\n", what);
+    std::_Exit(1);
+}
+
+// --- Peers that only count ------------------------------------------------------------------------------------------
+
+static constexpr size_t ROOM = 1 << 20;
+
+// Walks through the messages of a backup without looking at them.
+class Frames {
+public:
+    // True once the stream has ended: an end of data where a record would begin.
+    bool pass(const char* data, size_t length) {
+        while (length > 0) {
+            if (body_ > 0) {
+                size_t skipped = std::min(length, body_);
+                body_ -= skipped;
+                data += skipped;
+                length -= skipped;
+                continue;
+            }
+            word_ = word_ << 8 | static_cast<unsigned char>(*data++);
+            length--;
+            if (++word_bytes_ < 4) continue;
+            word_bytes_ = 0;
+            auto size = static_cast<int32_t>(word_);
+            if (size >= 0) {
+                in_record_ = true;
+                body_ = static_cast<size_t>(size);
+            } else if (!std::exchange(in_record_, false)) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+private:
+    size_t body_ = 0;
+    uint32_t word_ = 0;
+    int word_bytes_ = 0;
+    bool in_record_ = false;
+};
+
+static void count_backup(StorageDaemon& storage) {
+    auto peer = storage.take_job();
+    check(peer != nullptr, "the storage connection");
+    peer->receive();
+    peer->send("3000 OK open ticket = 1\n");
+    peer->receive();
+    peer->send("3000 OK data\n");
+    std::vector<char> buffer(ROOM);
+    Frames frames;
+    for (;;) {
+        ssize_t count = read(peer->socket->m_fd, buffer.data(), ROOM);
+        check(count > 0, "reading the backup");
+        if (frames.pass(buffer.data(), static_cast<size_t>(count))) break;
+    }
+    peer->send("3000 OK append data\n");
+    peer->receive();
+    peer->send("3000 OK end\n");
+    peer->receive();
+    peer->send("3000 OK close Status = 84\n");
+    peer->signal(BNET_EOD);
+    peer->receive();
+}
+
+static double back_up(const std::string& folder, const std::string& options) {
+    static uint32_t JobId = 0;
+    StorageDaemon storage;
+    Director director;
+    JobId++;
+    director.set_up_job(JobId, "bench." + std::to_string(JobId));
+    std::thread peer([&] { count_backup(storage); });
+    check(director.connect_storage(storage.port) == "2000 OK storage\n", "the storage command");
+    check(director.send_fileset({"I", "O " + options, "N", "F " + folder, "N"}) == "2000 OK include\n", "the file set");
+    double time = measure::seconds([&] {
+        director.peer->send("backup FileIndex=0\n");
+        check(director.end_line(600).starts_with("2800 End Job TermCode=84 "), "the backup");
+    });
+    peer.join();
+    check(daemon_is_idle(), "the end of the job");
+    return time;
+}
+
+static double tar(const std::string& folder) {
+    int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof(address);
+    check(bind(listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(listener, 1) == 0, "listen");
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+    int sender = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    check(connect(sender, reinterpret_cast<sockaddr*>(&address), length) == 0, "connect");
+    int receiver = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    close(listener);
+    int on = 1;
+    setsockopt(sender, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
+    return measure::seconds([&] {
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, sender, 1);
+        const char* words[] = {"tar", "-C", folder.c_str(), "-cf", "-", ".", nullptr};
+        pid_t pid;
+        check(posix_spawnp(&pid, "tar", &actions, nullptr, const_cast<char**>(words), environ) == 0, "tar");
+        posix_spawn_file_actions_destroy(&actions);
+        close(sender);
+        std::vector<char> buffer(ROOM);
+        while (read(receiver, buffer.data(), ROOM) > 0) {
+        }
+        int status;
+        check(waitpid(pid, &status, 0) == pid && status == 0, "tar");
+        close(receiver);
+    });
+}
+
+// --- Trees ----------------------------------------------------------------------------------------------------------
+
+static void write_small_files(const TemporaryTree& tree) {
+    std::mt19937 random(1);
+    const std::string content(16384, 's');
+    for (int i = 0; i < 50'000; i++) {
+        std::string name = std::to_string(i / 100);
+        if (i % 100 == 0) tree.folder(name);
+        tree.file(name + "/file-" + std::to_string(i), content.substr(0, random() % 16385));
+    }
+}
+
+// Text that shrinks to about a third.
+static std::string make_text(size_t size) {
+    std::mt19937 random(2);
+    std::vector<std::string> words;
+    for (int i = 0; i < 4000; i++) {
+        std::string word;
+        for (size_t letters = 2 + random() % 9; letters > 0; letters--) word += static_cast<char>('a' + random() % 26);
+        words.push_back(word + " ");
+    }
+    std::string text;
+    while (text.size() < size) text += words[random() % 64 * (random() % 64)];
+    text.resize(size);
+    return text;
+}
+
+// --- What the work costs alone --------------------------------------------------------------------------------------
+
+static double digest_alone(const std::string& content, int times) {
+    return measure::seconds([&] {
+        uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
+        for (int i = 0; i < times; i++) {
+            uint32_t length = sizeof(bytes);
+            DIGEST* digest = crypto_digest_new(nullptr, CRYPTO_DIGEST_MD5);
+            for (size_t at = 0; at < content.size(); at += 65536) {
+                crypto_digest_update(digest, reinterpret_cast<const uint8_t*>(content.data()) + at, 65536);
+            }
+            crypto_digest_finalize(digest, bytes, &length);
+            crypto_digest_free(digest);
+        }
+    });
+}
+
+static double compression_alone(const std::string& content) {
+    z_stream stream{};
+    deflateInit(&stream, 6);
+    std::vector<Bytef> output(100'000);
+    double time = measure::seconds([&] {
+        for (size_t at = 0; at < content.size(); at += 65536) {
+            stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(content.data())) + at;
+            stream.avail_in = 65536;
+            stream.next_out = output.data();
+            stream.avail_out = static_cast<uInt>(output.size());
+            check(deflate(&stream, Z_FINISH) == Z_STREAM_END, "deflate");
+            deflateReset(&stream);
+        }
+    });
+    deflateEnd(&stream);
+    return time;
+}
+
+// --- Memory ---------------------------------------------------------------------------------------------------------
+
+static double peak_megabytes() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+        if (line.starts_with("VmHWM:")) return std::stod(line.substr(6)) / 1024;
+    }
+    return 0;
+}
+
+int main() {
+    start_file_daemon("HeartbeatInterval = 60");
+    {
+        TemporaryTree tree;
+        for (int i = 0; i < 1'000'000; i++) {
+            std::string name = std::to_string(i / 1000);
+            if (i % 1000 == 0) tree.folder(name);
+            close(open((tree / name + "/a file of a million, the " + std::to_string(i)).c_str(), O_CREAT | O_WRONLY,
+                       0644));
+        }
+        back_up(tree.root, "M");
+        measure::report("backup of a million, memory", peak_megabytes() / 60, "of the 60 MB that it may take");
+    }
+    {
+        TemporaryTree tree;
+        write_small_files(tree);
+        measure::compare(
+            "backup of 50,000 small files", "speed against tar into a connection", [&] { return tar(tree.root); },
+            [&] { return back_up(tree.root, "0"); });
+        measure::compare(
+            "the same with MD5", "speed against tar into a connection", [&] { return tar(tree.root); },
+            [&] { return back_up(tree.root, "M"); });
+    }
+    TemporaryTree tree;
+    std::string content = make_text(512 << 20);
+    for (const char* name : {"1", "2", "3", "4"}) tree.file(name, content);
+    measure::compare(
+        "backup of 4 files of 512 MiB", "speed against tar into a connection", [&] { return tar(tree.root); },
+        [&] { return back_up(tree.root, "0"); });
+    measure::compare(
+        "the same with MD5", "speed against MD5 alone", [&] { return digest_alone(content, 4); },
+        [&] { return back_up(tree.root, "M"); });
+
+    for (const char* name : {"2", "3", "4"}) unlink((tree / name).c_str());
+    content.resize(128 << 20);
+    tree.file("1", content);
+    measure::compare(
+        "backup with GZIP", "speed against zlib alone", [&] { return compression_alone(content); },
+        [&] { return back_up(tree.root, "Z6"); }, 5);
+}
