@@ -15,6 +15,7 @@
 struct CONFIG;
 struct Digest;
 class DigestThread;
+class FolderTimes;
 class htable;
 
 // --- Configuration (filed_conf.cc) ----------------------------------------------------------------------------------
@@ -132,6 +133,7 @@ struct FD_JCR : JCR {
     void* pZLIB_compress_workset;
     void* LZO_compress_workset;
     DigestThread* digest_thread; // of a backup, once a file was large enough (digest_thread.h)
+    FolderTimes* folder_times;   // of a restore (folder_times.h)
     int32_t replace;
     int32_t buf_size;
     FF_PKT* ff;

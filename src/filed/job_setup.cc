@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "filed/filed.h"
+#include "filed/folder_times.h"
 #include "findlib/create_file.h"
 #include "lib/address.h"
 #include "lib/list.h"
@@ -187,6 +188,8 @@ void filed_free_jcr(JCR* common) {
     delete jcr->RunScripts;
     jcr->RunScripts = nullptr;
     if (jcr->path_list) free_path_list(jcr);
+    delete jcr->folder_times;
+    jcr->folder_times = nullptr;
     free_and_null_pool_memory(jcr->scriptpath);
     pthread_cond_destroy(&jcr->job_start_wait);
     if (jcr->JobId != 0) {

@@ -8,6 +8,7 @@
 
 #include "filed/acl.h"
 #include "filed/data_path.h"
+#include "filed/folder_times.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "lib/attr.h"
@@ -83,6 +84,10 @@ static bool apply_delayed_streams(FD_JCR* jcr, r_ctx& rctx) {
 }
 
 static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
+    if (rctx.attr->type == FT_DIREND && !jcr->plugin) {
+        if (!jcr->folder_times) jcr->folder_times = new FolderTimes;
+        jcr->folder_times->add(rctx.attr->ofname, rctx.attr->statp);
+    }
     jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
 }
 
@@ -331,6 +336,7 @@ void do_restore(FD_JCR* jcr) {
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
         ok = close_previous_stream(jcr, rctx) && ok; // also names a file whose end is missing
+        if (ok && jcr->folder_times) jcr->folder_times->put_back();
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
         char bytes[50];
         DMSG(10, "End Do Restore. Files=%d Bytes=%s\n", jcr->JobFiles.get(), edit_uint64(jcr->JobBytes, bytes));

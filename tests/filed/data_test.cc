@@ -164,6 +164,18 @@ TEST_F(Data, FilesOver4GiBKeepTheirPositions) {
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), std::string("\0\0\0far out", 10));
 }
 
+// The records of an incremental backup come behind those of the full one.
+TEST_F(Data, FoldersKeepTheirTimesWhenLaterBackupsAddFiles) {
+    tree.folder("d");
+    const std::string changed = tree.file("d/f");
+    set_time(tree / "d", 86400);
+    auto records = back_up_folder("0");
+    const auto later = back_up({"I", "O 0", "N", "F " + changed, "N"});
+    records.insert(records.end(), later.begin(), later.end());
+    restore_below(records);
+    EXPECT_EQ(describe_tree(target / tree.root), describe_tree(tree.root));
+}
+
 // --- What is sent ---------------------------------------------------------------------------------------------------
 
 TEST_F(Data, BlocksAsTheyTravel) {
