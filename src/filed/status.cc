@@ -61,7 +61,9 @@ void list_status_header(STATUS_PKT* output) {
           distname, distver);
     print(output, "Daemon started %s. Jobs: run=%d running=%d.\n",
           bstrftime_nc(started, sizeof(started), daemon_start_time), num_jobs_run.load(), job_count());
-    const auto heap = static_cast<uint64>(static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap));
+    // It may also have shrunk: what was needed to read the configuration goes back to the system.
+    const auto heap =
+        static_cast<uint64>(std::max<int64>(static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap), 0));
     print(output, " Heap: heap=%s smbytes=%s max_bytes=%s bufs=%s max_bufs=%s\n", commas(heap).text,
           commas(sm_bytes).text, commas(sm_max_bytes).text, commas(sm_buffers).text, commas(sm_max_buffers).text);
     print(output, " Sizes: boffset_t=%d size_t=%d debug=%s trace=%d mode=%d,%d bwlimit=%skB/s\n",
