@@ -1,0 +1,54 @@
+#!/usr/bin/env bash
+# Volumes are read back by their format alone, with none of the daemons' code: those of many jobs at once, those with a
+# size limit, and those that are used again or relabelled.
+source "$(dirname "$0")/functions.sh"
+cat >"$dir/etc/more-director.conf" <<CONF
+Pool { Name = Small; Pool Type = Backup; Label Format = "Small-"; Storage = storage; Recycle = yes; Auto Prune = yes
+  Maximum Volume Bytes = 3 MB; Volume Retention = 365 days }
+Pool { Name = Ring; Pool Type = Backup; Label Format = "Ring-"; Storage = storage; Recycle = yes; Auto Prune = yes
+  Maximum Volume Bytes = 3 MB; Maximum Volumes = 2; Volume Retention = 1 second }
+CONF
+start_system
+
+read_volumes() { # ARGUMENTS
+    "$top/tests/tools/read_volume" "$@" >"$work/read" || { cat "$work/read" >&2; fail "the volumes don't hold to their format"; }
+}
+expect_saved() { # JOBID VOLUME...
+    rm -rf "$work/extracted"
+    read_volumes --job="$1" --extract="$work/extracted" "${@:2}"
+    expect_same "$work/saved" "$work/extracted$tree" "what the volumes hold of JobId $1"
+}
+
+mkdir "$tree/folder"
+for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/folder/$i"; done
+head -c 2000000 /dev/urandom >"$tree/large"
+truncate -s 3M "$tree/holes"
+echo end >>"$tree/holes"
+ln "$tree/large" "$tree/folder/linked"
+ln -s large "$tree/soft"
+entries "$tree" >"$work/saved"
+
+start_eight() { # ARGUMENTS
+    jobs=()
+    for ((i = 0; i < 8; i++)); do jobs+=("$(start_job "run job=$job level=Full $1 yes")"); done
+}
+
+start_eight pool=Small
+for id in "${jobs[@]}"; do expect_ok "$id" "one of eight jobs"; done
+for id in "${jobs[@]}"; do expect_saved "$id" "$volumes"/Small-*; done
+
+# Two volumes take three backups: the first is used again from its beginning.
+for ((i = 0; i < 3; i++)); do
+    backup Full pool=Ring
+    sleep 1.1 # the retention
+done
+grep -q 'Recycled volume "Ring-' "$dir/log/director.log" || fail "no volume was used again"
+expect_saved "$jobid" "$volumes"/Ring-*
+
+old=$(basename "$(ls "$volumes"/Ring-* | head -n 1)")
+console "purge volume=$old" "relabel storage=$storage drive=0 oldvolume=$old volume=Ring-new pool=Ring" >"$work/relabelled"
+grep -q 'OK label' "$work/relabelled" || fail "no new label: $(<"$work/relabelled")"
+[[ ! -s $volumes/$old ]] || fail "the old label's volume still holds data"
+rm "$volumes/$old"
+backup Full pool=Ring
+expect_saved "$jobid" "$volumes"/Ring-*

@@ -1,0 +1,53 @@
+#!/usr/bin/env bash
+# The storage daemon is killed while eight jobs write. What was finished before stays whole, what was cut is reported as
+# failed, and the next jobs write behind the last whole block. A volume that lost data is never written to again.
+source "$(dirname "$0")/functions.sh"
+cat >"$dir/etc/more-director.conf" <<CONF
+Job { Name = Slow; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
+  Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes
+  Maximum Bandwidth = 5 mb/s }
+CONF
+start_system
+
+for ((i = 0; i < 1000; i++)); do head -c $((i * 40)) /dev/urandom >"$tree/$i"; done
+head -c 40000000 /dev/urandom >"$tree/large"
+entries "$tree" >"$work/saved"
+
+volume=$volumes/Volume-0001
+size() { stat -c %s "$volume"; }
+has_grown() { (($(size) > $1)); }
+
+backup Full
+finished=("$jobid")
+for round in 1 2; do
+    jobs=()
+    size=$(size)
+    for ((i = 0; i < 8; i++)); do jobs+=("$(start_job "run job=Slow level=Full yes")"); done
+    wait_until 60 "eight jobs that write" has_grown $((size + 5000000 + RANDOM * 500))
+    kill_daemon storage
+    # It may have been in the middle of a block, but that can't be counted on.
+    ((round == 1)) || head -c 100000 "$volume" | tail -c +195 >>"$volume"
+    start_daemon storage
+    for id in "${jobs[@]}"; do
+        status=$(end_of_job "$id")
+        [[ $status == [Ef] ]] || fail "JobId $id was cut and ended with '$status'"
+    done
+    backup Full
+    finished+=("$jobid")
+done
+[[ ! -e $volumes/Volume-0002 ]] || fail "a volume was given up"
+"$top/tests/tools/read_volume" "$volume" >"$work/read" || fail "the volume doesn't hold to its format"
+(($(grep -c 'status=unfinished$' "$work/read") == 16 && $(grep -c 'status=T$' "$work/read") == 3)) ||
+    fail "other sessions than those of the jobs: $(<"$work/read")"
+for id in "${finished[@]}"; do
+    restore "jobid=$id"
+    expect_same "$work/saved" "$restored$tree" "JobId $id"
+done
+
+truncate -s -1 "$volume"
+size=$(size)
+backup Full
+(($(size) == size)) || fail "a volume that is shorter than it was has been written to"
+restore "jobid=$jobid"
+expect_same "$work/saved" "$restored$tree" "the backup on another volume"
+console "list volumes" | grep -q 'Volume-0001.*Error' || fail "the short volume isn't marked"
