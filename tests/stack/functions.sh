@@ -93,11 +93,15 @@ expect_same() { # LIST FOLDER WHAT: the folder holds what `entries` once said
 declare -A program=([director]=duvezederevu [client]=zazodevodovi [storage]=dozuzedevice)
 
 kill_daemon() { # NAME
-    kill -KILL "$(<"$dir/$1.pid")"
+    local pid
+    pid=$(<"$dir/$1.pid")
+    kill -KILL "$pid"
+    wait_until 30 "the end of the $1" test ! -e "/proc/$pid"
 }
 
 start_daemon() { # NAME, after it was killed
-    (cd "$dir/bin" && setsid "./${program[$1]}" -f -c "$dir/etc/$1.conf" >>"$dir/log/$1.out" 2>&1 </dev/null &
+    (cd "$dir/bin" || exit 1
+        setsid "./${program[$1]}" -f -c "$dir/etc/$1.conf" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port
     for ((i = 0; i < 600; i++)); do

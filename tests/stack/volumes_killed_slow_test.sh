@@ -26,7 +26,7 @@ for round in 1 2; do
     wait_until 60 "eight jobs that write" has_grown $((size + 5000000 + RANDOM * 500))
     kill_daemon storage
     # It may have been in the middle of a block, but that can't be counted on.
-    ((round == 1)) || head -c 100000 "$volume" | tail -c +195 >>"$volume"
+    ((round == 1)) || truncate -s -1 "$volume"
     start_daemon storage
     for id in "${jobs[@]}"; do
         status=$(end_of_job "$id")
@@ -46,7 +46,8 @@ done
 
 truncate -s -1 "$volume"
 size=$(size)
-backup Full
+jobid=$(start_job "run job=$job level=Full yes")
+[[ $(end_of_job "$jobid") == W ]] || fail "no warning about the short volume"
 (($(size) == size)) || fail "a volume that is shorter than it was has been written to"
 restore "jobid=$jobid"
 expect_same "$work/saved" "$restored$tree" "the backup on another volume"
