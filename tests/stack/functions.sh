@@ -14,8 +14,11 @@ fail() {
     exit 1
 }
 
+clean_up() { :; } # what else a test has to undo
+
 finish() {
     local status=$?
+    clean_up
     "$top/tests/stack/down" "$dir" || status=1
     # What the sanitizers of a build found, and daemons that ended by a signal
     if grep -lE 'Sanitizer|SUMMARY:|signal .* (received|caught)' "$dir"/log/*.out >/dev/null 2>&1; then
