@@ -154,6 +154,10 @@ public:
         if (socket->wait_data(seconds) == 0) return {NOTHING, ""};
         int32_t length = socket->recv();
         if (length >= 0) return {0, std::string(socket->msg, static_cast<size_t>(length))};
+        if (length == -1 && socket->msglen == BNET_HEARTBEAT) {
+            heartbeats++;
+            return receive(seconds);
+        }
         return {length == -1 ? socket->msglen : LOST, ""};
     }
     // The next line; empty when a signal comes, or nothing.
@@ -167,6 +171,7 @@ public:
     }
 
     BSOCK* socket;
+    int heartbeats = 0; // that came between the messages
 };
 
 inline std::string stored_password(const std::string& text) {

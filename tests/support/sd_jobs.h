@@ -37,7 +37,8 @@ public:
         uint64 start, end;
     };
     uint64 max_volume_bytes = 0;
-    std::string prefix = "Vol";     // of new volumes
+    std::string prefix = "Vol"; // of new volumes
+    std::atomic<bool> makes_volumes = true;
     std::vector<Stretch> stretches; // read them when no job runs
 
     // Answers one "CatReq" line.
@@ -51,7 +52,10 @@ public:
             if (equals == std::string::npos) command = word;
             fields[word.substr(0, equals)] = equals == std::string::npos ? "" : word.substr(equals + 1);
         }
-        if (fields.contains("FindMedia")) return volume_line(appendable(std::stoul(fields["FindMedia"])));
+        if (fields.contains("FindMedia")) {
+            Volume* volume = appendable(std::stoul(fields["FindMedia"]));
+            return volume ? volume_line(*volume) : "1901 No Media.\n";
+        }
         if (command == "CreateJobMedia") {
             auto number = [&](const char* name) { return static_cast<uint32_t>(std::stoul(fields[name])); };
             uint64 start = uint64{number("StartFile")} << 32 | number("StartBlock");
@@ -79,6 +83,14 @@ public:
     std::pair<uint32_t, uint32_t> session(const std::string& job) { // id and time
         std::lock_guard guard(mutex_);
         return sessions_[job];
+    }
+    // A field of a volume's record, such as "VolStatus".
+    std::string get(const std::string& volume, const std::string& field) {
+        std::lock_guard guard(mutex_);
+        for (auto& each : volumes_) {
+            if (each["VolName"] == volume) return each[field];
+        }
+        return "";
     }
     std::vector<std::string> volumes() {
         std::lock_guard guard(mutex_);
@@ -118,12 +130,13 @@ private:
     std::vector<Volume> volumes_;
     std::map<std::string, std::pair<uint32_t, uint32_t>> sessions_; // id and time, by job
 
-    Volume& appendable(unsigned long number) {
+    Volume* appendable(unsigned long number) {
         for (;;) {
             unsigned long seen = 0;
             for (Volume& volume : volumes_) {
-                if (volume["VolStatus"] == "Append" && ++seen == number) return volume;
+                if (volume["VolStatus"] == "Append" && ++seen == number) return &volume;
             }
+            if (!makes_volumes) return nullptr;
             char name[50];
             snprintf(name, sizeof(name), "%s-%04zu", prefix.c_str(), volumes_.size() + 1);
             volumes_.push_back({{"VolName", name},

@@ -57,6 +57,7 @@ void refuse_line(SD_JCR* jcr, const char* reason);
 
 // For a device that the command has borrowed. False: the changer failed, and has said so.
 bool try_autoload_device(DCR* dcr, int slot, const char* VolumeName);
-// Reads the label, answers what it says, and returns the volume's name; empty when there is none. `keep_loaded`: a tape
-// stays in its drive.
+// Ends the use of the volume that was found or labelled. `keep_loaded`: a tape stays in its drive.
+void leave_volume(DCR* dcr, bool keep_loaded);
+// Reads the label, answers what it says, and returns the volume's name; empty when there is none.
 std::string read_label(DeviceCommand& command, bool keep_loaded);

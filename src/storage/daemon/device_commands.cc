@@ -182,7 +182,7 @@ static bool mount_unmounted_device(DeviceCommand& command, int slot, bool keep_l
         if (has_waiting_job) {
             command.borrow(BST_DOING_ACQUIRE, [&] {
                 if (read_dev_volume_label(command.dcr) == VOL_OK) VolumeName = dev->VolHdr.VolName;
-                volume_unused_ex(command.dcr); // it is the job's to take
+                leave_volume(command.dcr, true); // it is the job's to take
             });
         } else {
             VolumeName = read_label(command, keep_loaded);

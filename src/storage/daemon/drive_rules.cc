@@ -175,15 +175,15 @@ static bool take_for_pool(DCR* dcr) {
 // The drive must hold exactly the volume that the job is going to use. Its reservation is looked at first: the label
 // may just be read by the job that mounts it.
 static bool is_volume_ok(DCR* dcr, const RCTX& rctx) {
-    const DEVICE* dev = dcr->dev;
+    DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     {
         VolumeListGuard guard;
         const VOLRES* reserved = dev->vol;
-        if (!(reserved && strcmp(reserved->vol_name, rctx.VolumeName) == 0) &&
-            strcmp(dev->VolHdr.VolName, rctx.VolumeName) != 0) {
+        const std::string mounted = dev->label_name();
+        if (!(reserved && strcmp(reserved->vol_name, rctx.VolumeName) == 0) && mounted != rctx.VolumeName) {
             return refuse(jcr, "3607 JobId=%u wants Vol=\"%s\" drive has Vol=\"%s\" on %s device %s.\n",
-                          jcr->JobId.get(), rctx.VolumeName, dev->VolHdr.VolName, dev->print_type(), dev->print_name());
+                          jcr->JobId.get(), rctx.VolumeName, mounted.c_str(), dev->print_type(), dev->print_name());
         }
     }
     return can_use_volume(dcr, rctx.VolumeName);
@@ -223,7 +223,7 @@ static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
         }
         if (!fits_preferences(dcr, rctx)) return false;
     }
-    if (rctx.changer_only && !dev->is_busy() && dev->VolHdr.VolName[0] == 0) return take_for_pool(dcr);
+    if (rctx.changer_only && !dev->is_busy() && dev->label_name().empty()) return take_for_pool(dcr);
     if (dev->num_writers == 0) {
         if (dev->num_reserved() > 0) return is_pool_ok(dcr);
         if (dev->can_append()) {

@@ -56,6 +56,12 @@ bool try_autoload_device(DCR* dcr, int slot, const char* VolumeName) {
     return autoload_device(dcr, false, dcr->jcr->dir_bsock) >= 0;
 }
 
+// A label that was read or written shows that the volume is here, whatever other drive it was booked on.
+void leave_volume(DCR* dcr, bool keep_loaded) {
+    dcr->do_swapping(dcr->is_writing());
+    keep_loaded ? volume_unused_ex(dcr) : volume_unused(dcr);
+}
+
 static void answer_new_label(DeviceCommand& command, const LabelRequest& request) {
     DEVICE* dev = command.dev;
     char bytes[EDIT_BUFFER_SIZE];
@@ -140,7 +146,7 @@ static void label_volume_if_ok(DeviceCommand& command, const LabelRequest& reque
     } else if (!dev->has_cap(CAP_ALWAYSOPEN)) {
         dev->close();
     }
-    volume_unused(dcr);
+    leave_volume(dcr, false);
 }
 
 // --- Label and relabel ----------------------------------------------------------------------------------------------
@@ -206,7 +212,7 @@ std::string read_label(DeviceCommand& command, bool keep_loaded) {
         } else {
             answer_unreadable(command);
         }
-        keep_loaded ? volume_unused_ex(dcr) : volume_unused(dcr);
+        leave_volume(dcr, keep_loaded);
     });
     return found;
 }
@@ -221,7 +227,7 @@ static void read_volume_label(DeviceCommand& command, int slot) {
         } else {
             answer_unreadable(command);
         }
-        volume_unused_ex(command.dcr);
+        leave_volume(command.dcr, true);
     });
 }
 

@@ -101,6 +101,7 @@ bool dir_ask_sysop_to_create_appendable_volume(DCR* dcr) {
         result = wait_for_sysop(dcr);
         if (!dev->poll && !may_wait_longer(dcr, result, "mount_next_volume.")) return false;
     }
+    if (!dev->is_removable()) dev->poll = false; // nobody need put it in: it may be labelled at once
     jcr->sendJobStatus(JS_RUNNING);
     return true;
 }

@@ -77,7 +77,7 @@ bool job_cmd(SD_JCR* jcr) {
     jcr->sd_client = sd_client != 0;
     jcr->VolSessionId = jcr->rerunning ? session : newVolSessionId();
     jcr->VolSessionTime = jcr->rerunning ? session_time : VolSessionTime;
-    bstrncpy(jcr->Job, Job);
+    jcr->set_job_name(Job);
     jcr->attribute_prefix = 0;
     keep_name(jcr->job_name, job_name);
     keep_name(jcr->client_name, client);

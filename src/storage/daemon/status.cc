@@ -75,14 +75,14 @@ static Number commas(uint64 value) {
 
 // Names and small values that belong to a job's thread. It may be changing them, and it may keep its device for hours:
 // a name that is half the old one is better than a report that doesn't come.
-__attribute__((no_sanitize("thread"), noinline)) static std::string seen(const char (&name)[MAX_NAME_LENGTH]) {
+__attribute__((no_sanitize("thread"), noipa)) static std::string seen(const char (&name)[MAX_NAME_LENGTH]) {
     char copy[MAX_NAME_LENGTH];
     for (size_t i = 0; i < sizeof(copy); i++) copy[i] = name[i];
     copy[sizeof(copy) - 1] = 0;
     return copy;
 }
 template<class T>
-__attribute__((no_sanitize("thread"), noinline)) static T seen(const T& value) {
+__attribute__((no_sanitize("thread"), noipa)) static T seen(const T& value) {
     return value;
 }
 
@@ -347,7 +347,7 @@ static void list_open_device(DEVICE* dev, STATUS_PKT* sp) {
     if (dev->is_labeled()) {
         const std::string pool = seen(dev->pool_name);
         print(sp, "\nDevice %s is %s:\n    Volume:      %s\n    Pool:        %s\n    Media type:  %s\n",
-              dev->print_name(), dev->is_blocked() ? "waiting for" : "mounted with", seen(dev->VolHdr.VolName).c_str(),
+              dev->print_name(), dev->is_blocked() ? "waiting for" : "mounted with", dev->label_name().c_str(),
               pool.empty() ? "*unknown*" : pool.c_str(), dev->device->media_type);
     } else {
         print(sp, "\nDevice %s open but no Dozuze volume is currently mounted.\n", dev->print_name());

@@ -28,6 +28,10 @@ bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
     }
 }
 
+void end_block(DEVICE* dev) {
+    if (dev->is_blocked() && !dev->is_blocked_by_others()) unblock_device(dev);
+}
+
 // After a failed acquisition: with the reservation goes the volume that the job had chosen, or it would stay in use for
 // ever. The device may be another job's: a search for one that can read the next volume ends at the last that it tried.
 // The caller holds the mutex.
@@ -50,7 +54,7 @@ static bool is_ready_to_append(DCR* dcr) {
 // The caller holds the mutex, and does so again afterwards.
 static bool mount_volume(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    dev->dbg_rLock(true);
+    if (!dev->lock_for_job(dcr->jcr, true)) return false;
     block_device(dev, BST_DOING_ACQUIRE);
     dev->dbg_Unlock();
     bool ok = dcr->mount_next_write_volume();
@@ -58,13 +62,16 @@ static bool mount_volume(DCR* dcr) {
         fail_job(dcr->jcr, "Could not ready %s device %s for append.\n", dev->print_type(), dev->print_name());
     }
     dev->dbg_Lock();
-    unblock_device(dev);
+    end_block(dev);
     return ok;
 }
 
 static bool acquire_for_append_locked(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    // A director's command may be labelling what is in the device. A job that despools there may go on doing so: its
+    // volume is ready.
+    if (dev->blocked() != BST_DESPOOLING && !dev->lock_for_job(jcr, true)) return false;
     if (dev->can_read()) {
         Mmsg(jcr->errmsg, "Want to append but %s device %s is busy reading.\n", dev->print_type(), dev->print_name());
         fail_job(jcr, "%s", jcr->errmsg);
@@ -148,10 +155,11 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     DEVICE* dev = dcr->dev;
     if (dev != old) {
         old->dbg_Unlock_read_acquire(); // before the other one: two readers may change places
-        dev->dbg_Lock_read_acquire();
+        turn = nullptr;
+        if (!lock_acquire_mutex(dev->read_acquire_mutex, jcr)) return false;
         turn = dev;
     }
-    dev->dblock(BST_DOING_ACQUIRE);
+    if (!dev->block_for_job(jcr, BST_DOING_ACQUIRE)) return false;
     Qmsg(jcr, M_INFO, 0, "Media Type change.  New read %s device %s chosen.\n", dev->print_type(), dev->print_name());
     if (!device_open_event(dcr)) return false;
     set_dcr_from_vol(dcr, volume);
@@ -267,15 +275,14 @@ static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
 bool acquire_device_for_read(DCR* dcr) {
     DEVICE* turn = dcr->dev;
     bool ok = false;
-    if (lock_acquire_mutex(turn->read_acquire_mutex, dcr->jcr)) {
-        turn->dblock(BST_DOING_ACQUIRE);
-        ok = acquire_for_read_blocked(dcr, turn);
-    } else {
+    if (!lock_acquire_mutex(turn->read_acquire_mutex, dcr->jcr)) {
         turn = nullptr;
+    } else if (turn->block_for_job(dcr->jcr, BST_DOING_ACQUIRE)) {
+        ok = acquire_for_read_blocked(dcr, turn);
     }
     DEVICE* dev = dcr->dev;
     dev->dbg_Lock();
-    if (dev->is_blocked() && pthread_equal(dev->no_wait_id, pthread_self())) unblock_device(dev);
+    end_block(dev);
     if (ok) {
         dcr->clear_reserved();
     } else {

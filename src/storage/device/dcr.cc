@@ -28,8 +28,8 @@ DCR* new_dcr(SD_JCR* jcr, DCR* dcr, DEVICE* dev, bool writing) {
         dcr->tid = pthread_self();
         dcr->spool_fd = -1;
     }
-    dcr->jcr = jcr;
     if (dcr->attached_to_dev && dcr->dev) dcr->dev->detach_dcr_from_dev(dcr);
+    dcr->jcr = jcr;
     if (dcr->attached_to_dev) assertion_failed(__FILE__, __LINE__, "!dcr->attached_to_dev"); // DCR is attached. Wrong!
     if (dev) {
         dcr->free_blocks();

@@ -66,8 +66,15 @@ int DEVICE::cloud_close(uint32_t, const char*) {
 
 // --- Opening and closing --------------------------------------------------------------------------------------------
 
+// A volume that is given up without a label stays open: the next one must not go into its file.
+static bool holds_other_file(const DEVICE* dev, const DCR* dcr) {
+    return dcr && *dev->open_volume && *dcr->VolumeName && *dcr->VolumeName != '*' &&
+           strcmp(dcr->VolumeName, dev->open_volume) != 0;
+}
+
 bool DEVICE::open(DCR* dcr, int mode) {
     uint32_t kept = 0;
+    if (is_open() && holds_other_file(this, dcr)) close();
     if (is_open()) {
         if (openmode == mode) return true;
         d_close(m_fd);
@@ -133,13 +140,23 @@ void DEVICE::close_part(DCR*) {
     Volume_Label label = VolHdr;
     VOLCAT_INFO info = VolCatInfo;
     close();
-    VolHdr = label;
+    set_label(label);
     replaceVolCatInfo(info);
 }
 
 void DEVICE::clear_volhdr() {
-    VolHdr = {};
+    set_label({});
     setVolCatInfo(false);
+}
+
+void DEVICE::set_label(const Volume_Label& label) {
+    MutexGuard guard(volcat_mutex);
+    VolHdr = label;
+}
+
+std::string DEVICE::label_name() {
+    MutexGuard guard(volcat_mutex);
+    return VolHdr.VolName;
 }
 
 void DEVICE::term() {
@@ -337,9 +354,10 @@ void DEVICE::dec_reserved() {
 }
 
 void DEVICE::set_unload() {
-    if (m_unload || VolHdr.VolName[0] == 0) return;
+    const std::string name = label_name();
+    if (m_unload || name.empty()) return;
     m_unload = true;
-    bstrncpy(UnloadVolName, VolHdr.VolName);
+    bstrncpy(UnloadVolName, name.c_str());
     notify_newvol_in_attached_dcrs(nullptr);
 }
 

@@ -38,6 +38,20 @@ void DEVICE::dbg_rLock(bool locked, const char* file, int line) {
     num_waiting--;
 }
 
+bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
+    if (!locked) dbg_Lock();
+    num_waiting++;
+    while (is_blocked_by_others() && !jcr->is_job_canceled()) {
+        // A cancel wakes us, unless it couldn't get the mutex.
+        timespec deadline;
+        clock_gettime(CLOCK_REALTIME, &deadline);
+        deadline.tv_sec += 60;
+        pthread_cond_timedwait(&wait, &m_mutex, &deadline);
+    }
+    num_waiting--;
+    return !is_blocked_by_others();
+}
+
 void DEVICE::dbg_rUnlock(const char* file, int line) {
     DMSG(DBG_LOCK, "rUnlock from %s:%d\n", file, line);
     dbg_Unlock(file, line);
@@ -107,6 +121,13 @@ void DEVICE::dblock(int why) {
     dbg_rLock();
     block_device(this, why);
     dbg_rUnlock();
+}
+
+bool DEVICE::block_for_job(const SD_JCR* jcr, int why) {
+    bool ok = lock_for_job(jcr);
+    if (ok) block_device(this, why);
+    dbg_Unlock();
+    return ok;
 }
 
 void DEVICE::dunblock(bool locked) {

@@ -17,6 +17,7 @@
 #include <time.h>
 
 #include <atomic>
+#include <string>
 #include <vector>
 
 #include "lib/jcr.h"
@@ -175,7 +176,7 @@ public:
     pthread_mutex_t m_mutex;
     pthread_mutex_t acquire_mutex;      // one job at a time acquires for writing
     pthread_mutex_t read_acquire_mutex; // and one for reading
-    pthread_mutex_t volcat_mutex;       // the counters of VolCatInfo
+    pthread_mutex_t volcat_mutex;       // the counters of VolCatInfo, and VolHdr while it changes
     pthread_mutex_t dcrs_mutex;         // attached_dcrs; innermost, nothing is called while it is held
     DEVICE* swap_dev;                   // the drive that this device's volume comes from; volume-list lock
     std::vector<DCR*> attached_dcrs;    // the DCRs of the jobs that use the device
@@ -218,11 +219,12 @@ public:
     uint32_t part, num_dvd_parts;
     bool truncating, blank_dvd;
     utime_t vol_poll_interval;
-    DEVRES* device;           // its resource, which points back
-    std::atomic<VOLRES*> vol; // reservation of the volume in the drive; changed under the volume-list lock
-    btimer_t* tid;            // interrupts a hanging open
-    VOLCAT_INFO VolCatInfo;   // of the mounted volume
-    Volume_Label VolHdr;      // its label
+    DEVRES* device;                    // its resource, which points back
+    std::atomic<VOLRES*> vol;          // reservation of the volume in the drive; changed under the volume-list lock
+    btimer_t* tid;                     // interrupts a hanging open
+    VOLCAT_INFO VolCatInfo;            // of the mounted volume
+    Volume_Label VolHdr;               // its label
+    char open_volume[MAX_NAME_LENGTH]; // the volume whose file is open; empty where the name isn't that of a file
     char pool_name[MAX_NAME_LENGTH], pool_type[MAX_NAME_LENGTH]; // the pool that the device is reserved for
     char UnloadVolName[MAX_NAME_LENGTH];
     Shared<bool> poll; // polled for a volume: messages are left out
@@ -240,7 +242,7 @@ public:
     virtual bool truncate(DCR* dcr); // empties the volume, to be labelled again
     virtual void open_device(DCR* dcr, int mode);
     virtual void close(); // the caller owns the device; harmless on a closed one
-    // Opens the volume named by the DCR. An open device is reopened when the mode differs.
+    // Opens the volume named by the DCR. An open device is reopened when the mode differs, or the file.
     virtual bool open(DCR* dcr, int mode);
     virtual bool bsf(int count);
     virtual bool fsf(int count);
@@ -314,6 +316,9 @@ public:
     // Takes the mutex (unless `locked`) and waits until nobody else has the device blocked. Returns with the mutex.
     void dbg_rLock(bool locked = false, const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_rUnlock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    // The same for a job, which may be cancelled while somebody else has the device blocked, perhaps for days. False:
+    // it was; the mutex is held all the same, but the device isn't the job's to touch.
+    bool lock_for_job(const SD_JCR* jcr, bool locked = false);
     void dbg_Lock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Lock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
@@ -330,8 +335,9 @@ public:
     // Wakes every job that waits for a volume or for its turn on this device, so that it looks at its state again:
     // after a mount, a release or a cancel. Without m_mutex.
     void wake_waiting_jobs();
-    void dblock(int why);               // blocks the device for the caller; returns without the mutex
-    void dunblock(bool locked = false); // ends that; returns without the mutex
+    void dblock(int why);                           // blocks the device for the caller; returns without the mutex
+    bool block_for_job(const SD_JCR* jcr, int why); // false: cancelled before, as lock_for_job
+    void dunblock(bool locked = false);             // ends that; returns without the mutex
 
     // --- Small questions and changes
     const char* name() const;
@@ -398,6 +404,7 @@ public:
     int32_t blocked() const { return m_blocked; }
     void set_blocked(int32_t why) { m_blocked = why; }
     bool is_blocked() const { return m_blocked != BST_NOT_BLOCKED; }
+    bool is_blocked_by_others() const { return is_blocked() && !pthread_equal(no_wait_id, pthread_self()); }
     bool is_device_unmounted() const {
         return blocked() == BST_UNMOUNTED || blocked() == BST_UNMOUNTED_WAITING_FOR_SYSOP;
     }
@@ -428,12 +435,15 @@ public:
     void set_slot(int32_t slot);
     void clear_slot();
 
+    void set_label(const Volume_Label& label); // VolHdr, for others to see at once
+    std::string label_name();                  // VolHdr.VolName, for those who don't own the device
+
     const char* getVolCatName() const { return VolCatInfo.VolCatName; }
     void setVolCatName(const char* name);
     void setVolCatStatus(const char* status);
     void setVolCatInfo(bool valid) { VolCatInfo.is_valid = valid; }
     bool haveVolCatInfo() const { return VolCatInfo.is_valid; }
-    void clearVolCatBytes() { VolCatInfo.VolCatBytes = VolCatInfo.VolCatAmetaBytes = 0; }
+    void clearVolCatBytes();
 
 private:
     bool has_state(uint32_t bits) const { return (state & bits) != 0; }

@@ -27,6 +27,9 @@ inline void device_close_event(DCR* dcr) {
 // meanwhile.
 bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr);
 
+// Ends the block if it is the calling thread's; a job that was cancelled may have lost it. With the mutex.
+void end_block(DEVICE* dev);
+
 // Closes a device that nobody writes to, unless it is a tape that stays open, and frees its volume unless another job
 // has reserved the device. The caller holds the mutex.
 void close_idle_device(DCR* dcr);

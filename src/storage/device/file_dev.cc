@@ -41,10 +41,13 @@ static void join_path(POOL_MEM& path, const char* folder, const char* name) {
 // --- Opening --------------------------------------------------------------------------------------------------------
 
 // The drive of a real changer has its volume behind one fixed path; everywhere else the volume's name is a file name.
-static bool volume_path(DEVICE* dev, POOL_MEM& path) {
-    const DEVRES* device = dev->device;
+static bool names_file(const DEVRES* device) {
     const char* changer = device->changer_command;
-    if (device->changer_res && changer && *changer && strcmp(changer, "/dev/null") != 0) {
+    return !device->changer_res || !changer || !*changer || strcmp(changer, "/dev/null") == 0;
+}
+
+static bool volume_path(DEVICE* dev, POOL_MEM& path) {
+    if (!names_file(dev->device)) {
         path.strcpy(dev->archive_name());
         return true;
     }
@@ -81,6 +84,7 @@ void DEVICE::open_file_device(DCR* dcr, int mode) {
         return;
     }
     m_fd = fd;
+    bstrncpy(open_volume, names_file(device) ? getVolCatName() : "");
     dev_errno = 0;
     file = 0;
     file_addr = 0;

@@ -57,7 +57,7 @@ bool DCR::is_suitable_volume_mounted() {
 }
 
 // Another job's volume is in the device, and ours doesn't go with it. That job must be able to finish: the device is
-// free while we wait.
+// free while we wait. A job that is cancelled meanwhile doesn't get it back.
 static void wait_for_others(DCR* dcr, int& retries, uint64 seen_releases) {
     DEVICE* dev = dcr->dev;
     dev->dbg_Lock();
@@ -65,9 +65,7 @@ static void wait_for_others(DCR* dcr, int& retries, uint64 seen_releases) {
     unblock_device(dev);
     dev->dbg_Unlock();
     wait_for_device(dcr, retries, seen_releases);
-    dev->dbg_rLock();
-    block_device(dev, blocked);
-    dev->dbg_Unlock();
+    dev->block_for_job(dcr->jcr, blocked);
 }
 
 bool DCR::find_a_volume() {
@@ -160,7 +158,9 @@ void DCR::do_swapping(bool) {
     if (VOLRES* volume = dev->vol) {
         volume->clear_swapping();
         volume->set_in_use();
-        dev->VolHdr.VolName[0] = 0; // whether the right volume is here now shows its label
+        Volume_Label unknown = dev->VolHdr; // whether the right volume is here now shows its label
+        unknown.VolName[0] = 0;
+        dev->set_label(unknown);
     }
     dev->swap_dev = nullptr;
 }

@@ -6,13 +6,18 @@
 #include "lib/system.h"
 #include "lib/times.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/storage.h"
+#include "storage/device/device_events.h"
 
 // --- Counters -------------------------------------------------------------------------------------------------------
 
 void DEVICE::replaceVolCatInfo(const VOLCAT_INFO& info) {
     MutexGuard guard(volcat_mutex);
     VolCatInfo = info;
+}
+
+void DEVICE::clearVolCatBytes() {
+    MutexGuard guard(volcat_mutex);
+    VolCatInfo.VolCatBytes = VolCatInfo.VolCatAmetaBytes = 0;
 }
 
 template<class T, class N>
@@ -70,7 +75,7 @@ void set_new_volume_parameters(DCR* dcr) {
             int retries = 5; // no report: the job that changes the volume makes its own
             dev->dbg_Unlock();
             wait_for_device(dcr, retries);
-            dev->dbg_rLock();
+            dev->lock_for_job(jcr);
         }
         if (dir_get_volume_info(dcr, GET_VOL_INFO_FOR_WRITE)) {
             dev->clear_wait();
@@ -152,7 +157,7 @@ bool fixup_device_block_write_error(DCR* dcr, int retries) {
         dev->dbg_Lock();
     }
 
-    unblock_device(dev);
-    if (blocked != BST_NOT_BLOCKED) block_device(dev, blocked);
+    end_block(dev);
+    if (blocked != BST_NOT_BLOCKED && !dev->is_blocked()) block_device(dev, blocked);
     return ok;
 }

@@ -27,15 +27,25 @@ static void send_heartbeats(const SD_JCR* jcr) {
     if (jcr->dir_bsock) jcr->dir_bsock->signal(BNET_HEARTBEAT);
 }
 
+// A director's command may work with the device while its job sleeps. It must have given it back before the job goes
+// on, also to its end. True: we had to wait for that. The caller holds the mutex.
+static bool wait_for_return(DEVICE* dev) {
+    if (!dev->is_blocked_by_others()) return false;
+    dev->num_waiting++;
+    while (dev->is_blocked_by_others()) pthread_cond_wait(&dev->wait, &dev->m_mutex);
+    dev->num_waiting--;
+    return true;
+}
+
 // Why the wait is over, or -1 to go on. The caller holds the device's mutex.
 static int wait_result(DEVICE* dev, int status, utime_t total_waited) {
-    if (dev->blocked() == BST_WRITING_LABEL) return -1;
     if (dev->rem_wait_sec <= 0) return WAIT_TIMEOUT;
-    if (!dev->is_device_unmounted() && dev->vol_poll_interval != 0 && total_waited >= dev->vol_poll_interval) {
+    if (dev->is_device_unmounted()) return -1; // by an operator, who wants it for himself until he mounts it
+    if (dev->blocked() == BST_MOUNT) return WAIT_MOUNT;
+    if (dev->vol_poll_interval != 0 && total_waited >= dev->vol_poll_interval) {
         dev->poll = true;
         return WAIT_POLL;
     }
-    if (dev->blocked() == BST_MOUNT) return WAIT_MOUNT;
     return status == ETIMEDOUT ? -1 : WAIT_WAKE;
 }
 
@@ -68,6 +78,7 @@ int wait_for_sysop(DCR* dcr) {
         DMSG(100, "I'm going to sleep on device %s. HB=%d rem_wait=%d add_wait=%d\n", dev->print_name(),
              static_cast<int>(heartbeat), dev->rem_wait_sec, static_cast<int>(sleep));
         int status = dev->next_vol_timedwait(&deadline);
+        if (wait_for_return(dev)) status = ETIMEDOUT;
         DMSG(100, "Wokeup from sleep on device stat=%d blocked=%s\n", status, dev->print_blocked());
         utime_t woken = time(nullptr);
         dev->rem_wait_sec -= static_cast<int32_t>(woken - now);
@@ -87,6 +98,7 @@ int wait_for_sysop(DCR* dcr) {
         }
     }
 
+    wait_for_return(dev);
     if (!dev->is_device_unmounted()) {
         dev->set_blocked(dev->dev_prev_blocked);
         DMSG(100, "set %s\n", dev->print_blocked());

@@ -36,8 +36,8 @@ static bool write_or_change_volume(DCR* dcr) {
 bool DCR::write_block_to_device() {
     if (spooling) return write_block_to_spool_file(this);
     bool take_lock = !is_dev_locked();
-    if (take_lock) dev->dbg_rLock();
-    bool ok = check_for_newvol_or_newfile(this) && write_or_change_volume(this);
+    bool ok = !take_lock || dev->lock_for_job(jcr);
+    ok = ok && check_for_newvol_or_newfile(this) && write_or_change_volume(this);
     if (take_lock) dev->dbg_rUnlock();
     return ok;
 }
@@ -415,13 +415,13 @@ bool DCR::read_block_from_dev(bool) {
     }
     uint32_t configured = dev->max_block_size;
     if (read_next_block(this)) return true;
-    dev->max_block_size = configured; // a damaged length must not size the blocks written from now on
+    // A damaged length must not size the blocks written from now on.
+    if (dev->max_block_size != configured) dev->max_block_size = configured;
     return false;
 }
 
 bool DCR::read_block_from_device(bool check_block_numbers) {
-    dev->dbg_rLock();
-    bool ok = read_block_from_dev(check_block_numbers);
+    bool ok = dev->lock_for_job(jcr) ? read_block_from_dev(check_block_numbers) : read_failed(block);
     dev->dbg_rUnlock();
     return ok;
 }

@@ -161,6 +161,7 @@ static bool write_new_label_block(DCR* dcr, const char* VolName, const char* Poo
         return false;
     }
     dev->set_append();
+    dcr->EndFile = dcr->EndBlock = 0; // what was read there before is gone
     create_volume_header(dev, VolName, PoolName, no_prelabel);
     if (!pass_foreign_labels(dcr, VolName)) return false;
     empty_record(dcr->rec);
@@ -248,6 +249,7 @@ static bool go_to_start(DCR* dcr, bool recycle) {
 }
 
 static void reset_counters(DEVICE* dev, bool recycle) {
+    MutexGuard guard(dev->volcat_mutex);
     VOLCAT_INFO& info = dev->VolCatInfo;
     info.VolCatJobs = info.VolCatFiles = info.VolCatErrors = 0;
     info.VolCatBlocks = info.VolCatAmetaBlocks = 0;

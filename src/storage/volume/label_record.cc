@@ -90,7 +90,7 @@ static void set_session(DEV_RECORD* record, const SD_JCR* jcr, uint32_t stream) 
 // --- Volume label ---------------------------------------------------------------------------------------------------
 
 void create_volume_header(DEVICE* dev, const char* VolName, const char* PoolName, bool no_prelabel) {
-    Volume_Label& label = dev->VolHdr;
+    Volume_Label label = dev->VolHdr;
     bstrncpy(label.Id, LABEL_ID);
     label.VerNum = LABEL_VERSION;
     label.LabelType = dev->is_dvd() && no_prelabel ? VOL_LABEL : PRE_LABEL;
@@ -105,6 +105,7 @@ void create_volume_header(DEVICE* dev, const char* VolName, const char* PoolName
     bstrncpy(label.LabelProgram, my_name);
     bsnprintf(label.ProgramVersion, sizeof(label.ProgramVersion), "Ver. %s %s ", DOZUZE_VERSION, DOZUZE_RELEASE_DATE);
     bsnprintf(label.ProgramBuildDate, sizeof(label.ProgramBuildDate), "Build %s %s ", __DATE__, __TIME__);
+    dev->set_label(label);
     dev->set_labeled();
     if (debug_wanted(100)) dump_volume_label(dev);
 }
@@ -156,7 +157,7 @@ bool unser_volume_label(DEVICE* dev, DEV_RECORD* record) {
              stream_to_ascii(stream_text, record->Stream, record->FileIndex), record->data_len);
         if (!forge_on) return false;
     }
-    Volume_Label& label = dev->VolHdr;
+    Volume_Label label = dev->VolHdr;
     label.LabelType = record->FileIndex;
     label.LabelSize = record->data_len;
     LabelReader reader(record);
@@ -180,6 +181,7 @@ bool unser_volume_label(DEVICE* dev, DEV_RECORD* record) {
     reader.text(label.LabelProgram);
     reader.text(label.ProgramVersion);
     reader.text(label.ProgramBuildDate);
+    dev->set_label(label);
     if (debug_wanted(100)) dump_volume_label(dev);
     if (reader.complete || forge_on) return true;
     Mmsg(dev->errmsg, "Volume Label is incomplete, len=%d\n", record->data_len);

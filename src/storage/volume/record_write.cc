@@ -128,7 +128,9 @@ bool DCR::write_record(DEV_RECORD* record) {
     while (!write_record_to_block(this, record)) {
         if (jcr->is_canceled()) return false;
         if (!write_block_to_device()) {
-            PMSG(0, "Got write_block_to_dev error on device %s. %s\n", dev->print_name(), dev->bstrerror());
+            if (!jcr->is_canceled()) { // else the device's text is another job's
+                PMSG(0, "Got write_block_to_dev error on device %s. %s\n", dev->print_name(), dev->bstrerror());
+            }
             return false;
         }
     }

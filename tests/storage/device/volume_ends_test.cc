@@ -1,0 +1,199 @@
+// Volumes that end where nobody planned it: full disks, failing disks, files that were cut or grew while the daemon was
+// away. What was reported as stored must come back, and nothing is written behind a gap.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <random>
+
+#include "support/sd_jobs.h"
+
+using namespace sd_harness;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+namespace fs = std::filesystem;
+
+// Every write to a volume passes here. When its turn comes, one fails: after `partial` bytes, or with an error.
+static std::function<int(size_t length)> next_write; // bytes to write, or -errno; unset: all of them
+ssize_t DEVICE::d_write(int fd, const void* buffer, size_t length) {
+    int plan = next_write ? next_write(length) : static_cast<int>(length);
+    if (plan >= 0) return ::write(fd, buffer, static_cast<size_t>(plan));
+    errno = -plan;
+    return -1;
+}
+
+static std::string small_disk;
+
+class VolumeEnds : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        small_disk = fs::temp_directory_path() / "small.XXXXXX";
+        ASSERT_TRUE(mkdtemp(small_disk.data()));
+        const std::string items = "Media Type = Disk; Device Type = File; LabelMedia = yes; Random Access = yes\n"
+                                  "  RemovableMedia = no; AlwaysOpen = no; Maximum Block Size = 20000; ";
+        start_storage_daemon("", "Device { Name = disk2; " + items + "Archive Device = FOLDER/volumes }\n" +
+                                     "Device { Name = small; " + items + "Archive Device = " + small_disk + " }\n");
+    }
+    static void TearDownTestSuite() { fs::remove_all(small_disk); }
+    void TearDown() override {
+        next_write = nullptr;
+        EXPECT_TRUE(daemon_is_idle());
+    }
+    static bool ended_well(const JobLink& job) { return job.end.find(" JobStatus=84 ") != std::string::npos; }
+    static std::string path(const std::string& volume) { return folder + "/volumes/" + volume; }
+    static void expect_back(Catalog& catalog, const std::string& job, const Records& sent,
+                            const std::string& device = "disk2") {
+        Restore restore(catalog, catalog.bootstrap(job, {{1, sent.back().index}}), device);
+        EXPECT_TRUE(restore.fetch() == sent) << job;
+        EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+    }
+    static Records some_records(uint32_t seed, int32_t count, size_t longest) {
+        std::mt19937 random(seed);
+        Records records;
+        for (int32_t i = 1; i <= count; i++) {
+            std::string data(1 + random() % longest, 0);
+            for (char& c : data) c = static_cast<char>(random());
+            records.push_back({i, 2, data});
+        }
+        return records;
+    }
+};
+
+TEST_F(VolumeEnds, AFailedWriteLosesNothing) {
+    Catalog catalog;
+    catalog.prefix = "Failing";
+    Records sent = some_records(1, 40, 15000);
+    // Each write in turn: the first is that of the label.
+    for (int which = 1; which <= 8; which++) {
+        for (int plan : {0, 1, 23, 5000, -ENOSPC, -EIO}) {
+            int number = 0;
+            bool is_broken = false; // an error stays for all tries of this block
+            next_write = [&](size_t length) {
+                if (++number == which) is_broken = true;
+                if (number >= which + (plan == -EIO ? 4 : 1)) is_broken = false;
+                return is_broken ? std::min(plan, static_cast<int>(length)) : static_cast<int>(length);
+            };
+            const std::string name = "failing." + std::to_string(which) + "." + std::to_string(plan);
+            SCOPED_TRACE(name);
+            const size_t volumes = catalog.volumes().size();
+            Backup backup(catalog, name, "disk2");
+            ASSERT_EQ(backup.started, "3000 OK data\n");
+            EXPECT_EQ(backup.store(sent), "3000 OK append data\n");
+            EXPECT_TRUE(ended_well(backup)) << backup.end << testing::PrintToString(backup.messages);
+            next_write = nullptr;
+            EXPECT_GT(catalog.volumes().size(), volumes) << "the write didn't fail";
+            expect_back(catalog, name, sent);
+        }
+    }
+    for (const std::string& volume : catalog.volumes()) {
+        if (catalog.get(volume, "VolStatus") == "Error") continue;
+        EXPECT_EQ(std::to_string(fs::file_size(path(volume))), catalog.get(volume, "VolBytes")) << volume;
+    }
+}
+
+// The new volumes fail too: at their label, behind it, or later.
+TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
+    Catalog catalog;
+    catalog.prefix = "Bad";
+    Records sent = some_records(2, 40, 15000);
+    for (unsigned pattern = 1; pattern < 32; pattern++) {
+        int number = 0;
+        next_write = [&](size_t length) {
+            number++;
+            bool fails = number >= 3 && number < 8 && (pattern >> (number - 3) & 1) != 0;
+            return fails ? -ENOSPC : static_cast<int>(length);
+        };
+        const std::string name = "bad." + std::to_string(pattern);
+        SCOPED_TRACE(name);
+        Backup backup(catalog, name, "disk2");
+        ASSERT_EQ(backup.started, "3000 OK data\n");
+        EXPECT_EQ(backup.store(sent), "3000 OK append data\n");
+        EXPECT_TRUE(ended_well(backup)) << backup.end << testing::PrintToString(backup.messages);
+        next_write = nullptr;
+        expect_back(catalog, name, sent);
+    }
+}
+
+// A real file system without space, until an operator has made some.
+TEST_F(VolumeEnds, AFullDisk) {
+    if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("small", small_disk.c_str(), "tmpfs", 0, "size=1m") != 0) {
+        GTEST_SKIP() << "no file systems may be mounted here";
+    }
+    std::ofstream(small_disk + "/ballast") << std::string(500'000, 'x');
+    DEVICE* dev = next_device(next_device(next_device(nullptr)))->dev;
+    Catalog catalog;
+    catalog.prefix = "Small";
+    Records sent = some_records(3, 90, 15000);
+    Backup backup(catalog, "full", "small");
+    ASSERT_EQ(backup.started, "3000 OK data\n");
+    std::thread job([&] { EXPECT_EQ(backup.store(sent), "3000 OK append data\n"); });
+    for (int tries = 0; tries < 3000 && dev->blocked() != BST_WAITING_FOR_SYSOP; tries++) bmicrosleep(0, 10000);
+    EXPECT_EQ(dev->blocked(), BST_WAITING_FOR_SYSOP);
+    fs::remove(small_disk + "/ballast");
+    DirectorLink console;
+    EXPECT_THAT(console.ask("mount small drive=0"), StartsWith("3001 OK mount requested."));
+    job.join();
+    EXPECT_TRUE(ended_well(backup)) << backup.end << testing::PrintToString(backup.messages);
+    expect_back(catalog, "full", sent, "small");
+    EXPECT_TRUE(backup.has_message("Please mount append Volume"));
+    umount2(small_disk.c_str(), MNT_DETACH);
+}
+
+// While the daemon was away, something happened to a volume's file.
+TEST_F(VolumeEnds, AVolumeMustHoldWhatTheCatalogSays) {
+    const Records sent = some_records(4, 20, 15000);
+    const std::string garbage(3000, 'g');
+    struct {
+        const char* name;
+        std::function<void(const std::string& path, uint64 size)> change;
+        const char* message;
+        const char* status; // of the volume afterwards
+    } cases[] = {
+        {"Same", [](auto&, auto) {}, "Ready to append to end of Volume \"Same-0001\"", "Append"},
+        {"Shorter", [](auto& path, auto size) { fs::resize_file(path, size - 1); }, "The sizes do not match!", "Error"},
+        {"Half", [](auto& path, auto size) { fs::resize_file(path, size / 2); }, "The sizes do not match!", "Error"},
+        {"Empty", [](auto& path, auto) { fs::resize_file(path, 0); }, "Marking Volume \"Empty-0001\" in Error",
+         "Error"},
+        {"Gone", [](auto& path, auto) { fs::remove(path); }, "Marking Volume \"Gone-0001\" in Error", "Error"},
+        {"Garbage", [&](auto& path, auto) { std::ofstream(path, std::ios::app) << garbage; }, "There is no block at",
+         "Error"},
+        // A daemon that was killed: blocks that the catalog doesn't know, the last one incomplete.
+        {"Killed",
+         [](auto& path, auto size) {
+             std::ifstream file(path);
+             std::string all{std::istreambuf_iterator<char>(file), {}};
+             uint32_t label = 0; // length of the first block
+             for (int i = 4; i < 8; i++) label = label << 8 | static_cast<unsigned char>(all[static_cast<size_t>(i)]);
+             std::ofstream(path, std::ios::app) << all.substr(label, 20000 + 5000);
+             EXPECT_GT(size, label + 25000);
+         },
+         "ended in an incomplete block, which has been cut off", "Append"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        Catalog catalog;
+        catalog.prefix = row.name;
+        const std::string volume = row.name + std::string("-0001");
+        Backup first(catalog, row.name + std::string(".1"), "disk2");
+        EXPECT_EQ(first.store(sent), "3000 OK append data\n");
+        ASSERT_TRUE(ended_well(first)) << first.end;
+        ASSERT_TRUE(daemon_is_idle());
+        row.change(path(volume), fs::file_size(path(volume)));
+        const uint64 left = fs::exists(path(volume)) ? fs::file_size(path(volume)) : 0;
+
+        Backup second(catalog, row.name + std::string(".2"), "disk2");
+        EXPECT_EQ(second.store(sent), "3000 OK append data\n");
+        EXPECT_TRUE(ended_well(second)) << second.end;
+        EXPECT_TRUE(second.has_message(row.message)) << testing::PrintToString(second.messages);
+        EXPECT_EQ(catalog.get(volume, "VolStatus"), row.status);
+        expect_back(catalog, second.job, sent);
+        if (row.status == std::string("Append")) {
+            expect_back(catalog, first.job, sent);
+        } else {
+            EXPECT_EQ(fs::exists(path(volume)) ? fs::file_size(path(volume)) : 0, left) << "it was written to";
+        }
+    }
+}
