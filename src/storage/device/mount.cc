@@ -236,14 +236,10 @@ static bool is_ready_already(const DCR* dcr) {
            strcmp(dev->VolHdr.VolName, dcr->VolumeName) == 0 && strcmp(dcr->VolCatInfo.VolCatStatus, "Recycle") != 0;
 }
 
-static Pass try_one_volume(DCR* dcr, int tries) {
+// The volume is chosen. Leaves it in the device, ready for the next block.
+static Pass bring_volume(DCR* dcr, int tries) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    dcr->do_unload();
-    dcr->do_swapping(true);
-    dcr->do_load(true);
-    if (!dcr->find_a_volume() || jcr->is_job_canceled()) return pass_failed;
-    if (is_ready_already(dcr)) return pass_done;
     dev->notify_newvol_in_attached_dcrs(dcr->getVolCatName());
     dcr->setVolCatInfo(false); // others may use the volume until it is read again
 
@@ -273,6 +269,18 @@ static Pass try_one_volume(DCR* dcr, int tries) {
         default: return pass_failed;
         }
     }
+}
+
+static Pass try_one_volume(DCR* dcr, int tries) {
+    dcr->do_unload();
+    dcr->do_swapping(true);
+    dcr->do_load(true);
+    if (!dcr->find_a_volume() || dcr->jcr->is_job_canceled()) return pass_failed;
+    if (is_ready_already(dcr)) return pass_done;
+    Pass pass = bring_volume(dcr, tries);
+    // The other jobs on the device must not write to what a failure leaves behind: one of them brings the next volume.
+    if (pass != pass_done) dcr->dev->clear_append();
+    return pass;
 }
 
 bool DCR::mount_next_write_volume() {

@@ -55,6 +55,7 @@ static int check_other_volume(DCR* dcr, bool autochanger) {
 static int check_wrong_name(DCR* dcr, bool autochanger) {
     DEVICE* dev = dcr->dev;
     if (dev->is_volume_to_unload()) return give_up_volume(dcr);
+    if (strcmp(dev->VolHdr.VolName, dcr->VolumeName) == 0) return give_up_volume(dcr); // it is right, but others need it
     if (dev->is_removable()) return check_other_volume(dcr, autochanger);
     Qmsg(dcr->jcr, M_WARNING, 0, "Volume \"%s\" not on %s device %s.\n", dcr->VolumeName, dev->print_type(),
          dev->print_name());
@@ -226,11 +227,14 @@ bool DCR::is_tape_position_ok() {
 
 // --- Marks in the catalog -------------------------------------------------------------------------------------------
 
+// A cancelled job can't say that a volume is bad: all its reads and writes fail.
 void DCR::mark_volume_in_error() {
-    Qmsg(jcr, M_INFO, 0, "Marking Volume \"%s\" in Error in Catalog.\n", VolumeName);
-    dev->replaceVolCatInfo(VolCatInfo);
-    dev->setVolCatStatus("Error");
-    dir_update_volume_info(this, false, false);
+    if (!jcr->is_job_canceled()) {
+        Qmsg(jcr, M_INFO, 0, "Marking Volume \"%s\" in Error in Catalog.\n", VolumeName);
+        dev->replaceVolCatInfo(VolCatInfo);
+        dev->setVolCatStatus("Error");
+        dir_update_volume_info(this, false, false);
+    }
     volume_unused(this);
     dev->set_unload();
 }

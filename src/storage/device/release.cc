@@ -33,11 +33,12 @@ static void end_writing(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     --dev->num_writers;
-    if (!dev->is_labeled()) return;
-    bool last = dev->num_writers == 0;
-    if (!dev->at_weot() && !dir_create_jobmedia_record(dcr)) {
+    // Another job may have ended the volume since our last block, and even have mounted the next one.
+    if (!dir_create_jobmedia_record(dcr)) {
         fail_job(jcr, "Could not create JobMedia record for Volume=\"%s\" Job=%s\n", dcr->getVolCatName(), jcr->Job);
     }
+    if (!dev->is_labeled()) return;
+    bool last = dev->num_writers == 0;
     if (last && dev->can_write() && dev->block_num > 0) {
         dev->weof(1);
         write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName);

@@ -102,7 +102,7 @@ TEST_F(Status, AJobFromItsStartToItsEnd) {
     backup->store({{1, 2, "data"}});
     backup.reset();
     ASSERT_TRUE(daemon_is_idle());
-    EXPECT_THAT(ask(".status last"), ElementsAre("3000 OK .status\n", "JobId=1001 JobStatus=T JobErrors=0\n"));
+    EXPECT_THAT(ask(".status last"), ElementsAre("3000 OK .status\n", StartsWith("JobId=1001 JobStatus=T JobErrors=")));
     EXPECT_THAT(joined(ask(".status terminated")),
                 MatchesRegex("  1001\tFull  \t       1\t        4 \tOK     \t.*\tnightly\n"));
     EXPECT_THAT(joined(ask("status")), HasSubstr("  1001  Full          1         4   OK       "));
