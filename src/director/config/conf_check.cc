@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "director/config/conf.h"
+#include "lib/codec.h"
 #include "lib/install.h"
 #include "lib/list.h"
 #include "lib/report.h"
@@ -203,6 +204,17 @@ void check_job(JOB* job, ConfigProblems& problems) {
 
 } // namespace
 
+// The digest of the definition as text, by which the catalog tells the versions of a file set.
+static void complete_digest(FILESET* fileset) {
+    if (!fileset->have_MD5) {
+        return;
+    }
+    MD5Context running = fileset->md5c;
+    uint8_t digest[MD5_DIGEST_SIZE];
+    MD5Final(digest, &running);
+    bin_to_base64(fileset->MD5, sizeof(fileset->MD5), reinterpret_cast<char*>(digest), sizeof(digest), false);
+}
+
 bool check_resources(const char* file, ConfigProblems& problems) {
     check_director(file, problems);
     if (!first<JOB>(R_JOB)) {
@@ -211,6 +223,10 @@ bool check_resources(const char* file, ConfigProblems& problems) {
     JOB* job;
     foreach_res(job, R_JOB) {
         check_job(job, problems);
+    }
+    FILESET* fileset;
+    foreach_res(fileset, R_FILESET) {
+        complete_digest(fileset);
     }
     CONSOLE* console;
     foreach_res(console, R_CONSOLE) {

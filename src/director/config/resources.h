@@ -192,7 +192,7 @@ struct FILESET {
    int32_t num_excludes;
    bool have_MD5;
    MD5Context md5c;  // running digest of the definition
-   char MD5[30];     // its base64 text, filled when a job first uses the file set
+   char MD5[30];     // its base64 text
    bool ignorefilesetchanges;
    bool enablevss;
 };

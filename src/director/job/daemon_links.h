@@ -32,6 +32,25 @@ int tls_need(const T* resource)
 // storage connection alone: a client that sends one is refused.
 int32_t bget_dirmsg(BSOCK* socket);
 
+// Until the job runs in both daemons, none of its time limits counts, and a daemon answers each command at once or says
+// every minute that it still looks for a device. While this lives, one that is silent for longer than `longest_silence`
+// is given up: the read fails.
+inline utime_t longest_silence = 600; // seconds
+class SilenceLimit {
+public:
+   explicit SilenceLimit(BSOCK* socket, utime_t seconds = longest_silence) : socket_(socket), before_(socket->timeout)
+   {
+      socket_->timeout = seconds;
+   }
+   ~SilenceLimit() { socket_->timeout = before_; }
+   SilenceLimit(const SilenceLimit&) = delete;
+   SilenceLimit& operator=(const SilenceLimit&) = delete;
+
+private:
+   BSOCK* socket_;
+   utime_t before_;
+};
+
 // Reads a reply and compares it whole, line end included. False: the job has a message when `display` is set.
 bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* command, bool display);
 

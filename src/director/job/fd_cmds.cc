@@ -118,6 +118,7 @@ bool send_level_command(DirJcr* jcr) {
         return false;
     }
 
+    SilenceLimit limit(fd);
     fd->fsend(LEVEL_COMMAND, entry->since && jcr->accurate ? "accurate_" : "", entry->word,
               jcr->rerunning ? " rerunning " : " ", 0, "", "");
     if (entry->since) {
@@ -265,6 +266,7 @@ bool send_include_list(DirJcr* jcr) {
     BSOCK* fd = jcr->file_bsock;
     if (fileset->num_includes == 0 && fileset->num_excludes == 0) return true;
 
+    SilenceLimit limit(fd);
     fd->start_gathering();
     fd->fsend("fileset%s\n", fileset->enablevss ? " vss=1" : "");
     bool sent = send_blocks(jcr, fd, fileset);

@@ -44,6 +44,7 @@ bool read_job_reply(DirJcr* jcr, BSOCK* fd) {
 }
 
 bool send_job(DirJcr* jcr, BSOCK* fd) {
+    SilenceLimit limit(fd);
     char job_id[EDIT_BUFFER_SIZE];
     char parent[EDIT_BUFFER_SIZE];
     edit_uint64(jcr->JobId, job_id);
@@ -103,8 +104,10 @@ const char* get_storage_address(CLIENT* client, STORE* store) {
 }
 
 bool send_store_addr_to_fd(DirJcr* jcr, STORE* store, const char* store_address, uint32_t store_port) {
+    constexpr utime_t LONGEST_TRY = 3600; // the client may have to wait for its storage daemon before it answers
     LOGMSG(AL_DEBUG, "store_address:%s.", store_address);
     BSOCK* fd = jcr->file_bsock;
+    SilenceLimit limit(fd, LONGEST_TRY);
     fd->fsend("storage address=%s port=%d ssl=%d\n", store_address, store_port, tls_need(store));
     return response(jcr, fd, "2000 OK storage\n", "Storage", true);
 }
@@ -113,6 +116,7 @@ bool send_bwlimit(DirJcr* jcr, const char* Job) {
     constexpr int FIRST_VERSION = 4;
     if (jcr->FDVersion < FIRST_VERSION) return true;
     BSOCK* fd = jcr->file_bsock;
+    SilenceLimit limit(fd);
     fd->fsend("setbandwidth=%lld Job=%s\n", jcr->max_bandwidth.get(), Job);
     if (response(jcr, fd, "2000 OK Bandwidth\n", "Bandwidth", true)) return true;
     jcr->max_bandwidth = 0;

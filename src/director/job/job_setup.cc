@@ -6,7 +6,6 @@
 #include "director/console/console.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/codec.h"
 #include "lib/deliver.h"
 #include "lib/report.h"
 #include "lib/system.h"
@@ -214,23 +213,12 @@ bool get_or_create_client_record(DirJcr* jcr) {
     return true;
 }
 
-// The digest of the file set's definition as text. The resource keeps its running digest, for the next job.
-static void fileset_digest(FILESET* fileset, FILESET_DBR& row) {
-    static pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER; // guards the text in the resource
-    MD5Context running = fileset->md5c;
-    uint8_t digest[MD5_DIGEST_SIZE];
-    MD5Final(digest, &running);
-    bin_to_base64(row.MD5, sizeof(row.MD5), reinterpret_cast<char*>(digest), sizeof(digest), false);
-    MutexGuard guard(mutex);
-    bstrncpy(fileset->MD5, row.MD5);
-}
-
 bool get_or_create_fileset_record(DirJcr* jcr) {
     FILESET* fileset = jcr->fileset;
     FILESET_DBR row;
     bstrncpy(row.FileSet, fileset->hdr.name);
     if (fileset->have_MD5) {
-        fileset_digest(fileset, row);
+        bstrncpy(row.MD5, fileset->MD5);
     } else {
         Jmsg(jcr, M_WARNING, 0, "FileSet MD5 digest not found.\n");
     }
@@ -342,6 +330,14 @@ bool begin_job(DirJcr* jcr) {
     return true;
 }
 
+// A job that ends before it runs has begun with its set-up.
+void store_beginning(DirJcr* jcr) {
+    jcr->jr.StartTime = jcr->start_time;
+    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) {
+        Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+    }
+}
+
 // From the row on. False: the job has its end record.
 bool prepare_type(DirJcr* jcr) {
     DMSG(100, "Created job record JobId=%d Name=%s Type=%c Level=%c\n", jcr->JobId.get(), jcr->Job, jcr->jr.JobType,
@@ -350,6 +346,7 @@ bool prepare_type(DirJcr* jcr) {
     new_plugins(jcr);
     generate_plugin_event(jcr, DIR_EVENT_JOB_START);
     if (jcr->is_job_canceled()) {
+        store_beginning(jcr);
         update_job_end_record(jcr);
         return false;
     }
@@ -365,6 +362,7 @@ bool prepare_type(DirJcr* jcr) {
         return false;
     }
     if (!type->init(jcr)) {
+        store_beginning(jcr);
         type->cleanup(jcr, JS_ERROR_TERMINATED);
         return false;
     }

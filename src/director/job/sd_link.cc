@@ -256,6 +256,7 @@ bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_ti
 
 bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool send_bsr) {
     BSOCK* sd = jcr->store_bsock;
+    SilenceLimit limit(sd);
     if (jcr->reschedule_count) cancel_earlier_session(jcr, sd);
     if (!open_session(jcr, sd)) return false;
 
@@ -287,6 +288,7 @@ bool run_storage_and_start_message_thread(DirJcr* jcr, BSOCK* sd) {
 bool send_client_addr_to_sd(DirJcr* jcr) {
     const CLIENT* client = jcr->client;
     BSOCK* sd = jcr->store_bsock;
+    SilenceLimit limit(sd);
     sd->fsend("client address=%s port=%d ssl=%d\n", client->address, client->fdport, tls_need(client));
     return response(jcr, sd, "3000 OK client command\n", "Client", true);
 }

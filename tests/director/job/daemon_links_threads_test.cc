@@ -3,6 +3,9 @@
 
 #include "lib/login.h"
 #include "lib/report.h"
+#include "lib/timers.h"
+
+#include <utility>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -255,6 +258,36 @@ TEST_F(DaemonLinks, AFileDaemonThatRefusesEndsOrHangsEndsOnlyTheJob) {
         }
     }
     free_and_null_pool_memory(jcr->client_name);
+}
+
+TEST_F(DaemonLinks, ADaemonThatFallsSilentBeforeTheJobRunsIsGivenUp) {
+    utime_t usual = std::exchange(longest_silence, 1);
+    init_jcr_subsystem(1);
+    jcr->my_thread_id = pthread_self();
+    jcr->set_killable(true);
+    std::atomic<bool> given_up;
+    auto say_nothing = [&](BSOCK* daemon) {
+        receive(daemon);
+        send(daemon, "<-6>"); // a sign of life counts for a while only
+        while (!given_up) bmicrosleep(0, 10000);
+    };
+    auto gives_up = [&](auto command) {
+        bool done = command();
+        given_up = true;
+        end_daemon();
+        return !done;
+    };
+    given_up = false;
+    play(jcr->store_bsock, "Storage daemon", say_nothing);
+    EXPECT_TRUE(gives_up([&] { return start_storage_daemon_job(jcr, nullptr, jcr->wstorage, false); }));
+    EXPECT_THAT(told(), HasSubstr("<stored: bad response to Job command"));
+    given_up = false;
+    play(jcr->file_bsock, "Client: my client", say_nothing);
+    EXPECT_TRUE(gives_up([&] { return send_level_command(jcr); }));
+    EXPECT_THAT(told(), HasSubstr("Socket error on Level command"));
+    jcr->set_killable(false);
+    stop_watchdog();
+    longest_silence = usual;
 }
 
 TEST_F(DaemonLinks, AnIncrementalComparesTheClocks) {

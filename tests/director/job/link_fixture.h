@@ -87,6 +87,7 @@ protected:
         jcr->wstorage = new alist(10, false);
         jcr->wstorage->append(jcr->wstore);
         jcr->runscripts = jcr->job->runscript;
+        *jcr->fileset->MD5 = 0;
     }
     ~LinkTest() override {
         end_daemon();
