@@ -107,8 +107,7 @@ bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool
     return db_big_sql_query(db, query.c_str(), handler, ctx);
 }
 
-// --- Base jobs
-// ------------------------------------------------------------------------------------------------------------
+// --- Base jobs ------------------------------------------------------------------------------------------------------
 // new_basefile + JobId has the newest files of the base jobs, basefile + JobId those that the file daemon found
 // unchanged.
 

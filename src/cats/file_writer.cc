@@ -52,8 +52,7 @@ CatalogNamesLock::~CatalogNamesLock() {
     lmgr_v(&names_mutex);
 }
 
-// --- Path and Filename
-// ------------------------------------------------------------------------------------------------
+// --- Path and Filename ----------------------------------------------------------------------------------------------
 
 bool TextTable::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts) {
     if (known_.size() > MAX_REMEMBERED) known_.clear();
@@ -115,8 +114,7 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& 
     return true;
 }
 
-// --- Files
-// --------------------------------------------------------------------------------------------------------------
+// --- Files ----------------------------------------------------------------------------------------------------------
 
 bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar) {
     Job& job = jobs_[ar->JobId];

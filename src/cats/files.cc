@@ -23,8 +23,7 @@ bool fail(JCR* jcr, int type, B_DB* db) {
 
 } // namespace
 
-// --- New files
-// ----------------------------------------------------------------------------------------------------------
+// --- New files ------------------------------------------------------------------------------------------------------
 
 bool db_create_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     CatalogLock lock(db);
@@ -90,9 +89,8 @@ bool db_mark_file_record(JCR* jcr, B_DB* db, uint64 FileId, JobId_t JobId) {
     return UPDATE_DB(jcr, db, db->cmd);
 }
 
-// --- Folders
-// ------------------------------------------------------------------------------------------------------------ The
-// files of a folder arrive together, so each handle remembers the last one.
+// --- Folders --------------------------------------------------------------------------------------------------------
+// The files of a folder arrive together, so each handle remembers the last one.
 
 namespace {
 
@@ -171,8 +169,7 @@ DBId_t db_get_path_record(JCR* jcr, B_DB* db) {
     return PathId;
 }
 
-// --- Reading a file back
-// --------------------------------------------------------------------------------------------------
+// --- Reading a file back --------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -33,8 +33,7 @@ bool db_disable_batch_insert(bool enabled);
 bool db_create_path_record(JCR* jcr, B_DB* db, ATTR_DBR* ar);
 DBId_t db_get_path_record(JCR* jcr, B_DB* db); // only finds it; 0: none
 
-// --- Base jobs
-// ---------------------------------------------------------------------------------------------------------------
+// --- Base jobs ------------------------------------------------------------------------------------------------------
 // create_base_file_list makes two temporary tables, so all four run on one handle (jcr->db).
 
 bool db_create_base_file_list(JCR* jcr, B_DB* db, const char* jobids);
@@ -42,13 +41,11 @@ bool db_get_base_file_list(JCR* jcr, B_DB* db, bool use_md5, DB_RESULT_HANDLER* 
 bool db_create_base_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar);
 bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db); // sets jcr->nb_base_files_used
 
-// --- Restore objects
-// -----------------------------------------------------------------------------------------------------------
+// --- Restore objects ------------------------------------------------------------------------------------------------
 
 bool db_create_restore_object_record(JCR* jcr, B_DB* db, ROBJECT_DBR* ro);
 
-// --- Reading back
-// --------------------------------------------------------------------------------------------------------------
+// --- Reading back ---------------------------------------------------------------------------------------------------
 
 // Hands the newest version of every file of the jobs (numbers, separated by commas) to the handler: path, name, file
 // index, JobId, attributes, delta sequence and, with `use_md5`, digest; the oldest job first, then by file index. With

@@ -21,8 +21,7 @@ B_DB_PRIV* priv(B_DB* db) {
 
 } // namespace
 
-// --- Members
-// ----------------------------------------------------------------------------------------------------------
+// --- Members --------------------------------------------------------------------------------------------------------
 
 bool B_DB::db_big_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) {
     return db_sql_query(query, handler, ctx);
@@ -70,8 +69,7 @@ void B_DB::print_lock_info(FILE* stream) {
     }
 }
 
-// --- Text in statements
-// -----------------------------------------------------------------------------------------------
+// --- Text in statements ---------------------------------------------------------------------------------------------
 
 EscapedText::EscapedText(JCR* jcr, B_DB* db, const char* text)
     : EscapedText(jcr, db, text, text ? static_cast<int>(strlen(text)) : 0) {}
@@ -108,8 +106,7 @@ void db_report(JCR* jcr, int type, B_DB* db) {
     if (jcr && type == M_FATAL) jcr->setJobStatus(JS_FATAL_ERROR);
 }
 
-// --- The free functions
-// -------------------------------------------------------------------------------------------------
+// --- The free functions ---------------------------------------------------------------------------------------------
 
 bool db_open_database(JCR* jcr, B_DB* db) {
     return db->db_open_database(jcr);

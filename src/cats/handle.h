@@ -141,8 +141,7 @@ public:
     void sql_field_seek(int field) { field_number = field; }
 };
 
-// --- Opening and closing
-// ----------------------------------------------------------------------------------------------
+// --- Opening and closing --------------------------------------------------------------------------------------------
 
 // A handle with one more use, or null after a fatal job message. Unless `mult_db_connections` asks for a private one, a
 // handle with the same name, address and port is shared. Only a user name is required; the texts are copied.
@@ -171,8 +170,7 @@ int db_get_type_index(B_DB* db);
 // The reason of the last failure on this handle.
 const char* db_strerror(B_DB* db);
 
-// --- Locking
-// ----------------------------------------------------------------------------------------------------------
+// --- Locking --------------------------------------------------------------------------------------------------------
 
 inline void db_lock(B_DB* db, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
     db->_db_lock(file, line);
@@ -200,8 +198,7 @@ private:
     B_DB* db_;
 };
 
-// --- Text in statements
-// -------------------------------------------------------------------------------------------------
+// --- Text in statements ---------------------------------------------------------------------------------------------
 
 // Escapes `len` bytes; `dest` has room for twice as many and a NUL. The handle must be open.
 void db_escape_string(JCR* jcr, B_DB* db, char* dest, const char* src, int len);
@@ -241,8 +238,7 @@ private:
 // The statement as it may be shown or logged: without secrets, and not endlessly long.
 std::string db_shown(B_DB* db, const char* statement);
 
-// --- Statements
-// ---------------------------------------------------------------------------------------------------------
+// --- Statements -----------------------------------------------------------------------------------------------------
 
 // Runs a statement. With a handler each row goes to it as it arrives from the server, so that a result of any size
 // needs no memory. False when the statement failed, or the connection broke before the last row: what the handler got
@@ -264,8 +260,7 @@ bool db_store_message(B_DB* db, const char* insert);
 void db_start_transaction(JCR* jcr, B_DB* db);
 void db_end_transaction(JCR* jcr, B_DB* db);
 
-// --- Results, with the handle locked (cats/helpers.h has the calls that run the statements)
-// ---------------------------------
+// --- Results, with the handle locked (cats/helpers.h has the calls that run the statements) -------------------------
 
 bool sql_query(B_DB* db, const char* query, int flags = 0);
 void sql_free_result(B_DB* db);

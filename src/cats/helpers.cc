@@ -22,8 +22,7 @@ void report_statement(const char* file, int line, JCR* jcr, B_DB* db, int type, 
 
 } // namespace
 
-// --- Running statements
-// -----------------------------------------------------------------------------------------------
+// --- Running statements ---------------------------------------------------------------------------------------------
 
 bool QueryDB(const char* file, int line, JCR* jcr, B_DB* db, const char* cmd) {
     sql_free_result(db);
@@ -80,8 +79,7 @@ int32_t get_sql_record_max(JCR* jcr, B_DB* db) {
     return result;
 }
 
-// --- Lists of ids
-// -----------------------------------------------------------------------------------------------------
+// --- Lists of ids ---------------------------------------------------------------------------------------------------
 
 void db_list_ctx::add(const char* id) {
     // Lists of a hundred thousand ids come up in pruning: append at the known end.
@@ -131,8 +129,7 @@ bool db_get_query_dbids(JCR* jcr, B_DB* db, POOL_MEM& query, dbid_list& ids) {
     return true;
 }
 
-// --- Row handlers
-// -------------------------------------------------------------------------------------------------------
+// --- Row handlers ---------------------------------------------------------------------------------------------------
 
 int db_int_handler(void* context, int, char** row) {
     *static_cast<uint32_t*>(context) = static_cast<uint32_t>(str_to_int64(row[0]));
@@ -167,8 +164,7 @@ int db_string_list_handler(void* context, int, char** row) {
     return 0;
 }
 
-// --- Handles
-// ------------------------------------------------------------------------------------------------------------
+// --- Handles --------------------------------------------------------------------------------------------------------
 
 bool check_tables_version(JCR* jcr, B_DB* db) {
     uint32_t version = 0;

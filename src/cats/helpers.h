@@ -13,10 +13,9 @@
 
 #include "cats/handle.h"
 
-// --- Running statements. The caller holds the handle's lock.
-// ------------------------------------------------------------- A failed SELECT or INSERT is a fatal message of the
-// job, a failed UPDATE or DELETE an error message. A wrong number of rows is only left in db_strerror, for the caller
-// to judge.
+// --- Running statements. The caller holds the handle's lock. --------------------------------------------------------
+// A failed SELECT or INSERT is a fatal message of the job, a failed UPDATE or DELETE an error message. A wrong number
+// of rows is only left in db_strerror, for the caller to judge.
 
 #define QUERY_DB(jcr, db, cmd) QueryDB(__FILE__, __LINE__, jcr, db, cmd)
 #define INSERT_DB(jcr, db, cmd) InsertDB(__FILE__, __LINE__, jcr, db, cmd)
@@ -44,8 +43,7 @@ private:
 // caller.
 int32_t get_sql_record_max(JCR* jcr, B_DB* db);
 
-// --- Lists of ids
-// ----------------------------------------------------------------------------------------------------------
+// --- Lists of ids ---------------------------------------------------------------------------------------------------
 
 // Ids as the text of an "IN (%s)": "3,5,9". Add only numbers.
 class db_list_ctx {
@@ -83,8 +81,7 @@ public:
 // Fills `ids` with the first column of every row.
 bool db_get_query_dbids(JCR* jcr, B_DB* db, POOL_MEM& query, dbid_list& ids);
 
-// --- Row handlers, for db_sql_query
-// ------------------------------------------------------------------------------------------
+// --- Row handlers, for db_sql_query ---------------------------------------------------------------------------------
 
 struct db_int64_ctx {
     int64 value = 0;
@@ -97,8 +94,7 @@ DB_RESULT_HANDLER db_strtime_handler;     // db_int64_ctx: a date and time as se
 DB_RESULT_HANDLER db_list_handler;        // db_list_ctx; ignores rows of more than one column
 DB_RESULT_HANDLER db_string_list_handler; // alist: copies of the first column, owned by the list
 
-// --- Handles
-// -------------------------------------------------------------------------------------------------------------------
+// --- Handles --------------------------------------------------------------------------------------------------------
 
 // The schema that this system works with. Another one is a fatal message and false.
 inline constexpr int CATALOG_VERSION = 14;

@@ -6,8 +6,7 @@
 #include "cats/helpers.h"
 #include "cats/records.h"
 
-// --- A job's own rows
-// ------------------------------------------------------------------------------------------------------------
+// --- A job's own rows -----------------------------------------------------------------------------------------------
 
 bool db_create_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr); // needs SchedTime; sets JobId
 bool db_update_job_start_record(JCR* jcr, B_DB* db, JOB_DBR* jr);
@@ -20,8 +19,7 @@ bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm);
 // Copies finished jobs that are older than `age` seconds into the history; the number of rows copied.
 int db_update_stats(JCR* jcr, B_DB* db, utime_t age);
 
-// --- The volumes of a job
-// ----------------------------------------------------------------------------------------------------------
+// --- The volumes of a job -------------------------------------------------------------------------------------------
 
 // The number of volumes, their names separated by '|'. 0 after a failure or when there are none.
 int db_get_job_volume_names(JCR* jcr, B_DB* db, JobId_t JobId, POOLMEM** VolumeNames);
@@ -32,8 +30,7 @@ int db_get_job_volume_parameters(JCR* jcr, B_DB* db, JobId_t JobId, VOL_PARAMS**
 // The jobs that have data on the volume mr->MediaId.
 bool db_get_volume_jobids(JCR* jcr, B_DB* db, MEDIA_DBR* mr, db_list_ctx* lst);
 
-// --- Earlier jobs
-// --------------------------------------------------------------------------------------------------------------------
+// --- Earlier jobs ---------------------------------------------------------------------------------------------------
 // `job` has room for MAX_NAME_LENGTH bytes. Times are texts as the catalog gives them.
 
 // Start time and unique name of the job jr->JobId, or of the one that this Differential or Incremental builds on.

@@ -29,8 +29,7 @@ void db_list_job_totals(JCR* jcr, B_DB* db, JOB_DBR* jr, DB_LIST_HANDLER* send, 
 void db_list_files_for_job(JCR* jcr, B_DB* db, JobId_t JobId, DB_LIST_HANDLER* send, void* ctx);
 void db_list_base_files_for_job(JCR* jcr, B_DB* db, JobId_t JobId, DB_LIST_HANDLER* send, void* ctx);
 
-// --- The layouts
-// ---------------------------------------------------------------------------------------------------------------
+// --- The layouts ----------------------------------------------------------------------------------------------------
 
 // Lists the stored result and returns its number of rows. The handle is locked.
 int list_result(JCR* jcr, B_DB* db, DB_LIST_HANDLER* send, void* ctx, e_list_type type);

@@ -35,8 +35,7 @@ char* copy(const char* text) {
 
 } // namespace
 
-// --- Making, opening, closing
-// -----------------------------------------------------------------------------------------
+// --- Making, opening, closing ---------------------------------------------------------------------------------------
 
 B_DB* db_init_database(JCR* jcr, const char* db_driver, const char* db_name, const char* db_user,
                        const char* db_password, const char* db_address, int db_port, const char* db_socket,
@@ -188,8 +187,7 @@ void B_DB_MYSQL::db_thread_cleanup() {
     mysql_thread_end();
 }
 
-// --- Text
-// ---------------------------------------------------------------------------------------------------------------
+// --- Text -----------------------------------------------------------------------------------------------------------
 
 void B_DB_MYSQL::db_escape_string(JCR*, char* dest, const char* src, int len) {
     auto length = static_cast<unsigned long>(len);
@@ -209,8 +207,7 @@ void B_DB_MYSQL::db_unescape_object(JCR*, const char* src, int32_t len, POOLMEM*
     (*dest)[*dest_len] = 0;
 }
 
-// --- The waiting files of a job
-// --------------------------------------------------------------------------------------------
+// --- The waiting files of a job -------------------------------------------------------------------------------------
 
 void B_DB_MYSQL::db_start_transaction(JCR* jcr) {
     if (!jcr->attr) jcr->attr = get_pool_memory(PM_FNAME);
@@ -232,8 +229,7 @@ void B_DB_MYSQL::db_end_transaction(JCR* jcr) {
     if (jcr->ar && jcr->ar->JobId != jcr->JobId) db_flush_file_records(jcr, this, jcr->ar->JobId); // of its copy
 }
 
-// --- Statements
-// -------------------------------------------------------------------------------------------------------------
+// --- Statements -----------------------------------------------------------------------------------------------------
 
 // Keeps the reason of a failure, since a later statement replaces the client's own copy. The server quotes values and
 // the place of a syntax error, and may so quote a secret of the statement.
@@ -368,8 +364,7 @@ uint64 B_DB_MYSQL::sql_insert_autokey_record(const char* query, const char*) {
     return mysql_insert_id(db_handle);
 }
 
-// --- Columns
-// ------------------------------------------------------------------------------------------------------------------
+// --- Columns --------------------------------------------------------------------------------------------------------
 
 SQL_FIELD* B_DB_MYSQL::sql_fetch_field() {
     if (!fields && result) {

@@ -2,8 +2,7 @@
 // text or a list of ids, and a name between single quotes comes escaped.
 #pragma once
 
-// --- One text for every kind of database
-// --------------------------------------------------------------------------------
+// --- One text for every kind of database ----------------------------------------------------------------------------
 
 // Restore objects of the jobs (list) of one type (%d).
 inline constexpr char get_restore_objects[] =
@@ -154,8 +153,7 @@ inline constexpr char uar_jobid_fileindex_from_table[] = "SELECT JobId,FileIndex
 // Run one by one they drop the tables of the prune candidates; a null ends them.
 inline constexpr const char* drop_deltabs[] = {"DROP TABLE DelCandidates", nullptr};
 
-// --- One text for each kind: NAME[db_get_type_index(db)], as a runtime_format
-// ---------------------------------------------
+// --- One text for each kind: NAME[db_get_type_index(db)], as a runtime_format ---------------------------------------
 
 // In the order of B_DB::type_index: MySQL, PostgreSQL, SQLite3. Only the first has a driver.
 struct SqlByKind {

@@ -166,8 +166,7 @@ inline FD_JCR* fd(JCR* jcr) {
     return static_cast<FD_JCR*>(jcr);
 }
 
-// --- Connections and commands (connection.cc, authenticate.cc, commands.cc, job_cmds.cc, job_setup.cc)
-// ------------------
+// --- Connections and commands (connection.cc, authenticate.cc, commands.cc, job_cmds.cc, job_setup.cc) --------------
 
 void* handle_connection_request(void* socket); // the listener's handler; owns the connection
 void* handle_director_request(BSOCK* dir);
@@ -206,8 +205,7 @@ bool session_cmd(FD_JCR* jcr);
 bool storage_cmd(FD_JCR* jcr);
 bool end_restore_cmd(FD_JCR* jcr);
 
-// --- File set and run scripts (fileset.cc, runscripts.cc)
-// ---------------------------------------------------------------
+// --- File set and run scripts (fileset.cc, runscripts.cc) -----------------------------------------------------------
 
 bool fileset_cmd(FD_JCR* jcr);
 void add_file_to_fileset(FD_JCR* jcr, const char* fname, bool is_file);
@@ -229,8 +227,7 @@ bool runafter_cmd(FD_JCR* jcr);
 bool runscript_cmd(FD_JCR* jcr);
 const char* job_code_callback_filed(JCR* jcr, const char* code);
 
-// --- Backup (backup.cc, send_attrs.cc, strip_path.cc, accurate.cc, estimate.cc)
-// -----------------------------------------
+// --- Backup (backup.cc, send_attrs.cc, strip_path.cc, accurate.cc, estimate.cc) -------------------------------------
 
 bool backup_cmd(FD_JCR* jcr);
 bool blast_data_to_storage_daemon(FD_JCR* jcr, char* address);
@@ -247,8 +244,7 @@ void accurate_free(FD_JCR* jcr);
 bool estimate_cmd(FD_JCR* jcr);
 int make_estimate(FD_JCR* jcr);
 
-// --- Restore and verify (restore.cc, restore_data.cc, verify.cc)
-// --------------------------------------------------------
+// --- Restore and verify (restore.cc, restore_data.cc, verify.cc) ----------------------------------------------------
 
 bool restore_cmd(FD_JCR* jcr);
 bool open_sd_read_session(FD_JCR* jcr);
@@ -260,8 +256,7 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* jcr);
 // Moves over the full blocks that lie in a hole and end before `size`, as if each had been read. Returns the position.
 int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size);
 
-// --- Heartbeats, status, management (heartbeat.cc, status.cc, master_request.cc)
-// ----------------------------------------
+// --- Heartbeats, status, management (heartbeat.cc, status.cc, master_request.cc) ------------------------------------
 
 // A backup's thread sends heartbeats to the director and takes what the storage daemon sends meanwhile. Stop it before
 // the end of the data, which the storage daemon answers. The other one, for restore and verify, only sends heartbeats.
@@ -275,8 +270,7 @@ bool status_cmd(FD_JCR* jcr);
 bool qstatus_cmd(FD_JCR* jcr);
 int handle_master_request(BSOCK* socket);
 
-// --- Plug-in host (fd_plugins.cc, plugin_io.cc)
-// -------------------------------------------------------------------------
+// --- Plug-in host (fd_plugins.cc, plugin_io.cc) ---------------------------------------------------------------------
 
 void load_fd_plugins(const char* plugin_dir);
 void new_plugins(FD_JCR* jcr);

@@ -25,8 +25,7 @@ static bool is_directory(int type) {
     return type == FT_DIREND || type == FT_REPARSEPT || type == FT_JUNCTIONPT;
 }
 
-// --- Writing a record into the connection's buffer
-// --------------------------------------------------------------------
+// --- Writing a record into the connection's buffer ------------------------------------------------------------------
 
 namespace {
 

@@ -138,8 +138,7 @@ struct JCR {
     POOLMEM* scriptpath;
     Shared<bool> stop_scripts; // job messages are dropped and run scripts don't run
 
-    // --- operations
-    // ---------------------------------------------------------------------------------------------------
+    // --- operations -------------------------------------------------------------------------------------------------
     void lock();
     void unlock();
     void init_mutex();

@@ -8,8 +8,7 @@
 
 struct TREE_CTX; // console/tree.h
 
-// --- Jobs (restore_select.cc)
-// -----------------------------------------------------------------------------------------
+// --- Jobs (restore_select.cc) ---------------------------------------------------------------------------------------
 
 // Leaves in rx->JobIds the jobs that exist and that the session may read, each once, and adds their files to
 // TotalFiles. False after a message: there is none, or the list isn't one.
@@ -25,8 +24,7 @@ bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx);
 
 void add_jobid(RESTORE_CTX* rx, JobId_t JobId); // unless it is in the list
 
-// --- Files (restore_files.cc)
-// -----------------------------------------------------------------------------------------
+// --- Files (restore_files.cc) ---------------------------------------------------------------------------------------
 
 // Add the newest version of a file, or of every file in a folder (without those below it), as of a date. A failure is
 // reported; false: it is useless to go on.

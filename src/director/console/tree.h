@@ -14,8 +14,7 @@ struct TREE_CTX {
     uint32_t files_inserted;
 };
 
-// --- Filling and marking (tree.cc)
-// ------------------------------------------------------------------------------------
+// --- Filling and marking (tree.cc) ----------------------------------------------------------------------------------
 
 // Row handler of db_get_file_list with delta sequences and without digests; the context is a TREE_CTX. Of several rows
 // for one path the last job's counts.
@@ -37,8 +36,7 @@ inline bool is_entry(const TREE_NODE* node) {
 // that holds the data of a marked hard link. The number of files.
 uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr);
 
-// --- Selecting (tree_cmds.cc)
-// -----------------------------------------------------------------------------------------
+// --- Selecting (tree_cmds.cc) ---------------------------------------------------------------------------------------
 
 // The dialogue. False: the operator has quit, so that nothing is to be restored. The px_ form has no introduction.
 bool user_select_files_from_tree(TREE_CTX* tree);

@@ -83,8 +83,7 @@ bool send_restore_objects(DirJcr* jcr) {
     return false;
 }
 
-// --- Attributes of a client's files
-// -----------------------------------------------------------------------------------
+// --- Attributes of a client's files ---------------------------------------------------------------------------------
 
 namespace {
 

@@ -171,8 +171,7 @@ bool is_connected(DirJcr* jcr, BSOCK* JCR::*socket) {
     return connected;
 }
 
-// --- Jobs that this director doesn't serve any more
-// -------------------------------------------------------------------
+// --- Jobs that this director doesn't serve any more -----------------------------------------------------------------
 
 // The client that the command names, or the one in the job's row. Null: none, or none that the console may use.
 CLIENT* find_inactive_client(UAContext* ua, const DirJcr* jcr) {

@@ -392,8 +392,7 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
     return found;
 }
 
-// --- The volume that the storage daemon holds
-// -------------------------------------------------------------------------
+// --- The volume that the storage daemon holds -----------------------------------------------------------------------
 
 void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char** reason) {
     *reason = has_volume_expired(jcr, mr) ? "volume has expired" : nullptr;

@@ -74,10 +74,9 @@ public:
     void free_blocks();
     bool is_virtual_autochanger() const; // its changer command is empty or "/dev/null"
 
-    // --- Blocks (volume/block_io.cc)
-    // ----------------------------------------------------------------------------------- Packs the record into the
-    // block and writes each full block. False: the job was cancelled or a block could not be written. `record->data`
-    // may be borrowed for the call.
+    // --- Blocks (volume/block_io.cc) --------------------------------------------------------------------------------
+    // Packs the record into the block and writes each full block. False: the job was cancelled or a block could not be
+    // written. `record->data` may be borrowed for the call.
     bool write_record(DEV_RECORD* record);
     // Writes the block: to the spool file, or to the device under its lock, going on to the next volume when this one
     // is full. A device that another job left without a usable volume (its change of volumes failed or was cancelled)
@@ -91,8 +90,8 @@ public:
     int write_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record);
     int read_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record);
 
-    // --- Reservation (daemon/reservation.cc, daemon/volume_list.cc)
-    // ------------------------------------------------------ The caller holds the device's mutex for the first three.
+    // --- Reservation (daemon/reservation.cc, daemon/volume_list.cc) -------------------------------------------------
+    // The caller holds the device's mutex for the first three.
     void set_reserved_for_append();
     void set_reserved_for_read();
     void clear_reserved();
@@ -101,9 +100,9 @@ public:
     bool can_i_use_volume();
     bool can_i_write_volume();
 
-    // --- Mounting (device/mount.cc). The caller has the device blocked and doesn't hold its mutex.
-    // ----------------------- Finds, loads, opens and labels or checks the next volume and leaves the device ready to
-    // append. False: the job was cancelled or the operator gave up, and has been told.
+    // --- Mounting (device/mount.cc). The caller has the device blocked and doesn't hold its mutex. ------------------
+    // Finds, loads, opens and labels or checks the next volume and leaves the device ready to append. False: the job
+    // was cancelled or the operator gave up, and has been told.
     bool mount_next_write_volume();
     bool find_a_volume();
     int check_volume_label(bool& ask, bool& autochanger); // VolumeCheck
@@ -129,8 +128,7 @@ void free_dcr(DCR* dcr);
 void set_dcr_from_vol(DCR* dcr, const VOL_LIST* volume);
 
 // --- Taking and giving up a device (device/acquire.cc) --------------------------------------------------------------
-// ---------------------------------------------------------------- Each acquisition is paired with one release_device.
-// A failure has been reported to the job.
+// Each acquisition is paired with one release_device. A failure has been reported to the job.
 
 DCR* acquire_device_for_append(DCR* dcr); // null: failed
 bool acquire_device_for_read(DCR* dcr);   // the next volume of jcr->VolList is mounted and ready
@@ -139,7 +137,6 @@ bool release_device(DCR* dcr);            // always true; frees the DCR
 bool clean_device(DCR* dcr);              // the same, but the DCR lives on without a device
 
 // --- End of a volume (volume/end_of_volume.cc, device/volcat.cc). The caller holds the device's mutex. --------------
-// ----------------
 
 bool user_volume_size_reached(DCR* dcr, bool quiet);
 bool terminate_writing_volume(DCR* dcr);

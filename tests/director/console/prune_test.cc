@@ -247,8 +247,7 @@ TEST_F(Pruning, APurgedVolumeGoesToItsRecyclePool) {
     EXPECT_THAT(told, HasSubstr("Unable move recycled Volume in full Pool \"Monthly\" MaxVols=1\n"));
 }
 
-// --- Copies and batches
-// -----------------------------------------------------------------------------------------------
+// --- Copies and batches ---------------------------------------------------------------------------------------------
 
 TEST_F(Pruning, ACopyTakesThePlaceOfItsBackup) {
     const char* copy_of_1 = "PriorJobId=1";

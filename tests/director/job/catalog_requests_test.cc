@@ -18,8 +18,7 @@ namespace {
 
 using CatalogRequests = VolumeTest;
 
-// --- Choice of the volume
-// ---------------------------------------------------------------------------------------------
+// --- Choice of the volume -------------------------------------------------------------------------------------------
 
 TEST_F(CatalogRequests, EachStepOfTheSearchFindsItsVolume) {
     // Every step has its volume; each volume is taken away once it was found, so that the next step has its turn.
@@ -87,8 +86,7 @@ TEST_F(CatalogRequests, WithoutPurgeOldestTheRetentionHolds) {
     EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Full\n");
 }
 
-// --- Requests
-// ---------------------------------------------------------------------------------------------------------
+// --- Requests -------------------------------------------------------------------------------------------------------
 
 TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     add_volume(5, "Tape 1", "Append", 1, "",
@@ -140,8 +138,7 @@ TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     EXPECT_TRUE(jcr->is_job_canceled());
 }
 
-// --- Files
-// ------------------------------------------------------------------------------------------------------------
+// --- Files ----------------------------------------------------------------------------------------------------------
 
 std::string record(int32_t file_index, int32_t stream, const std::string& data) {
     std::string text = "UpdCat Job=Nightly.2023-12-21_13.45.07_03 FileAttributes ";
@@ -224,8 +221,7 @@ TEST_F(CatalogRequests, AClientsFilesAreTakenUntilItSaysThatTheyAreAll) {
               "1\t/home/a b\tA B C\tabcdefghijklmnopqrstuv\n");
 }
 
-// --- Level
-// ------------------------------------------------------------------------------------------------------------
+// --- Level ----------------------------------------------------------------------------------------------------------
 
 TEST_F(CatalogRequests, TheLevelFollowsFromEarlierJobs) {
     constexpr utime_t day = 86400;

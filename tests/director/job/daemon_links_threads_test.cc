@@ -69,8 +69,7 @@ TEST_F(DaemonLinks, AClientWithoutTlsIsRefusedWhenTheLoginNeedsIt) {
     EXPECT_THAT(told(), HasSubstr("FD \"Client: my client:host1\" did not advertise required TLS support.\n"));
 }
 
-// --- A backup at its storage daemon
-// -----------------------------------------------------------------------------------
+// --- A backup at its storage daemon ---------------------------------------------------------------------------------
 
 const Script backup_session = {
     {"JobId=17 job=Nightly.2023-12-21_13.45.07_03 job_name=Nightly client_name=my\1client type=66 level=70 "
@@ -191,8 +190,7 @@ TEST_F(DaemonLinks, ARestoreSendsWhatItReadsAndSkipsOtherMedia) {
     }
 }
 
-// --- A backup at its file daemon
-// --------------------------------------------------------------------------------------
+// --- A backup at its file daemon ------------------------------------------------------------------------------------
 
 const Script client_session = {
     {"JobId=17 Job=Nightly.2023-12-21_13.45.07_03 SDid=5 SDtime=6 Authorization=K-E-Y\n", {"2000 OK 2Job\n"}},
@@ -310,8 +308,7 @@ TEST_F(DaemonLinks, AnIncrementalComparesTheClocks) {
     EXPECT_THAT(told(), HasSubstr("clocks differ\n"));
 }
 
-// --- Between command and reply
-// ----------------------------------------------------------------------------------------
+// --- Between command and reply --------------------------------------------------------------------------------------
 
 TEST_F(DaemonLinks, WhatComesBeforeTheReplyIsServed) {
     play(jcr->store_bsock, "Storage daemon", [&](BSOCK* daemon) {
