@@ -96,16 +96,24 @@ double insert_plainly(const std::string& catalog) {
     });
 }
 
+// The best of some rounds counts, each with all four in turn, so that other load falls on all of them.
 void measure_storing() {
-    std::string catalog = CatalogServer::instance().add_catalog();
-    double direct = measure::seconds([&] { Job(catalog, 1).save(FILES); });
-    double plain = insert_plainly(catalog);
-    double batch = measure::seconds([&] { Job(catalog, 3, true).save(FILES); });
-    double together = measure::seconds([&] {
-        std::vector<std::thread> jobs;
-        for (JobId_t id = 10; id < 18; id++) jobs.emplace_back([&catalog, id] { Job(catalog, id).save(FILES / 8); });
-        for (std::thread& job : jobs) job.join();
-    });
+    double direct = 1e9, plain = 1e9, batch = 1e9, together = 1e9;
+    auto keep_best = [](double& best, double seconds) { best = std::min(best, seconds); };
+    for (int round = 0; round < 4; round++) {
+        std::string catalog = CatalogServer::instance().add_catalog();
+        keep_best(direct, measure::seconds([&] { Job(catalog, 1).save(FILES); }));
+        keep_best(plain, insert_plainly(catalog));
+        keep_best(batch, measure::seconds([&] { Job(catalog, 3, true).save(FILES); }));
+        keep_best(together, measure::seconds([&] {
+                      std::vector<std::thread> jobs;
+                      for (JobId_t id = 10; id < 18; id++) {
+                          jobs.emplace_back([&catalog, id] { Job(catalog, id).save(FILES / 8); });
+                      }
+                      for (std::thread& job : jobs) job.join();
+                  }));
+        CatalogServer::instance().sql("DROP DATABASE " + catalog);
+    }
     measure::report("files into the catalog", plain / direct, "speed against plain inserts of their rows");
     measure::report("files by the batch road", direct / batch, "speed against the direct road");
     measure::report("files of eight jobs at once", direct / together, "speed against one job");

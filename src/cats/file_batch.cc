@@ -31,39 +31,63 @@ bool wait_for_batch_mode(JCR* jcr) {
     return !jcr->is_job_canceled();
 }
 
-// One statement of the move. On failure the job learns the step and the reason.
-bool step(JCR* jcr, const char* statement, const char* name) {
-    B_DB* db = jcr->db_batch;
-    if (db_sql_query(db, statement)) return true;
-    Qmsg(jcr, M_FATAL, 0, "%s %s\n", name, db_strerror(db));
+// Keeps a statement of the move short, since other jobs add no file while File takes rows from another table.
+constexpr uint32_t MAX_ROWS = 250000;
+
+bool fail_step(JCR* jcr, const char* step, const char* reason) {
+    Qmsg(jcr, M_FATAL, 0, "%s %s\n", step, reason);
     jcr->setJobStatus(JS_FATAL_ERROR);
     return false;
+}
+
+// The tables of the job's batch: "batch1", "batch2", ... and "batch".
+std::vector<std::string> batch_tables(const B_DB* db) {
+    std::vector<std::string> tables;
+    for (uint32_t i = 1; i <= db->full_batches; i++) tables.push_back("batch" + std::to_string(i));
+    tables.push_back("batch");
+    return tables;
+}
+
+// Makes an empty table, after setting a full one aside.
+bool begin_table(JCR* jcr, B_DB* db) {
+    if (jcr->batch_started) {
+        std::string rename = "ALTER TABLE batch RENAME TO batch" + std::to_string(db->full_batches + 1);
+        if (!sql_batch_end(jcr, db, nullptr) || !sql_query(db, rename.c_str())) return false;
+        db->full_batches++;
+    }
+    db->batch_rows = 0;
+    return sql_batch_start(jcr, db);
+}
+
+bool fill_names(JCR* jcr, const SqlByKind& statement, const std::string& table, const char* step) {
+    B_DB* db = jcr->db_batch;
+    Mmsg(db->cmd, runtime_format(statement[db_get_type_index(db)]), table.c_str());
+    return db_sql_query(db, db->cmd) || fail_step(jcr, step, db_strerror(db));
 }
 
 bool move_batch(JCR* jcr) {
     B_DB* db = jcr->db_batch;
     CatalogLock lock(db);
-    if (!sql_batch_end(jcr, db, nullptr)) {
-        Qmsg(jcr, M_FATAL, 0, "Batch end %s\n", sql_strerror(db));
-        jcr->setJobStatus(JS_FATAL_ERROR);
-        return false;
-    }
-    if (jcr->is_job_canceled()) return false;
-    {
+    if (!sql_batch_end(jcr, db, nullptr)) return fail_step(jcr, "Batch end", sql_strerror(db));
+    std::vector<std::string> moves;
+    for (const std::string& table : batch_tables(db)) {
+        if (jcr->is_job_canceled()) return false;
         // No locks on the tables themselves: they would wait for every running file list, and all other jobs for them.
         CatalogNamesLock names;
-        int kind = db_get_type_index(db);
-        if (!step(jcr, batch_fill_path_query[kind], "Fill Path table") ||
-            !step(jcr, batch_fill_filename_query[kind], "Fill Filename table")) {
+        if (!fill_names(jcr, batch_fill_path_query, table, "Fill Path table") ||
+            !fill_names(jcr, batch_fill_filename_query, table, "Fill Filename table")) {
             return false;
         }
+        // Joined from the batch on, so that rows lie in the order in which the files were saved and will be read. A
+        // file whose names were missing would give a NULL, which File refuses: none is left out in silence.
+        moves.push_back("INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat, MD5, DeltaSeq) SELECT "
+                        "batch.FileIndex, batch.JobId, Path.PathId, Filename.FilenameId,batch.LStat, batch.MD5, "
+                        "batch.DeltaSeq FROM " +
+                        table +
+                        " AS batch LEFT JOIN Path ON (batch.Path = Path.Path) LEFT JOIN Filename ON (batch.Name = "
+                        "Filename.Name)");
     }
-    // Joined from the batch on, so that rows lie in the order in which the files were saved and will be read.
-    return step(jcr,
-                "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat, MD5, DeltaSeq) SELECT STRAIGHT_JOIN "
-                "batch.FileIndex, batch.JobId, Path.PathId, Filename.FilenameId,batch.LStat, batch.MD5, batch.DeltaSeq "
-                "FROM batch JOIN Path ON (batch.Path = Path.Path) JOIN Filename ON (batch.Name = Filename.Name)",
-                "Fill File table");
+    return db_change(db, moves) || fail_step(jcr, "Fill File table", db_strerror(db));
 }
 
 } // namespace
@@ -77,30 +101,28 @@ bool db_disable_batch_insert(bool enabled) {
 
 bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     DMSG(100, "Fname=%s\n", ar->fname);
-    if (!jcr->batch_started) {
+    // Only this job uses the connection. The shared handle is locked just to say what failed.
+    auto fail = [&](const char* what) {
+        CatalogLock lock(db);
+        Mmsg(db->errmsg, "%s: ERR=%s\n", what, sql_strerror(jcr->db_batch));
+        if (!jcr->is_job_canceled()) db_report(jcr, M_FATAL, db); // once is enough
+        return false;
+    };
+    if (!jcr->batch_started || jcr->db_batch->batch_rows >= MAX_ROWS) {
         if (!db_open_batch_connexion(jcr, db)) return false;
-        if (!sql_batch_start(jcr, jcr->db_batch)) {
-            Mmsg(db->errmsg, "Can't start batch mode: ERR=%s", sql_strerror(jcr->db_batch));
-            db_report(jcr, M_FATAL, db);
-            return false;
-        }
+        if (!begin_table(jcr, jcr->db_batch)) return fail("Can't start batch mode");
         jcr->batch_started = true;
     }
+    jcr->db_batch->batch_rows++;
     split_path_and_file(jcr, jcr->db_batch, ar->fname);
-    if (sql_batch_insert(jcr, jcr->db_batch, ar)) return true;
-    Mmsg(db->errmsg, "Batch insert failed: ERR=%s\n", sql_strerror(jcr->db_batch));
-    return false;
+    return sql_batch_insert(jcr, jcr->db_batch, ar) || fail("Batch insert failed");
 }
 
 bool db_write_batch_file_records(JCR* jcr) {
     if (!jcr->batch_started) {
-        if (!jcr->db || !jcr->db->file_writer) return true;
+        if (!jcr->db) return true;
         CatalogLock lock(jcr->db);
-        FileWriter& writer = *jcr->db->file_writer;
-        // A job that copies another stores files under the JobId of its copy.
-        JobId_t own = jcr->JobId, copy = jcr->ar ? jcr->ar->JobId : 0;
-        bool ok = writer.finish(jcr, jcr->db, own);
-        return (copy == 0 || copy == own || writer.finish(jcr, jcr->db, copy)) && ok;
+        return jcr->db->file_writer->finish(jcr, jcr->db);
     }
     int32_t status = jcr->getJobStatus();
     bool ok = false;
@@ -110,7 +132,10 @@ bool db_write_batch_file_records(JCR* jcr) {
         // Never forced: a cancel that came meanwhile stays.
         if (ok) jcr->setJobStatus(status);
     }
-    db_sql_query(jcr->db_batch, "DROP TABLE batch");
+    for (const std::string& table : batch_tables(jcr->db_batch)) {
+        db_sql_query(jcr->db_batch, ("DROP TABLE " + table).c_str());
+    }
+    jcr->db_batch->full_batches = 0;
     jcr->batch_started = false;
     return ok;
 }

@@ -2,7 +2,9 @@
 #include "cats/file_writer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
+#include <map>
 
 #include "cats/helpers.h"
 #include "lib/jcr.h"
@@ -25,6 +27,11 @@ void append_escaped(JCR* jcr, B_DB* db, std::string& statement, std::string_view
     statement.resize(length + strlen(statement.data() + length));
 }
 
+void append_number(std::string& statement, uint32_t number) {
+    char digits[10];
+    statement.append(digits, std::to_chars(digits, digits + sizeof(digits), number).ptr);
+}
+
 // "'a','b'" with separator "','", "('a'),('b')" with "'),('".
 void append_texts(JCR* jcr, B_DB* db, std::string& statement, const std::vector<std::string_view>& texts,
                   const char* separator) {
@@ -36,9 +43,8 @@ void append_texts(JCR* jcr, B_DB* db, std::string& statement, const std::vector<
     }
 }
 
-bool report_failure(JCR* jcr, B_DB* db, const char* table, const std::string& statement) {
-    Mmsg(db->errmsg, "Create db %s record %s failed. ERR=%s\n", table, db_shown(db, statement.c_str()).c_str(),
-         sql_strerror(db));
+bool report_failure(JCR* jcr, B_DB* db, const char* table, const std::string& statement, const char* reason) {
+    Mmsg(db->errmsg, "Create db %s record %s failed. ERR=%s\n", table, db_shown(db, statement.c_str()).c_str(), reason);
     db_report(jcr, M_FATAL, db);
     return false;
 }
@@ -54,38 +60,45 @@ CatalogNamesLock::~CatalogNamesLock() {
 
 // --- Path and Filename ----------------------------------------------------------------------------------------------
 
-bool TextTable::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts) {
+bool TextTable::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts, std::vector<uint32_t>& ids) {
     if (known_.size() > MAX_REMEMBERED) known_.clear();
+    ids.assign(texts.size(), 0);
     std::vector<std::string_view> unknown;
-    auto keep_unknown = [this, &unknown](const std::vector<std::string_view>& from) {
-        std::vector<std::string_view> rest;
-        for (std::string_view text : from) {
-            if (!known_.contains(text)) rest.push_back(text);
+    auto look_up = [&] {
+        unknown.clear();
+        for (size_t i = 0; i < texts.size(); i++) {
+            if (ids[i] != 0) continue;
+            auto known = known_.find(texts[i]);
+            if (known == known_.end()) {
+                unknown.push_back(texts[i]);
+            } else {
+                ids[i] = known->second;
+            }
         }
-        unknown = std::move(rest);
+        std::sort(unknown.begin(), unknown.end());
+        unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end());
+        return unknown.empty();
     };
-    keep_unknown(texts);
-    std::sort(unknown.begin(), unknown.end());
-    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end());
-    if (unknown.empty()) return true;
+    if (look_up()) return true;
 
     CatalogNamesLock lock;
     if (!search(jcr, db, unknown)) return false;
-    keep_unknown(unknown);
-    return unknown.empty() || insert(jcr, db, unknown);
+    return look_up() || (insert(jcr, db, unknown) && look_up());
 }
 
 bool TextTable::select(JCR* jcr, B_DB* db, const std::string& statement) {
     if (!QUERY_DB(jcr, db, statement.c_str())) return false;
     ResultGuard result(db);
+    std::map<std::string, int> twice;
     while (SQL_ROW row = sql_fetch_row(db)) {
         uint32_t id = static_cast<uint32_t>(str_to_uint64(row[0]));
         auto [known, added] = known_.emplace(row[1], id);
         if (!added && known->second != id) {
-            Qmsg(jcr, M_WARNING, 0, "More than one %s! %s\n", table_, row[1]);
+            twice.emplace(row[1], 1).first->second++;
             known->second = std::min(known->second, id);
         }
     }
+    for (const auto& [text, rows] : twice) Qmsg(jcr, M_WARNING, 0, runtime_format(twice_), rows, text.c_str());
     return true;
 }
 
@@ -101,118 +114,212 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& 
     std::string statement = std::string("INSERT INTO ") + table_ + " (" + text_ + ") VALUES ('";
     append_texts(jcr, db, statement, texts, "'),('");
     statement += "')";
-    if (!sql_query(db, statement.c_str())) return report_failure(jcr, db, table_, statement);
+    if (!sql_query(db, statement.c_str())) return report_failure(jcr, db, table_, statement, sql_strerror(db));
     // The new rows are the last ones, because of the names lock.
     if (!select(jcr, db,
                 std::string("SELECT ") + id_ + "," + text_ + " FROM " + table_ + " WHERE " + id_ +
-                    ">=LAST_INSERT_ID()")) {
+                    ">=" + std::to_string(sql_insert_id(db)))) {
         return false;
     }
     for (std::string_view text : texts) {
-        if (!known_.contains(text)) return report_failure(jcr, db, table_, statement);
+        if (!known_.contains(text)) return report_failure(jcr, db, table_, statement, sql_strerror(db));
     }
     return true;
 }
 
 // --- Files ----------------------------------------------------------------------------------------------------------
 
-bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar) {
-    Job& job = jobs_[ar->JobId];
-    if (job.failed) return false;
-    if (job.waiting.empty()) job.since = time(nullptr);
-    job.waiting.push_back({ar->FileIndex,
-                           ar->DeltaSeq,
-                           {db->path, static_cast<size_t>(db->path_len)},
-                           {db->fname, static_cast<size_t>(db->fname_len)},
-                           ar->attr,
-                           ar->Digest && *ar->Digest ? ar->Digest : "0"});
-    const File& file = job.waiting.back();
-    job.bytes += file.path.size() + file.name.size() + file.attributes.size() + file.digest.size();
-    if (job.waiting.size() < MAX_WAITING && job.bytes < MAX_BYTES && time(nullptr) - job.since < MAX_SECONDS)
-        return true;
-    return store(jcr, db, ar->JobId, job);
+bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name) {
+    std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
+    Job* job;
+    {
+        MutexGuard guard(mutex_);
+        job = &jobs_[ar->JobId];
+        if (job->failed) return false;
+        job->giver = jcr->JobId;
+        Files& files = job->waiting;
+        if (files.list.empty()) files.since = time(nullptr);
+        files.list.push_back({ar->FileIndex, ar->DeltaSeq, static_cast<uint32_t>(path.size()),
+                              static_cast<uint32_t>(name.size()), static_cast<uint32_t>(attributes.size()),
+                              static_cast<uint32_t>(digest.size())});
+        files.texts.append(path).append(name).append(attributes).append(digest);
+        if (files.list.size() < MAX_WAITING && files.texts.size() < MAX_BYTES &&
+            time(nullptr) - files.since < MAX_SECONDS) {
+            return true;
+        }
+    }
+    CatalogLock lock(db);
+    return store(jcr, db, lock, ar->JobId, *job);
 }
 
-bool FileWriter::store(JCR* jcr, B_DB* db, JobId_t JobId, Job& job) {
-    if (job.waiting.empty() || job.failed) return !job.failed;
+// Gives the lock back as soon as it can.
+bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job) {
+    Files files;
+    {
+        MutexGuard guard(mutex_);
+        if (job.failed || job.waiting.list.empty()) return !job.failed;
+        std::swap(files, job.waiting);
+    }
+    bool ok = insert(jcr, db, lock, JobId, job, files);
+    files.list.clear();
+    files.texts.clear();
+    MutexGuard guard(mutex_);
+    if (!ok) job.failed = true;
+    if (job.waiting.list.empty()) std::swap(files, job.waiting); // keeps its memory
+    return ok;
+}
+
+// What was learnt on an earlier connection may be wrong: the server may have come back without its last second.
+bool FileWriter::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
+                         const std::vector<std::string_view>& names) {
+    do {
+        if (connection_ != db->connections) {
+            paths_.forget();
+            names_.forget();
+            connection_ = db->connections;
+        }
+        if (!paths_.resolve(jcr, db, paths, path_ids_) || !names_.resolve(jcr, db, names, name_ids_)) return false;
+    } while (connection_ != db->connections);
+    return true;
+}
+
+bool FileWriter::still_there(JCR* jcr, B_DB* db, JobId_t JobId, uint64 row) {
+    if (row == 0) return true;
+    Mmsg(db->cmd, "SELECT FileId FROM File WHERE FileId=%llu AND JobId=%u", row, JobId);
+    if (!QUERY_DB(jcr, db, db->cmd)) return false;
+    ResultGuard result(db);
+    if (sql_num_rows(db) > 0) return true;
+    Mmsg(db->errmsg, "The catalog has lost files of JobId %u that it had stored.\n", JobId);
+    db_report(jcr, M_FATAL, db);
+    return false;
+}
+
+bool FileWriter::insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files) {
     std::vector<std::string_view> paths, names;
-    for (const File& file : job.waiting) {
-        if (paths.empty() || paths.back() != file.path) paths.push_back(file.path);
-        names.push_back(file.name);
+    std::string_view rest = files.texts;
+    auto take = [&rest](size_t length) {
+        std::string_view text = rest.substr(0, length);
+        rest.remove_prefix(length);
+        return text;
+    };
+    for (const File& file : files.list) {
+        std::string_view path = take(file.path);
+        if (paths.empty() || paths.back() != path) paths.push_back(path);
+        names.push_back(take(file.name));
+        take(file.attributes + file.digest);
     }
-    job.failed = !paths_.resolve(jcr, db, paths) || !names_.resolve(jcr, db, names);
-    if (!job.failed) {
-        std::string statement = "INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat,MD5,DeltaSeq) VALUES ";
-        statement.reserve(job.bytes * 2 + job.waiting.size() * 80);
-        char numbers[80];
-        const char* between = "(";
-        for (const File& file : job.waiting) {
-            bsnprintf(numbers, sizeof(numbers), "%u,%u,%u,%u,'", file.FileIndex, JobId, paths_.id_of(file.path),
-                      names_.id_of(file.name));
-            statement.append(between).append(numbers);
-            append_escaped(jcr, db, statement, file.attributes);
-            statement += "','";
-            append_escaped(jcr, db, statement, file.digest);
-            bsnprintf(numbers, sizeof(numbers), "',%u)", file.DeltaSeq);
-            statement += numbers;
-            between = ",(";
-        }
-        if (sql_query(db, statement.c_str())) {
-            db->changes += static_cast<int32_t>(job.waiting.size());
-        } else {
-            job.failed = !report_failure(jcr, db, "File", statement);
-        }
+    if (!resolve(jcr, db, paths, names)) return false;
+    uint64 earlier_row;
+    {
+        MutexGuard guard(mutex_);
+        earlier_row = job.connection == db->connections ? 0 : job.row;
     }
-    job.last = std::move(job.waiting.back());
-    job.waiting.clear();
-    job.bytes = 0;
-    return !job.failed;
+    if (!still_there(jcr, db, JobId, earlier_row)) return false;
+
+    std::string statement = "INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat,MD5,DeltaSeq) VALUES ";
+    statement.reserve(files.texts.size() * 2 + files.list.size() * 80);
+    rest = files.texts;
+    for (size_t i = 0, path = 0; i < files.list.size(); i++) {
+        const File& file = files.list[i];
+        if (take(file.path) != paths[path]) path++;
+        take(file.name);
+        statement += i == 0 ? '(' : ',';
+        if (i > 0) statement += '(';
+        for (uint32_t number : {file.FileIndex, JobId, path_ids_[path], name_ids_[i]}) {
+            append_number(statement, number);
+            statement += ',';
+        }
+        for (uint32_t length : {file.attributes, file.digest}) {
+            statement += '\'';
+            append_escaped(jcr, db, statement, take(length));
+            statement += "',";
+        }
+        append_number(statement, file.DeltaSeq);
+        statement += ')';
+    }
+    uint32_t connection = db->connections;
+    std::string reason;
+    MutexGuard inserting(insert_mutex_);
+    uint64 row = db_insert_files(db, lock, statement, reason);
+    {
+        MutexGuard guard(mutex_);
+        job.path = paths.back();
+        job.name = names.back();
+        job.FileIndex = files.list.back().FileIndex;
+        job.row = row;
+        job.connection = connection;
+        job.failed = row == 0;
+    }
+    inserting.unlock();
+    if (row != 0) return true;
+    CatalogLock again(db);
+    return report_failure(jcr, db, "File", statement, reason.c_str());
+}
+
+FileWriter::Job* FileWriter::find(JobId_t JobId) {
+    MutexGuard guard(mutex_);
+    auto found = jobs_.find(JobId);
+    return found == jobs_.end() ? nullptr : &found->second;
+}
+
+std::vector<JobId_t> FileWriter::jobs_of(const JCR* jcr) {
+    MutexGuard guard(mutex_);
+    std::vector<JobId_t> ids;
+    for (const auto& [JobId, job] : jobs_) {
+        if (!jcr || job.giver == jcr->JobId) ids.push_back(JobId);
+    }
+    return ids;
 }
 
 bool FileWriter::flush(JCR* jcr, B_DB* db, JobId_t JobId) {
-    auto job = jobs_.find(JobId);
-    return job == jobs_.end() || store(jcr, db, JobId, job->second);
+    Job* job = find(JobId);
+    if (!job) return true;
+    CatalogLock lock(db);
+    store(jcr, db, lock, JobId, *job);
+    MutexGuard others(insert_mutex_); // another thread may have been storing files of the job
+    MutexGuard guard(mutex_);
+    return !job->failed;
 }
 
-void FileWriter::flush_all(B_DB* db) {
-    for (auto& [JobId, job] : jobs_) store(nullptr, db, JobId, job);
+bool FileWriter::flush_all_of(JCR* jcr, B_DB* db) {
+    bool ok = true;
+    for (JobId_t JobId : jobs_of(jcr)) ok &= flush(jcr, db, JobId);
+    return ok;
 }
 
-bool FileWriter::finish(JCR* jcr, B_DB* db, JobId_t JobId) {
-    bool ok = flush(jcr, db, JobId);
-    jobs_.erase(JobId);
+bool FileWriter::finish(JCR* jcr, B_DB* db) {
+    bool ok = true;
+    for (JobId_t JobId : jobs_of(jcr)) {
+        Job* job = find(JobId);
+        ok &= flush(jcr, db, JobId) && still_there(jcr, db, JobId, job->row);
+        MutexGuard guard(mutex_);
+        jobs_.erase(JobId);
+    }
     return ok;
 }
 
 bool FileWriter::set_digest(JCR* jcr, B_DB* db, JobId_t JobId, const char* digest) {
-    auto found = jobs_.find(JobId);
-    if (found == jobs_.end()) {
+    Job* job = find(JobId);
+    if (!job) {
         Mmsg(db->errmsg, "JobId %u has no file for a digest.\n", JobId);
         return false;
     }
-    Job& job = found->second;
-    if (!job.waiting.empty()) {
-        job.waiting.back().digest = digest;
+    MutexGuard others(insert_mutex_);
+    MutexGuard guard(mutex_);
+    if (job->failed) return false;
+    if (Files& files = job->waiting; !files.list.empty()) {
+        File& last = files.list.back();
+        files.texts.resize(files.texts.size() - last.digest);
+        files.texts += digest;
+        last.digest = static_cast<uint32_t>(strlen(digest));
         return true;
     }
-    if (job.failed || !paths_.resolve(jcr, db, {job.last.path}) || !names_.resolve(jcr, db, {job.last.name}))
-        return false;
+    std::string path = job->path, name = job->name;
+    uint32_t FileIndex = job->FileIndex;
+    guard.unlock();
+    if (!resolve(jcr, db, {path}, {name})) return false;
     EscapedText escaped(jcr, db, digest);
     Mmsg(db->cmd, "UPDATE File SET MD5='%s' WHERE JobId=%u AND PathId=%u AND FilenameId=%u AND FileIndex=%u",
-         escaped.c_str(), JobId, paths_.id_of(job.last.path), names_.id_of(job.last.name), job.last.FileIndex);
+         escaped.c_str(), JobId, path_ids_[0], name_ids_[0], FileIndex);
     return UPDATE_DB(jcr, db, db->cmd);
-}
-
-FileWriter& file_writer(B_DB* db) {
-    if (!db->file_writer) db->file_writer = new FileWriter;
-    return *db->file_writer;
-}
-
-void free_file_writer(B_DB* db) {
-    {
-        CatalogLock lock(db);
-        db->file_writer->flush_all(db);
-    }
-    delete db->file_writer;
-    db->file_writer = nullptr;
 }

@@ -27,13 +27,14 @@ public:
 // The rows of Path or of Filename by their text. Remembers some of them.
 class TextTable {
 public:
-    // "Path", "PathId", "Path" or "Filename", "FilenameId", "Name".
-    TextTable(const char* table, const char* id, const char* text) : table_(table), id_(id), text_(text) {}
+    // "Path", "PathId", "Path" or "Filename", "FilenameId", "Name"; `twice` is the format of the warning for a text
+    // that has several rows (their number, the text).
+    TextTable(const char* table, const char* id, const char* text, const char* twice)
+        : table_(table), id_(id), text_(text), twice_(twice) {}
 
-    // Finds or makes the rows of all texts, so that id_of knows them until the next call. False after a failed
-    // statement.
-    bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts);
-    uint32_t id_of(std::string_view text) const { return known_.find(text)->second; }
+    // Finds or makes the rows of all texts and gives their ids in the same order. False after a failed statement.
+    bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts, std::vector<uint32_t>& ids);
+    void forget() { known_.clear(); }
 
 private:
     struct Hash {
@@ -44,48 +45,69 @@ private:
     bool search(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts);
     bool insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts);
 
-    const char *table_, *id_, *text_;
+    const char *table_, *id_, *text_, *twice_;
     std::unordered_map<std::string, uint32_t, Hash, std::equal_to<>> known_;
 };
 
-// All calls with the handle locked.
+// Jobs that share a handle get in each other's way as little as they can: most files are only noted, and the rows of
+// File go through a connection of their own. The handle is locked while the ids of paths and names are looked up.
 class FileWriter {
 public:
-    // Takes the file whose name split_path_and_file has just split. False when files of this job could not be stored.
-    bool add(JCR* jcr, B_DB* db, const ATTR_DBR* ar);
+    // Takes a file of any job on behalf of `jcr`. Locks the handle itself when enough files wait. False when files of
+    // that job could not be stored.
+    bool add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name);
 
-    // Stores what waits for the job. False when it, or an earlier part, could not be stored: the job has a fatal
-    // message.
+    // --- With the handle locked
+
+    // Stores what waits for the job, or for all that `jcr` gave (null: that anybody gave). False when that, or an
+    // earlier part, could not be stored: `jcr` has a fatal message.
     bool flush(JCR* jcr, B_DB* db, JobId_t JobId);
-    void flush_all(B_DB* db);
+    bool flush_all_of(JCR* jcr, B_DB* db);
 
-    // The job has no more files: stores them, and forgets the job.
-    bool finish(JCR* jcr, B_DB* db, JobId_t JobId);
+    // No more files come from `jcr`: stores them, and forgets their jobs.
+    bool finish(JCR* jcr, B_DB* db);
 
     // Sets the digest of the job's last file.
     bool set_digest(JCR* jcr, B_DB* db, JobId_t JobId, const char* digest);
 
 private:
     struct File {
-        uint32_t FileIndex;
-        uint32_t DeltaSeq;
-        std::string path, name, attributes, digest;
+        uint32_t FileIndex, DeltaSeq;
+        uint32_t path, name, attributes, digest; // lengths of its texts, which stand one behind the other
+    };
+    struct Files {
+        std::vector<File> list;
+        std::string texts;
+        time_t since = 0; // when the first of them came
     };
     struct Job {
-        std::vector<File> waiting;
-        size_t bytes = 0;
-        time_t since = 0; // when the first of them came
+        JobId_t giver = 0; // whose thread gives its files: a job that copies another gives those of its copy
+        Files waiting;
         bool failed = false;
-        File last; // identity of the last stored file
+        std::string path, name; // of the file that was stored last
+        uint32_t FileIndex = 0;
+        uint64 row = 0; // that its statement made, when the handle had its connection number...
+        uint32_t connection = 0;
     };
-    bool store(JCR* jcr, B_DB* db, JobId_t JobId, Job& job);
+    bool store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job);
+    bool insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files);
+    bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
+                 const std::vector<std::string_view>& names);
+    bool still_there(JCR* jcr, B_DB* db, JobId_t JobId, uint64 row);
+    Job* find(JobId_t JobId);
+    std::vector<JobId_t> jobs_of(const JCR* jcr); // null: all
 
+    // Guards jobs_ and what is in each. Entries go when their job's threads have no more files.
+    pthread_mutex_t mutex_ = PTHREAD_MUTEX_INITIALIZER;
     std::unordered_map<JobId_t, Job> jobs_;
-    TextTable paths_{"Path", "PathId", "Path"};
-    TextTable names_{"Filename", "FilenameId", "Name"};
+
+    // Held while rows of File are made. Taken with the handle locked: so who holds both finds every file either waiting
+    // or stored.
+    pthread_mutex_t insert_mutex_ = PTHREAD_MUTEX_INITIALIZER;
+
+    // With the handle locked:
+    TextTable paths_{"Path", "PathId", "Path", "More than one Path!: %d for path: %s\n"};
+    TextTable names_{"Filename", "FilenameId", "Name", "More than one Filename! %d for file: %s\n"};
+    std::vector<uint32_t> path_ids_, name_ids_; // what the last resolve found
+    uint32_t connection_ = 0;                   // on which the two tables learnt what they know
 };
-
-FileWriter& file_writer(B_DB* db); // the handle's own, made on first use
-
-// Stores what still waits on a handle that nobody else uses any more, and frees the writer.
-void free_file_writer(B_DB* db);

@@ -26,15 +26,16 @@ bool fail(JCR* jcr, int type, B_DB* db) {
 // --- New files ------------------------------------------------------------------------------------------------------
 
 bool db_create_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
-    CatalogLock lock(db);
-    *db->errmsg = 0;
-    if (ar->Stream != STREAM_ATTRIBUTES && ar->Stream != STREAM_ATTRIBUTES_EX) {
-        Mmsg(db->errmsg, "Attempt to put non-attributes into catalog. Stream=%d\n", ar->Stream);
-        return fail(jcr, M_FATAL, db);
-    }
-    if (ar->FileType != FILE_FROM_BASE_JOB) {
+    bool is_file = ar->Stream == STREAM_ATTRIBUTES || ar->Stream == STREAM_ATTRIBUTES_EX;
+    if (is_file && ar->FileType != FILE_FROM_BASE_JOB) {
         return db->batch_insert_available() ? db_create_batch_file_attributes_record(jcr, db, ar)
                                             : db_create_file_attributes_record(jcr, db, ar);
+    }
+    CatalogLock lock(db);
+    *db->errmsg = 0;
+    if (!is_file) {
+        Mmsg(db->errmsg, "Attempt to put non-attributes into catalog. Stream=%d\n", ar->Stream);
+        return fail(jcr, M_FATAL, db);
     }
     if (jcr->HasBase) return db_create_base_file_attributes_record(jcr, db, ar);
     Mmsg(db->errmsg, "Cannot Copy/Migrate job using BaseJob.\n");
@@ -42,17 +43,20 @@ bool db_create_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     return true; // the job has failed; its other files go on
 }
 
+// Without the handle's lock: others may hold it for long, and most files are only noted.
 bool db_create_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
-    CatalogLock lock(db);
     DMSG(100, "Fname=%s\n", ar->fname);
-    split_path_and_file(jcr, db, ar->fname);
     ar->FileId = 0;
-    return db->path_len > 0 && file_writer(db).add(jcr, db, ar);
+    SplitName name(ar->fname);
+    if (!name.path.empty()) return db->file_writer->add(jcr, db, ar, name.path, name.file);
+    CatalogLock lock(db);
+    split_path_and_file(jcr, db, ar->fname); // says what is wrong
+    return false;
 }
 
 bool db_flush_file_records(JCR* jcr, B_DB* db, JobId_t JobId) {
     CatalogLock lock(db);
-    return !db->file_writer || db->file_writer->flush(jcr, db, JobId);
+    return db->file_writer->flush(jcr, db, JobId);
 }
 
 bool db_create_restore_object_record(JCR* jcr, B_DB* db, ROBJECT_DBR* ro) {
@@ -75,8 +79,8 @@ bool db_create_restore_object_record(JCR* jcr, B_DB* db, ROBJECT_DBR* ro) {
 bool db_add_digest_to_file_record(JCR* jcr, B_DB* db, uint64 FileId, const char* digest, int) {
     CatalogLock lock(db);
     if (FileId == 0) {
-        return file_writer(db).set_digest(jcr, db, jcr->ar && jcr->ar->JobId ? jcr->ar->JobId : jcr->JobId.get(),
-                                          digest);
+        return db->file_writer->set_digest(jcr, db, jcr->ar && jcr->ar->JobId ? jcr->ar->JobId : jcr->JobId.get(),
+                                           digest);
     }
     EscapedText escaped(jcr, db, digest);
     Mmsg(db->cmd, "UPDATE File SET MD5='%s' WHERE FileId=%llu", escaped.c_str(), FileId);

@@ -164,11 +164,6 @@ bool db_sql_query(B_DB* db, const char* query, int flags) {
     *db->errmsg = 0;
     return db->db_sql_query(query, flags);
 }
-bool db_change(B_DB* db, const std::vector<std::string>& statements) {
-    CatalogLock lock(db);
-    *db->errmsg = 0;
-    return db->db_change(statements);
-}
 bool sql_query(B_DB* db, const char* query, int flags) {
     *db->errmsg = 0;
     return priv(db)->sql_query(query, flags);
@@ -194,6 +189,9 @@ int32_t sql_num_rows(B_DB* db) {
 }
 int32_t sql_num_fields(B_DB* db) {
     return priv(db)->sql_num_fields();
+}
+uint64 sql_insert_id(B_DB* db) {
+    return priv(db)->insert_id;
 }
 uint64 sql_insert_autokey_record(B_DB* db, const char* query, const char* table_name) {
     return priv(db)->sql_insert_autokey_record(query, table_name);

@@ -76,7 +76,10 @@ public:
     int32_t fname_len;
     int32_t path_len;
     std::vector<std::string> secrets; // quoted values that no text may show (StatementSecret)
-    FileWriter* file_writer;          // files that wait for their rows; null: none
+    FileWriter* file_writer;          // files that wait for their rows
+    uint32_t connections;             // how often it has connected
+    uint32_t batch_rows;              // of the table batch
+    uint32_t full_batches;            // tables like it that are full: batch1 and so on
 
     B_DB() = default;
     virtual ~B_DB() = default;
@@ -90,7 +93,6 @@ public:
     virtual void db_end_transaction(JCR* jcr) = 0;
     virtual bool db_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) = 0;
     virtual bool db_big_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx);
-    virtual bool db_change(const std::vector<std::string>& statements) = 0;
 
     bool db_match_database(const char* driver, const char* name, const char* address, int port) const;
     B_DB* db_clone_database_connection(JCR* jcr, bool mult_db_connections);
@@ -121,6 +123,7 @@ public:
     int32_t fields_defined; // entries of `fields`
     int32_t field_number;   // next column of sql_fetch_field
     SQL_FIELD* fields;      // made on first use
+    uint64 insert_id;       // the first key that the last statement was given; 0: none
 
     virtual void sql_free_result() = 0;
     virtual SQL_ROW sql_fetch_row() = 0;
@@ -255,6 +258,10 @@ bool db_change(B_DB* db, const std::vector<std::string>& statements);
 // alone.
 bool db_store_message(B_DB* db, const char* insert);
 
+// Runs an INSERT into File, one at a time. It has a connection of its own too, and gives the lock back before it uses
+// it. Returns the key of the first row; 0 after a failure, with the reason.
+uint64 db_insert_files(B_DB* db, CatalogLock& lock, const std::string& insert, std::string& reason);
+
 // Start gives the job its attribute buffers: `attr`, a pool buffer, and `ar`, which its owner frees with bfree. End
 // stores the files of the job that still wait.
 void db_start_transaction(JCR* jcr, B_DB* db);
@@ -270,6 +277,8 @@ void sql_data_seek(B_DB* db, int row);
 int32_t sql_affected_rows(B_DB* db);
 int32_t sql_num_rows(B_DB* db);
 int32_t sql_num_fields(B_DB* db);
+
+uint64 sql_insert_id(B_DB* db); // the first key that the server gave the rows of the last INSERT
 
 // Runs an INSERT of exactly one row and returns the key that the server gave it; 0 after a failure.
 uint64 sql_insert_autokey_record(B_DB* db, const char* query, const char* table_name);

@@ -226,11 +226,9 @@ bool db_open_batch_connexion(JCR* jcr, B_DB* db) {
 }
 
 void split_path_and_file(JCR* jcr, B_DB* db, const char* fname) {
-    const char* slash = strrchr(fname, '/');
-    const char* name = slash ? slash + 1 : fname + strlen(fname);
-
-    db->fname_len = pm_strcpy(db->fname, name);
-    db->path_len = pm_memcpy(db->path, fname, static_cast<int32_t>(name - fname));
+    SplitName name(fname);
+    db->fname_len = pm_strcpy(db->fname, name.file.data());
+    db->path_len = pm_memcpy(db->path, fname, static_cast<int32_t>(name.path.size()));
     db->path = check_pool_memory_size(db->path, db->path_len + 1);
     db->path[db->path_len] = 0;
     if (db->path_len == 0) {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdio>
+#include <string_view>
 
 #include "cats/handle.h"
 
@@ -106,6 +107,16 @@ bool db_check_max_connections(JCR* jcr, B_DB* db, uint32_t max_concurrent_jobs);
 // Gives the job its second handle `db_batch`, always a connection of its own: a batch of files goes through it, and
 // file lists that a file daemon may take hours to read. False after a fatal message. Closed with the job's record.
 bool db_open_batch_connexion(JCR* jcr, B_DB* db);
+
+// The parts of a full name: "/a/b/" and "c.txt", which is empty for a folder.
+struct SplitName {
+    std::string_view path, file;
+    explicit SplitName(std::string_view name) {
+        size_t slash = name.rfind('/');
+        path = slash == name.npos ? name : name.substr(0, slash + 1);
+        file = name.substr(path.size());
+    }
+};
 
 // Splits a full name into db->path ("/a/b/") and db->fname ("c.txt"; empty for a folder). Locked by the caller.
 void split_path_and_file(JCR* jcr, B_DB* db, const char* fname);

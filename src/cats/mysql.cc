@@ -4,7 +4,9 @@
 
 #include <errmsg.h>
 #include <mysqld_error.h>
+#include <poll.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "cats/file_writer.h"
@@ -31,6 +33,23 @@ dlist* db_list = nullptr; // every handle that exists; null when there is none
 
 char* copy(const char* text) {
     return text ? bstrdup(text) : nullptr;
+}
+
+// Runs a statement. 0: done, else an error number.
+unsigned execute(MYSQL* connection, const char* text) {
+    // A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it
+    // was run. So look first: between statements the server has nothing to say.
+    bool alone = !(connection->server_status & SERVER_STATUS_IN_TRANS);
+    pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
+    if (alone && poll(&socket, 1, 0) != 0) mysql_ping(connection); // connects again
+
+    // A statement that lost a deadlock to another connection has changed nothing, but within a transaction the earlier
+    // ones are lost with it: db_change runs them all again.
+    for (int tries = 1; mysql_query(connection, text) != 0; tries++) {
+        unsigned error = mysql_errno(connection);
+        if (error != ER_LOCK_DEADLOCK || tries == TRIES || !alone) return error;
+    }
+    return 0;
 }
 
 } // namespace
@@ -81,13 +100,16 @@ B_DB_MYSQL::B_DB_MYSQL(const char* name, const char* user, const char* password,
     }
     for (POOLMEM* buffer : {errmsg, last_error, cmd, cached_path, fname, path}) *buffer = 0;
     pthread_mutex_init(&message_mutex, nullptr);
+    file_writer = new FileWriter;
 }
 
 B_DB_MYSQL::~B_DB_MYSQL() {
     free_rows();
     if (db_handle) mysql_close(db_handle);
     if (message_connected) mysql_close(&message_instance);
+    if (files_connected) mysql_close(&files_instance);
     pthread_mutex_destroy(&message_mutex);
+    delete file_writer;
     if (rwl_is_init(&lock)) rwl_destroy(&lock);
     for (char* text : {db_driver, db_name, db_user, db_password, db_address, db_socket}) {
         if (text) bfree(text);
@@ -168,7 +190,11 @@ bool B_DB_MYSQL::db_open_database(JCR* jcr) {
 }
 
 void B_DB_MYSQL::db_close_database(JCR* jcr) {
-    if (connected) db_end_transaction(jcr);
+    if (connected) {
+        db_end_transaction(jcr);
+        CatalogLock guard(this);
+        if (jcr) file_writer->finish(jcr, this);
+    }
     {
         MutexGuard guard(mutex);
         DMSG(100, "closedb ref=%d connected=%d db=%p\n", ref_count - 1, connected, static_cast<void*>(db_handle));
@@ -179,7 +205,10 @@ void B_DB_MYSQL::db_close_database(JCR* jcr) {
             db_list = nullptr;
         }
     }
-    if (file_writer) free_file_writer(this);
+    if (connected) {
+        CatalogLock lock(this);
+        file_writer->flush_all_of(nullptr, this);
+    }
     delete this;
 }
 
@@ -191,6 +220,13 @@ void B_DB_MYSQL::db_thread_cleanup() {
 
 void B_DB_MYSQL::db_escape_string(JCR*, char* dest, const char* src, int len) {
     auto length = static_cast<unsigned long>(len);
+    // Most texts have nothing to escape, and the client library looks for characters of several bytes at each place.
+    auto is_plain = [](signed char c) { return c >= ' ' && c != '\'' && c != '"' && c != '\\'; };
+    if (std::all_of(src, src + length, is_plain)) {
+        memcpy(dest, src, length);
+        dest[length] = 0;
+        return;
+    }
     db_handle ? mysql_real_escape_string(db_handle, dest, src, length) : mysql_escape_string(dest, src, length);
 }
 
@@ -224,9 +260,8 @@ void B_DB_MYSQL::db_end_transaction(JCR* jcr) {
         }
         jcr->cached_attribute = false;
     }
-    if (!file_writer) return;
-    if (jcr->JobId) db_flush_file_records(jcr, this, jcr->JobId);
-    if (jcr->ar && jcr->ar->JobId != jcr->JobId) db_flush_file_records(jcr, this, jcr->ar->JobId); // of its copy
+    CatalogLock guard(this);
+    file_writer->flush_all_of(jcr, this);
 }
 
 // --- Statements -----------------------------------------------------------------------------------------------------
@@ -244,20 +279,22 @@ bool B_DB_MYSQL::failed(MYSQL* connection) {
     return false;
 }
 
-bool B_DB_MYSQL::run(const char* query) {
+bool B_DB_MYSQL::run(const char* statement) {
+    take_batch_answer();
     if (!db_handle || streaming) {
         pm_strcpy(last_error, db_handle ? "the rows of another statement are still arriving" : "not connected");
         return false;
     }
     free_rows();
     num_rows = field_number = affected_rows = -1;
-    // A statement that lost a deadlock to another connection has changed nothing, but within a transaction the earlier
-    // ones are lost with it: db_change runs them all again.
-    bool alone = !(db_handle->server_status & SERVER_STATUS_IN_TRANS);
-    for (int tries = 1; mysql_query(db_handle, query) != 0; tries++) {
-        if (mysql_errno(db_handle) != ER_LOCK_DEADLOCK || tries == TRIES || !alone) return failed(db_handle);
+    if (execute(db_handle, statement) != 0) return failed(db_handle);
+    if (mysql_thread_id(db_handle) != connection_id) {
+        connection_id = mysql_thread_id(db_handle);
+        connections++;
+        cached_path_id = 0; // the server may have come back without it
     }
     *last_error = 0;
+    insert_id = mysql_insert_id(db_handle);
     affected_rows = static_cast<int32_t>(mysql_affected_rows(db_handle));
     return true;
 }
@@ -293,8 +330,13 @@ bool B_DB_MYSQL::db_sql_query(const char* query, DB_RESULT_HANDLER* handler, voi
     return cut ? fail() : true;
 }
 
-bool B_DB_MYSQL::db_change(const std::vector<std::string>& statements) {
+bool db_change(B_DB* db, const std::vector<std::string>& statements) {
+    return static_cast<B_DB_MYSQL*>(db)->change(statements);
+}
+
+bool B_DB_MYSQL::change(const std::vector<std::string>& statements) {
     CatalogLock guard(this);
+    *errmsg = 0;
     for (int tries = 1;; tries++) {
         // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
         bool ok = run("SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && run("START TRANSACTION");
@@ -361,7 +403,7 @@ uint64 B_DB_MYSQL::sql_insert_autokey_record(const char* query, const char*) {
     num_rows = affected_rows;
     if (num_rows != 1) return 0;
     changes++;
-    return mysql_insert_id(db_handle);
+    return insert_id;
 }
 
 // --- Columns --------------------------------------------------------------------------------------------------------
@@ -391,20 +433,53 @@ bool B_DB_MYSQL::sql_field_is_numeric(int type) {
 
 // --- The bulk road of file attributes --------------------------------------------------------------------------------
 // `cmd` holds the rows that wait for the next statement, `changes` their number, batch_length the length of the text.
+// While the server works on a statement, the next rows are written: its answer is taken when the next one is ready.
+
+bool B_DB_MYSQL::send_batch() {
+    take_batch_answer();
+    changes = 0;
+    if (batch_error.empty()) {
+        batch_sent = mysql_send_query(db_handle, cmd, static_cast<unsigned long>(batch_length)) == 0;
+        if (!batch_sent) note_batch_error();
+    }
+    return batch_is_good();
+}
+
+void B_DB_MYSQL::take_batch_answer() {
+    if (!batch_sent) return;
+    batch_sent = false;
+    if (mysql_read_query_result(db_handle) != 0) note_batch_error();
+}
+
+void B_DB_MYSQL::note_batch_error() {
+    failed(db_handle);
+    batch_error = *last_error ? last_error : "unknown";
+}
+
+// Once rows are lost, the batch is of no use.
+bool B_DB_MYSQL::batch_is_good() {
+    if (batch_error.empty()) return true;
+    pm_strcpy(last_error, batch_error.c_str());
+    return false;
+}
 
 bool B_DB_MYSQL::sql_batch_start(JCR*) {
     CatalogLock guard(this);
-    // A new connection would lack the temporary table and the table locks: rather fail than lose files.
+    changes = 0;
+    batch_error.clear();
+    // A new connection would lack the temporary tables: rather fail than lose files.
     my_bool reconnect = 0;
     mysql_options(db_handle, MYSQL_OPT_RECONNECT, &reconnect);
-    // Written once and read three times, then dropped: MariaDB's own engine for that is a quarter faster. Without it the
-    // server's usual one will do.
+    // Written once and read three times, then dropped: MariaDB's own engine for that is a quarter faster. Without it
+    // the server's usual one will do.
     sql_query("SET SESSION default_tmp_storage_engine=Aria", 0);
-    bool ok = sql_query("CREATE TEMPORARY TABLE batch (FileIndex integer,JobId integer,Path blob,Name blob,LStat "
-                        "tinyblob,MD5 tinyblob,DeltaSeq integer)",
-                        0);
-    changes = 0;
-    return ok;
+    // Whole texts are compared when they are sorted, not their beginnings. What other jobs do to the rows that the move
+    // reads doesn't matter, so it need not lock them.
+    return sql_query("SET SESSION max_sort_length=66000, sort_buffer_size=16777216, tx_isolation='READ-COMMITTED'",
+                     0) &&
+           sql_query("CREATE TEMPORARY TABLE batch (FileIndex integer,JobId integer,Path blob,Name blob,LStat "
+                     "tinyblob,MD5 tinyblob,DeltaSeq integer)",
+                     0);
 }
 
 bool B_DB_MYSQL::sql_batch_insert(JCR* jcr, ATTR_DBR* ar) {
@@ -434,15 +509,13 @@ bool B_DB_MYSQL::sql_batch_insert(JCR* jcr, ATTR_DBR* ar) {
     at += bsnprintf(at, 20, ",%u)", ar->DeltaSeq);
     batch_length = static_cast<int32_t>(at - cmd);
 
-    if (++changes < BATCH_ROWS) return true;
-    changes = 0;
-    return sql_query(cmd, 0);
+    return ++changes < BATCH_ROWS ? batch_is_good() : send_batch();
 }
 
 bool B_DB_MYSQL::sql_batch_end(JCR*, const char*) {
-    if (changes == 0) return true;
-    changes = 0;
-    return sql_query(cmd, 0);
+    if (changes > 0) send_batch();
+    take_batch_answer();
+    return batch_is_good();
 }
 
 // --- Job messages ----------------------------------------------------------------------------------------------------
@@ -456,5 +529,25 @@ bool db_store_message(B_DB* db, const char* insert) {
 bool B_DB_MYSQL::store_message(const char* insert) {
     MutexGuard guard(message_mutex);
     if (!message_connected) message_connected = connect(&message_instance);
-    return message_connected && mysql_query(&message_instance, insert) == 0;
+    return message_connected && execute(&message_instance, insert) == 0;
+}
+
+// --- Rows of File
+// -----------------------------------------------------------------------------------------------------
+
+uint64 db_insert_files(B_DB* db, CatalogLock& lock, const std::string& insert, std::string& reason) {
+    return static_cast<B_DB_MYSQL*>(db)->insert_files(lock, insert.c_str(), reason);
+}
+
+uint64 B_DB_MYSQL::insert_files(CatalogLock& lock, const char* insert, std::string& reason) {
+    if (!files_connected) files_connected = connect(&files_instance);
+    if (!files_connected) { // the server may have no further connection for us
+        bool ok = run(insert);
+        reason = last_error;
+        return ok ? insert_id : 0;
+    }
+    lock.unlock();
+    if (execute(&files_instance, insert) == 0) return mysql_insert_id(&files_instance);
+    reason = mysql_error(&files_instance);
+    return 0;
 }

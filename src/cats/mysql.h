@@ -24,7 +24,6 @@ public:
     void db_end_transaction(JCR* jcr) override;
     using B_DB::db_sql_query;
     bool db_sql_query(const char* query, DB_RESULT_HANDLER* handler, void* ctx) override;
-    bool db_change(const std::vector<std::string>& statements) override;
 
     void sql_free_result() override;
     SQL_ROW sql_fetch_row() override;
@@ -40,18 +39,25 @@ public:
     bool sql_batch_end(JCR* jcr, const char* error) override;
     bool sql_batch_insert(JCR* jcr, ATTR_DBR* ar) override;
 
+    bool change(const std::vector<std::string>& statements);
     bool store_message(const char* insert);
+    uint64 insert_files(CatalogLock& lock, const char* insert, std::string& reason);
 
 private:
     // A connection's settings are connect options, so that the client library repeats them when it reconnects.
     bool connect(MYSQL* connection);
     bool connect_with_retries();
-    bool run(const char* query); // runs it, and keeps the server's reason when it fails
+    bool run(const char* statement); // runs it, and keeps the server's reason when it fails
     bool failed(MYSQL* connection);
     void free_rows();
+    bool send_batch();
+    void take_batch_answer();
+    void note_batch_error();
+    bool batch_is_good();
 
     MYSQL* db_handle; // `instance` once it is connected, else null
     MYSQL instance;
+    unsigned long connection_id; // the server's number of the connection that the last statement used
     MYSQL_RES* result;
     bool streaming; // the rows of `result` are on their way to a handler: the connection takes no statement
 
@@ -61,9 +67,14 @@ private:
 
     POOLMEM* last_error; // the server's reason for the last failed statement
     int32_t affected_rows;
-    int32_t batch_length; // of the waiting statement in `cmd`
+    int32_t batch_length;    // of the waiting statement in `cmd`
+    bool batch_sent;         // the server hasn't answered yet for the statement before it
+    std::string batch_error; // why rows of the batch were lost; empty: none was
 
     pthread_mutex_t message_mutex; // guards the connection that stores job messages
     MYSQL message_instance;
     bool message_connected;
+
+    MYSQL files_instance; // makes rows of File, for one caller at a time
+    bool files_connected;
 };

@@ -149,19 +149,19 @@ const SqlByKind sql_bvfs_list_files = but_postgresql(
     "BaseFiles WHERE JobId IN (%s)) OR JobId IN (%s)) ORDER BY FilenameId, StartTime DESC LIMIT %lld OFFSET %lld");
 
 const SqlByKind batch_fill_path_query = {{
-    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT DISTINCT Path FROM batch) AS a WHERE NOT EXISTS (SELECT "
-    "Path FROM Path AS p WHERE p.Path = a.Path)",
-    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT DISTINCT Path FROM batch) AS a WHERE NOT EXISTS (SELECT "
+    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT SQL_BIG_RESULT DISTINCT Path FROM %s) AS a WHERE NOT EXISTS "
+    "(SELECT Path FROM Path AS p WHERE p.Path = a.Path)",
+    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT DISTINCT Path FROM %s) AS a WHERE NOT EXISTS (SELECT "
     "Path FROM Path WHERE Path = a.Path)",
-    "INSERT INTO Path (Path) SELECT DISTINCT Path FROM batch EXCEPT SELECT Path FROM Path",
+    "INSERT INTO Path (Path) SELECT DISTINCT Path FROM %s EXCEPT SELECT Path FROM Path",
 }};
 
 const SqlByKind batch_fill_filename_query = {{
-    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT DISTINCT Name FROM batch) AS a WHERE NOT EXISTS (SELECT "
-    "Name FROM Filename AS f WHERE f.Name = a.Name)",
-    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT DISTINCT Name FROM batch) AS a WHERE NOT EXISTS (SELECT "
+    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT SQL_BIG_RESULT DISTINCT Name FROM %s) AS a WHERE NOT "
+    "EXISTS (SELECT Name FROM Filename AS f WHERE f.Name = a.Name)",
+    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT DISTINCT Name FROM %s) AS a WHERE NOT EXISTS (SELECT "
     "Name FROM Filename WHERE Name = a.Name)",
-    "INSERT INTO Filename (Name) SELECT DISTINCT Name FROM batch EXCEPT SELECT Name FROM Filename",
+    "INSERT INTO Filename (Name) SELECT DISTINCT Name FROM %s EXCEPT SELECT Name FROM Filename",
 }};
 
 const SqlByKind match_query = {{

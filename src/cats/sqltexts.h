@@ -139,8 +139,8 @@ inline constexpr char uar_jobids_fileindex[] =
     "Job.StartTime DESC LIMIT 1";
 
 // Every saved version of some files of a client: what names them ("Path.Path='%s' AND Filename.Name='%s'", or the path
-// alone), the client, which jobs ("Job.JobId IN (...)"), and a time. File by file, the newest first; a copy has the start
-// time of its original, which goes first.
+// alone), the client, which jobs ("Job.JobId IN (...)"), and a time. File by file, the newest first; a copy has the
+// start time of its original, which goes first.
 inline constexpr char uar_file_versions[] =
     "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat FROM Path JOIN File USING (PathId) JOIN "
     "Filename USING (FilenameId) JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND Client.Name='%s' AND "
@@ -202,7 +202,9 @@ extern const SqlByKind sql_bvfs_select;
 // One page of the newest files of a folder: jobs, PathId, jobs, PathId, name condition, jobs, jobs, limit, offset.
 extern const SqlByKind sql_bvfs_list_files;
 
-// The bulk move of files: the rows that Path and Filename lack. Run under the names lock (cats/file_writer.h).
+// The bulk move of files: the rows that Path and Filename lack for a table of the batch. Run under the names lock
+// (cats/file_writer.h). Sorted, the texts are found to be the same several times as fast, and go into the indexes in
+// their order.
 extern const SqlByKind batch_fill_path_query;
 extern const SqlByKind batch_fill_filename_query;
 

@@ -11,6 +11,7 @@
 //       new volumes                  director/job/next_vol.cc  one job at a time names or moves a volume
 //       purges                       director/console/purge.cc one purge at a time
 //    6  catalog names                cats/file_writer.cc       new paths and file names
+//       new rows of files            cats/file_writer.h        taken with 5 held, kept when 5 is given back
 //   storage daemon
 //    7  acquire mutexes              storage/device/device.h   one for writing and one for reading
 //    8  mount mutex                  storage/device/mount.cc   never together with a device mutex

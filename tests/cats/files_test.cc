@@ -61,6 +61,7 @@ TEST_F(FilesTest, BothRoadsStoreTheSame) {
             std::string name = "/home/it's \\ " + std::to_string(i / 7) + "/";
             if (i % 7) name += "f\xFF\n'" + std::to_string(i % 50) + (i % 2 ? "a" : "A");
             ASSERT_TRUE(save(1, i, name, i % 3 ? "d1" : i % 2 ? nullptr : "", i % 11 == 0, jcr_->db));
+            if (batch && i % 1000 == 0) jcr_->db_batch->batch_rows = 1 << 30; // as if the table were full
         }
         EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(jcr_->db);
         EXPECT_FALSE(jcr_->is_job_canceled());

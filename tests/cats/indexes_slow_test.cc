@@ -203,11 +203,15 @@ TEST_F(IndexesTest, NoStatementReadsAWholeTable) {
         "SELECT REPLACE(CONVERT(argument USING utf8), '\\n', ' ') FROM mysql.general_log WHERE command_type='Query' "
         "AND user_host LIKE '" +
         name_ + "[%'"));
+    constexpr const char* without_plan[] = {"SET ", "SHOW ", "START ", "COMMIT", "ROLLBACK"};
     std::string script, statement;
     std::vector<std::string> statements;
     while (std::getline(recorded, statement)) {
         if (statement.find("SELECT") == std::string::npos && statement[0] == 'I') continue;
-        if (statement.starts_with("SET ") || statement.starts_with("SHOW ")) continue;
+        if (std::any_of(std::begin(without_plan), std::end(without_plan),
+                        [&](const char* word) { return statement.starts_with(word); })) {
+            continue;
+        }
         bool work_table = statement.starts_with("CREATE ") || statement.starts_with("DROP ");
         script += "SELECT '" + std::to_string(statements.size()) + "';\n" + (work_table ? "" : "EXPLAIN ") + statement +
                   ";\n";
