@@ -1,7 +1,7 @@
 // The files that a user can pick for a restore, as a tree in memory: filled with one entry for each row of the catalog,
 // walked like a file system, marked, and then collected through the chain of all nodes.
 //
-// Everything lives in a few large blocks and goes with the tree: about 115 bytes for an entry, and its name. A tree
+// Everything lives in a few large blocks and goes with the tree: about 140 bytes for an entry, and its name. A tree
 // belongs to one console session and is used by one thread.
 #pragma once
 
@@ -44,10 +44,16 @@ struct s_tree_node {
     s_tree_node* parent;    // null for the root
     s_tree_node* next;      // in the chain of all nodes
     delta_part* delta_list; // newest first
-    uint64 size;            // bytes to restore
+    // As the backup saw the entry; all 0 in a folder that only completes a path
+    int64 size;
+    int64 time; // of its last change
+    uint32_t mode;
+    uint32_t links;
+    uint32_t user;
+    uint32_t group;
 };
 using TREE_NODE = s_tree_node;
-static_assert(sizeof(s_tree_node) <= 112, "ten million of them must fit");
+static_assert(sizeof(s_tree_node) <= 136, "ten million of them must fit");
 
 struct tree_block {
     tree_block* next; // an earlier one

@@ -147,7 +147,7 @@ TEST(RestoreTree, EveryNameIsFoundAgain) {
         ASSERT_EQ(node->FileIndex, i);
     }
     uint64 used = root->total_size - static_cast<uint64>(root->mem->rem);
-    EXPECT_LT((used - name_bytes) / (folders * files), 120u);
+    EXPECT_LT((used - name_bytes) / (folders * files), 144u);
     free_tree(root);
 }
 

@@ -1,8 +1,11 @@
 // A text console for the director: what an operator types, and what tests and scripts send.
 //
 //   console DIR                    reads commands, and the answers to their questions, from standard input
-//   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there is
+//   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there
+//   is
 //                                  none left the question is left with "."
+//
+// After ".api 1" the director says by signals what each text is: they are shown by their names, as <ERROR_TEXT>.
 //
 // DIR/env names the director (console_host=, console_port=) and the password (console_password=); console_name= logs in
 // to a Console of that name instead of the default one. Exit status: 0 when the director took the login and answered to
@@ -53,7 +56,7 @@ std::string stored_form(const std::string& password) {
 }
 
 class Lines {
-  public:
+public:
     Lines(int count, char** texts) : count_(count), texts_(texts), typed_(count == 0) {}
 
     // The next command. False: no more.
@@ -74,7 +77,7 @@ class Lines {
         return there ? line : ".";
     }
 
-  private:
+private:
     bool given(std::string& line) {
         if (next_ == count_) {
             return false;
@@ -93,22 +96,52 @@ bool send_line(BSOCK* director, const std::string& line) {
     return director->fsend("%s", line.c_str());
 }
 
+// What a director in API mode announces.
+const char* name_of(int32_t signal) {
+    switch (signal) {
+    case BNET_LIST_BEGIN: return "LIST_BEGIN";
+    case BNET_LIST_END: return "LIST_END";
+    case BNET_COMMAND_FAILED: return "COMMAND_FAILED";
+    case BNET_COMMAND_DONE: return "COMMAND_DONE";
+    case BNET_COMMAND_START: return "COMMAND_START";
+    case BNET_MESSAGES_WAITING: return "MESSAGES_WAITING";
+    case BNET_READY_PROMPT: return "READY_PROMPT";
+    case BNET_PICK_INPUT: return "PICK_INPUT";
+    case BNET_WARNING_TEXT: return "WARNING_TEXT";
+    case BNET_ERROR_TEXT: return "ERROR_TEXT";
+    case BNET_INFO_TEXT: return "INFO_TEXT";
+    case BNET_RUN_SUMMARY: return "RUN_SUMMARY";
+    case BNET_YES_NO_INPUT: return "YES_NO_INPUT";
+    case BNET_TREE_BEGIN: return "TREE_BEGIN";
+    case BNET_TREE_END: return "TREE_END";
+    case BNET_TEXT_INPUT: return "TEXT_INPUT";
+    }
+    return nullptr;
+}
+
 // Shows what the director says until the command is over. False: the connection ended.
 bool show_answer(BSOCK* director, Lines& lines) {
+    static bool program = false; // in API mode, where each text gets a line of its own
+    bool asks = false;           // the next text is a question
     for (;;) {
         int32_t length = director->recv();
+        int32_t signal = director->msglen;
         if (length >= 0) {
             fwrite(director->msg, 1, static_cast<size_t>(length), stdout);
+            if (program && (length == 0 || director->msg[length - 1] != '\n')) putchar('\n');
             fflush(stdout);
         } else if (length != -1 || director->is_stop()) {
             return false;
-        } else if (director->msglen == BNET_SUB_PROMPT) {
-            if (!send_line(director, lines.answer())) {
-                return false;
-            }
-        } else if (director->msglen == BNET_EOD) {
+        } else if (signal == BNET_EOD || signal == BNET_READY_PROMPT) {
+            program = signal == BNET_READY_PROMPT;
             return true;
+        } else if (const char* name = name_of(signal)) {
+            program = true;
+            printf("<%s>\n", name);
         }
+        bool question = length >= 0 ? asks : signal == BNET_SUB_PROMPT;
+        asks = length < 0 && signal == BNET_TEXT_INPUT;
+        if (question && !send_line(director, lines.answer())) return false;
     }
 }
 
@@ -132,8 +165,8 @@ int main(int argc, char* argv[]) {
         director->destroy();
         return 1;
     }
-    if (!director->authenticate_director(name.c_str(), stored_form(settings["console_password"]).c_str(), nullptr, reply,
-                                         sizeof(reply))) {
+    if (!director->authenticate_director(name.c_str(), stored_form(settings["console_password"]).c_str(), nullptr,
+                                         reply, sizeof(reply))) {
         fputs(reply, stderr);
         director->destroy();
         return 1;

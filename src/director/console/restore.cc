@@ -149,6 +149,10 @@ bool Restore::check_options() {
         ua_->error_msg("\"where\" specification not authorized.\n");
         return false;
     }
+    if (ua_->console_res && find_arg_with_value(ua_, "bootstrap") > 0) { // it would be written over any file
+        ua_->error_msg("\"bootstrap\" specification not authorized.\n");
+        return false;
+    }
     return true;
 }
 

@@ -157,13 +157,15 @@ struct Close {
 };
 using File = std::unique_ptr<FILE, Close>;
 
-// A console with limited rights may read only what lies in the working directory, where its own uploads go.
+// A console with limited rights may read only what consoles have uploaded into the working directory: other files there
+// tell of other people's jobs.
 File open_list(UAContext* ua, const char* name) {
     if (ua->console_res) {
         std::unique_ptr<char, decltype(&free)> file(realpath(name, nullptr), free);
         std::unique_ptr<char, decltype(&free)> folder(realpath(director->workingdirectory, nullptr), free);
         if (!file || !folder) return nullptr;
-        if (!std::string(file.get()).starts_with(std::string(folder.get()) + "/")) {
+        std::string path = file.get();
+        if (!path.starts_with(std::string(folder.get()) + "/") || !path.ends_with(".tmp")) {
             errno = EACCES;
             return nullptr;
         }

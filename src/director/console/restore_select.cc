@@ -131,8 +131,13 @@ private:
     B_DB* db_;
 };
 
-int fileset_handler(void* ua, int, char** row) {
-    add_prompt(static_cast<UAContext*>(ua), row[0]);
+bool may_use_fileset(UAContext* ua, const char* name) {
+    return !ua->console_res || acl_access_ok(ua, FileSet_ACL, name);
+}
+
+int fileset_handler(void* context, int, char** row) {
+    auto* ua = static_cast<UAContext*>(context);
+    if (may_use_fileset(ua, row[0])) add_prompt(ua, row[0]);
     return 0;
 }
 
@@ -162,6 +167,10 @@ bool choose_fileset(UAContext* ua, const CLIENT_DBR& client, FILESET_DBR& filese
     if (!is_name_valid(ua->argv[i], reason.addr())) {
         ua->error_msg("FileSet argument: %s\n", reason.c_str());
         return true; // no backup has it
+    }
+    if (!may_use_fileset(ua, ua->argv[i])) {
+        ua->error_msg("No authorization. FileSet \"%s\".\n", ua->argv[i]);
+        return false;
     }
     bstrncpy(fileset.FileSet, ua->argv[i]);
     if (db_get_fileset_record(ua->jcr, ua->db, &fileset)) return true;

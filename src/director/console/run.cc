@@ -103,6 +103,14 @@ DirJcr* new_job_record(UAContext* ua, run_ctx& rc) {
     return jcr;
 }
 
+bool may_use_bootstrap(UAContext* ua, const char* name) {
+    const DirJcr* control = ua->jcr;
+    if (!ua->console_res || !*name) return true;
+    if (control->unlink_bsr && control->RestoreBootstrap && strcmp(name, control->RestoreBootstrap) == 0) return true;
+    ua->send_msg("No authorization for \"bootstrap\" specification.\n");
+    return false;
+}
+
 void set_bootstrap(DirJcr* jcr, const char* name) {
     if (name && jcr->RestoreBootstrap && strcmp(name, jcr->RestoreBootstrap) == 0) return;
     if (jcr->unlink_bsr && jcr->RestoreBootstrap) unlink(jcr->RestoreBootstrap);

@@ -89,6 +89,10 @@ bool read_where(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* 
     return true;
 }
 
+bool read_bootstrap(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
+    return may_use_bootstrap(ua, value) && read_text(ua, rc, keyword, value);
+}
+
 bool read_priority(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
     if (!is_first(ua, rc, keyword, rc.priority != 0)) return false;
     rc.priority = atoi(value);
@@ -125,7 +129,7 @@ const Keyword keywords[] = {
      .twice = "RegexWhere or Where",
      .replaceable = true},
     {.name = "where", .read = read_where, .text = &R::where, .twice = "Where or RegexWhere", .replaceable = true},
-    {.name = "bootstrap", .read = read_text, .text = &R::bootstrap, .twice = "Bootstrap", .replaceable = true},
+    {.name = "bootstrap", .read = read_bootstrap, .text = &R::bootstrap, .twice = "Bootstrap", .replaceable = true},
     {.name = "replace", .read = read_text, .text = &R::replace, .twice = "Replace", .replaceable = true},
     {.name = "when", .read = read_text, .text = &R::when, .twice = "When", .replaceable = true},
     {.name = "priority", .read = read_priority, .twice = "Priority", .replaceable = true},

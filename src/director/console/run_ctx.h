@@ -98,6 +98,10 @@ bool set_run_context_in_jcr(UAContext* ua, DirJcr* jcr, run_ctx& rc);
 // Drops what a restore command has left in the control record for a job that doesn't start.
 void forget_restore(DirJcr* control);
 
+// Whether the session may have a job read this bootstrap file. What such a file names is restored whatever the access
+// lists say, so a limited console gets only what its restore command has just made. False after a message.
+bool may_use_bootstrap(UAContext* ua, const char* name);
+
 // Replaces the record's bootstrap file (null: none). One that was made for this job alone is deleted.
 void set_bootstrap(DirJcr* jcr, const char* name);
 void set_where(DirJcr* jcr, const char* where, const char* regexwhere); // replaces both; null: none

@@ -308,6 +308,7 @@ bool change_verify_job(UAContext* ua, DirJcr*, run_ctx& rc) {
 
 bool change_bootstrap(UAContext* ua, DirJcr* jcr, run_ctx&) {
     if (!get_cmd(ua, "Please enter the Bootstrap file name: ")) return false;
+    if (!may_use_bootstrap(ua, ua->cmd)) return true;
     set_bootstrap(jcr, *ua->cmd ? ua->cmd : nullptr);
     if (!jcr->RestoreBootstrap) return true;
     if (FILE* file = fopen(jcr->RestoreBootstrap, "re")) {

@@ -1,6 +1,8 @@
 // The tree of a restore: how the catalog's rows become nodes, and how marks spread and become bootstrap records.
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "director/console/console.h"
 #include "director/console/tree.h"
 #include "findlib/attribs.h"
@@ -74,7 +76,12 @@ int insert_tree_handler(void* context, int, char** row) {
     node->delta_seq = delta_seq;
     node->hard_link = link != 0;
     node->soft_link = S_ISLNK(status.st_mode);
-    node->size = S_ISREG(status.st_mode) && link == 0 && status.st_size > 0 ? static_cast<uint64>(status.st_size) : 0;
+    node->size = status.st_size;
+    node->time = std::max(status.st_mtime, status.st_ctime);
+    node->mode = status.st_mode;
+    node->links = static_cast<uint32_t>(status.st_nlink);
+    node->user = status.st_uid;
+    node->group = status.st_gid;
     if (tree->mark_all) {
         node->extract = true;
         node->extract_dir = type != TREE_TYPE_FILE;

@@ -12,7 +12,6 @@
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/console/tree.h"
-#include "findlib/attribs.h"
 #include "lib/idcache.h"
 #include "lib/jobtext.h"
 #include "lib/match.h"
@@ -230,20 +229,6 @@ int findcmd(UAContext* ua, TREE_CTX* tree) {
     return 1;
 }
 
-// The status of an entry as the catalog has it; all zero when it has none.
-struct stat status_of(TREE_CTX* tree, const TREE_NODE* node, char* path) {
-    struct stat status = {};
-    std::string name = path;
-    if (node->type == TREE_TYPE_FILE && name.ends_with('/')) name.pop_back(); // a link that was entered
-    FILE_DBR file;
-    file.JobId = node->JobId;
-    int32_t link;
-    if (is_entry(node) && db_get_file_attributes_record(tree->ua->jcr, tree->ua->db, name.c_str(), nullptr, &file)) {
-        decode_stat(file.LStat, &status, sizeof(status), &link);
-    }
-    return status;
-}
-
 int list_long(UAContext* ua, TREE_CTX* tree, bool for_program) {
     if (tree->node->child.empty()) {
         ua->send_msg("Node %s has no children.\n", tree->node->fname);
@@ -252,14 +237,13 @@ int list_long(UAContext* ua, TREE_CTX* tree, bool for_program) {
     std::unique_ptr<guid_list, decltype(&free_guid_list)> names(new_guid_list(), free_guid_list);
     for_children(tree->node, first_pattern(ua), [&](const TREE_NODE* node) {
         Path path(node);
-        struct stat status = status_of(tree, node, path.text);
         char mode[11], time[20], size[EDIT_BUFFER_SIZE], user[MAX_NAME_LENGTH], group[MAX_NAME_LENGTH];
-        encode_mode(status.st_mode, mode);
-        encode_time(std::max(status.st_mtime, status.st_ctime), time);
-        edit_uint64(static_cast<uint64>(status.st_size), size);
-        names->uid_to_name(status.st_uid, user, sizeof(user));
-        names->gid_to_name(status.st_gid, group, sizeof(group));
-        int links = static_cast<int>(status.st_nlink);
+        encode_mode(node->mode, mode);
+        encode_time(node->time, time);
+        edit_int64(node->size, size);
+        names->uid_to_name(node->user, user, sizeof(user));
+        names->gid_to_name(node->group, group, sizeof(group));
+        int links = static_cast<int>(node->links);
         const char* mark = is_marked(node) ? marker(node) : " ";
         if (for_program) {
             send_line(ua, "%s,%d,%s,%s,%s,%s,%s,%s\n", mode, links, user, group, size, time, mark, path.text);
@@ -298,7 +282,9 @@ int estimatecmd(UAContext* ua, TREE_CTX* tree) {
         total++;
         if (!is_marked(node)) return;
         marked++;
-        if (node->extract) bytes += node->size;
+        if (node->extract && S_ISREG(node->mode) && !node->hard_link && node->size > 0) {
+            bytes += static_cast<uint64>(node->size);
+        }
     });
     ua->send_msg("%d total files; %d marked to be restored; %s bytes.\n", total, marked, Commas(bytes).text);
     return 1;

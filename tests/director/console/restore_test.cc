@@ -19,7 +19,7 @@ Pool { Name = Monthly; Pool Type = Backup }
 Storage { Name = Spare; Address = localhost; Password = sdpw; Device = Disk2; Media Type = File2 }
 Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system }
 Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
-  FileSetACL = *all*; CatalogACL = *all*; CommandACL = restore; WhereACL = /tmp/mine }
+  FileSetACL = Etc; CatalogACL = *all*; CommandACL = restore; WhereACL = /tmp/mine }
 )";
 
 struct File {
@@ -245,20 +245,27 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
     add_job(6, 'F', 10, {{"/secret", 1}}, 1, "Name='Payroll'");
     sql("CREATE TABLE b21 (JobId INT, FileIndex INT); "
         "INSERT INTO b21 VALUES (6, 1)");
-    std::ofstream("/tmp/foreign-list") << "/etc/a\n";
+    std::string list = file_.folder + "/list"; // in the working directory, but no upload
+    std::ofstream(list) << "/etc/a\n";
+    std::ofstream(list + ".tmp") << "/etc/a\n";
     ua_->console_res = reinterpret_cast<CONSOLE*>(GetResWithName(R_CONSOLE, "limited"));
+    auto restore = [this](const std::string& arguments) { return type("restore client=alpha " + arguments, {"no"}); };
     for (const char* road : {"jobid=6 all done", "select all done", "file=/secret", "jobid=6 file=/secret", "file=?b21",
                              "jobid=6 directory=/"}) {
-        EXPECT_EQ(selected(std::string("client=alpha ") + road), "") << road;
-        EXPECT_THAT(shown_, HasSubstr("Access to JobId=6 (Job \"Payroll\") not authorized. Not selected.\n")) << road;
+        EXPECT_THAT(restore(road),
+                    AllOf(HasSubstr("Access to JobId=6 (Job \"Payroll\") not authorized. Not selected.\n"),
+                          Not(HasSubstr("OK to run?"))))
+            << road;
     }
-    EXPECT_EQ(selected("client=alpha jobid=1,6 all done"), "1:1-5");
-    EXPECT_EQ(selected("client=alpha file=</tmp/foreign-list"), "");
-    EXPECT_EQ(selected("client=alpha jobid=1 all done where=/etc"), "");
-    EXPECT_EQ(selected("client=alpha", {"1"}), "");
-    EXPECT_THAT(shown_, HasSubstr("SQL query not authorized.\n"));
+    EXPECT_THAT(restore("jobid=1,6 all done"), HasSubstr("\n5 files selected to be restored.\n"));
+    EXPECT_THAT(restore("file=<" + list), HasSubstr("Cannot open file " + list + ": ERR=Permission denied"));
+    EXPECT_THAT(restore("file=<" + list + ".tmp"), HasSubstr("\n1 file selected to be restored.\n"));
+    EXPECT_THAT(restore("jobid=1 all done where=/etc"), HasSubstr("\"where\" specification not authorized.\n"));
+    EXPECT_THAT(restore("jobid=1 all done bootstrap=" + list),
+                HasSubstr("\"bootstrap\" specification not authorized.\n"));
+    EXPECT_THAT(restore("select fileset=Home"), HasSubstr("No authorization. FileSet \"Home\".\n"));
+    EXPECT_THAT(type("restore client=alpha", {"1"}), HasSubstr("SQL query not authorized.\n"));
     ua_->console_res = nullptr;
-    std::filesystem::remove("/tmp/foreign-list");
 }
 
 } // namespace

@@ -256,6 +256,10 @@ TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
     EXPECT_THAT(type("run Back jobid=1-2 yes"), HasSubstr("No authorization. Job \"Nightly\".\n"));
     EXPECT_THAT(type("run Back jobid=2", {"no"}), HasSubstr("JobId:           2\n"));
     EXPECT_THAT(type("run Back jobid=2", {"mod", "9", "/etc", "no"}), Not(HasSubstr("Where:      /etc\n")));
+    const char* foreign = "No authorization for \"bootstrap\" specification.\n"; // it may name anybody's files
+    EXPECT_THAT(type("run Back bootstrap=" + file_.path + " yes"), HasSubstr(foreign));
+    EXPECT_THAT(type("run Back jobid=2", {"mod", "8", file_.path, "no"}), HasSubstr(foreign));
+    EXPECT_THAT(type("run Back jobid=2", {"mod bootstrap=" + file_.path, "yes"}), HasSubstr(foreign));
     ua_->console_res = nullptr;
 }
 

@@ -132,6 +132,17 @@ TEST_F(RestoreSelection, MarksSpread) {
     EXPECT_EQ(marked(), "1:9 1:1 1:8");
 }
 
+TEST_F(RestoreSelection, LongListings) {
+    fill({{"/srv/", "", 3}, {"/srv/", "one", 1, 1, 0, 0, 2, 70}, {"/srv/", "two", 2, 1, 1, 0, 2}, {"/srv/x/", "f", 4}});
+    std::string shown = select({"cd /srv", "mark one", "dir", ".dir one", "estimate"});
+    for (const char* line :
+         {"-rw-r--r--   2 root     root              70  1970-01-01 ", " */srv/one\n", "  /srv/two\n",
+          "----------   0 root     root               0  1970-01-01 ", "  /srv/x/\n",
+          "-rw-r--r--,2,root,root,70,1970-01-01 ", ",*,/srv/one\n", "2 marked to be restored; 70 bytes.\n"}) {
+        EXPECT_THAT(shown, HasSubstr(line));
+    }
+}
+
 TEST_F(RestoreSelection, TheDialogueEndsAsItIsTold) {
     fill({{"/a/", "f", 1}});
     std::string shown = select({"", "xyz", ".foo", "CD nowhere", "cd a b", "d a", "e", "help"});
