@@ -55,7 +55,8 @@ static int check_other_volume(DCR* dcr, bool autochanger) {
 static int check_wrong_name(DCR* dcr, bool autochanger) {
     DEVICE* dev = dcr->dev;
     if (dev->is_volume_to_unload()) return give_up_volume(dcr);
-    if (strcmp(dev->VolHdr.VolName, dcr->VolumeName) == 0) return give_up_volume(dcr); // it is right, but others need it
+    if (strcmp(dev->VolHdr.VolName, dcr->VolumeName) == 0)
+        return give_up_volume(dcr); // it is right, but others need it
     if (dev->is_removable()) return check_other_volume(dcr, autochanger);
     Qmsg(dcr->jcr, M_WARNING, 0, "Volume \"%s\" not on %s device %s.\n", dcr->VolumeName, dev->print_type(),
          dev->print_name());

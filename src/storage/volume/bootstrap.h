@@ -150,6 +150,8 @@ BSR* find_next_bsr(BSR* root, DEVICE* dev);
 uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file = nullptr, uint32_t* block = nullptr);
 // Where the data ends that unfinished entries with a count of files name on the volume; 0 when they name none.
 uint64 get_bsr_end_addr(const BSR* root, const char* volume);
+// The address behind which no unfinished entry wants anything on the volume; UINT64_MAX where that isn't known.
+uint64 get_bsr_limit(const BSR* root, const char* volume);
 // False: no entry wants the session of this block.
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block);
 void free_bsr_search(BSR* root); // before the chain changes; the next match makes a new one

@@ -352,6 +352,16 @@ uint64 get_bsr_end_addr(const BSR* root, const char* volume) {
     return end;
 }
 
+uint64 get_bsr_limit(const BSR* root, const char* volume) {
+    uint64 limit = 0;
+    for (const BSR* bsr = root; bsr; bsr = bsr->next) {
+        if (bsr->done || !is_on_volume(bsr, volume)) continue;
+        if (!bsr->voladdr) return UINT64_MAX;
+        for (const BSR_VOLADDR* item = bsr->voladdr; item; item = item->next) limit = std::max(limit, item->eaddr);
+    }
+    return limit == 0 ? UINT64_MAX : limit;
+}
+
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block) {

@@ -136,9 +136,10 @@ public:
 
     bool run() {
         jcr->next_volume_forced = false;
-        position_to_first_file(jcr, dcr);
+        go_to_first_file();
         while (ok && !done) {
             if (jcr->is_job_canceled()) return false;
+            if (dcr->dev->is_file() && dcr->dev->file_addr > limit) leave_volume(jcr, dcr->dev);
             if (dcr->read_block_from_device(true)) {
                 read_block();
             } else {
@@ -154,8 +155,14 @@ private:
     RecordCallback* record_callback;
     MountCallback* mount_callback;
     std::unordered_map<uint64, Session> sessions; // by time and id
+    uint64 limit = UINT64_MAX; // what lies behind it isn't wanted, and another job may just be writing it
     bool ok = true;
     bool done = false; // without a failure
+
+    void go_to_first_file() {
+        position_to_first_file(jcr, dcr);
+        limit = get_bsr_limit(jcr->bsr, dcr->dev->VolHdr.VolName);
+    }
 
     // --- Blocks
     void read_block() {
@@ -308,7 +315,7 @@ private:
                  dcr->dev->print_name(), dcr->dev->bstrerror());
         }
         free_record(record);
-        if (accepted) position_to_first_file(jcr, dcr);
+        if (accepted) go_to_first_file();
         return accepted;
     }
 

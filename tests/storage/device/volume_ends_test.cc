@@ -197,3 +197,20 @@ TEST_F(VolumeEnds, AVolumeMustHoldWhatTheCatalogSays) {
         }
     }
 }
+
+// Another job is writing right behind what a restore wants, or its daemon was killed while it did.
+TEST_F(VolumeEnds, HalfABlockBehindTheWantedOnes) {
+    Catalog catalog;
+    catalog.prefix = "Behind";
+    const Records sent = some_records(5, 20, 15000);
+    Backup backup(catalog, "behind", "disk2");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    std::ifstream file(path("Behind-0001"));
+    const std::string all{std::istreambuf_iterator<char>(file), {}};
+    for (size_t length : {1, 12, 30, 5000}) {
+        std::ofstream(path("Behind-0001")) << all << all.substr(all.size() - 30000, length);
+        SCOPED_TRACE(length);
+        expect_back(catalog, "behind", sent);
+    }
+}
