@@ -226,7 +226,7 @@ static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
     if (rctx.changer_only && !dev->is_busy() && dev->label_name().empty()) return take_for_pool(dcr);
     if (dev->num_writers == 0) {
         if (dev->num_reserved() > 0) return is_pool_ok(dcr);
-        if (dev->can_append()) {
+        if (dev->can_append() && !dev->is_blocked_by_others()) { // a director's command may be at work there
             if (is_pool_ok(dcr)) return true;
             unload_autochanger(dcr, -1);
         }

@@ -51,7 +51,7 @@ static bool replace_old_volume(DCR* dcr, VOLRES* old) {
         dev->set_wait();
         return false;
     }
-    if (strcmp(old->vol_name, dev->VolHdr.VolName) == 0) dev->set_unload();
+    if (dev->label_name() == old->vol_name) dev->set_unload();
     if (old->is_swapping()) { // it was to come here, and is wanted no longer
         old->clear_swapping();
         dev->swap_dev = nullptr;

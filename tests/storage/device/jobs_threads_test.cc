@@ -54,15 +54,15 @@ public:
     void command(unsigned seed) {
         static const std::vector<std::string> lines = {
             "label write1 VolumeName=L%d PoolName=p MediaType=Disk Slot=0 drive=0",
-            "mount write1 drive=0",
-            "mount write2 drive=0 slot=1",
-            "release write1 drive=0",
-            "release write2 drive=0",
-            "unmount write1 drive=0",
-            "unmount write2 drive=0",
+            "label library VolumeName=M%d PoolName=p MediaType=Disk Slot=0 drive=2",
             "readlabel write2 Slot=0 drive=0",
+            "mount write1 drive=0",
+            "mount library drive=1 slot=3",
+            "release write2 drive=0",
+            "release library drive=0",
+            "unmount write1 drive=0",
+            "unmount library drive=0",
             "status",
-            ".status devices",
             ".status running"};
         std::mt19937 random(seed);
         DirectorLink director;
@@ -82,11 +82,12 @@ public:
 
 private:
     void run_job(std::mt19937& random, const std::string& name) {
+        static constexpr const char* devices[] = {"write1", "write2", "library"};
         const Records sent = some_records(random);
         const bool cancel = random() % 5 == 0;
         std::thread canceller;
         {
-            Backup backup(catalog, name, random() % 2 ? "write1" : "write2");
+            Backup backup(catalog, name, devices[random() % 3]);
             if (cancel) {
                 canceller = std::thread([&name, delay = random() % 5000] {
                     bmicrosleep(0, static_cast<int32_t>(delay));
@@ -112,10 +113,14 @@ private:
 };
 
 TEST(Jobs, ManyOnAFewDevices) {
-    start_storage_daemon("Maximum Concurrent Jobs = 100",
-                         device("write1", "AlwaysOpen = no; Maximum Block Size = 9216") +
-                             device("write2", "AlwaysOpen = yes") + device("read1", "") +
-                             device("read2", "AlwaysOpen = no"));
+    start_storage_daemon(
+        "", device("write1", "AlwaysOpen = no; Maximum Block Size = 9216") +
+                device("write2", "AlwaysOpen = yes; Maximum Block Size = 20480") + device("read1", "") +
+                device("read2", "AlwaysOpen = no") +
+                device("drive0", "AlwaysOpen = yes; Maximum Block Size = 20480; Autochanger = yes") +
+                device("drive1", "AlwaysOpen = no; Maximum Block Size = 9216; Autochanger = yes; Drive Index = 1") +
+                "Autochanger { Name = library; Device = drive0, drive1; Changer Device = /dev/null\n"
+                "  Changer Command = /dev/null }\n");
     Traffic traffic;
     std::vector<std::thread> jobs, directors;
     for (unsigned i = 1; i <= 8; i++) jobs.emplace_back([&, i] { traffic.run_jobs(i, 12); });
