@@ -5,7 +5,7 @@
 #   NAME_slow_test.cc      label slow: left out by run-tests --quick
 #   NAME-plugin.cc, NAME-dir.cc, NAME-sd.cc   no test but a plug-in for the tests of its folder to load, built as
 #                          plugins/NAME-plugin.so beside the test programs
-#   NAME_test.sh           a shell test; it finds the build folder in BUILD_DIR
+#   NAME_test.sh           a shell test; it finds the build folder in BUILD_DIR, and exits with 77 where it can't run
 # CTest runs each file as one process, so its tests can share what is costly to start, such as a database server.
 enable_testing()
 find_package(GTest REQUIRED)
@@ -88,7 +88,7 @@ foreach(script ${test_scripts})
         set(whole_system_threads ON)
     endif()
     add_test(NAME ${name} COMMAND bash ${script})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300 LABELS "${labels}"
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300 LABELS "${labels}" SKIP_RETURN_CODE 77
         ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endforeach()
 

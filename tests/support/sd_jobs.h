@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <map>
 #include <mutex>
+#include <random>
 #include <sstream>
 
 #include "sd_harness.h"
@@ -26,6 +27,27 @@ struct Piece {
 };
 using Records = std::vector<Piece>;
 using Ranges = std::vector<std::pair<uint32_t, uint32_t>>;
+
+inline std::string bytes(std::mt19937& random, size_t length) {
+    std::string text(length, 0);
+    for (char& c : text) c = static_cast<char>(random());
+    return text;
+}
+
+// Files with attributes, some pieces of data and a digest.
+inline Records files(uint32_t seed, int32_t count, size_t longest) {
+    std::mt19937 random(seed);
+    Records records;
+    for (int32_t index = 1; index <= count; index++) {
+        std::string name = std::to_string(index) + " 3 /" + std::to_string(seed) + "/" + std::to_string(index);
+        records.push_back({index, STREAM_UNIX_ATTRIBUTES, name + '\0' + "stat" + '\0' + '\0' + '\0'});
+        for (unsigned pieces = random() % 4; pieces > 0; pieces--) {
+            records.push_back({index, STREAM_FILE_DATA, bytes(random, 1 + random() % longest)});
+        }
+        records.push_back({index, STREAM_MD5_DIGEST, bytes(random, 16)});
+    }
+    return records;
+}
 
 // --- The catalog ----------------------------------------------------------------------------------------------------
 
@@ -209,6 +231,7 @@ public:
             }
         });
     }
+    void cancel() { DirectorLink().ask("cancel Job=" + job + "\n"); }
     void wait_for_end() {
         if (server_.joinable()) server_.join();
     }
@@ -237,12 +260,18 @@ private:
                 attributes.push_back(message.text);
             } else if (message.text.starts_with("Jmsg ")) {
                 messages.push_back(message.text);
+                // There is no operator here.
+                if (message.text.find("Please mount") != std::string::npos) cancel();
             } else {
                 return message.text;
             }
         }
     }
 };
+
+inline bool ended_well(const JobLink& job) {
+    return job.end.find(" JobStatus=84 ") != std::string::npos && job.end.find(" JobErrors=0\n") != std::string::npos;
+}
 
 inline void send_records(FileLink& file, const Records& records) {
     BSOCK* socket = file.socket;
@@ -345,5 +374,15 @@ private:
         return "restore." + std::to_string(++number);
     }
 };
+
+// --- Volumes, to be damaged -----------------------------------------------------------------------------------------
+
+inline std::string read_file(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+inline void write_file(const std::string& path, const std::string& content) {
+    std::ofstream(path, std::ios::binary | std::ios::trunc) << content;
+}
 
 } // namespace sd_harness

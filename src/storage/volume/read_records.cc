@@ -194,8 +194,11 @@ private:
         if (jcr->bsr) {
             int result = match_bsr(jcr->bsr, record, &dcr->dev->VolHdr, &session.label, jcr);
             record->match_result = result;
-            done = result < 0;
-            if (done) return false;
+            if (result < 0) {
+                ok = all_are_complete();
+                done = true;
+                return false;
+            }
             if (result == 0) return skip(session);
         }
         bool is_lost = (record->state_bits & REC_LOST) && record->FileIndex != session.damaged_index;
@@ -257,6 +260,15 @@ private:
         session.damaged_index = index;
         ok = go_on;
         return go_on;
+    }
+
+    // Nothing more will be read: a wanted record that still waits for its rest never gets it.
+    bool all_are_complete() {
+        for (auto& [key, session] : sessions) {
+            const DEV_RECORD* record = session.record;
+            if (record->remainder != 0 && !accept_damage(session, record->FileIndex, "end")) return false;
+        }
+        return true;
     }
 
     // --- Ends of files and volumes, and what can't be read. All return false when the job must stop.
@@ -322,10 +334,7 @@ private:
     bool end_all_volumes() {
         DEVICE* dev = dcr->dev;
         Jmsg(jcr, M_INFO, 0, "End of all volumes.\n");
-        for (auto& [key, session] : sessions) {
-            const DEV_RECORD* record = session.record;
-            if (record->remainder != 0 && !accept_damage(session, record->FileIndex, "end")) return false;
-        }
+        if (!all_are_complete()) return false;
         DEV_RECORD* record = new_record();
         record->FileIndex = EOT_LABEL;
         record->File = dev->file;

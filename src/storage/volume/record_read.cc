@@ -15,7 +15,7 @@ static bool end_of_block(DEV_BLOCK* block, DEV_RECORD* record) {
 
 // The header continues the record in progress. A block that is missing in between shows in the bytes still to come.
 static bool continues(const DEV_RECORD* record, int32_t file_index, int32_t stream) {
-    return stream < 0 && record->Stream == -stream && record->FileIndex == file_index &&
+    return stream < 0 && stream == -record->Stream && record->FileIndex == file_index &&
            record->remainder == record->piece_len;
 }
 

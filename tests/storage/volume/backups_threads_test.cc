@@ -41,27 +41,6 @@ protected:
     void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
 };
 
-static std::string bytes(std::mt19937& random, size_t length) {
-    std::string text(length, 0);
-    for (char& c : text) c = static_cast<char>(random());
-    return text;
-}
-
-// Files with attributes, some pieces of data and a digest.
-static Records files(uint32_t seed, int32_t count, size_t longest) {
-    std::mt19937 random(seed);
-    Records records;
-    for (int32_t index = 1; index <= count; index++) {
-        std::string name = std::to_string(index) + " 3 /" + std::to_string(seed) + "/" + std::to_string(index);
-        records.push_back({index, STREAM_UNIX_ATTRIBUTES, name + '\0' + "stat" + '\0' + '\0' + '\0'});
-        for (unsigned pieces = random() % 4; pieces > 0; pieces--) {
-            records.push_back({index, STREAM_FILE_DATA, bytes(random, 1 + random() % longest)});
-        }
-        records.push_back({index, STREAM_MD5_DIGEST, bytes(random, 16)});
-    }
-    return records;
-}
-
 static Records chosen(const Records& records, const Ranges& ranges) {
     Records result;
     for (const Piece& piece : records) {
@@ -72,10 +51,6 @@ static Records chosen(const Records& records, const Ranges& ranges) {
         }
     }
     return result;
-}
-
-static bool ended_well(const JobLink& job) {
-    return job.end.find(" JobStatus=84 ") != std::string::npos && job.end.find(" JobErrors=0\n") != std::string::npos;
 }
 
 TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
@@ -192,14 +167,6 @@ TEST_F(Backups, ACopyHoldsTheSame) {
 }
 
 // --- Damage ---------------------------------------------------------------------------------------------------------
-
-static std::string read_file(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-static void write_file(const std::string& path, const std::string& content) {
-    std::ofstream(path, std::ios::binary | std::ios::trunc) << content;
-}
 
 TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
     Catalog catalog;
