@@ -59,6 +59,7 @@ public:
         uint64 start, end;
     };
     uint64 max_volume_bytes = 0;
+    bool has_operator = true;   // without one, a job that asks for a volume is cancelled
     std::string prefix = "Vol"; // of new volumes
     std::atomic<bool> makes_volumes = true;
     std::vector<Stretch> stretches; // read them when no job runs
@@ -235,6 +236,9 @@ public:
     void wait_for_end() {
         if (server_.joinable()) server_.join();
     }
+    bool is_flawless() const {
+        return end.find(" JobStatus=84 ") != std::string::npos && end.find(" JobErrors=0\n") != std::string::npos;
+    }
     bool has_message(std::string_view text) const {
         return std::any_of(messages.begin(), messages.end(),
                            [&](const std::string& line) { return line.find(text) != std::string::npos; });
@@ -260,18 +264,13 @@ private:
                 attributes.push_back(message.text);
             } else if (message.text.starts_with("Jmsg ")) {
                 messages.push_back(message.text);
-                // There is no operator here.
-                if (message.text.find("Please mount") != std::string::npos) cancel();
+                if (!catalog_.has_operator && message.text.find("Please mount") != std::string::npos) cancel();
             } else {
                 return message.text;
             }
         }
     }
 };
-
-inline bool ended_well(const JobLink& job) {
-    return job.end.find(" JobStatus=84 ") != std::string::npos && job.end.find(" JobErrors=0\n") != std::string::npos;
-}
 
 inline void send_records(FileLink& file, const Records& records) {
     BSOCK* socket = file.socket;

@@ -71,7 +71,7 @@ TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
     }
     for (std::thread& sender : senders) sender.join();
     for (auto& job : jobs) {
-        EXPECT_TRUE(ended_well(*job)) << job->end << testing::PrintToString(job->messages);
+        EXPECT_TRUE(job->is_flawless()) << job->end << testing::PrintToString(job->messages);
         EXPECT_EQ(job->attributes.size(), 120u); // attributes and digests
     }
     EXPECT_GT(catalog.volumes().size(), 3u);
@@ -89,7 +89,7 @@ TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
         if (round % 3 == 2) bootstrap = std::regex_replace(bootstrap, std::regex("VolAddr.*\n"), ""); // read them all
         Restore restore(catalog, bootstrap, "reader");
         EXPECT_TRUE(restore.fetch() == chosen(sent[i], wanted)) << testing::PrintToString(wanted);
-        EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
     }
 }
 
@@ -99,13 +99,13 @@ TEST_F(Backups, OneFileReadsNoMoreThanItsStretch) {
     Records sent = files(9, 400, 60000); // some 30 MB, in stretches of 2 MB
     Backup backup(catalog, "long", "large");
     backup.store(sent);
-    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
     ASSERT_GT(catalog.stretches.size(), 5u);
     for (uint32_t index : {1u, 200u, 400u}) {
         int64 before = bytes_read;
         Restore restore(catalog, catalog.bootstrap("long", {{index, index}}), "reader");
         EXPECT_TRUE(restore.fetch() == chosen(sent, {{index, index}}));
-        EXPECT_TRUE(ended_well(restore)) << restore.end;
+        EXPECT_TRUE(restore.is_flawless()) << restore.end;
         EXPECT_LT(bytes_read - before, 5'000'000) << index; // it may lie in two stretches
     }
 }
@@ -130,7 +130,7 @@ TEST_F(Backups, ADiskThatTakesNoMore) {
     EXPECT_GT(catalog.volumes().size(), 2u);
     Restore restore(catalog, catalog.bootstrap("full", {{1, 40}}), "reader");
     EXPECT_TRUE(restore.fetch() == sent);
-    EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+    EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
 }
 
 // The reading daemon calls the writing one; here both are this one. The copy numbers its files without gaps.
@@ -140,7 +140,7 @@ TEST_F(Backups, ACopyHoldsTheSame) {
     Records sent = files(13, 30, 9000);
     Backup backup(catalog, "original", "small");
     backup.store(sent);
-    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
 
     Catalog copies;
     copies.prefix = "Copy";
@@ -156,14 +156,14 @@ TEST_F(Backups, ACopyHoldsTheSame) {
     reader.run();
     reader.wait_for_end();
     writer.wait_for_end();
-    EXPECT_TRUE(ended_well(reader)) << reader.end << testing::PrintToString(reader.messages);
-    EXPECT_TRUE(ended_well(writer)) << writer.end << testing::PrintToString(writer.messages);
+    EXPECT_TRUE(reader.is_flawless()) << reader.end << testing::PrintToString(reader.messages);
+    EXPECT_TRUE(writer.is_flawless()) << writer.end << testing::PrintToString(writer.messages);
 
     Records expected = chosen(sent, {{3, 5}, {9, 20}});
     for (Piece& piece : expected) piece.index -= piece.index < 9 ? 2 : 5;
     Restore restore(copies, copies.bootstrap("copy.writer", {{1, 15}}), "reader");
     EXPECT_TRUE(restore.fetch() == expected);
-    EXPECT_TRUE(ended_well(restore)) << restore.end;
+    EXPECT_TRUE(restore.is_flawless()) << restore.end;
 }
 
 // --- Damage ---------------------------------------------------------------------------------------------------------
@@ -174,7 +174,7 @@ TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
     Records sent = files(3, 8, 3000);
     Backup backup(catalog, "damaged", "small");
     backup.store(sent);
-    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
     std::string path = folder + "/volumes/Damaged-0001";
     const std::string whole = read_file(path);
     const size_t start = catalog.stretches.at(0).start;
@@ -184,7 +184,7 @@ TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
     auto restore_fails = [&](const char* what, size_t where) {
         Restore restore(catalog, bootstrap, "reader");
         Records back = restore.fetch();
-        EXPECT_FALSE(ended_well(restore)) << what << " at " << where;
+        EXPECT_FALSE(restore.is_flawless()) << what << " at " << where;
         EXPECT_TRUE(restore.has_message("Volume data error") || restore.has_message("Volume")) << what << where;
         EXPECT_LE(back.size(), sent.size());
         for (size_t i = 0; i < back.size(); i++) EXPECT_EQ(back[i], sent[i]) << what << where;
@@ -207,7 +207,7 @@ TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
     write_file(path, whole);
     Restore restore(catalog, bootstrap, "reader");
     EXPECT_TRUE(restore.fetch() == sent);
-    EXPECT_TRUE(ended_well(restore));
+    EXPECT_TRUE(restore.is_flawless());
 }
 
 // --- Peers ----------------------------------------------------------------------------------------------------------
@@ -245,7 +245,7 @@ TEST_F(Backups, WhatAFileDaemonMayNotSend) {
         backup.file->socket->signal(BNET_EOD);
         backup.file->socket->stop_gathering();
         EXPECT_EQ(backup.finish(), row.error ? "3999 Failed append\n" : "3000 OK append data\n");
-        EXPECT_EQ(ended_well(backup), row.error == nullptr) << backup.end;
+        EXPECT_EQ(backup.is_flawless(), row.error == nullptr) << backup.end;
         EXPECT_TRUE(!row.error || backup.has_message(row.error)) << testing::PrintToString(backup.messages);
     }
 }
@@ -265,12 +265,12 @@ TEST_F(Backups, APeerThatStopsLeavesAWholeVolume) {
         if (step >= 4) write_nbytes(socket, half.data(), 8);
         backup.file->close();
         backup.wait_for_end();
-        EXPECT_FALSE(ended_well(backup)) << step << backup.end;
+        EXPECT_FALSE(backup.is_flawless()) << step << backup.end;
         EXPECT_THAT(backup.end, StartsWith("3099 Job stopped."));
     }
     Backup backup(catalog, "after", "small");
     backup.store(sent);
-    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
     EXPECT_EQ(catalog.volumes().size(), 1u);
     std::string bootstrap = catalog.bootstrap("after", {{1, 20}});
     {
@@ -279,11 +279,11 @@ TEST_F(Backups, APeerThatStopsLeavesAWholeVolume) {
         restore.file->receive();
         restore.file->close(); // in the middle of the records
         restore.wait_for_end();
-        EXPECT_FALSE(ended_well(restore)) << restore.end;
+        EXPECT_FALSE(restore.is_flawless()) << restore.end;
     }
     Restore restore(catalog, bootstrap, "reader");
     EXPECT_TRUE(restore.fetch() == sent);
-    EXPECT_TRUE(ended_well(restore)) << restore.end;
+    EXPECT_TRUE(restore.is_flawless()) << restore.end;
 }
 
 TEST_F(Backups, ASessionHasOneDirection) {
@@ -295,7 +295,7 @@ TEST_F(Backups, ASessionHasOneDirection) {
     EXPECT_THAT(backup.file->ask("append data 1\n"), StartsWith("3903 Error append data"));
     backup.file->close();
     backup.wait_for_end();
-    EXPECT_FALSE(ended_well(backup));
+    EXPECT_FALSE(backup.is_flawless());
 
     Backup reading(catalog, "twice", "small");
     send_records(*reading.file, {});
@@ -303,5 +303,5 @@ TEST_F(Backups, ASessionHasOneDirection) {
     EXPECT_EQ(reading.file->ask("read data 1\n"), "3000 error\n");
     reading.file->close();
     reading.wait_for_end();
-    EXPECT_FALSE(ended_well(reading));
+    EXPECT_FALSE(reading.is_flawless());
 }

@@ -36,9 +36,10 @@ protected:
         std::thread other([&] { second.store(files(4, FILES, 5000)); });
         first.store(sent);
         other.join();
-        ASSERT_TRUE(ended_well(first) && ended_well(second)) << first.end << second.end;
+        ASSERT_TRUE(first.is_flawless() && second.is_flawless()) << first.end << second.end;
         path = folder + "/volumes/" + catalog.prefix + "-0001";
         whole = read_file(path);
+        catalog.has_operator = false;
         bootstrap = catalog.bootstrap(job, {{1, FILES}});
         for (size_t at = 0; at < whole.size(); at += number_at(whole, at + 4)) blocks.push_back(at);
         ASSERT_GT(blocks.size(), 10u);
@@ -54,7 +55,7 @@ protected:
         Restore restore(catalog, bootstrap, "disk1");
         Records back = restore.fetch();
         for (const Piece& piece : back) EXPECT_NE(std::find(sent.begin(), sent.end(), piece), sent.end());
-        bool is_good = ended_well(restore);
+        bool is_good = restore.is_flawless();
         EXPECT_TRUE(!is_good || back == sent);
         return {is_good, restore.has_message("Volume data error") || restore.has_message("Volume \"")};
     }
