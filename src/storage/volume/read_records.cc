@@ -195,6 +195,7 @@ private:
             int result = match_bsr(jcr->bsr, record, &dcr->dev->VolHdr, &session.label, jcr);
             record->match_result = result;
             if (result < 0) {
+                record->remainder = 0; // this one isn't wanted
                 ok = all_are_complete();
                 done = true;
                 return false;

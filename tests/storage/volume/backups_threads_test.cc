@@ -89,7 +89,7 @@ TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
         if (round % 3 == 2) bootstrap = std::regex_replace(bootstrap, std::regex("VolAddr.*\n"), ""); // read them all
         Restore restore(catalog, bootstrap, "reader");
         EXPECT_TRUE(restore.fetch() == chosen(sent[i], wanted)) << testing::PrintToString(wanted);
-        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
+        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages) << bootstrap;
     }
 }
 
