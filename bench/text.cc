@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "applog/clog.h"
 #include "lib/deliver.h"
 #include "lib/jcr.h"
 #include "lib/match.h"
@@ -101,8 +102,22 @@ static void measure_messages() {
     free_jcr(jcr);
 }
 
+static void measure_log() {
+    constexpr int count = 100000;
+    SetAppName("bench");
+    LOGMSG(AL_INFO, "Measured");
+    double written = measure::seconds([&] {
+        for (int i = 0; i < count; i++) LOGMSG(AL_INFO, "File %s is %d", "/srv/data/file", i);
+    });
+    double silent = measure::seconds([&] {
+        for (int i = 0; i < count; i++) LOGMSG(AL_DEBUG, "File %s is %d", "/srv/data/file", i);
+    });
+    measure::report("log line below the level", written / silent, "speed against writing it");
+}
+
 int main() {
     measure_tree();
     measure_match();
     measure_messages();
+    measure_log();
 }

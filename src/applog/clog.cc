@@ -69,11 +69,17 @@ private:
     int number_;
 };
 
+// How many forks lead to this process. A child goes on with its parent's values, of which thread ids and descriptors
+// are no longer true: a daemon closes all descriptors when it leaves its parent, and their numbers come back as sockets
+// and volumes.
+std::atomic<unsigned> forks{0};
+[[maybe_unused]] const int counts_forks = pthread_atfork(nullptr, nullptr, [] { forks++; });
+
 unsigned thread_id() {
-    thread_local pid_t process = 0;
+    thread_local unsigned process = 0;
     thread_local unsigned id = 0;
-    if (process != getpid()) { // a forked child goes on with its parent's thread-local values
-        process = getpid();
+    if (id == 0 || process != forks) {
+        process = forks;
         id = static_cast<unsigned>(gettid());
     }
     return id;
@@ -133,7 +139,8 @@ CLog& CLog::Instance() {
     return *log;
 }
 
-CLog::CLog() : targets_(to_file), header_parts_(with_time | with_thread), level_mask_(47), save_days_(7) {
+CLog::CLog()
+    : targets_(to_file), header_parts_(with_time | with_thread), level_mask_(47), save_days_(7), process_(forks.load()) {
     application_ = GetAppName();
     GetLogPath();
     settings_path_ = directory_ + "log.ini";
@@ -230,9 +237,18 @@ unsigned CLog::LoadLogCfg(const char* path) {
     return mask;
 }
 
-// Makes the settings of this moment the current ones. The file is read again only when it may have changed; a file
-// touched less than two seconds before the last reading may have changed since without a new time stamp.
+// Makes the settings of this moment the current ones. Where the file can't be watched, it is read again only when it
+// may have changed; a file touched less than two seconds before the last reading may have changed since without a new
+// time stamp.
 void CLog::refresh_settings() {
+    if (process_ != forks) {
+        leave_parent();
+    }
+    if (watch_.quiet()) {
+        return;
+    }
+    Guard guard(settings_lock_);
+    watch_.start_reading(directory_, settings_path_);
     struct stat status;
     Seen now;
     // Where anybody may place files, only our own settings count.
@@ -242,13 +258,21 @@ void CLog::refresh_settings() {
     } else {
         now.settled = true;
     }
-    Guard guard(settings_lock_);
     bool same = seen_.settled && seen_.device == now.device && seen_.inode == now.inode && seen_.size == now.size &&
                 seen_.changed.tv_sec == now.changed.tv_sec && seen_.changed.tv_nsec == now.changed.tv_nsec;
     if (!same) {
         level_mask_ = LoadLogCfg(present ? settings_path_.c_str() : "");
         seen_ = now;
     }
+}
+
+// The descriptors of the parent process aren't closed: their numbers may belong to something else by now.
+void CLog::leave_parent() {
+    Guard guard(lock_);
+    process_ = forks.load();
+    watch_.forget();
+    file_ = -1;
+    open_day_.clear();
 }
 
 int CLog::Output(unsigned level, const char* format, ...) {

@@ -12,6 +12,7 @@
 //    DiskFile                               anything but 1 stops the daily file
 //    SaveDays                               days whose files are kept (7)
 //
+// A line that isn't wanted costs a look at the kernel's notices about log.ini: no file is touched, nothing formatted.
 // Nothing here ever fails towards the caller, and `errno` is kept. Any thread may log at any time, also while the
 // process ends. Formats are those of the C library.
 #pragma once
@@ -24,6 +25,7 @@
 #include <string>
 
 #include "applog/clock.h"
+#include "applog/file_watch.h"
 
 enum AppLogLevel : unsigned {
     AL_STARTUP = 1,
@@ -89,6 +91,7 @@ private:
     static std::string GetAppName();
     void GetLogPath();
     void refresh_settings();
+    void leave_parent();
     int build_line(unsigned level, const tm& time, int milliseconds, const char* format, va_list arguments);
     void open_day_file(const std::string& day);
     void ClearOldLogFile(unsigned days); // removes this application's files that are `days` days old or older
@@ -116,6 +119,8 @@ private:
         timespec changed = {};
         bool settled = false; // it was old enough then that a later change shows in `changed`
     };
-    CLock settings_lock_; // guards seen_
+    CLock settings_lock_; // guards seen_, and the watch while the file is read
     Seen seen_;
+    FileWatch watch_;
+    std::atomic<unsigned> process_; // number of the fork since which the descriptors are this process's
 };

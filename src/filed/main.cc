@@ -191,6 +191,7 @@ int main(int argc, char* argv[]) {
     start_heap = sbrk(0);
     init_stack_dump();
     my_name_is(argc, argv, PROGRAM);
+    SetLogHome(LogHome::beside_working_directory);
     init_msg(nullptr, nullptr);
     daemon_start_time = time(nullptr);
     Options options = read_options(argc, argv);

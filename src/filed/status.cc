@@ -227,18 +227,14 @@ static const char* ending(int status) {
 static std::string line_of(const s_last_job& job, bool with_tabs) {
     const bool has_level = job.JobType != JT_ADMIN && job.JobType != JT_RESTORE;
     const std::string level = has_level ? std::string(job_level_to_str(job.JobLevel)).substr(0, 4) : "    ";
-    std::string name = job.Job;
-    for (int cuts = 0; cuts < 3; cuts++) {
-        size_t dot = name.rfind('.');
-        if (dot != name.npos) name.resize(dot);
-    }
     char finished[MAX_TIME_LENGTH], bytes[EDIT_BUFFER_SIZE], line[1000];
     bstrftime_nc(finished, sizeof(finished), job.end_time);
     edit_uint64_with_suffix(job.JobBytes, bytes);
     bsnprintf(
         line, sizeof(line),
         runtime_format(with_tabs ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n" : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
-        job.JobId, level.c_str(), commas(job.JobFiles).text, bytes, ending(job.JobStatus), finished, name.c_str());
+        job.JobId, level.c_str(), commas(job.JobFiles).text, bytes, ending(job.JobStatus), finished,
+        job_name_of(job.Job).c_str());
     return line;
 }
 

@@ -1,8 +1,9 @@
 // Cryptography of backup data: digests, signatures of digests, encryption sessions and their ciphers, key pairs. In the
 // build without the cryptography library only MD5 and SHA-1 digests work; everything else fails quietly.
 //
-//   sign      crypto_digest_new, _update ...; crypto_sign_new, _add_signer for each key pair, _encode twice (size,
-//   bytes) verify    crypto_sign_decode, _get_digest (a new digest), crypto_digest_update ..., crypto_sign_verify
+//   sign      crypto_digest_new, _update ...; crypto_sign_new, _add_signer for each key pair, _encode twice (for the
+//             size, then for the bytes)
+//   verify    crypto_sign_decode, _get_digest (a new digest), crypto_digest_update ..., crypto_sign_verify
 //   encrypt   crypto_session_new, _encode twice; crypto_cipher_new, _update ..., _finalize
 //   decrypt   crypto_session_decode; crypto_cipher_new, _update ..., _finalize
 //

@@ -8,6 +8,7 @@
 #include <new>
 #include <stdexcept>
 
+#include "lib/ascii.h"
 #include "lib/expand_parts.h"
 #include "lib/memory.h"
 
@@ -144,10 +145,6 @@ static int hex_digit(char c) {
     if (c >= 'a' && c <= 'f') return c - 'a' + 10;
     if (c >= 'A' && c <= 'F') return c - 'A' + 10;
     return -1;
-}
-
-static bool is_digit(char c) {
-    return c >= '0' && c <= '9';
 }
 
 static var_rc_t hex_byte(const char*& p, const char* end, char*& output) {

@@ -7,11 +7,16 @@
 //    [text ${name[#]}]{start,step,end}    the text repeated for each index; without limits as long as there are values
 //    \x                                   the character x without its meaning, kept as \x until the last var_unescape
 //
-//    :#  its length                :-word  the word when it is undefined or empty     :u :l  upper, lower case
-//    :oS,E  :oS-N  characters S to E, or N from S                                     :+word  the word unless it is
-//    empty :p/width/fill/l  padded behind ('l'), before ('r') or on both sides ('c')        :*word  the word when it is
-//    empty, :s/search/replacement/flags  g all, i any case, m lines, t plain text                    else nothing
-//    :y/a-z/A-Z/  characters exchanged              :%name(argument)  the caller's operation
+//    :#                                   its length
+//    :u  :l                               in upper, in lower case
+//    :oS,E  :oS-N                         the characters S to E, or N from S on; counted from 0
+//    :-word                               the word when it is undefined or empty
+//    :+word                               the word unless it is empty
+//    :*word                               the word when it is empty, otherwise nothing
+//    :p/width/fill/l                      padded behind ('l'), before ('r') or on both sides ('c')
+//    :s/search/replacement/flags          g all, i any case, m lines, t plain text instead of a regular expression
+//    :y/a-z/A-Z/                          characters exchanged
+//    :%name(argument)                     the caller's operation
 //
 // A context keeps only its configuration: threads may share it while that doesn't change.
 #pragma once

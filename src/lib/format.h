@@ -1,17 +1,22 @@
 // The system's own formatter. Every message, protocol line, log line and catalog text goes through it, so its rules
 // decide what peers and people read. They are not those of printf:
 //
-//   %d %i %u %o %x %X      a 32-bit integer (char, short, bool and enum too); also with 'h' and 'l': "%ld" takes 32
-//   bits %lld %llu %llx ...     a 64-bit integer; so do 'q' and 'z' ("%zu" for a size_t) %s                     a
-//   `const char*`, null prints "<NULL>"; %ls a `const wchar_t*`, the low byte of each character %f %e %g a double,
-//   always in fixed-point form with at most nine fraction digits %p                     a pointer, in hexadecimal
-//   digits without "0x" %c %%                  one character, without width flags - + blank # 0, width and precision as
-//   numbers or '*' (a 32-bit integer)
+//   %d %i %u %o %x %X            a 32-bit integer (char, short, bool and enum too). So do "%hd" and "%ld": an 'l' alone
+//                                changes nothing.
+//   %lld %llu %llo %llx %llX     a 64-bit integer; 'q' and 'z' say the same as "ll" ("%zu" for a size_t)
+//   %s                           a `const char*`; null prints "<NULL>"
+//   %ls                          a `const wchar_t*`: the low byte of each character
+//   %f %e %g                     a double, always in fixed-point form with at most nine fraction digits
+//   %p                           a pointer, in hexadecimal digits without "0x"
+//   %c %%                        one character, whatever the width
+//
+// Between '%' and the letter stand the usual flags (- + blank 0, and '#', which changes nothing), width and precision;
+// '*' takes either from a 32-bit integer.
 //
 // A constant format is checked against its arguments when it is compiled; a mismatch is an error that names one of the
 // functions of `format_error` below. A format that is only known at run time (a translated or configured text) is
-// passed as runtime_format(text). A named constant format must be `constexpr` (`static constexpr char hello[] = "Hello
-// %s\n"`).
+// passed as runtime_format(text). A named constant format must be `constexpr`:
+// `static constexpr char hello[] = "Hello %s\n"`.
 #pragma once
 
 #include <cstdarg>

@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 
+#include "lib/ascii.h"
 #include "lib/jcr.h"
 #include "lib/numbers.h"
 #include "lib/report.h"
@@ -151,6 +152,14 @@ const char* volume_status_to_str(const char* status) {
     return gettext("Invalid volume status");
 }
 
+// Three parts were added: ".2014-05-01_10", ".00" and ".05_07".
+std::string job_name_of(std::string name) {
+    for (int part = 0; part < 3; part++) {
+        if (size_t dot = name.rfind('.'); dot != std::string::npos) name.resize(dot);
+    }
+    return name;
+}
+
 const char* action_on_purge_to_string(uint32_t flags, POOL_MEM& buffer) {
     if (flags & ON_PURGE_TRUNCATE) {
         buffer.strcpy(gettext("Truncate"));
@@ -182,9 +191,7 @@ void unbash_spaces(POOL_MEM& text) {
 }
 
 void lcase(char* text) {
-    for (; *text; text++) {
-        if (*text >= 'A' && *text <= 'Z') *text = static_cast<char>(*text + 'a' - 'A');
-    }
+    for (; *text; text++) *text = to_lower(*text);
 }
 
 // --- Listings -------------------------------------------------------------------------------------------------------
@@ -319,15 +326,6 @@ void decode_session_key(char* output, const char* session_key, const char* key, 
 
 // --- Codes in configured commands -----------------------------------------------------------------------------------
 
-// "Nightly" of "Nightly.2014-05-01_10.00.05_07".
-static std::string job_name(const char* unique_name) {
-    std::string name = unique_name;
-    for (int part = 0; part < 3; part++) {
-        if (size_t dot = name.rfind('.'); dot != std::string::npos) name.resize(dot);
-    }
-    return name;
-}
-
 // The text of a code that needs the job; false when `code` is none.
 static bool job_code(JCR* jcr, char code, std::string& text) {
     if (!strchr("Fbceijlnstv", code)) return false;
@@ -345,7 +343,7 @@ static bool job_code(JCR* jcr, char code, std::string& text) {
     case 'i': text = edit_uint64(jcr->JobId, number); break;
     case 'j': text = jcr->Job; break;
     case 'l': text = job_level_to_str(jcr->getJobLevel()); break;
-    case 'n': text = job_name(jcr->Job); break;
+    case 'n': text = job_name_of(jcr->Job); break;
     case 's': text = jcr->stime ? jcr->stime : none; break;
     case 't': text = job_type_to_str(jcr->getJobType()); break;
     case 'v': text = jcr->VolumeName ? jcr->VolumeName : ""; break;

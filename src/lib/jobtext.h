@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "lib/pool.h"
 #include "lib/types.h"
@@ -23,6 +24,9 @@ const char* job_status_to_str(int status); // how a job ended, for reports
 const char* job_type_to_str(int type);
 const char* job_level_to_str(int level);
 const char* volume_status_to_str(const char* status); // translates the catalog's word
+
+// "Nightly" of the unique job name "Nightly.2014-05-01_10.00.05_07".
+std::string job_name_of(std::string unique_name);
 
 // "Truncate" or "None" into `buffer`, which stays as it is for other flags. Returns its text.
 inline constexpr uint32_t ON_PURGE_TRUNCATE = 1;

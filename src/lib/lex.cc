@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "lib/ascii.h"
 #include "lib/child.h"
 #include "lib/numbers.h"
 #include "lib/report.h"
@@ -12,17 +13,6 @@
 
 constexpr int buffer_size = 5000;
 constexpr int longest_name = MAX_NAME_LENGTH - 1;
-
-// ASCII only: a byte of 128 or more belongs to no class, whatever the locale says.
-static bool is_space(int ch) {
-    return ch == ' ' || (ch >= '\t' && ch <= '\r');
-}
-static bool is_letter(int ch) {
-    return (ch >= 'a' && ch <= 'z') || (ch >= 'A' && ch <= 'Z');
-}
-static bool is_digit(int ch) {
-    return ch >= '0' && ch <= '9';
-}
 
 const char* lex_tok_to_str(int token) {
     switch (token) {
@@ -66,19 +56,24 @@ const char* lex_state_to_str(lex_state state) {
 
 // --- What error texts show ------------------------------------------------------------------------------------------
 
-// The character behind the first secret keyword in the text, or null. Blanks within a keyword don't count.
+// The character behind the word when the text begins with it, or null. Blanks within it don't count.
+static const char* behind_word(const char* text, const char* word) {
+    while (*word && (*text | 0x20) == *word) {
+        word++;
+        do {
+            text++;
+        } while (*text == ' ' || *text == '\t');
+    }
+    return *word ? nullptr : text;
+}
+
+// The character behind the first secret keyword in the text, or null.
 static const char* behind_secret_keyword(const char* text) {
     for (; *text; text++) {
-        const char* p = text;
-        const char* letter = "password";
-        while (*letter && (*p | 0x20) == *letter) {
-            letter++;
-            do {
-                p++;
-            } while (*p == ' ' || *p == '\t');
-        }
-        if (!*letter) {
-            return p;
+        for (const char* word : {"password", "keyinfo"}) { // the second is the access secret of a cloud device
+            if (const char* rest = behind_word(text, word)) {
+                return rest;
+            }
         }
     }
     return nullptr;

@@ -7,20 +7,11 @@
 #include <charconv>
 #include <cstring>
 
+#include "lib/ascii.h"
 #include "lib/report.h"
 #include "lib/scan.h"
 
 namespace {
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-bool is_letter(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-bool is_space(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
 
 struct Unit {
     const char* keyword;

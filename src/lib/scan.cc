@@ -5,23 +5,13 @@
 #include <cstdarg>
 #include <cstring>
 
+#include "lib/ascii.h"
 #include "lib/pool.h"
 #include "lib/report.h"
 
 namespace {
 
 constexpr int BIG = 1000; // longest word of a "%s" without a width
-
-// ASCII only, whatever the locale: bytes of 128 and above belong to names.
-bool is_space(char c) {
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-char to_lower(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-}
 
 void strip_trailing(char* text, const char* unwanted) {
     size_t length = strlen(text);

@@ -3,9 +3,14 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -111,6 +116,69 @@ TEST_F(ClogTest, AnEditCountsFromTheNextLine) {
     });
     ASSERT_EQ(lines().size(), 3);
     EXPECT_TRUE(lines()[1].ends_with("|three"));
+}
+
+// From now on any system call but a look at a descriptor's state and the end of the process kills it.
+void allow_no_file_access() {
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_ioctl, 2, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_exit_group, 1, 0),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    sock_fprog program = {std::size(rules), rules};
+    if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 || prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0) {
+        _exit(2);
+    }
+}
+
+TEST_F(ClogTest, ALineThatIsNotWantedCostsNeitherFileAccessNorFormatting) {
+    settings("[Cfg]\nInfo=0\n");
+    run([] {
+        LOGMSG(AL_ERROR, "one");
+        LOGMSG(AL_INFO, "two");
+        allow_no_file_access();
+        auto* unreadable = reinterpret_cast<const char*>(16);
+        for (int i = 0; i < 1000; i++) {
+            LOGMSG(AL_INFO, "%s", unreadable);
+            LOGMSG(AL_DEBUG, "%s", unreadable);
+        }
+    });
+    EXPECT_EQ(lines().size(), 1);
+}
+
+TEST_F(ClogTest, SettingsAreFoundWhereverTheyComeFrom) {
+    std::string folder = log(), beside = log() + ".old", file = log() + "/log.ini", own = folder_ + "/own.ini";
+    run([&] {
+        LOGMSG(AL_INFO, "1");
+        std::ofstream(own) << "[Cfg]\nInfo=0\n";
+        fs::rename(own, file); // as editors do
+        LOGMSG(AL_INFO, "no");
+        fs::rename(folder, beside); // the whole folder is replaced
+        fs::create_directories(folder);
+        LOGMSG(AL_INFO, "2");
+        std::ofstream open(file);
+        open << "[Cfg]\nInfo=0\n" << std::flush;
+        LOGMSG(AL_INFO, "no");
+        pid_t child = fork(); // which doesn't take the notices from its parent
+        if (child == 0) {
+            settings("[Cfg]\nInfo=1\n");
+            LOGMSG(AL_INFO, "3");
+            _exit(0);
+        }
+        waitpid(child, nullptr, 0);
+        LOGMSG(AL_INFO, "4");
+    });
+    std::string written;
+    for (const std::string& name : {beside, folder}) {
+        std::ifstream lines(name + "/app" + day(0));
+        for (std::string line; std::getline(lines, line);) {
+            written += line.back();
+        }
+    }
+    std::sort(written.begin(), written.end());
+    EXPECT_EQ(written, "1234");
 }
 
 TEST_F(ClogTest, LongMessageIsCut) {

@@ -47,11 +47,17 @@ CONF
 kill -HUP "$pid"
 within 20 shows Fresh .pools
 expect "| Fresh" "list pools"
-echo 'Pool { Name = Faulty; Colour = red }' >>"$more"
-kill -HUP "$pid"
-within 20 grep -q "Resetting previous configuration" "$dir/log/director.log"
-expect Fresh .pools
-sed -i /Faulty/d "$more"
+cp "$more" "$work/good"
+refused() { grep -c "Resetting previous configuration" "$dir/log/director.log"; }
+for fault in 'Colour = red' 'Maximum Volumes = 5000000000' 'Label Format = "x' '@none.conf' ''; do # the last has no end
+    before=$(refused)
+    { cat "$work/good"; printf 'Pool { Name = Faulty; Pool Type = Backup; %s\n' "$fault"; } >"$more"
+    kill -HUP "$pid"
+    within 20 eval '(($(refused) > before))'
+    tail -n 12 "$dir/log/director.log" | grep -q "line [0-9]*, col [0-9]* of file" || fail "no place named for: $fault"
+    expect Fresh .pools
+done
+cp "$work/good" "$more"
 for ((i = 0; i < 20; i++)); do kill -HUP "$pid"; done # many signals, consoles and a job at once
 for ((i = 0; i < 5; i++)); do console "show pools" "list pools" >/dev/null & done
 expect "| Nothing" "run job=Nothing yes" "wait" "list jobs"

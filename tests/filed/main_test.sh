@@ -99,6 +99,7 @@ read -r -t 5 answer <&3
 [[ $answer == *"2000 Ping OK" ]] || fail "no answer to Ping: $answer"
 exec 3<&-
 [[ $(<"$work/working/zazodevodovi.$port.pid") == "$daemon" ]] || fail "no pid file"
+grep -q "client start" "$work"/log/zazodevodovi*.log || fail "no log beside the folder that it was started in"
 kill "$daemon"
 wait "$daemon"
 status=$?

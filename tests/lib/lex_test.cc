@@ -176,6 +176,7 @@ TEST_F(Lexer, error_texts_show_no_secret) {
         {"Password = hush; Port = x", "Password = ***; Port = x"},
         {"Port = 5; Pass Word=\"hush;\\\"hush\" ; a", "Port = 5; Pass Word=***; a"},
         {"DB PASSWORD \"hush", "DB PASSWORD ***\n"},
+        {"Cloud Key Id = a; Cloud Key Info = hush\n", "Cloud Key Id = a; Cloud Key Info = ***\n"},
         {"Passive = yes\n", "Passive = yes\n"},
     };
     for (const auto& c : cases) {

@@ -187,7 +187,7 @@ void send_last_job(UAContext* ua) {
     if (last_jobs && !last_jobs->empty()) job = *static_cast<s_last_job*>(last_jobs->last());
     unlock_last_jobs_list();
     ua->send_msg("1000 OK .status\n");
-    cut_to_job_name(job.Job);
+    bstrncpy(job.Job, job_name_of(job.Job).c_str());
     if (job.JobId != 0 && acl_access_ok(ua, Job_ACL, job.Job)) {
         send_job_state(ua, job.JobId, job.JobStatus, static_cast<uint32_t>(job.Errors));
     }

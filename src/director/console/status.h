@@ -14,6 +14,3 @@ void list_terminated_jobs(UAContext* ua);
 // Whether the record is a running job that the console may see. Under the record's lock, since its thread has named the
 // record there after it has filled it.
 bool is_visible_job(UAContext* ua, JCR* jcr);
-
-// The name of the Job that a unique job name was made from.
-void cut_to_job_name(char* name);

@@ -351,12 +351,6 @@ void list_running_jobs(UAContext* ua) {
 
 // --- Terminated jobs ------------------------------------------------------------------------------------------------
 
-void cut_to_job_name(char* name) {
-    for (int i = 0; i < 3; i++) {
-        if (char* dot = strrchr(name, '.')) *dot = 0;
-    }
-}
-
 namespace {
 
 const char* end_word(int32_t status) {
@@ -389,7 +383,7 @@ void list_terminated_jobs(UAContext* ua) {
         ua->send_msg("%s", ruler(68).c_str());
     }
     for (s_last_job& job : jobs) {
-        cut_to_job_name(job.Job);
+        bstrncpy(job.Job, job_name_of(job.Job).c_str());
         if (!acl_access_ok(ua, Job_ACL, job.Job)) continue;
         std::string level = has_level(job.JobType) ? level_to_str(job.JobLevel) : "    ";
         char files[EDIT_BUFFER_SIZE], bytes[EDIT_BUFFER_SIZE], when[MAX_TIME_LENGTH];

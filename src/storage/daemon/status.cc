@@ -86,15 +86,6 @@ __attribute__((no_sanitize("thread"), noipa)) static T seen(const T& value) {
     return value;
 }
 
-// "name.2024-01-31_23.05.00_07" is shown as "name".
-static std::string base_name(std::string job) {
-    for (int cuts = 0; cuts < 3; cuts++) {
-        size_t dot = job.rfind('.');
-        if (dot != job.npos) job.resize(dot);
-    }
-    return job;
-}
-
 // --- The daemon -----------------------------------------------------------------------------------------------------
 
 static void list_status_header(STATUS_PKT* sp) {
@@ -161,7 +152,7 @@ static JobView look_at(SD_JCR* jcr) {
 
 static void list_dcr(STATUS_PKT* sp, const char* what, SD_JCR* jcr, const JobView& view, const DcrView& dcr) {
     print(sp, "%s: %s %s job %s JobId=%d Volume=\"%s\"\n    pool=\"%s\" device=%s\n", what,
-          job_level_to_str(jcr->getJobLevel()), job_type_to_str(jcr->getJobType()), base_name(view.job).c_str(),
+          job_level_to_str(jcr->getJobLevel()), job_type_to_str(jcr->getJobType()), job_name_of(view.job).c_str(),
           jcr->JobId.get(), dcr.volume.c_str(), dcr.pool.c_str(), dcr.device.c_str());
 }
 
@@ -244,7 +235,7 @@ static std::string line_of(const s_last_job& job, bool with_tabs) {
     return text(
         runtime_format(with_tabs ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n" : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
         job.JobId, level.c_str(), commas(job.JobFiles).text, edit_uint64_with_suffix(job.JobBytes, bytes),
-        ending(job.JobStatus), bstrftime_nc(finished, sizeof(finished), job.end_time), base_name(job.Job).c_str());
+        ending(job.JobStatus), bstrftime_nc(finished, sizeof(finished), job.end_time), job_name_of(job.Job).c_str());
 }
 
 static void list_terminated_jobs(STATUS_PKT* sp) {

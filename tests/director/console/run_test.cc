@@ -254,6 +254,7 @@ TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
     EXPECT_THAT(type("run Plain verifyjob=Nightly yes"), HasSubstr("No authorization. Job \"Nightly\".\n"));
     EXPECT_THAT(type("run Back where=/etc yes"), HasSubstr("No authoriztion for \"where\" specification.\n"));
     EXPECT_THAT(type("run Back jobid=1-2 yes"), HasSubstr("No authorization. Job \"Nightly\".\n"));
+    EXPECT_THAT(type("run Back jobid=1-4000000000 yes"), HasSubstr("Invalid JobId in list.\n"));
     EXPECT_THAT(type("run Back jobid=2", {"no"}), HasSubstr("JobId:           2\n"));
     EXPECT_THAT(type("run Back jobid=2", {"mod", "9", "/etc", "no"}), Not(HasSubstr("Where:      /etc\n")));
     const char* foreign = "No authorization for \"bootstrap\" specification.\n"; // it may name anybody's files
