@@ -191,6 +191,10 @@ int take_chain_job(void* context, int, char** row) {
 bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
     CatalogLock lock(db);
     DateText limit((jr->StartTime ? jr->StartTime : time(nullptr)) + 1);
+    POOL_MEM own_second(PM_MESSAGE); // of its jobs only those that began before this one count
+    if (jr->StartTime && jr->JobId) {
+        Mmsg(own_second, " AND (StartTime<'%s' OR JobId<=%u)", DateText(jr->StartTime).c_str(), jr->JobId);
+    }
     std::vector<ChainJob> chain;
     POOL_MEM query(PM_MESSAGE);
 
@@ -204,11 +208,12 @@ bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
                  last.EndTime, last.EndTime, last.JobTDate, last.JobTDate, last.JobId);
         }
         const char* order = every ? "JobTDate,JobId" : "JobTDate DESC,JobId DESC LIMIT 1";
-        Mmsg(query,
-             "SELECT JobId,JobTDate,COALESCE(EndTime,StartTime) FROM Job JOIN FileSet USING (FileSetId) WHERE "
-             "ClientId=%u AND Level='%c' AND %s AND Type='B' AND StartTime<'%s'%s AND FileSet.FileSet=(SELECT FileSet "
-             "FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
-             jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
+        Mmsg(
+            query,
+            "SELECT JobId,JobTDate,COALESCE(EndTime,StartTime) FROM Job JOIN FileSet USING (FileSetId) WHERE "
+            "ClientId=%u AND Level='%c' AND %s AND Type='B' AND StartTime<'%s'%s%s AND FileSet.FileSet=(SELECT FileSet "
+            "FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
+            jr->ClientId, level, successful, limit.c_str(), own_second.c_str(), after.c_str(), jr->FileSetId, order);
         return db_sql_query(db, query.c_str(), take_chain_job, &chain);
     };
 

@@ -178,6 +178,12 @@ static bool digest_differs(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file) 
     return differs;
 }
 
+// Times count in whole seconds. A file that changed after the last job had read it may show the second in which it was
+// saved, so an equal time says nothing from that job's start on.
+static bool time_differs(const FF_PKT* ff, time_t listed, time_t now) {
+    return listed != now || (ff->incremental && now >= ff->save_time);
+}
+
 static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
     const struct stat& now = ff->statp;
     bool by_base_jobs = jcr->getJobLevel() == L_FULL && !jcr->rerunning;
@@ -192,8 +198,8 @@ static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, con
         case 's': differs = listed.st_size != now.st_size; break;
         case 'd': differs = listed.st_size > now.st_size; break;
         case 'a': differs = listed.st_atime != now.st_atime; break;
-        case 'm': differs = listed.st_mtime != now.st_mtime; break;
-        case 'c': differs = listed.st_ctime != now.st_ctime; break;
+        case 'm': differs = time_differs(ff, listed.st_mtime, now.st_mtime); break;
+        case 'c': differs = time_differs(ff, listed.st_ctime, now.st_ctime); break;
         case 'A': differs = true; break;
         case '5':
         case '1':

@@ -208,6 +208,9 @@ TEST_F(JobsTest, ChainWithinOneSecond) {
     add(5, 'I', 5, 6);
     add(6, 'I', 6, 6);
     EXPECT_EQ(chain('I'), "2,4,5,6");
+    jr_.JobId = 3;
+    EXPECT_EQ(chain('I', 5), "2,3") << "the state at a job knows nothing of later ones";
+    jr_.JobId = 0;
 
     // A Full made of earlier jobs takes the times of the last of them (5): its JobId is higher than that of the job
     // that ran meanwhile.

@@ -134,6 +134,13 @@ TEST_F(AccurateJob, saves_what_the_letters_find_changed) {
         EXPECT_TRUE(check(tree.root, "m")) << "a folder is known by its name with the slash";
         EXPECT_FALSE(jcr->ff->accurate_found);
     }
+    for (int later : {0, 1}) { // since when a change may have come after the last job had read the file
+        add(file);
+        ASSERT_TRUE(receive());
+        set_find_options(jcr->ff, 1, now.st_ctime + later);
+        EXPECT_EQ(check(file, "mcs"), later == 0);
+        EXPECT_FALSE(check(file, "s"));
+    }
 }
 
 TEST_F(AccurateJob, looks_names_up_as_the_job_strips_them) {

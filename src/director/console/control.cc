@@ -12,6 +12,7 @@
 
 #include <cstring>
 #include <ctime>
+#include <poll.h>
 #include <strings.h>
 
 int cancel_cmd(UAContext* ua, const char*) {
@@ -71,8 +72,12 @@ int disable_cmd(UAContext* ua, const char*) {
 
 namespace {
 
-void wait_a_moment() {
+// False: the console has gone, and nobody waits any more.
+bool wait_a_moment(UAContext* ua) {
     bmicrosleep(0, 200000);
+    if (!ua->sock) return true;
+    pollfd console = {ua->sock->m_fd, POLLRDHUP, 0};
+    return poll(&console, 1, 0) == 0;
 }
 
 bool is_running(JobId_t JobId) {
@@ -102,7 +107,7 @@ void wait_for_mount(UAContext* ua, int64 limit) {
             ua->warning_msg(N_("Wait on mount timed out\n"));
             return;
         }
-        wait_a_moment();
+        if (!wait_a_moment(ua)) return;
     }
 }
 
@@ -132,7 +137,7 @@ int exit_status(int32_t letter) {
 
 void wait_for_job(UAContext* ua, JobId_t JobId) {
     do {
-        wait_a_moment();
+        if (!wait_a_moment(ua)) return;
     } while (is_running(JobId));
     JOB_DBR jr;
     jr.JobId = JobId;
@@ -151,9 +156,8 @@ void wait_for_job(UAContext* ua, JobId_t JobId) {
 
 int wait_cmd(UAContext* ua, const char*) {
     if (ua->argc == 1) {
-        do {
-            wait_a_moment();
-        } while (job_count() > 0);
+        while (wait_a_moment(ua) && job_count() > 0) {
+        }
         return 1;
     }
     int i = find_arg_with_value(ua, "timeout");

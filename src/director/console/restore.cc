@@ -369,10 +369,7 @@ Next Restore::select_state_of_job() {
     }
     *rx_.JobIds = 0;
     const char* position = jobs.list;
-    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
-        add_jobid(&rx_, JobId);
-        if (JobId == jr.JobId) break; // others began in the same second
-    }
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) add_jobid(&rx_, JobId);
     return Next::check_jobs;
 }
 

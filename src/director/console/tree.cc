@@ -88,7 +88,11 @@ int insert_tree_handler(void* context, int, char** row) {
     }
     if (type == TREE_TYPE_FILE && status.st_nlink > 1) {
         TREE_NODE* data = link == 0 ? node : data_of(tree->root, JobId, link);
-        if (data) note_link(tree->root, JobId, file_index, data);
+        if (data) {
+            note_link(tree->root, JobId, file_index, data);
+        } else {
+            tree->data_without_name[node] = link;
+        }
     }
     return 0;
 }
@@ -145,6 +149,9 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr) {
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (!is_marked(node) || !is_entry(node)) continue;
         add_parts(bsr, node->delta_list);
+        if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
+            add_findex(bsr, node->JobId, link->second);
+        }
         add_findex(bsr, node->JobId, node->FileIndex);
         if (node->extract) files++;
     }

@@ -2,6 +2,8 @@
 // moves about and marks what he wants back.
 #pragma once
 
+#include <unordered_map>
+
 #include "director/console/restore_ctx.h"
 #include "lib/restoretree.h"
 
@@ -12,6 +14,10 @@ struct TREE_CTX {
     UAContext* ua;   // the session of the restore command
     bool mark_all;   // every entry is marked as it comes
     uint32_t files_inserted;
+
+    // Hard links whose data was saved under a name that the tree hasn't got, since it was deleted or saved anew later:
+    // the file index of the data. Without it they couldn't be restored, so that name comes back as well.
+    std::unordered_map<const TREE_NODE*, int32_t> data_without_name = {};
 };
 
 // --- Filling and marking (tree.cc) ----------------------------------------------------------------------------------

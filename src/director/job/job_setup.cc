@@ -123,23 +123,22 @@ struct NameStamp {
     int number; // 0 to 59
 };
 
-// No two stamps are equal: the numbers start again only in a new second.
+// No two stamps are equal. Consoles take them as well, so nobody waits before a second has used up its sixty.
 NameStamp next_stamp() {
     static pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
-    static int seq = 0;
-    static time_t last_start_time = 0;
+    static NameStamp last = {0, 0};
+    static int first_of_second = 0;
     MutexGuard guard(mutex);
+    int number = (last.number + 1) % 60;
     timespec now = wall_clock();
-    if (++seq > 59) {
-        seq = 0;
-        while (now.tv_sec == last_start_time) {
-            timespec next_second = {now.tv_sec + 1, 0};
-            clock_nanosleep(CLOCK_REALTIME, TIMER_ABSTIME, &next_second, nullptr);
-            now = wall_clock();
-        }
+    while (now.tv_sec == last.second && number == first_of_second) {
+        timespec next_second = {now.tv_sec + 1, 0};
+        clock_nanosleep(CLOCK_REALTIME, TIMER_ABSTIME, &next_second, nullptr);
+        now = wall_clock();
     }
-    last_start_time = now.tv_sec;
-    return {now.tv_sec, seq};
+    if (now.tv_sec != last.second) first_of_second = number;
+    last = {now.tv_sec, number};
+    return last;
 }
 
 } // namespace

@@ -121,6 +121,8 @@ TEST_F(RestoreCommand, TheNewestStateOfAClient) {
     add_job(6, 'I', 3, {{"/home/x", 0}});
     sql("DELETE FROM JobMedia WHERE JobId=6"); // it had nothing to write
     EXPECT_EQ(selected("client=alpha select all done"), "1:1 3:1-3 5:1");
+    add_job(7, 'I', 4, {{"/etc/link1", 0}});
+    EXPECT_EQ(selected("client=alpha select all done"), "1:1 3:1-3 5:1") << "link2 needs its data, whose name is gone";
     EXPECT_EQ(selected("client=alpha select", {"mark *", "quit"}), "");
     EXPECT_THAT(shown_, HasSubstr("Restore not done.\n"));
 }

@@ -1,0 +1,66 @@
+#!/usr/bin/env bash
+# Jobs with "Accurate = yes" notice what was deleted and renamed: each state of a folder comes back as it was, without
+# what had gone by then. And estimates of such a Job.
+source "$(dirname "$0")/functions.sh"
+cat >"$dir/etc/more-director.conf" <<'CONF'
+Job { Name = Exact; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
+  Pool = Default; Messages = Standard; Accurate = yes }
+CONF
+start_system
+job=Exact
+states=()
+
+save() { # LEVEL
+    backup "$1"
+    entries "$tree" >"$work/state$jobid"
+    states+=("$jobid")
+}
+
+estimate() { # LEVEL; prints the names of what would be saved
+    console "estimate job=$job level=$1 listing" | sed -n "s|^[-dl].*  $tree||p" | sort | tr '\n' ' '
+}
+
+mkdir -p "$tree"/{folder/deep,stays}
+for name in changes goes "old name" folder/one folder/two folder/three folder/deep/file stays/file; do
+    printf '%s\n' "$name" >"$tree/$name"
+done
+printf 'one\n' >"$tree/same size"
+for name in a b c; do ln "$tree/stays/file" "$tree/stays/$name"; done
+ln -s goes "$tree/link"
+touch -d '2001-02-03 04:05:06' "$tree/folder/deep/file" "$tree/old name"
+save Full
+
+printf 'later\n' >"$tree/changes"
+rm "$tree/goes" "$tree/stays/a"
+mv "$tree/old name" "$tree/new name"
+mv "$tree/folder" "$tree/moved"
+printf 'two\n' >"$tree/same size"
+save Incremental
+
+printf 'six\n' >"$tree/same size"
+rm "$tree/moved/one" "$tree/stays/file" "$tree/link" # the name under which the data of two links was saved
+mkdir "$tree/goes" # where a file was
+printf 'inside\n' >"$tree/goes/inside"
+save Differential
+
+rm -r "$tree/goes" "$tree/moved/two"
+printf 'a file again\n' >"$tree/goes"
+save Incremental
+
+rm "$tree/moved/three" "$tree/stays/c"
+second=$(date +%s)
+until (($(date +%s) > second)); do sleep 0.05; done # all that changes from now on is new to the next job
+save Incremental
+
+printf 'x' >>"$tree/changes"
+rm "$tree/moved/deep/file"
+[[ $(estimate Incremental) == "/changes /moved/deep " ]] || fail "the estimate lists: $(estimate Incremental)"
+rm -r "$tree/moved" # no restore may find them there
+
+restore "select current"
+expect_same "$work/state$jobid" "$restored$tree" "the newest state"
+for id in "${states[@]}"; do
+    restored=$work/at$id
+    expect_ok "$(start_job "restore client=$client where=$restored all done yes" 12 "$id")" "the restore of a state"
+    expect_same "$work/state$id" "$restored$tree" "the state at JobId $id"
+done
