@@ -140,7 +140,8 @@ CLog& CLog::Instance() {
 }
 
 CLog::CLog()
-    : targets_(to_file), header_parts_(with_time | with_thread), level_mask_(47), save_days_(7), process_(forks.load()) {
+    : targets_(to_file), header_parts_(with_time | with_thread), level_mask_(47), save_days_(7),
+      process_(forks.load()) {
     application_ = GetAppName();
     GetLogPath();
     settings_path_ = directory_ + "log.ini";

@@ -60,8 +60,10 @@ private:
     void rebuild();
     void* build(void*& vine, uint32_t count, void* parent);
 
+    // In this order they take 16 bytes; every entry of a restore's tree has a tree of its own.
     void* root;
-    int16_t loffset;
     uint32_t num_items;
+    int16_t loffset;
     bool going_down;
 };
+static_assert(sizeof(rblist) == 16);

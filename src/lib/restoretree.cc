@@ -61,6 +61,7 @@ TREE_ROOT* new_tree(int expected_entries) {
     root->cached_path_len = -1;
     root->cached_path = get_pool_memory(PM_FNAME);
     root->type = TREE_TYPE_ROOT;
+    root->kinds.emplace_back();
     static char empty[] = "";
     root->fname = empty;
     return root;
@@ -170,6 +171,35 @@ TREE_NODE* insert_tree_node(std::string_view path, std::string_view fname, int, 
     }
     return search_and_insert_tree_node(fname, 0, root, parent);
 }
+
+// --- Kinds of entries -----------------------------------------------------------------------------------------------
+
+size_t s_tree_root::KindHash::operator()(const tree_kind& kind) const {
+    uint64 hash = 0;
+    for (uint64 part : {kind.mode, kind.links, kind.user, kind.group}) {
+        hash = (hash ^ part) * 0x9E3779B97F4A7C15;
+    }
+    return hash ^ hash >> 32;
+}
+
+void tree_set_kind(TREE_ROOT* root, TREE_NODE* node, const tree_kind& kind) {
+    constexpr size_t most = 1 << 24; // numbers that a node has room for
+    if (kind != root->kinds[root->last_kind]) {
+        uint32_t& number = root->kind_numbers[kind];
+        if (number == 0 && root->kinds.size() < most) {
+            number = static_cast<uint32_t>(root->kinds.size());
+            root->kinds.push_back(kind);
+        }
+        root->last_kind = number;
+    }
+    node->kind = root->last_kind;
+}
+
+const tree_kind& tree_kind_of(const TREE_ROOT* root, const TREE_NODE* node) {
+    return root->kinds[node->kind];
+}
+
+// --- Parts of files -------------------------------------------------------------------------------------------------
 
 void tree_add_delta_part(TREE_ROOT* root, TREE_NODE* node, uint32_t JobId, int32_t FileIndex) {
     auto* part = static_cast<delta_part*>(tree_alloc(root, sizeof(delta_part)));

@@ -1,11 +1,13 @@
 // The files that a user can pick for a restore, as a tree in memory: filled with one entry for each row of the catalog,
 // walked like a file system, marked, and then collected through the chain of all nodes.
 //
-// Everything lives in a few large blocks and goes with the tree: about 140 bytes for an entry, and its name. A tree
+// Everything lives in a few large blocks and goes with the tree: about 115 bytes for an entry, and its name. A tree
 // belongs to one console session and is used by one thread.
 #pragma once
 
 #include <string_view>
+#include <unordered_map>
+#include <vector>
 
 #include "lib/hash.h"
 #include "lib/rbtree.h"
@@ -24,6 +26,15 @@ struct delta_part {
     delta_part* next; // an older one
     uint32_t JobId;
     int32_t FileIndex;
+};
+
+// What a listing shows of an entry beside its size and time. Entries share the few kinds that there are.
+struct tree_kind {
+    uint32_t mode;
+    uint32_t links;
+    uint32_t user;
+    uint32_t group;
+    bool operator==(const tree_kind&) const = default;
 };
 
 // One part of a path. What isn't marked otherwise is the caller's to set.
@@ -46,14 +57,11 @@ struct s_tree_node {
     delta_part* delta_list; // newest first
     // As the backup saw the entry; all 0 in a folder that only completes a path
     int64 size;
-    int64 time; // of its last change
-    uint32_t mode;
-    uint32_t links;
-    uint32_t user;
-    uint32_t group;
+    int64 time : 40;  // of its last change
+    uint64 kind : 24; // the tree's, for tree_set_kind and tree_kind_of
 };
 using TREE_NODE = s_tree_node;
-static_assert(sizeof(s_tree_node) <= 136, "ten million of them must fit");
+static_assert(sizeof(s_tree_node) <= 112, "ten million of them must fit");
 
 struct tree_block {
     tree_block* next; // an earlier one
@@ -81,6 +89,13 @@ struct s_tree_root : public s_tree_node, public SMARTALLOC {
     POOLMEM* cached_path;
     s_tree_node* cached_parent;
     htable hardlinks; // the caller's; entries come from its hash_malloc
+
+    struct KindHash {
+        size_t operator()(const tree_kind& kind) const;
+    };
+    std::vector<tree_kind> kinds; // by number; 0 is that of a folder that only completes a path
+    std::unordered_map<tree_kind, uint32_t, KindHash> kind_numbers;
+    uint32_t last_kind; // neighbours mostly are of the same one
 };
 using TREE_ROOT = s_tree_root;
 
@@ -106,6 +121,9 @@ TREE_NODE* tree_relcwd(const char* path, TREE_ROOT* root, TREE_NODE* node);
 
 // The child with exactly this name, or null.
 TREE_NODE* tree_child(const TREE_NODE* node, std::string_view name);
+
+void tree_set_kind(TREE_ROOT* root, TREE_NODE* node, const tree_kind& kind);
+const tree_kind& tree_kind_of(const TREE_ROOT* root, const TREE_NODE* node);
 
 // Notes one more part of the file: its current one, before JobId and FileIndex are set to the next difference.
 void tree_add_delta_part(TREE_ROOT* root, TREE_NODE* node, uint32_t JobId, int32_t FileIndex);

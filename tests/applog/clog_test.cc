@@ -144,6 +144,7 @@ TEST_F(ClogTest, ALineThatIsNotWantedCostsNeitherFileAccessNorFormatting) {
             LOGMSG(AL_INFO, "%s", unreadable);
             LOGMSG(AL_DEBUG, "%s", unreadable);
         }
+        syscall(SYS_exit_group, 0); // _exit makes the sanitizers do more
     });
     EXPECT_EQ(lines().size(), 1);
 }

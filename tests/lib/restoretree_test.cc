@@ -126,6 +126,21 @@ TEST(RestoreTree, RemovedAndDeltaParts) {
     EXPECT_EQ(tree.chain().size(), 1u);
 }
 
+TEST(RestoreTree, EntriesShareTheirKinds) {
+    Tree tree;
+    const tree_kind kinds[] = {{0100644, 1, 0, 0}, {0100644, 1, 1000, 0}, {0100644, 2, 1000, 0}};
+    std::vector<TREE_NODE*> nodes;
+    for (int i = 0; i < 300; i++) {
+        nodes.push_back(tree.add("/a/", std::to_string(i).c_str()));
+        tree_set_kind(tree.root, nodes.back(), kinds[i / 2 % 3]);
+    }
+    for (int i = 0; i < 300; i++) {
+        ASSERT_EQ(tree_kind_of(tree.root, nodes[i]), kinds[i / 2 % 3]);
+    }
+    EXPECT_EQ(tree.root->kinds.size(), 4u);
+    EXPECT_EQ(tree_kind_of(tree.root, nodes[0]->parent), tree_kind());
+}
+
 TEST(RestoreTree, EveryNameIsFoundAgain) {
     constexpr int folders = 100, files = 1000;
     TREE_ROOT* root = new_tree(folders * files);
@@ -147,7 +162,7 @@ TEST(RestoreTree, EveryNameIsFoundAgain) {
         ASSERT_EQ(node->FileIndex, i);
     }
     uint64 used = root->total_size - static_cast<uint64>(root->mem->rem);
-    EXPECT_LT((used - name_bytes) / (folders * files), 144u);
+    EXPECT_LT((used - name_bytes) / (folders * files), 120u);
     free_tree(root);
 }
 

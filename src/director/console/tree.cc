@@ -78,10 +78,8 @@ int insert_tree_handler(void* context, int, char** row) {
     node->soft_link = S_ISLNK(status.st_mode);
     node->size = status.st_size;
     node->time = std::max(status.st_mtime, status.st_ctime);
-    node->mode = status.st_mode;
-    node->links = static_cast<uint32_t>(status.st_nlink);
-    node->user = status.st_uid;
-    node->group = status.st_gid;
+    tree_set_kind(tree->root, node,
+                  {status.st_mode, static_cast<uint32_t>(status.st_nlink), status.st_uid, status.st_gid});
     if (tree->mark_all) {
         node->extract = true;
         node->extract_dir = type != TREE_TYPE_FILE;

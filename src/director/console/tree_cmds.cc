@@ -238,12 +238,13 @@ int list_long(UAContext* ua, TREE_CTX* tree, bool for_program) {
     for_children(tree->node, first_pattern(ua), [&](const TREE_NODE* node) {
         Path path(node);
         char mode[11], time[20], size[EDIT_BUFFER_SIZE], user[MAX_NAME_LENGTH], group[MAX_NAME_LENGTH];
-        encode_mode(node->mode, mode);
+        const tree_kind& kind = tree_kind_of(tree->root, node);
+        encode_mode(kind.mode, mode);
         encode_time(node->time, time);
         edit_int64(node->size, size);
-        names->uid_to_name(node->user, user, sizeof(user));
-        names->gid_to_name(node->group, group, sizeof(group));
-        int links = static_cast<int>(node->links);
+        names->uid_to_name(kind.user, user, sizeof(user));
+        names->gid_to_name(kind.group, group, sizeof(group));
+        int links = static_cast<int>(kind.links);
         const char* mark = is_marked(node) ? marker(node) : " ";
         if (for_program) {
             send_line(ua, "%s,%d,%s,%s,%s,%s,%s,%s\n", mode, links, user, group, size, time, mark, path.text);
@@ -282,7 +283,7 @@ int estimatecmd(UAContext* ua, TREE_CTX* tree) {
         total++;
         if (!is_marked(node)) return;
         marked++;
-        if (node->extract && S_ISREG(node->mode) && !node->hard_link && node->size > 0) {
+        if (node->extract && S_ISREG(tree_kind_of(tree->root, node).mode) && !node->hard_link && node->size > 0) {
             bytes += static_cast<uint64>(node->size);
         }
     });
