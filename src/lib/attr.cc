@@ -114,6 +114,7 @@ bool unpack_attributes_record(JCR* jcr, int32_t stream, char* record, int32_t le
         return false;
     }
     DMSG(debug, "Attr: %s\n", record);
+    DMSG(debug, "Got Attr: FilInx=%d type=%d\n", file_index, type);
     attr->file_index = file_index;
     attr->type = type & 0xFFFF;
     attr->data_stream = 0;

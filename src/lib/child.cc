@@ -192,6 +192,7 @@ static int take_status(pid_t pid) {
     if (ended < 0) {
         return errno;
     }
+    DMSG(800, "Got break wpid=%d status=%d ERR=%s\n", ended, status, "none");
     if (WIFSIGNALED(status)) {
         DMSG(800, "Child died from signal %d\n", WTERMSIG(status));
         return WTERMSIG(status) | b_errno_signal;
@@ -246,6 +247,7 @@ int close_bpipe(BPIPE* bpipe) {
     }
     close_wpipe(bpipe);
     pid_t pid = bpipe->worker_pid;
+    DMSG(800, "Wait for %d opt=%d\n", pid, bpipe->wait > 0 ? WNOHANG : 0);
     int status = bpipe->wait > 0 ? wait_at_most(pid, bpipe->wait) : wait_for_end(pid, 0);
     bool terminated = was_killed(bpipe);
     stop_child_timer(bpipe->timer_id);
@@ -336,24 +338,25 @@ static void read_all(const BPIPE* bpipe, POOL_MEM& output) {
     output.c_str()[length] = 0;
 }
 
-// Reads one line of at most `limit` bytes and drops the rest: a child that finds its output closed would fail.
+void drop_output(BPIPE* bpipe) {
+    char rest[4096];
+    while (wait_for_output(bpipe, true) && read_some(bpipe, rest, sizeof(rest)) > 0) {
+    }
+}
+
+// Reads one line of at most `limit` bytes.
 static void read_line(const BPIPE* bpipe, POOL_MEM& output, int limit) {
     char* text = output.check_size(limit + 1);
     int length = 0;
-    bool complete = false;
-    char rest[4096];
-    while (wait_for_output(bpipe, complete)) {
-        int count = complete ? read_some(bpipe, rest, sizeof(rest)) : read_some(bpipe, text + length, limit - length);
+    text[0] = 0;
+    while (length < limit && !strpbrk(text, "\r\n") && wait_for_output(bpipe, false)) {
+        int count = read_some(bpipe, text + length, limit - length);
         if (count == 0) {
             break;
         }
-        if (!complete) {
-            length += count;
-            text[length] = 0;
-            complete = length == limit || strpbrk(text, "\r\n");
-        }
+        length += count;
+        text[length] = 0;
     }
-    text[length] = 0;
 }
 
 // Turns CR LF and CR into line feeds, as every other reader of lines does.
@@ -378,6 +381,7 @@ static int run(const char* program, int wait, POOLMEM*& result, bool first_line)
     POOL_MEM output(PM_MESSAGE);
     if (first_line) {
         read_line(bpipe, output, sizeof_pool_memory(result) - 2);
+        drop_output(bpipe);
     } else {
         read_all(bpipe, output);
     }

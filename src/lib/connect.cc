@@ -77,7 +77,7 @@ void BSOCK::fin_init(JCR* jcr, int fd, const char* who, const char* host, int po
     // transfer looks whether it was stopped. Neither exists for every kind of descriptor.
     int on = 1;
     setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
-    const timeval look = {0, 800'000};
+    const timeval look = {0, LOOK_MILLISECONDS * 1000};
     setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &look, sizeof(look));
     setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &look, sizeof(look));
 }
@@ -433,9 +433,9 @@ static int wait_for_input(BSOCK* socket, int seconds, int microseconds, bool ret
         }
         int64 left = end - steady_milliseconds();
         if (left < 0) left = 0;
-        int status = wait_for_descriptor(socket->m_fd, POLLIN, left < 10000 ? left : 10000);
+        int status = wait_for_descriptor(socket->m_fd, POLLIN, left < LOOK_MILLISECONDS ? left : LOOK_MILLISECONDS);
         if (status > 0) break;
-        if (status == 0 && left < 10000) {
+        if (status == 0 && left < LOOK_MILLISECONDS) {
             socket->b_errno = 0;
             return 0;
         }

@@ -384,27 +384,16 @@ static void to_file(MSGS* resource, DEST* d, const Message& message) {
     }
 }
 
-bool send_keeping_received(BSOCK* socket, POOLMEM* text, int length) {
-    POOLMEM* received = socket->msg;
-    int32_t received_length = socket->msglen;
-    socket->msg = text;
-    socket->msglen = length;
-    bool sent = socket->send();
-    free_pool_memory(socket->msg);
-    socket->msg = received;
-    socket->msglen = received_length;
-    return sent;
-}
-
 static void to_director(const Message& message) {
     JCR* jcr = message.jcr;
     if (!jcr || !jcr->dir_bsock || jcr->dir_bsock->errors) {
         DMSG(800, "no jcr for following msg: %s", message.text);
         return;
     }
-    POOLMEM* line = get_pool_memory(PM_BSOCK);
+    // Not fsend: the job may still need the line that it received last.
+    POOL_MEM line(PM_BSOCK);
     int length = Mmsg(line, "Jmsg Job=%s type=%d level=%lld %s", jcr->Job, message.type, message.time, message.text);
-    send_keeping_received(jcr->dir_bsock, line, length);
+    jcr->dir_bsock->send_data(line.c_str(), length);
 }
 
 static void to_operator(DEST* d, const Message& message) {
@@ -412,6 +401,8 @@ static void to_operator(DEST* d, const Message& message) {
     BPIPE* mail = open_mail_pipe(message.jcr, command, d, message_job_code_callback);
     if (!mail) return;
     message.write(mail->wfd);
+    close_wpipe(mail);
+    drop_output(mail);
     if (int status = close_bpipe(mail); status != 0) {
         berrno be;
         delivery_error(N_("Msg delivery error: Operator mail program terminated in error.\nCMD=%s\nERR=%s\n"),
@@ -575,6 +566,7 @@ static void close_destinations(MSGS* resource, JCR* jcr) {
         }
         d->fd = nullptr;
     }
+    DMSG(850, "Done walking message chain.\n");
     DMSG(850, "===End close msg resource\n");
 }
 

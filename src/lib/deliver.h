@@ -76,10 +76,6 @@ void close_msg(JCR* jcr);
 void free_msgs_res(MSGS* resource); // frees a closed resource and its destinations
 void term_msg();
 
-// Sends `length` bytes of a pooled buffer as one message, and frees the buffer. Unlike fsend it leaves the line
-// received last in the socket's own buffer, where the caller may still need it.
-bool send_keeping_received(BSOCK* socket, POOLMEM* text, int length);
-
 // Takes over all delivery from now on.
 void register_message_callback(void (*callback)(int type, const char* text));
 

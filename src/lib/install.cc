@@ -5,15 +5,17 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <memory>
 #include <string>
 #include <string_view>
 
 #include <dirent.h>
-#include <sys/stat.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "lib/list.h"
 #include "lib/numbers.h"
+#include "lib/report.h"
 #include "lib/system.h"
 
 // --- Installation files ---------------------------------------------------------------------------------------------
@@ -61,27 +63,41 @@ bool ReadConfig(const char* path, const char* key, char* value) {
     return found;
 }
 
-// Writes the whole content into a new file beside the old one, then puts it in the old one's place.
-static bool replace_file(const char* path, const std::string& content) {
-    std::string fresh = std::string(path) + ".XXXXXX";
-    int fd = mkstemp(fresh.data()); // readable and writable by the owner only
+std::string installed_value(const std::string& path, const char* key, size_t longest, const char* value_if_missing) {
+    const char* file = path.c_str() + path.rfind('/') + 1;
+    char value[longest_value + 1];
+    if (!ReadConfig(path.c_str(), key, value)) {
+        DMSG(100, "get %s from  %s failed.\n", key, file);
+        return value_if_missing;
+    }
+    const bool is_secret = strcmp(key, "Password") == 0 || strcmp(key, "dbpwd") == 0;
+    DMSG(100, "get %s from  %s:%s.\n", key, file, is_secret ? "***" : value);
+    std::string text = std::string(value).substr(0, longest);
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text.empty() ? value_if_missing : text;
+}
+
+bool replace_file(const std::string& path, std::string_view text) {
+    std::unique_ptr<char, decltype(&free)> target(realpath(path.c_str(), nullptr), free); // a link stays one
+    const std::string place = target ? target.get() : path;
+    std::string fresh = place + ".XXXXXX";
+    int fd = mkostemp(fresh.data(), O_CLOEXEC);
     if (fd < 0) {
         return false;
     }
-    FILE* file = fdopen(fd, "w");
-    if (!file) {
-        close(fd);
-        unlink(fresh.c_str());
-        return false;
+    bool good = true;
+    while (good && !text.empty()) {
+        ssize_t written = write(fd, text.data(), text.size());
+        good = written > 0;
+        text.remove_prefix(good ? static_cast<size_t>(written) : 0);
     }
-    bool written = fwrite(content.data(), 1, content.size(), file) == content.size();
-    written = fflush(file) == 0 && fsync(fd) == 0 && written;
-    written = fclose(file) == 0 && written;
-    if (!written || rename(fresh.c_str(), path) != 0) {
-        unlink(fresh.c_str());
-        return false;
+    good = fsync(fd) == 0 && good;
+    good = close(fd) == 0 && good;
+    if (good && rename(fresh.c_str(), place.c_str()) == 0) {
+        return true;
     }
-    return true;
+    unlink(fresh.c_str());
+    return false;
 }
 
 // Rewrites the file with `line` in place of the entries named `key`, or without them when `line` is null.

@@ -1,9 +1,13 @@
 // The installation files (`master.conf`, `device.conf`, `client.conf`): plain "key=value" lines from which each daemon
-// writes its configuration at its first start, and a few helpers of that work. Nothing here logs: the result says all.
+// writes its configuration at its first start, and a few helpers of that work. Nothing here reports: the result says
+// all.
 //
 // A line without '=' is no entry and stays as it is; there are no comments. A key has at most 39 characters. Two
 // writers of one file at the same time lose one of the changes: the caller serialises them.
 #pragma once
+
+#include <string>
+#include <string_view>
 
 #include "lib/types.h"
 
@@ -11,12 +15,21 @@
 // least 255 bytes; more is cut. The value isn't trimmed. False when there is none; `value` is then untouched.
 bool ReadConfig(const char* path, const char* key, char* value);
 
+// The value for a generated configuration: as it follows the equals sign, but at most `longest` characters of it and
+// without the blanks at its end. An empty one counts as missing.
+std::string installed_value(const std::string& path, const char* key, size_t longest, const char* value_if_missing);
+
 // Replaces every entry whose name is exactly `key` (no trimming) by `line`, a whole "key=value" without line end, or
 // adds it at the end. The old file stays until the new one is complete. False when that fails.
 bool AddOrAltConfig(const char* path, const char* key, const char* line);
 
 // Removes every entry whose name is exactly `key`; true also when there was none.
 bool DeleteConfig(const char* path, const char* key);
+
+// Makes the text the whole content of a file. It is written beside the old one and takes its place when it is complete,
+// so that nobody ever reads half of it and a full disk costs nothing. Only its owner may read it. False when that
+// fails.
+bool replace_file(const std::string& path, std::string_view text);
 
 // The local time as "2024/12/31 23:59:59". False for a null buffer or a size of 0 or less.
 bool get_current_time(char* buffer, int size);

@@ -33,6 +33,13 @@ thread_local JCR* thread_jcr = nullptr;
 dbg_jcr_hook_t* dbg_jcr_hooks[MAX_DBG_HOOK];
 int dbg_jcr_handler_count = 0;
 
+// Says what happened to a use of the record. The chain lock is held: the count belongs to the line.
+void trace_use(const char* what, const JCR* jcr) {
+    if (jcr->JobId != 0) {
+        DMSG(debug, "%s jid=%u use_count=%d Job=%s\n", what, jcr->JobId.get(), jcr->use_count(), jcr->Job);
+    }
+}
+
 POOLMEM* empty_buffer(int pool) {
     POOLMEM* buffer = get_pool_memory(pool);
     *buffer = 0;
@@ -184,6 +191,7 @@ void drop_use(const char* file, int line, JCR* jcr, Releaser releaser) {
     DMSG(debug, "Enter free_jcr jid=%u from %s:%d\n", jcr->JobId.get(), file, line);
     lmgr_p(&jcr_lock);
     int uses = jcr->_use_count.fetch_sub(1) - 1;
+    trace_use("Dec free_jcr", jcr);
     if (uses != 0) {
         lmgr_v(&jcr_lock);
         if (uses < 0) {
@@ -191,6 +199,7 @@ void drop_use(const char* file, int line, JCR* jcr, Releaser releaser) {
         }
         return;
     }
+    trace_use("remove jcr", jcr);
     remove_jcr(jcr);
     lmgr_v(&jcr_lock);
     if (releaser == Releaser::walk || is_watchdog()) {
@@ -243,6 +252,7 @@ JCR* jcr_walk_next(JCR* previous) {
     auto* jcr = jcrs ? static_cast<JCR*>(jcrs->next(previous)) : nullptr;
     if (jcr) {
         jcr->inc_use_count();
+        trace_use(previous ? "Inc walk_next" : "Inc walk_start", jcr);
     }
     lmgr_v(&jcr_lock);
     jcr_walk_end(previous);
@@ -264,7 +274,7 @@ JCR* find_jcr(Fits fits) {
     for (auto* jcr : items_of<JCR>(jcrs)) {
         if (fits(jcr)) {
             jcr->inc_use_count();
-            DMSG(debug, "Inc get_jcr jid=%u use_count=%d Job=%s\n", jcr->JobId.get(), jcr->use_count(), jcr->Job);
+            trace_use("Inc get_jcr", jcr);
             return jcr;
         }
     }
@@ -401,11 +411,16 @@ void JCR::setJobStatus(int32_t letter) {
     DMSG(800, "set_jcr_job_status(%s, %c)\n", Job, letter);
     int priority = status_priority(letter);
     int32_t old = JobStatus.load();
+    DMSG(800, "OnEntry JobStatus=%c newJobstatus=%c\n", old, letter);
     // Another thread may change the status meanwhile; then the rule is applied to what that one has set.
     for (;;) {
         int old_priority = status_priority(old);
         bool replaces = priority > old_priority || (priority == 0 && old_priority == 0);
-        if (!replaces || JobStatus.compare_exchange_weak(old, letter)) {
+        if (!replaces) {
+            break;
+        }
+        if (JobStatus.compare_exchange_weak(old, letter)) {
+            DMSG(800, "Set new stat. old: %c,%d new: %c,%d\n", old, old_priority, letter, priority);
             break;
         }
     }
@@ -520,6 +535,7 @@ void jcr_timeout_check(watchdog_t*) {
         if (jcr->JobId == 0) {
             continue;
         }
+        DMSG(debug, "jcr_timeout_check JobId=%u jcr=%p\n", jcr->JobId.get(), jcr);
         // The job thread clears a pointer under the same lock before it destroys the connection.
         jcr->lock();
         utime_t storage = flag_if_stalled(jcr->store_bsock);

@@ -82,6 +82,7 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
     while (jcr && fgets(answer, sizeof(answer), mail->rfd)) {
         delivery_error(N_("Mail prog: %s"), answer);
     }
+    drop_output(mail);
     int status = close_bpipe(mail);
     if (status != 0 && jcr) {
         berrno be;

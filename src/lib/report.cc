@@ -86,11 +86,10 @@ static thread_local const JCR* delivering = nullptr;
 // The text is cut to the size of that buffer.
 static void send_to_console(JCR* jcr, const char* format, va_list arguments) {
     BSOCK* director = jcr->dir_bsock;
-    POOLMEM* text = get_memory(sizeof_pool_memory(director->msg));
-    int size = sizeof_pool_memory(text);
-    int length = bvsnprintf(text, size, format, arguments);
-
-    send_keeping_received(director, text, length < size ? length : size - 1);
+    int size = sizeof_pool_memory(director->msg);
+    POOL_MEM text(PM_BSOCK);
+    int length = bvsnprintf(text.check_size(size), size, format, arguments);
+    director->send_data(text.c_str(), length < size ? length : size - 1);
 }
 
 // What a message of this type does to its job, whether or not anybody reads it.

@@ -4,8 +4,10 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <vector>
@@ -29,6 +31,16 @@ bool stopped_within(int milliseconds) {
     pollfd event{stop_event, POLLIN, 0};
     poll(&event, 1, milliseconds);
     return quit;
+}
+
+// A process mostly starts with a limit of 1024 descriptors, for the sake of programs that use select. A thousand
+// clients need more: each has a connection, and its job has others and open files.
+void allow_many_descriptors() {
+    constexpr rlim_t enough = 65536;
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= enough) return;
+    limit.rlim_cur = std::min(limit.rlim_max, enough);
+    setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 // An IPv6 socket for any address also takes IPv4 connections, unless another entry listens for them on the same port.
@@ -151,6 +163,7 @@ void bnet_stop_thread_server(pthread_t /*listener*/) {
 
 void bnet_thread_server(dlist* addresses, int max_clients, workq_t* queue, void* handler(void* socket)) {
     char all[256 * 10];
+    allow_many_descriptors();
     stop_event = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     remove_duplicate_addresses(addresses);
     DMSG(20, "Addresses %s\n", build_addresses_str(addresses, all, sizeof(all)));

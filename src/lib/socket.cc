@@ -36,7 +36,9 @@ LinkGuard::LinkGuard(BSOCK* socket, pthread_mutex_t& mutex) : held(pthread_mutex
     while (!held && !is_interrupted(socket)) {
         timespec until;
         clock_gettime(CLOCK_REALTIME, &until);
-        until.tv_sec++;
+        until.tv_nsec += LOOK_MILLISECONDS * 1'000'000L;
+        until.tv_sec += until.tv_nsec / 1'000'000'000;
+        until.tv_nsec %= 1'000'000'000;
         held = pthread_mutex_timedlock(&mutex, &until) == 0;
     }
     if (!held) errno = ETIMEDOUT;
@@ -54,7 +56,7 @@ bool may_retry(BSOCK* socket, short events) {
     if (errno == EINTR) return true;
     if (errno != EAGAIN) return false;
     // The descriptor is non-blocking, or its own time limit (connect.cc) let us look at the flags.
-    wait_for_descriptor(socket->m_fd, events, 1000);
+    if (!is_interrupted(socket)) wait_for_descriptor(socket->m_fd, events, LOOK_MILLISECONDS);
     return true;
 }
 
@@ -655,12 +657,17 @@ void BSOCK::control_bwlimit(int bytes) {
         m_last_tick = now;
         return;
     }
-    double bytes_per_microsecond = static_cast<double>(m_bwlimit) / 1000000.0;
+    const int64 limit = m_bwlimit; // another thread may just have lifted it
+    if (limit <= 0) return;
+    double bytes_per_microsecond = static_cast<double>(limit) / 1000000.0;
     m_nb_bytes -= static_cast<int64>(static_cast<double>(elapsed) * bytes_per_microsecond);
     if (m_nb_bytes < 0) m_nb_bytes = 0;
     int64 wait = static_cast<int64>(static_cast<double>(m_nb_bytes) / bytes_per_microsecond);
     if (wait > 100) {
-        bmicrosleep(static_cast<int32_t>(wait / 1000000), static_cast<int32_t>(wait % 1000000));
+        constexpr int64 longest = LOOK_MILLISECONDS * 1000;
+        for (; wait > 0 && !is_interrupted(this); wait -= longest) {
+            bmicrosleep(0, static_cast<int32_t>(wait < longest ? wait : longest));
+        }
         m_last_tick = get_current_btime();
         m_nb_bytes = 0;
     } else {

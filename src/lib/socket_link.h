@@ -14,6 +14,10 @@
 #include "lib/socket.h"
 #include "lib/types.h"
 
+// A signal that comes just before a system call interrupts nothing. So every wait for a peer ends after this time, and
+// the thread looks whether its socket was stopped: a cancelled job has it back within a second.
+inline constexpr int LOOK_MILLISECONDS = 800;
+
 struct SocketLink : public SMARTALLOC {
     static constexpr int32_t GATHER_SIZE = 65536;
     static constexpr int32_t GATHER_MOST = 16384;     // a larger message isn't copied

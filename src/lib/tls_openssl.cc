@@ -260,8 +260,8 @@ enum class Next { done, again, failed };
 Next after_call(BSOCK* socket, int result, int error, const char* text) {
     switch (error) {
     case SSL_ERROR_NONE: return Next::done;
-    case SSL_ERROR_WANT_READ: wait_for_descriptor(socket->m_fd, POLLIN, 10000); break;
-    case SSL_ERROR_WANT_WRITE: wait_for_descriptor(socket->m_fd, POLLOUT, 10000); break;
+    case SSL_ERROR_WANT_READ: wait_for_descriptor(socket->m_fd, POLLIN, LOOK_MILLISECONDS); break;
+    case SSL_ERROR_WANT_WRITE: wait_for_descriptor(socket->m_fd, POLLOUT, LOOK_MILLISECONDS); break;
     default:
         if (error == SSL_ERROR_SYSCALL && result == -1 && errno == EINTR) break;
         int system_error = errno;

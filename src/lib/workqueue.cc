@@ -59,6 +59,7 @@ extern "C" void* workq_server(void* argument) {
         bfree(item);
         lmgr_p(&wq->mutex);
     }
+    DMSG(debug, "%s workq_server\n", wq->quit ? "Return from" : "End");
     if (--wq->num_workers == 0 && wq->quit) {
         DMSG(debug, "Wake up destroy routine\n");
         pthread_cond_broadcast(&wq->work);

@@ -117,6 +117,14 @@ TEST(Addresses, ListsAndNames) {
     EXPECT_STREQ("10.0.0.1:65535 10.0.0.2:65535 ", build_addresses_str(list, text, sizeof(text)));
     EXPECT_STREQ("10.0.0.1:65", build_addresses_str(list, text, 12));
     EXPECT_STREQ("10.0.0.1", get_first_address(list, text, sizeof(text)));
+    auto* first = static_cast<IPADDR*>(list->first());
+    first->copy_addr(static_cast<IPADDR*>(list->last()));
+    first->set_port_net(htons(9102));
+    EXPECT_STREQ("10.0.0.2:9102 ", first->build_address_str(text, sizeof(text)));
+    EXPECT_EQ(9102, get_first_port_host_order(list));
+    EXPECT_EQ(9102, sockaddr_get_port(first->get_sockaddr()));
+    const sockaddr local{AF_UNIX, {}};
+    EXPECT_EQ(-1, sockaddr_get_port(&local));
     free_addresses(list);
 }
 

@@ -77,6 +77,34 @@ protected:
 
 const Bytes data(100000, 0x5A);
 
+TEST_F(CryptoTest, DigestsOfData) {
+    const struct {
+        crypto_digest_t type;
+        const char *name, *digest;
+    } cases[] = {
+        {CRYPTO_DIGEST_MD5, "MD5", "900150983cd24fb0d6963f7d28e17f72"},
+        {CRYPTO_DIGEST_SHA256, "SHA256", "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad"},
+    };
+    for (const auto& c : cases) {
+        DIGEST* digest = crypto_digest_new(nullptr, c.type);
+        EXPECT_STREQ(c.name, crypto_digest_name(digest));
+        EXPECT_TRUE(crypto_digest_update(digest, reinterpret_cast<const uint8_t*>("abc"), 3));
+        uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
+        uint32_t length = sizeof(bytes);
+        EXPECT_TRUE(crypto_digest_finalize(digest, bytes, &length));
+        std::string hex;
+        for (uint32_t i = 0; i < length; i++) {
+            char two[3];
+            snprintf(two, sizeof(two), "%02x", bytes[i]);
+            hex += two;
+        }
+        EXPECT_EQ(c.digest, hex);
+        crypto_digest_free(digest);
+    }
+    EXPECT_STREQ("Signature is invalid", crypto_strerror(CRYPTO_ERROR_BAD_SIGNATURE));
+    EXPECT_STREQ("Unknown error", crypto_strerror(static_cast<crypto_error_t>(8)));
+}
+
 TEST_F(CryptoTest, TwoSignersOfEachDigest) {
     X509_KEYPAIR *one = pair("one", "one"), *two = pair("two", "two"), *stranger = pair("stranger", nullptr);
     for (int type = CRYPTO_DIGEST_MD5; type <= CRYPTO_DIGEST_SHA512; type++) {
@@ -112,7 +140,9 @@ TEST_F(CryptoTest, EncryptsForTwoRecipients) {
     X509_KEYPAIR *one = pair("one", "one"), *two = pair("two", "two");
     alist recipients(2, false), second(1, false), only_public(1, false), wrong_key(1, false);
     recipients.append(pair("one", nullptr));
-    recipients.append(pair("two", nullptr));
+    X509_KEYPAIR* public_two = crypto_keypair_dup(pair("two", nullptr)); // shares the key of one that goes first
+    pairs.insert(pairs.begin(), public_two);
+    recipients.append(public_two);
     second.append(two);
     only_public.append(pair("two", nullptr));
     wrong_key.append(pair("two", "stranger"));
@@ -173,6 +203,17 @@ TEST_F(CryptoTest, KeyFiles) {
     X509_KEYPAIR* pair = crypto_keypair_new();
     EXPECT_FALSE(crypto_keypair_load_cert(pair, made->certificate("anonymous").c_str()));
     EXPECT_EQ("4 Provided certificate does not include the required subjectKeyIdentifier extension.", messages);
+    crypto_keypair_free(pair);
+
+    made->run("openssl rsa -aes128 -passout pass:phrase -in " + made->key("one") + " -out " + made->key("locked"));
+    auto phrase = [](char* buffer, int size, const void* text) {
+        return snprintf(buffer, size, "%s", (const char*)text);
+    };
+    pair = crypto_keypair_new();
+    EXPECT_FALSE(crypto_keypair_load_key(pair, made->key("locked").c_str(), nullptr, nullptr));
+    EXPECT_FALSE(crypto_keypair_load_key(pair, made->key("locked").c_str(), phrase, "other"));
+    EXPECT_TRUE(crypto_keypair_load_key(pair, made->key("locked").c_str(), phrase, "phrase"));
+    EXPECT_EQ(std::string::npos, messages.find("phrase"));
     crypto_keypair_free(pair);
 
     messages.clear();

@@ -68,6 +68,14 @@ TEST(Md5, PublishedVectors) {
     }
 }
 
+TEST(Md5, OneBlockByHand) {
+    uint32_t state[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
+    const uint32_t empty_message[16] = {0x80};
+    MD5Transform(state, empty_message);
+    byteReverse(reinterpret_cast<uint8_t*>(state), 4);
+    EXPECT_EQ(md5("", 1), hex(reinterpret_cast<uint8_t*>(state), 16));
+}
+
 TEST(Sha1, PublishedVectors) {
     const struct {
         std::string message;

@@ -74,6 +74,24 @@ TEST_F(InstallFile, changes_and_removes_every_entry_and_keeps_the_rest) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
 }
 
+TEST_F(InstallFile, is_replaced_behind_its_link) {
+    write("old");
+    std::string link = folder + "/link";
+    std::filesystem::create_symlink(path, link);
+    EXPECT_TRUE(replace_file(link, std::string(100000, 'x')));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(text(), std::string(100000, 'x'));
+    EXPECT_FALSE(replace_file(folder + "/no/such/folder", "x"));
+}
+
+TEST_F(InstallFile, commands_are_waited_for) {
+    EXPECT_TRUE(run_script(("echo output; echo done > " + path + "; exit 3").c_str()));
+    EXPECT_EQ(text(), "done\n");
+    EXPECT_FALSE(run_script(nullptr));
+    EXPECT_TRUE(is_file_exist(path.c_str()) && is_dir_exist(folder.c_str()));
+    EXPECT_FALSE(is_dir_exist(path.c_str()) || is_file_exist(nullptr));
+}
+
 TEST(install, sizes_in_binary_units) {
     const struct {
         uint64 value;
@@ -99,6 +117,15 @@ TEST(install, splits_and_trims) {
     EXPECT_STREQ(trim(text), "ab c");
     char blanks[] = "   ";
     EXPECT_STREQ(trim(blanks), "");
+    char path[] = "/a/b";
+    char_replace(path, '/', '_');
+    EXPECT_STREQ(path, "_a_b");
+    char now[30] = "untouched";
+    EXPECT_FALSE(get_current_time(now, 0));
+    EXPECT_STREQ(now, "untouched");
+    EXPECT_TRUE(get_current_time(now, sizeof(now)));
+    EXPECT_EQ(std::string(now).find_first_not_of("0123456789/: "), std::string::npos);
+    EXPECT_EQ(strlen(now), 19u);
 }
 
 TEST(install, finds_the_base_folder) {

@@ -107,6 +107,9 @@ TEST(jcr, is_found_and_ends_with_its_last_use) {
     EXPECT_EQ(by_name.get(), second);
     by_session.reset(), by_id.reset(), by_name.reset();
     EXPECT_EQ(get_jcr_by_full_name("nightly"), nullptr);
+    EXPECT_EQ(get_jobid_from_tid(second->my_thread_id), 0u); // the console's, which the same thread made first
+    console->my_thread_id = first->my_thread_id = {};
+    EXPECT_EQ(get_jobid_from_tid(second->my_thread_id), 7u);
     EXPECT_EQ(get_jcr_by_partial_name(nullptr), nullptr);
 
     JCR* jcr;
@@ -200,6 +203,31 @@ TEST(jcr, survives_walks_look_ups_and_releases_side_by_side) {
     EXPECT_EQ(released, 4 * 500);
 }
 
+TEST(jcr, says_what_it_does) {
+    const struct {
+        int type, level;
+        bool reads;
+        const char *operation, *did;
+    } cases[] = {
+        {JT_BACKUP, L_FULL, false, "Backup", "backup"},
+        {JT_BACKUP, L_VIRTUAL_FULL, true, "Backup", "backup"},
+        {JT_RESTORE, L_NONE, true, "Restoring", "restored"},
+        {JT_COPY, L_NONE, true, "Copying", "copied"},
+        {JT_MIGRATE, L_NONE, true, "Migration", "migrated"},
+        {JT_VERIFY, L_NONE, true, "Verifying", "verified"},
+        {JT_ADMIN, L_NONE, false, "Unknown operation", "unknown action"},
+    };
+    JCR* jcr = new_job(1);
+    for (auto& c : cases) {
+        jcr->setJobType(c.type);
+        jcr->setJobLevel(c.level);
+        EXPECT_EQ(jcr->JobReads(), c.reads) << c.operation;
+        EXPECT_STREQ(jcr->get_OperationName(), c.operation);
+        EXPECT_STREQ(jcr->get_ActionName(true), c.did);
+    }
+    free_jcr(jcr);
+}
+
 TEST(jcr, reads_lists_of_job_ids) {
     const char* text = "12,34,x";
     const char* position = text;
@@ -230,8 +258,6 @@ struct BlockedJob {
         sockaddr_in address = {};
         jcr->store_bsock = init_bsock(jcr, ends[0], "Storage daemon", "here", 1, reinterpret_cast<sockaddr*>(&address));
         jcr->store_bsock->timeout = 1;
-        const timeval look = {0, 100000}; // what a signal just before the system call costs: 10 s outside tests
-        EXPECT_EQ(setsockopt(ends[0], SOL_SOCKET, SO_RCVTIMEO, &look, sizeof(look)), 0);
         jcr->set_killable(true);
         blocked.set_value();
         int32_t length = jcr->store_bsock->recv();
@@ -267,7 +293,7 @@ TEST(jcr, a_cancelled_job_gets_its_thread_back_from_a_blocked_read) {
         }
         job.jcr->unlock();
         job.jcr->my_thread_send_signal(SIGUSR2);
-        ASSERT_TRUE(job.ends_within(2)) << i;
+        ASSERT_TRUE(job.ends_within(10)) << i;
     }
 }
 

@@ -213,6 +213,12 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
     EXPECT_EQ(status.st_mode & 026, 0u); // closed to others
 }
 
+TEST_F(process, the_call_stack_names_the_program) {
+    std::string output = run(stack_trace).output;
+    EXPECT_EQ(output.find("lib/crash.cc:"), output.find(": ") + 2) << output;
+    EXPECT_NE(output.find("lib_process_test"), std::string::npos) << output;
+}
+
 TEST_F(process, a_crash_leaves_a_dump_and_ends_in_order) {
     static std::string path;
     path = folder;

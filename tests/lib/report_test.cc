@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <csignal>
 #include <cstdlib>
 #include <fstream>
 #include <mutex>
@@ -15,6 +16,22 @@
 #include "lib/deliver.h"
 #include "lib/jcr.h"
 #include "lib/socket.h"
+
+// The system log, in place of the machine's.
+static std::mutex log_mutex;
+static std::string system_log, log_identity;
+extern "C" void syslog(int, const char* format, ...) {
+    char text[6000];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+    std::lock_guard lock(log_mutex);
+    system_log += std::string("[") + text + "]";
+}
+extern "C" void openlog(const char* identity, int, int) {
+    log_identity = identity;
+}
 
 namespace {
 
@@ -32,6 +49,7 @@ protected:
         working_directory = folder_.c_str();
         my_name_is(0, nullptr, "tester");
         init_msg(nullptr, nullptr);
+        signal(SIGPIPE, SIG_IGN); // as in every daemon
     }
     void TearDown() override {
         if (jcr_) free_jcr(jcr_);
@@ -202,6 +220,49 @@ TEST_F(Report, MailDependsOnTheEnd) {
     }
 }
 
+TEST_F(Report, OperatorsGetEachMessageAtOnce) {
+    JCR* jcr = job(MD_OPERATOR, path("operator").c_str(), {M_MOUNT}, "/usr/bin/tee -a %r");
+    for (int i = 1; i <= 2; i++) {
+        Jmsg(jcr, M_MOUNT, NO_TIME, "mount %d\n", i);
+        EXPECT_EQ(read_file(path("operator")),
+                  i == 1 ? "tester JobId 7: mount 1\n" : "tester JobId 7: mount 1\ntester JobId 7: mount 2\n");
+    }
+    end_job();
+    jcr = job(MD_OPERATOR, "nobody", {M_MOUNT}, "/bin/false %r");
+    testing::internal::CaptureStdout();
+    Jmsg(jcr, M_MOUNT, NO_TIME, "lost\n");
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("Operator mail program terminated in error.\n"
+                                                          "CMD=/bin/false nobody\nERR=Child exited with code 1"),
+              std::string::npos);
+}
+
+TEST_F(Report, SystemLogTakesOneRecordForEachLine) {
+    JCR* jcr = job(MD_SYSLOG, nullptr, {M_INFO});
+    system_log.clear();
+    Jmsg(jcr, M_INFO, 0, "one\n%s\nlast", std::string(2000, 'x').c_str());
+    EXPECT_EQ(system_log, "[tester JobId 7: one\n][" + std::string(1023, 'x') + "][last]");
+    system_log.clear();
+    Qmsg(nullptr, M_INFO, 0, "of no job\n"); // has nowhere else to go
+    EXPECT_EQ(system_log, "[of no job\n]");
+    initFtslog();
+    EXPECT_EQ(log_identity, "lib_report_test");
+}
+
+TEST_F(Report, TheDaemonsFilesOpenAgain) {
+    MSGS configured{};
+    add_msg_dest(&configured, MD_FILE, M_INFO, path("daemon").c_str(), nullptr);
+    init_msg(nullptr, &configured);
+    EMSG(M_INFO, 0, "first\n");
+    close_msg(nullptr);
+    EMSG(M_INFO, 0, "second\n");
+    std::string log = read_file(path("daemon"));
+    EXPECT_EQ(log.find("first"), std::string::npos);
+    EXPECT_NE(log.find(" tester: second\n"), std::string::npos);
+    bfree(configured.dest_chain->where);
+    bfree(configured.dest_chain);
+    init_msg(nullptr, nullptr);
+}
+
 TEST_F(Report, FilesAreRewrittenOrAppended) {
     for (int round = 0; round < 2; round++) {
         MSGS configured{};
@@ -317,8 +378,11 @@ TEST_F(Report, DebugLinesGoToTheTraceFile) {
     DMSG(101, "%d\n", evaluated = true);
     EXPECT_FALSE(evaluated);
     PMSG(-1, "always %d\n", 1);
-    debug_level = 0;
     set_trace(0);
+    set_debug_flags("tT"); // the time in front, and not
+    TMSG(50, "only the %s\n", "trace");
+    debug_level = 0;
+    close_trace();
     std::string trace = read_file(path("tester.trace"));
     std::string expected;
     for (const char* line : {"at the level", "one of its tags"}) {
@@ -330,6 +394,7 @@ TEST_F(Report, DebugLinesGoToTheTraceFile) {
     EXPECT_EQ(trace.find("above"), std::string::npos);
     EXPECT_EQ(trace.find("other"), std::string::npos);
     EXPECT_NE(trace.find("\nbare\nalways 1\n"), std::string::npos);
+    EXPECT_TRUE(trace.ends_with(" only the trace\n")) << trace;
 }
 
 TEST_F(Report, DebugTags) {
@@ -374,6 +439,8 @@ TEST_F(Report, ErrorTexts) {
         {b_errno_exit + 255, "Unknown error during program execvp"},
         {b_errno_signal + 9, "Child died from signal 9: "},
     };
+    set_assert_msg("src/lib/x.cc", 5, "Two calls");
+    EXPECT_STREQ(assert_msg, "ASSERT at lib/x.cc:5-0 ERR=Two calls");
     errno = EACCES;
     berrno be;
     EXPECT_EQ(errno, EACCES);

@@ -23,33 +23,31 @@ TEST(ReportThreads, ResourceReplacedUnderUsers) {
     add_msg_dest(&configured, MD_APPEND, M_INFO, log.c_str(), nullptr);
     init_msg(nullptr, &configured);
 
-    constexpr int threads = 4, messages = 2000;
-    std::atomic<int> running = threads;
+    std::atomic<int> messages = 0;
+    std::atomic<bool> stop = false;
     std::vector<std::thread> reporters;
-    for (int thread = 0; thread < threads; thread++) {
+    for (int thread = 0; thread < 4; thread++) {
         reporters.emplace_back([&] {
-            for (int i = 0; i < messages; i++) {
-                EMSG(M_INFO, 0, "%d\n", i);
+            while (!stop) {
+                EMSG(M_INFO, 0, "%d\n", messages++);
             }
-            running--;
         });
     }
-    int reloads = 0;
-    for (; running > 0; reloads++) {
+    for (int reloads = 0; reloads < 50 || messages < 2000; reloads++) {
         init_msg(nullptr, &configured);
         usleep(200);
     }
+    stop = true;
     for (std::thread& reporter : reporters) {
         reporter.join();
     }
     term_msg();
-    EXPECT_GT(reloads, 2);
     int lines = 0;
     std::ifstream file(log);
     for (std::string line; std::getline(file, line); lines++) {
         ASSERT_NE(line.find(" tester: "), std::string::npos);
     }
-    EXPECT_EQ(lines, threads * messages);
+    EXPECT_EQ(lines, messages);
     unlink(log.c_str());
     rmdir(folder.c_str());
 }

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -42,6 +43,10 @@ TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
     dlist* addresses = bnet_host2ipaddrs("", 0, &error); // any IPv4, any IPv6
     addresses->append(new IPADDR(*static_cast<IPADDR*>(addresses->first())));
     for (IPADDR* address : items_of<IPADDR>(addresses)) address->set_port_net(htons(static_cast<uint16_t>(port)));
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    usual.rlim_cur = 1024; // what most processes start with
+    setrlimit(RLIMIT_NOFILE, &usual);
     workq_t queue;
     std::thread server([&] { bnet_thread_server(addresses, 30, &queue, echo); });
 

@@ -7,6 +7,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <climits>
 #include <cstring>
 #include <mutex>
@@ -325,6 +327,84 @@ TEST_F(SocketTest, StalledPeerBlocksOnlyItsOwnThread) {
     sender.join();
     second.join();
     duplicate->destroy();
+}
+
+TEST_F(SocketTest, BandwidthLimit) {
+    const std::string body(20000, 'b');
+    std::thread reader([&] { peer_reads(16 * 20004); });
+    socket->set_bwlimit(1000000);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 16; i++) {
+        EXPECT_TRUE(socket->send_data(body.data(), 20000));
+    }
+    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200)); // 0.32 s but for the ends
+    reader.join();
+}
+
+TEST_F(SocketTest, BufferSizesAndSignalNames) {
+    EXPECT_TRUE(socket->set_buffer_size(0, 3));
+    EXPECT_EQ(65536, socket->msglen);
+    EXPECT_TRUE(socket->set_buffer_size(32768, 3));
+    EXPECT_EQ(32768, socket->msglen);
+    EXPECT_EQ(32868, sizeof_pool_memory(socket->msg));
+    for (auto [signal, name] : {std::pair{-1, "BNET_EOD"}, {-28, "BNET_TEXT_INPUT"}, {-9, "Unknown sig -9"}}) {
+        socket->msglen = signal;
+        EXPECT_STREQ(name, bnet_sig_to_ascii(socket));
+    }
+}
+
+// A signal that comes just before the system call interrupts nothing: the thread has to look by itself.
+TEST(SocketStop, IsSeenWithinASecondWithoutItsSignal) {
+    static const std::string body(4000000, 's');
+    const struct {
+        const char* name;
+        void (*wait)(BSOCK* socket);
+    } cases[] = {
+        {"recv", [](BSOCK* socket) { socket->recv(); }},
+        {"wait_data", [](BSOCK* socket) { socket->wait_data(60); }},
+        {"send", [](BSOCK* socket) { socket->send_data(body.data(), 4000000); }},
+        {"bandwidth",
+         [](BSOCK* socket) {
+             socket->set_bwlimit(1000);
+             socket->send_data(body.data(), 1);
+             usleep(1000); // else the next bytes are settled later
+             socket->send_data(body.data(), 100000);
+         }},
+        {"another thread that receives",
+         [](BSOCK* socket) {
+             BSOCK* duplicate = dup_bsock(socket);
+             std::thread first([duplicate] { duplicate->recv(); });
+             usleep(50000);
+             socket->recv();
+             shutdown(socket->m_fd, SHUT_RDWR);
+             first.join();
+             duplicate->destroy();
+         }},
+    };
+    for (const auto& c : cases) {
+        double fastest = 60;
+        for (int i = 0; i < 5 && fastest >= 1; i++) { // a busy machine may be late
+            int ends[2];
+            ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM, 0, ends));
+            BSOCK* socket = init_bsock(nullptr, ends[0], "client", "host", 1, nullptr);
+            std::atomic<bool> ended = false;
+            std::thread thread([&] {
+                c.wait(socket);
+                ended = true;
+            });
+            usleep(200000);
+            EXPECT_FALSE(ended) << c.name;
+            auto start = std::chrono::steady_clock::now();
+            socket->set_terminated();
+            socket->set_timed_out();
+            thread.join();
+            fastest =
+                std::min(fastest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+            socket->destroy();
+            close(ends[1]);
+        }
+        EXPECT_LT(fastest, 1) << c.name;
+    }
 }
 
 ssize_t reported;

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -168,6 +169,24 @@ TEST_F(TlsTest, SilentPeerAndMissingFiles) {
     server->stop_timer();
     EXPECT_EQ("3 TLS Negotiation failed.\n", messages);
     free_tls_context(server_context);
+
+    // A locked key and Diffie-Hellman parameters of one's own.
+    messages.clear();
+    const std::string locked = made->key("locked"), dh = made->folder + "/dh",
+                      certificate = made->certificate("server");
+    made->run("openssl rsa -aes128 -passout pass:phrase -in " + made->key("server") + " -out " + locked);
+    made->run("openssl genpkey -genparam -algorithm DH -pkeyopt group:ffdhe2048 -out " + dh);
+    auto phrase = [](char* buffer, int size, const void* text) {
+        return snprintf(buffer, size, "%s", (const char*)text);
+    };
+    for (const char* text : {"phrase", "other"}) {
+        TLS_CONTEXT* made_context =
+            new_tls_context(nullptr, nullptr, certificate.c_str(), locked.c_str(), phrase, text, dh.c_str(), false);
+        EXPECT_EQ(strcmp(text, "phrase") == 0, made_context != nullptr) << messages;
+        EXPECT_EQ(made_context != nullptr, get_tls_enable(made_context));
+        free_tls_context(made_context);
+    }
+    EXPECT_NE(std::string::npos, messages.find("4 Error loading private key: ERR=")) << messages;
 
     messages.clear();
     EXPECT_FALSE(new_tls_context(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, true));

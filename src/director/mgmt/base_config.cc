@@ -2,14 +2,12 @@
 // what the resources from the catalog refer to.
 #include "director/mgmt/base_config.h"
 
-#include <climits>
+#include <cerrno>
 #include <csignal>
-#include <cstdlib>
+#include <cstdio>
 #include <dirent.h>
-#include <fcntl.h>
 #include <string>
 #include <string_view>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "director/director.h"
@@ -27,30 +25,6 @@ std::string base_folder() {
     return folder;
 }
 
-// --- Installation file ----------------------------------------------------------------------------------------------
-
-class InstallationFile {
-public:
-    explicit InstallationFile(const std::string& base) : path(base + "/etc/master.conf") {}
-
-    // The value as it follows the equals sign, without blanks at its end, at most `longest` characters of it. An empty
-    // one counts as missing.
-    std::string get(const char* key, size_t longest, const char* value_if_missing, bool secret = false) const {
-        char value[256];
-        if (!ReadConfig(path.c_str(), key, value)) {
-            DMSG(100, "get %s from  master.conf failed.\n", key);
-            return value_if_missing;
-        }
-        DMSG(100, "get %s from  master.conf:%s.\n", key, secret ? "***" : value);
-        std::string text = std::string(value).substr(0, longest);
-        text.erase(text.find_last_not_of(' ') + 1);
-        return text.empty() ? value_if_missing : text;
-    }
-
-private:
-    std::string path;
-};
-
 std::string without_leading_blanks(const std::string& text) {
     size_t first = text.find_first_not_of(' ');
     return first == std::string::npos ? "" : text.substr(first);
@@ -61,18 +35,18 @@ std::string without_leading_blanks(const std::string& text) {
 constexpr size_t NAME = 127, PATH = 255, NUMBER = 49; // longest values
 
 std::string base_resources(const std::string& base) {
-    InstallationFile file(base);
-    std::string name = file.get("SerName", NAME, DAEMON_NAME);
-    std::string port = file.get("SerPort", NUMBER, "9801");
-    std::string password = file.get("Password", NAME, "", true);
-    std::string jobs = file.get("MaxConcurrentJobs", NUMBER, "1000");
-    std::string heartbeat = file.get("HearbeatInterval", NUMBER, "60");
-    std::string fd_timeout = file.get("FdConnectTimeOut", NUMBER, "30");
-    std::string sd_timeout = file.get("SdConnectTimeOut", NUMBER, "30");
-    std::string dbname = without_leading_blanks(file.get("dbname", NAME, "dozuze"));
-    std::string dbuser = without_leading_blanks(file.get("dbuser", NAME, "dozuze"));
-    std::string dbpassword = without_leading_blanks(file.get("dbpwd", NAME, "", true));
-    std::string dbsocket = without_leading_blanks(file.get("dbsocket", PATH, ""));
+    const std::string file = base + "/etc/master.conf";
+    std::string name = installed_value(file, "SerName", NAME, DAEMON_NAME);
+    std::string port = installed_value(file, "SerPort", NUMBER, "9801");
+    std::string password = installed_value(file, "Password", NAME, "");
+    std::string jobs = installed_value(file, "MaxConcurrentJobs", NUMBER, "1000");
+    std::string heartbeat = installed_value(file, "HearbeatInterval", NUMBER, "60");
+    std::string fd_timeout = installed_value(file, "FdConnectTimeOut", NUMBER, "30");
+    std::string sd_timeout = installed_value(file, "SdConnectTimeOut", NUMBER, "30");
+    std::string dbname = without_leading_blanks(installed_value(file, "dbname", NAME, "dozuze"));
+    std::string dbuser = without_leading_blanks(installed_value(file, "dbuser", NAME, "dozuze"));
+    std::string dbpassword = without_leading_blanks(installed_value(file, "dbpwd", NAME, ""));
+    std::string dbsocket = without_leading_blanks(installed_value(file, "dbsocket", PATH, ""));
 
     std::string text = "Director {\n"
                        "   Name =" + name + "\n"
@@ -145,29 +119,7 @@ std::string base_resources(const std::string& base) {
 // --- File -----------------------------------------------------------------------------------------------------------
 
 std::string generated_path(const std::string& base) {
-    std::string path = base + "/etc/" + GENERATED_CONFIG;
-    char target[PATH_MAX];
-    return realpath(path.c_str(), target) ? target : path; // a link stays one
-}
-
-// The new file takes the place of the old one when it is complete, so that nobody ever reads half of it.
-void replace_file(const std::string& path, std::string_view text) {
-    std::string fresh = path + ".XXXXXX";
-    int fd = mkostemp(fresh.data(), O_CLOEXEC); // only its owner may read it
-    if (fd < 0) {
-        return;
-    }
-    bool good = true;
-    while (good && !text.empty()) {
-        ssize_t written = write(fd, text.data(), text.size());
-        good = written > 0;
-        text.remove_prefix(good ? static_cast<size_t>(written) : 0);
-    }
-    good = fsync(fd) == 0 && good;
-    good = close(fd) == 0 && good;
-    if (!good || rename(fresh.c_str(), path.c_str()) != 0) {
-        unlink(fresh.c_str());
-    }
+    return base + "/etc/" + GENERATED_CONFIG;
 }
 
 // Whether a director of this installation is alive, by the pid files in its working directory.

@@ -1,13 +1,9 @@
 // The configuration file that the daemon makes for itself at its first start, and the saved one that takes effect at
 // the next. Both lie in the folder `etc` of the installation, which a start with -c doesn't change.
-#include <fcntl.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <string>
-#include <string_view>
 
 #include "lib/install.h"
 #include "lib/report.h"
@@ -22,24 +18,6 @@ std::string base_folder() {
     return {};
 }
 
-// The new file takes the place of the old one when it is complete. It holds passwords: only its owner may read it.
-bool replace_file(const std::string& path, std::string_view text) {
-    std::string fresh = path + ".XXXXXX";
-    int fd = mkostemp(fresh.data(), O_CLOEXEC);
-    if (fd < 0) return false;
-    bool good = true;
-    while (good && !text.empty()) {
-        ssize_t written = write(fd, text.data(), text.size());
-        good = written > 0;
-        if (good) text.remove_prefix(static_cast<size_t>(written));
-    }
-    good = good && fsync(fd) == 0;
-    good = close(fd) == 0 && good;
-    if (good && rename(fresh.c_str(), path.c_str()) == 0) return true;
-    unlink(fresh.c_str());
-    return false;
-}
-
 bool read_file(const std::string& path, std::string& text) {
     FILE* file = fopen(path.c_str(), "rbe");
     if (!file) return false;
@@ -50,30 +28,17 @@ bool read_file(const std::string& path, std::string& text) {
     return good;
 }
 
-// The value of a key as it follows the equals sign, without blanks at its end. An empty one counts as missing.
-std::string installed(const std::string& path, const char* key, size_t longest, const char* value_if_missing) {
-    char value[256];
-    if (!ReadConfig(path.c_str(), key, value)) {
-        DMSG(100, "get %s from  device.conf failed.\n", key);
-        return value_if_missing;
-    }
-    DMSG(100, "get %s from  device.conf:%s.\n", key, std::string_view(key) == "Password" ? "***" : value);
-    std::string text = std::string(value).substr(0, longest);
-    text.erase(text.find_last_not_of(' ') + 1);
-    return text.empty() ? value_if_missing : text;
-}
-
 constexpr size_t NAME = 127, NUMBER = 49; // longest values
 
 std::string base_config(const std::string& base) {
     const std::string file = base + "/etc/device.conf";
     DMSG(100, "configfile:%s.\n", file.c_str());
-    const std::string director = installed(file, "SerName", NAME, "duvezederevu");
-    const std::string password = installed(file, "Password", NAME, "");
-    const std::string name = installed(file, "DevName", NAME, "dozuzedevice");
-    const std::string port = installed(file, "DevPort", NUMBER, "9803");
-    const std::string jobs = installed(file, "MaxConcurrentJobs", NUMBER, "200");
-    const std::string heartbeat = installed(file, "HearbeatInterval", NUMBER, "60");
+    const std::string director = installed_value(file, "SerName", NAME, "duvezederevu");
+    const std::string password = installed_value(file, "Password", NAME, "");
+    const std::string name = installed_value(file, "DevName", NAME, "dozuzedevice");
+    const std::string port = installed_value(file, "DevPort", NUMBER, "9803");
+    const std::string jobs = installed_value(file, "MaxConcurrentJobs", NUMBER, "200");
+    const std::string heartbeat = installed_value(file, "HearbeatInterval", NUMBER, "60");
     return "Director {\n"
            "   Name =" +
            director +
