@@ -32,6 +32,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <utility>
 
 #include "lib/format.h"
 #include "lib/jcr.h"
@@ -91,6 +92,12 @@ struct BSOCK : public SMARTALLOC {
     // Sends `length` bytes of the caller's memory as one message. They aren't copied (a few are, while gathering), may
     // lie anywhere, and are free again when this returns. `msg` and `msglen` stay as they are.
     bool send_data(const char* data, int32_t length);
+
+    // Exchanges the messages of two sockets: one that is passed on needn't be copied.
+    void swap_msgs(BSOCK* other) {
+        std::swap(msg, other->msg);
+        std::swap(msglen, other->msglen);
+    }
 
     // Sends the text as one message and the data as the next, in one system call. Formats into `msg` as fsend does.
     template<class... A>
@@ -229,7 +236,7 @@ struct BSOCK : public SMARTALLOC {
     bool m_use_locking;
     bool m_gathering;
     int32_t m_body_left;
-    POOLMEM* m_spare; // fsend formats here and swaps, since its arguments may lie in msg
+    POOLMEM* m_spare;        // fsend formats here and swaps, since its arguments may lie in msg
     Shared<int64> m_bwlimit; // another thread may change it
     int64 m_nb_bytes;
     btime_t m_last_tick;

@@ -310,6 +310,9 @@ TEST_F(SocketTest, DuplicatesNeverMixTheirMessages) {
     sender.join();
     duplicate->destroy();
     EXPECT_TRUE(socket->fsend("still open"));
+    socket->swap_msgs(other);
+    EXPECT_STREQ("still open", other->msg);
+    EXPECT_EQ(10, other->msglen);
 }
 
 TEST_F(SocketTest, StalledPeerBlocksOnlyItsOwnThread) {
@@ -335,6 +338,7 @@ TEST_F(SocketTest, BandwidthLimit) {
     socket->set_bwlimit(1000000);
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 16; i++) {
+        if (i == 15) usleep(1000); // what goes out within 0.1 ms is settled later
         EXPECT_TRUE(socket->send_data(body.data(), 20000));
     }
     EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200)); // 0.32 s but for the ends
@@ -367,7 +371,7 @@ TEST(SocketStop, IsSeenWithinASecondWithoutItsSignal) {
          [](BSOCK* socket) {
              socket->set_bwlimit(1000);
              socket->send_data(body.data(), 1);
-             usleep(1000); // else the next bytes are settled later
+             usleep(1000); // as above
              socket->send_data(body.data(), 100000);
          }},
         {"another thread that receives",
