@@ -212,6 +212,32 @@ TEST_F(Backups, ADamagedVolumeIsNeverTakenForGood) {
 
 // --- Peers ----------------------------------------------------------------------------------------------------------
 
+// Bootstraps and the catalog name volumes, and a volume's name is a file's.
+TEST_F(Backups, NoNameLeadsOutOfTheArchive) {
+    Catalog catalog;
+    catalog.prefix = "Inside";
+    catalog.has_operator = false;
+    Backup backup(catalog, "inside", "small");
+    backup.store(files(17, 5, 1000));
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
+    std::string bootstrap = catalog.bootstrap("inside", {{1, 5}});
+    for (const char* name : {"../Inside-0001", "/etc/passwd", "..", "."}) {
+        Restore restore(catalog, std::regex_replace(bootstrap, std::regex("Inside-0001"), name), "reader");
+        EXPECT_TRUE(restore.fetch().empty()) << name;
+        EXPECT_TRUE(restore.has_message("is not a file name")) << testing::PrintToString(restore.messages);
+    }
+
+    Catalog outside;
+    outside.prefix = "../Outside";
+    outside.has_operator = false;
+    Backup writer(outside, "outside", "small");
+    EXPECT_NE(writer.started, "3000 OK data\n");
+    writer.file->close();
+    writer.wait_for_end();
+    EXPECT_FALSE(writer.is_flawless()) << writer.end;
+    EXPECT_FALSE(std::filesystem::exists(folder + "/Outside-0001"));
+}
+
 TEST_F(Backups, WhatAFileDaemonMayNotSend) {
     struct {
         std::vector<std::string> headers;
