@@ -35,6 +35,11 @@ start_eight() { # ARGUMENTS
 
 start_eight pool=Small
 for id in "${jobs[@]}"; do expect_ok "$id" "one of eight jobs"; done
+storage_pid=$(<"$dir/storage.pid")
+if ! grep -q 'lib[at]san' "/proc/$storage_pid/maps"; then
+    used=$(awk '/^VmHWM/ { print $2 }' "/proc/$storage_pid/status")
+    ((used < 20000 + 8 * 2 * 504)) || fail "eight jobs take $used kB of the storage daemon's memory"
+fi
 for id in "${jobs[@]}"; do expect_saved "$id" "$volumes"/Small-*; done
 
 # Two volumes take three backups: the first is used again from its beginning.

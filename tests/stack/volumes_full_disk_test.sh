@@ -10,7 +10,7 @@ if [[ ! ${OWN_MOUNTS:-} ]]; then
 fi
 source "$(dirname "$0")/functions.sh"
 mkdir -p "$dir/volumes"
-mount -t tmpfs -o size=20m none "$dir/volumes"
+mount -t tmpfs -o size=40m none "$dir/volumes"
 trap 'status=$?; set +e; umount --lazy "$dir/volumes"; (exit $status); finish' EXIT
 start_system
 
@@ -18,21 +18,21 @@ for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/$i"; do
 head -c 5000000 /dev/urandom >"$tree/large"
 entries "$tree" >"$work/saved"
 
-whole=()
-for ((tries = 0; tries < 6; tries++)); do
-    jobid=$(start_job "run job=$job level=Full yes")
-    status=$(end_of_job "$jobid")
-    [[ $status == T ]] || break
-    whole+=("$jobid")
-done
-[[ $status == [Ef] ]] && ((${#whole[@]} == 3)) || fail "JobId $jobid ended with '$status' on a full disk"
+backup Full
+whole=$jobid
+# Room for two blocks, a part of the third one, and the labels of the volumes that are tried next
+free=$(($(stat -f -c '%a * %S' "$dir/volumes")))
+fallocate -l $((free - 2 * 516096 - 60000)) "$dir/volumes/other"
+jobid=$(start_job "run job=$job level=Full yes")
+status=$(end_of_job "$jobid")
+[[ $status == [Ef] ]] || fail "JobId $jobid ended with '$status' on a full disk"
 grep -q 'End of Volume "Volume-0001" .* Write of 516096 bytes got [1-9]' "$dir/log/director.log" ||
     fail "the disk wasn't full in the middle of a block"
 
-mount -o remount,size=40m "$dir/volumes"
+rm "$dir/volumes/other"
 backup Full
 "$top/tests/tools/read_volume" "$volumes"/* >"$work/read" || fail "the volumes don't hold to their format"
-for id in "${whole[@]}" "$jobid"; do
+for id in "$whole" "$jobid"; do
     restore "jobid=$id"
     expect_same "$work/saved" "$restored$tree" "JobId $id"
 done
