@@ -119,6 +119,18 @@ static const VOL_LIST* next_volume_to_read(SD_JCR* jcr) {
     return volume;
 }
 
+// False: there is no such device, or the job was cancelled. One that is busy is waited for; the job holds none meanwhile.
+static bool reserve_read_device(SD_JCR* jcr, RCTX& rctx) {
+    for (int retries = 0; !jcr->is_job_canceled();) {
+        const uint64 releases = device_release_count();
+        pop_reserve_messages(jcr);
+        if (search_res_for_device(rctx) == 1) return true;
+        if (!rctx.suitable_device) break;
+        wait_for_any_device(jcr, retries, releases);
+    }
+    return false;
+}
+
 // The volume is of another media type than the device's: the reservation looks for a device that can read it, and the
 // DCR goes there. Afterwards that one is blocked for this job; `turn` is the device whose read-acquire mutex is held.
 static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) {
@@ -145,20 +157,18 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     jcr->reserve_messages = new alist(10, false);
     jcr->unlock();
     clean_device(dcr);
-    int found = search_res_for_device(rctx);
+    old->dbg_Unlock_read_acquire();
+    turn = nullptr;
+    bool found = reserve_read_device(jcr, rctx);
     release_reserve_messages(jcr);
 
-    if (found != 1) {
+    if (!found) {
         fail_job(jcr, "No suitable device found to read Volume \"%s\"\n", volume->VolumeName);
         return false;
     }
     DEVICE* dev = dcr->dev;
-    if (dev != old) {
-        old->dbg_Unlock_read_acquire(); // before the other one: two readers may change places
-        turn = nullptr;
-        if (!lock_acquire_mutex(dev->read_acquire_mutex, jcr)) return false;
-        turn = dev;
-    }
+    if (!lock_acquire_mutex(dev->read_acquire_mutex, jcr)) return false;
+    turn = dev;
     if (!dev->block_for_job(jcr, BST_DOING_ACQUIRE)) return false;
     Qmsg(jcr, M_INFO, 0, "Media Type change.  New read %s device %s chosen.\n", dev->print_type(), dev->print_name());
     if (!device_open_event(dcr)) return false;

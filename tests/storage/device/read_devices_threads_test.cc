@@ -1,0 +1,67 @@
+// Restores whose volumes are of several media types: the job goes on from one device to another.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "support/sd_jobs.h"
+
+using namespace sd_harness;
+
+static std::string device(const std::string& name, const std::string& media_type) {
+    return "Device { Name = " + name + "; Media Type = " + media_type +
+           "; Device Type = File; Archive Device = FOLDER/volumes; LabelMedia = yes; Random Access = yes\n"
+           "  RemovableMedia = no; AlwaysOpen = no; Maximum Block Size = 9216 }\n";
+}
+
+static bool ended_well(const JobLink& job) {
+    return job.end.find(" JobStatus=84 ") != std::string::npos;
+}
+
+// Every other volume becomes one of type "Odd", to be read by the device `odd`.
+static std::string with_two_types(const std::string& bootstrap, const std::string& odd) {
+    std::istringstream lines(bootstrap);
+    std::string text, volume;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with("Volume=")) volume = line;
+        const bool is_odd = volume.size() > 1 && (volume[volume.size() - 2] - '0') % 2 == 1;
+        if (line.starts_with("MediaType=")) {
+            line = is_odd ? "MediaType=\"Odd\"\nDevice=\"" + odd + "\"" : "MediaType=\"Disk\"\nDevice=\"disk1\"";
+        }
+        text += line + "\n";
+    }
+    return text;
+}
+
+TEST(ReadDevices, AJobGoesWhereItsVolumesCanBeRead) {
+    start_storage_daemon("", device("writer", "Disk") + device("odd", "Odd"));
+    Catalog catalog;
+    catalog.max_volume_bytes = 100'000;
+    Records sent;
+    for (int32_t i = 1; i <= 60; i++) sent.push_back({i, 2, std::string(8000, static_cast<char>('A' + i % 50))});
+    Backup backup(catalog, "backup", "writer");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_GT(catalog.volumes().size(), 4u);
+
+    // Several at once: each holds a device while it looks for the other.
+    std::vector<std::thread> jobs;
+    for (int i = 0; i < 4; i++) {
+        jobs.emplace_back([&, i] {
+            Restore restore(catalog, with_two_types(catalog.bootstrap("backup", {{1, 60}}), "odd"),
+                            i % 2 ? "disk1" : "writer");
+            EXPECT_TRUE(restore.fetch() == sent);
+            EXPECT_TRUE(ended_well(restore)) << restore.end << testing::PrintToString(restore.messages);
+            EXPECT_TRUE(restore.has_message("Media Type change.  New read file device"));
+        });
+    }
+    for (std::thread& job : jobs) job.join();
+
+    Restore restore(catalog, with_two_types(catalog.bootstrap("backup", {{1, 60}}), "missing"), "disk1");
+    EXPECT_LT(restore.fetch().size(), sent.size());
+    EXPECT_FALSE(ended_well(restore));
+    EXPECT_TRUE(restore.has_message("No suitable device found to read Volume"))
+        << testing::PrintToString(restore.messages);
+    EXPECT_TRUE(daemon_is_idle());
+    for (DEVRES* resource = next_device(nullptr); resource; resource = next_device(resource)) {
+        EXPECT_FALSE(resource->dev->is_busy() || resource->dev->is_blocked()) << resource->hdr.name;
+    }
+}
