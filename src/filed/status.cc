@@ -37,18 +37,8 @@ static void print(STATUS_PKT* output, checked_format<A...> format, A... args) {
     sendit(line.c_str(), length, output);
 }
 
-// A number as text inside one expression.
-struct Number {
-    char text[EDIT_BUFFER_SIZE];
-    operator const char*() const { return text; }
-};
-static Number commas(uint64 value) {
-    Number number;
-    edit_uint64_with_commas(value, number.text);
-    return number;
-}
-static Number plain(uint64 value) {
-    Number number;
+static EditedNumber plain(uint64 value) {
+    EditedNumber number;
     edit_uint64(value, number.text);
     return number;
 }

@@ -152,6 +152,12 @@ char* edit_int64_with_commas(int64 value, char* buffer) {
     return add_commas(edit_int64(value, buffer), buffer);
 }
 
+EditedNumber commas(uint64 value) {
+    EditedNumber number;
+    edit_uint64_with_commas(value, number.text);
+    return number;
+}
+
 char* edit_uint64_with_suffix(uint64 value, char* buffer) {
     static constexpr const char* suffixes[] = {"", "K", "M", "G", "T", "P", "E"};
     char number[EDIT_BUFFER_SIZE];

@@ -21,6 +21,12 @@ char* edit_uint64_with_suffix(uint64 value, char* buffer); // "1.234 M", by powe
 // Copies a decimal text into the buffer (or works in place) with a ',' between groups of three digits.
 char* add_commas(char* text, char* buffer);
 
+// The same for a place within an expression: print("%s files", commas(count).text).
+struct EditedNumber {
+    char text[EDIT_BUFFER_SIZE];
+};
+EditedNumber commas(uint64 value);
+
 // A duration in words: "1 day 2 hours 5 secs". It ends with a blank when no seconds remain.
 char* edit_utime(utime_t seconds, char* buffer, int size);
 

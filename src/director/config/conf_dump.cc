@@ -15,15 +15,10 @@ const char* or_none(const char* text) {
     return text ? text : "*None*";
 }
 
-// A number or a duration as text, for the length of one print call.
+// A duration as text, for the length of one print call.
 struct Edited {
     char text[EDIT_BUFFER_SIZE * 2];
 };
-Edited commas(uint64 value) {
-    Edited edited;
-    edit_uint64_with_commas(value, edited.text);
-    return edited;
-}
 Edited duration(utime_t seconds) {
     Edited edited;
     edit_utime(seconds, edited.text, sizeof(edited.text));

@@ -30,11 +30,6 @@ struct Path {
     explicit Path(const TREE_NODE* node) { tree_getpath(node, text, sizeof(text)); }
 };
 
-struct Commas {
-    char text[EDIT_BUFFER_SIZE];
-    explicit Commas(uint64 value) { edit_uint64_with_commas(value, text); }
-};
-
 const char* marker(const TREE_NODE* node) {
     return node->extract ? "*" : node->extract_dir ? "+" : "";
 }
@@ -89,7 +84,7 @@ int markcmd_with(UAContext* ua, TREE_CTX* tree, bool extract) {
     } else if (count == 1) {
         ua->send_msg("1 file %s.\n", done);
     } else {
-        ua->send_msg("%s files %s.\n", Commas(static_cast<uint64>(count)).text, done);
+        ua->send_msg("%s files %s.\n", commas(static_cast<uint64>(count)).text, done);
     }
     return 1;
 }
@@ -127,7 +122,7 @@ int markdircmd(UAContext* ua, TREE_CTX* tree) {
     } else if (count == 1) {
         ua->send_msg("1 directory marked.\n");
     } else {
-        ua->send_msg("%s directories marked.\n", Commas(static_cast<uint64>(count)).text);
+        ua->send_msg("%s directories marked.\n", commas(static_cast<uint64>(count)).text);
     }
     return 1;
 }
@@ -272,7 +267,7 @@ int countcmd(UAContext* ua, TREE_CTX* tree) {
         total++;
         marked += is_marked(node);
     });
-    ua->send_msg("%s total files/dirs. %s marked to be restored.\n", Commas(total).text, Commas(marked).text);
+    ua->send_msg("%s total files/dirs. %s marked to be restored.\n", commas(total).text, commas(marked).text);
     return 1;
 }
 
@@ -287,7 +282,7 @@ int estimatecmd(UAContext* ua, TREE_CTX* tree) {
             bytes += static_cast<uint64>(node->size);
         }
     });
-    ua->send_msg("%d total files; %d marked to be restored; %s bytes.\n", total, marked, Commas(bytes).text);
+    ua->send_msg("%d total files; %d marked to be restored; %s bytes.\n", total, marked, commas(bytes).text);
     return 1;
 }
 

@@ -71,8 +71,8 @@ void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
     Jmsg(jcr, end.type, 0, N_("  End time: %s\n"), time_text(jr.EndTime).c_str());
     Jmsg(jcr, end.type, 0, N_("  Elapsed time: %s\n"), elapsed);
     Jmsg(jcr, end.type, 0, N_("  Priority: %d\n"), jcr->JobPriority);
-    Jmsg(jcr, end.type, 0, N_("  Client Server Files Written: %s\n"), with_commas(jr.JobFiles).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Device Server Files Written: %s\n"), with_commas(jcr->SDJobFiles).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Client Server Files Written: %s\n"), commas(jr.JobFiles).text);
+    Jmsg(jcr, end.type, 0, N_("  Device Server Files Written: %s\n"), commas(jcr->SDJobFiles).text);
     Jmsg(jcr, end.type, 0, N_("  Client Server Bytes Written: %s\n"), with_commas_and_unit(jr.JobBytes).c_str());
     Jmsg(jcr, end.type, 0, N_("  Device Server Bytes Written: %s\n"), with_commas_and_unit(jcr->SDJobBytes).c_str());
     Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jr));

@@ -6,14 +6,9 @@
 #include "lib/times.h"
 #include "lib/version.h"
 
-std::string with_commas(uint64 value) {
-    char text[EDIT_BUFFER_SIZE];
-    return edit_uint64_with_commas(value, text);
-}
-
 std::string with_commas_and_unit(uint64 bytes) {
     char text[EDIT_BUFFER_SIZE];
-    return with_commas(bytes) + " (" + edit_uint64_with_suffix(bytes, text) + "B)";
+    return std::string(commas(bytes).text) + " (" + edit_uint64_with_suffix(bytes, text) + "B)";
 }
 
 std::string time_text(utime_t time) {

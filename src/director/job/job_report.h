@@ -5,7 +5,6 @@
 
 #include "director/job/job_record.h"
 
-std::string with_commas(uint64 value);          // 1,234,567
 std::string with_commas_and_unit(uint64 bytes); // 1,234,567 (1.234 MB)
 std::string time_text(utime_t time);            // 21-Dec-2023 13:45:07
 std::string status_text(int status);            // how a daemon's side has ended

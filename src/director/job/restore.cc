@@ -12,6 +12,7 @@
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/jobtext.h"
+#include "lib/numbers.h"
 #include "lib/report.h"
 #include "lib/scan.h"
 #include "lib/system.h"
@@ -363,9 +364,9 @@ void restore_cleanup(DirJcr* jcr, int TermCode) {
     Jmsg(jcr, end.type, 0, N_("  Restore Client: %s\n"), jcr->client->hdr.name);
     Jmsg(jcr, end.type, 0, N_("  Start time: %s\n"), time_text(jr.StartTime).c_str());
     Jmsg(jcr, end.type, 0, N_("  End time: %s\n"), time_text(jr.EndTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Files Expected: %s\n"), with_commas(jcr->ExpectedFiles).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Files Restored: %s\n"), with_commas(jr.JobFiles).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Bytes Restored: %s\n"), with_commas(jr.JobBytes).c_str());
+    Jmsg(jcr, end.type, 0, N_("  Files Expected: %s\n"), commas(jcr->ExpectedFiles).text);
+    Jmsg(jcr, end.type, 0, N_("  Files Restored: %s\n"), commas(jr.JobFiles).text);
+    Jmsg(jcr, end.type, 0, N_("  Bytes Restored: %s\n"), commas(jr.JobBytes).text);
     Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jr));
     Jmsg(jcr, end.type, 0, N_("  Client Server Errors: %d\n"), counts.errors());
     Jmsg(jcr, end.type, 0, N_("  Client Server termination status: %s\n"), status_text(jcr->FDJobStatus).c_str());

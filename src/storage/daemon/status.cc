@@ -63,16 +63,6 @@ static void send(STATUS_PKT* sp, const std::vector<std::string>& lines) {
     for (const std::string& line : lines) send(sp, line);
 }
 
-// A number as text inside one expression.
-struct Number {
-    char text[EDIT_BUFFER_SIZE];
-};
-static Number commas(uint64 value) {
-    Number number;
-    edit_uint64_with_commas(value, number.text);
-    return number;
-}
-
 // Names and small values that belong to a job's thread. It may be changing them, and it may keep its device for hours:
 // a name that is half the old one is better than a report that doesn't come.
 __attribute__((no_sanitize("thread"), noipa)) static std::string seen(const char (&name)[MAX_NAME_LENGTH]) {

@@ -129,8 +129,9 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
     std::string address = "storage address=127.0.0.1 ssl=0 Authorization=K-E-Y\n";
     EXPECT_THAT(sent_to_client, ElementsAre(address, WHERE, address, WHERE));
     EXPECT_THAT(told(), HasSubstr("Restore to the new path:/tmp/a b.\n"));
-    EXPECT_THAT(told(), testing::EndsWith("  Files Expected: 10\n JobId 1:   Files Restored: 10\n"
-                                          " JobId 1:   Bytes Restored: 4,000\n JobId 1:   Rate: 0.0 KB/s\n"
+    EXPECT_THAT(told(), HasSubstr("  Files Expected: 10\n JobId 1:   Files Restored: 10\n"
+                                  " JobId 1:   Bytes Restored: 4,000\n JobId 1:   Rate: "));
+    EXPECT_THAT(told(), testing::EndsWith(" KB/s\n" // 0.0, unless a second has passed
                                           " JobId 1:   Client Server Errors: 0\n"
                                           " JobId 1:   Client Server termination status: OK\n"
                                           " JobId 1:   Device Server termination status: OK\n"
