@@ -131,10 +131,9 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block) {
         return reject(jcr, dev, block);
     }
     block->BlockVer = is_old ? 1 : 2;
-    if (!is_old) {
-        block->VolSessionId = unserial_uint32(&cursor);
-        block->VolSessionTime = unserial_uint32(&cursor);
-    }
+    // An old block has them at the same place, as those of its first record; all others are of the same session.
+    block->VolSessionId = unserial_uint32(&cursor);
+    block->VolSessionTime = unserial_uint32(&cursor);
     block->block_len = length;
     block->bufp = block->buf + header_length;
     block->binbuf = std::min(block->read_len, length) - header_length;
