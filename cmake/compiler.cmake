@@ -30,7 +30,3 @@ endif()
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_INSTALL_RPATH "$ORIGIN/../lib")
-
-# Links also while functions are missing: a call to one ends the program with the function's name. Once the missing/
-# folder of a build stays empty, this line and the script can go, and a missing function is a link error.
-set(CMAKE_CXX_LINKER_LAUNCHER ${CMAKE_SOURCE_DIR}/cmake/link-unfinished)

@@ -8,3 +8,8 @@ int handle_master_request(SD_JCR* jcr) {
 }
 
 void reinit_all_tapelibrary() {}
+
+bool get_tape_capacity(uint64& bytes, const char*) {
+    bytes = 0;
+    return false;
+}

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "lib/child.h"
 #include "lib/system.h"
 #include "lib/timers.h"
 #include "storage/device/autochanger.h"
@@ -114,4 +115,22 @@ uint32_t status_dev(DEVICE* dev) {
         status |= STAT_EOF;
     }
     return status;
+}
+
+// A command that failed is run again at once: drives often answer the first one with what happened before.
+bool DEVICE::do_tape_mount(bool mount, int timeout) {
+    POOL_MEM command(PM_FNAME);
+    edit_mount_codes(command, mount ? device->mount_command : device->unmount_command);
+    POOLMEM* output = get_memory(4000);
+    int status = -1;
+    for (int tries = timeout ? 11 : 2; status != 0 && tries > 0; tries--) {
+        status = run_program_full_output(command.c_str(), static_cast<int>(max_open_wait / 2), output);
+    }
+    free_pool_memory(output);
+    if (status != 0) {
+        berrno be;
+        Mmsg(errmsg, "Device %s cannot be %smounted. ERR=%s\n", print_name(), mount ? "" : "un", be.bstrerror(status));
+    }
+    set_mounted(status == 0 && mount);
+    return status == 0;
 }
