@@ -107,9 +107,12 @@ void resolve_parents(char* name) {
     *out = 0;
 }
 
+bool is_restored_elsewhere(const JCR* jcr, const ATTR* attr) {
+    return jcr->where_bregexp ? strcmp(attr->ofname, attr->fname) != 0 : jcr->where && *jcr->where;
+}
+
 bool stay_below_prefix(JCR* jcr, ATTR* attr) {
-    const bool in_place = jcr->where_bregexp ? strcmp(attr->ofname, attr->fname) == 0 : !jcr->where || !*jcr->where;
-    if (in_place) return true;
+    if (!is_restored_elsewhere(jcr, attr)) return true;
     bool hard_link = attr->type == FT_LNKSAVED;
     for (char* name : {attr->ofname, hard_link ? attr->olname : attr->ofname}) {
         if (jcr->where_bregexp) break; // ".." can only come from the rules

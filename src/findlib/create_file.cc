@@ -111,7 +111,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
         DMSG(200, "Skipping restore of socket: %s\n", attr->ofname);
     } else {
         // A new node would lead to the device itself, whose data somebody wanted to keep: he restores elsewhere.
-        if (attr->type == FT_RAW && !exists && jcr->where && *jcr->where) {
+        if (attr->type != FT_SPEC && !exists && is_restored_elsewhere(jcr, attr)) {
             Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its data would go to the device itself: %s\n"), attr->ofname);
             return CF_ERROR;
         }
@@ -138,7 +138,7 @@ static int create_symbolic_link(JCR* jcr, ATTR* attr) {
              error.bstrerror());
         return CF_ERROR;
     }
-    if (jcr->where_bregexp || (jcr->where && *jcr->where)) path_list_add_link(jcr, attr->ofname);
+    if (is_restored_elsewhere(jcr, attr)) path_list_add_link(jcr, attr->ofname);
     return CF_CREATED;
 }
 

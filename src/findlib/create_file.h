@@ -24,6 +24,8 @@ bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid
 // after a message. A link of this restore that leads out is removed where a directory has to be.
 bool stay_below_prefix(JCR* jcr, ATTR* attr);
 
+bool is_restored_elsewhere(const JCR* jcr, const ATTR* attr); // than where the file was saved
+
 // Resolves ".." in a saved name, in place: only then rename rules see where the name really lies.
 void resolve_parents(char* name);
 
