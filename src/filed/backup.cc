@@ -1,6 +1,8 @@
 // A backup: the director's command, the append session on the storage daemon, and what becomes of each file that the
 // walk meets. A file's records are made in send_attrs.cc and send_data.cc.
+#include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -98,34 +100,35 @@ struct FileDigest {
 
 constexpr struct {
     uint32_t option;
-    crypto_digest_t type;
     int stream;
 } digest_kinds[] = {
-    {FO_DIGEST_MD5, CRYPTO_DIGEST_MD5, STREAM_MD5_DIGEST},
-    {FO_DIGEST_SHA1, CRYPTO_DIGEST_SHA1, STREAM_SHA1_DIGEST},
-    {FO_DIGEST_SHA256, CRYPTO_DIGEST_SHA256, STREAM_SHA256_DIGEST},
-    {FO_DIGEST_SHA512, CRYPTO_DIGEST_SHA512, STREAM_SHA512_DIGEST},
+    {FO_DIGEST_MD5, STREAM_MD5_DIGEST},
+    {FO_DIGEST_SHA1, STREAM_SHA1_DIGEST},
+    {FO_DIGEST_SHA256, STREAM_SHA256_DIGEST},
+    {FO_DIGEST_SHA512, STREAM_SHA512_DIGEST},
 };
 
 } // namespace
 
-static void start_digest(FD_JCR* jcr, uint32_t flags, FileDigest& file) {
-    if (!(flags & FO_ANY_DIGEST)) return;
-    for (const auto& kind : digest_kinds) {
-        if (!(flags & kind.option)) continue;
-        file.stream = kind.stream;
-        file.digest = crypto_digest_new(jcr, kind.type);
-        if (!file.digest) {
-            Jmsg(jcr, M_WARNING, 0, "%s digest initialization failed\n", stream_to_ascii(kind.stream));
-        }
-        return;
-    }
+static int choose_digest(uint32_t flags) {
+    if (!(flags & FO_ANY_DIGEST)) return STREAM_NONE;
+    return std::find_if(std::begin(digest_kinds), std::end(digest_kinds),
+                        [&](const auto& kind) { return flags & kind.option; })
+        ->stream;
+}
+
+static void start_digest(FD_JCR* jcr, FileDigest& file) {
+    if (file.stream == STREAM_NONE) return;
+    file.digest = crypto_digest_new(jcr, crypto_digest_stream_type(file.stream));
+    if (!file.digest) Jmsg(jcr, M_WARNING, 0, "%s digest initialization failed\n", stream_to_ascii(file.stream));
 }
 
 static bool send_digest_record(FD_JCR* jcr, const FF_PKT* ff, int stream, const char* bytes, uint32_t length) {
-    BSOCK* sd = jcr->store_bsock;
-    bool sent = sd->fsend_with_data(bytes, static_cast<int32_t>(length), "%ld %d 0", ff->FileIndex, stream);
-    return (sent && sd->end_record()) || report_send_error(jcr);
+    if (!begin_record(jcr, ff->FileIndex, stream, 0, static_cast<int32_t>(length))) return report_send_error(jcr);
+    memcpy(jcr->record_batch->begin_message(), bytes, length);
+    jcr->record_batch->end_message(static_cast<int32_t>(length));
+    jcr->record_batch->end_record();
+    return true;
 }
 
 static bool send_digests(FD_JCR* jcr, FF_PKT* ff, FileDigest& file) {
@@ -193,8 +196,15 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     return true;
 }
 
-static bool save_data(FD_JCR* jcr, FF_PKT* ff, int stream, Digest* digest) {
-    bool sent = send_data(jcr, stream, ff, digest, nullptr);
+static bool save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
+    bool sent;
+    if (is_small_file(jcr, ff)) {
+        sent = send_small_file(jcr, stream, ff, digest.stream);
+        digest.stream = STREAM_NONE; // it is on its way
+    } else {
+        start_digest(jcr, digest);
+        sent = send_data(jcr, stream, ff, digest.digest, nullptr);
+    }
     if (sent && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
     bclose(&ff->bfd);
     return sent;
@@ -235,7 +245,11 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
         not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
         return result;
     }
-    if (is_open && !save_data(jcr, ff, data_stream, digest.digest)) return 0;
+    if (!is_open) {
+        start_digest(jcr, digest); // that of nothing
+    } else if (!save_data(jcr, ff, data_stream, digest)) {
+        return 0;
+    }
     return save_acl_and_xattr(jcr, ff) && send_digests(jcr, ff, digest) ? result : 0;
 }
 
@@ -254,7 +268,7 @@ int save_file(JCR* job, FF_PKT* ff, bool) {
     if (verdict == Verdict::left_out) return 1;
 
     FileDigest digest;
-    if (verdict == Verdict::saved_with_data) start_digest(jcr, ff->flags, digest);
+    if (verdict == Verdict::saved_with_data) digest.stream = choose_digest(ff->flags);
     binit(&ff->bfd);
     if (ff->flags & FO_PORTABLE_FMT) set_portable_backup(&ff->bfd);
 

@@ -16,6 +16,7 @@ struct CONFIG;
 struct Digest;
 class DigestThread;
 class FolderTimes;
+class RecordBatch;
 class htable;
 
 // --- Configuration (filed_conf.cc) ----------------------------------------------------------------------------------
@@ -132,7 +133,8 @@ struct FD_JCR : JCR {
     int32_t compress_buf_size;
     void* pZLIB_compress_workset;
     void* LZO_compress_workset;
-    DigestThread* digest_thread; // of a backup, once a file was large enough (digest_thread.h)
+    DigestThread* digest_thread; // of a backup, once a file has asked for a digest (digest_thread.h)
+    RecordBatch* record_batch;   // of a backup (record_batch.h)
     FolderTimes* folder_times;   // of a restore (folder_times.h)
     int32_t replace;
     int32_t buf_size;

@@ -25,16 +25,14 @@ static bool is_directory(int type) {
     return type == FT_DIREND || type == FT_REPARSEPT || type == FT_JUNCTIONPT;
 }
 
-// --- Writing a record into the connection's buffer ------------------------------------------------------------------
+// --- The text of a record -------------------------------------------------------------------------------------------
 
 namespace {
 
+// Writes where the caller has made enough room.
 class RecordText {
 public:
-    RecordText(BSOCK* sd, size_t room) : sd_(sd) {
-        sd->msg = check_pool_memory_size(sd->msg, static_cast<int32_t>(room + NUMBERS));
-        end_ = sd->msg;
-    }
+    explicit RecordText(char* place) : begin_(place), end_(place) {}
     void number(int64 value, char separator) {
         end_ = std::to_chars(end_, end_ + 21, value).ptr;
         *end_++ = separator;
@@ -44,23 +42,32 @@ public:
         end_ += length;
     }
     void text(const char* from) { bytes(from, strlen(from) + 1); }
-    bool send() {
-        sd_->msglen = static_cast<int32_t>(end_ - sd_->msg);
-        return sd_->send();
-    }
+    int32_t length() const { return static_cast<int32_t>(end_ - begin_); }
 
 private:
-    static constexpr size_t NUMBERS = 200; // room for all numbers of a record
-    BSOCK* sd_;
+    char* begin_;
     char* end_;
 };
 
+constexpr size_t NUMBERS = 200; // room for all numbers of a record
+
 } // namespace
 
-static bool send_attributes(BSOCK* sd, const FF_PKT* ff, const char* attribs, const char* attribsEx) {
+static bool send_attributes(FD_JCR* jcr, const FF_PKT* ff, int stream, const char* attribs, const char* attribsEx) {
     const char* name = is_directory(ff->type) ? ff->link : ff->fname;
     const char* link = ff->type == FT_LNK || ff->type == FT_LNKSAVED ? ff->link : "";
-    RecordText record(sd, strlen(name) + strlen(attribs) + strlen(link) + strlen(attribsEx) + 4);
+    const size_t room = strlen(name) + strlen(attribs) + strlen(link) + strlen(attribsEx) + 4 + NUMBERS;
+    BSOCK* sd = jcr->store_bsock;
+    char* place;
+    const bool in_batch = room + RECORD_HEAD <= RecordBatch::MAX_ROOM;
+    if (in_batch) {
+        if (!begin_record(jcr, ff->FileIndex, stream, 0, static_cast<int32_t>(room))) return false;
+        place = jcr->record_batch->begin_message();
+    } else {
+        if (!sd->fsend("%ld %d 0", ff->FileIndex, stream)) return false;
+        place = sd->msg = check_pool_memory_size(sd->msg, static_cast<int32_t>(room));
+    }
+    RecordText record(place);
     record.number(ff->FileIndex, ' ');
     record.number(ff->type, ' ');
     record.text(name);
@@ -68,7 +75,13 @@ static bool send_attributes(BSOCK* sd, const FF_PKT* ff, const char* attribs, co
     record.text(link);
     record.text(attribsEx);
     record.number(ff->type == FT_REG ? int64{ff->delta_seq} : int64{static_cast<uint32_t>(ff->delta_seq)}, 0);
-    return record.send();
+    if (in_batch) {
+        jcr->record_batch->end_message(record.length());
+        jcr->record_batch->end_record();
+        return true;
+    }
+    sd->msglen = record.length();
+    return sd->send() && sd->end_record();
 }
 
 static bool send_object(BSOCK* sd, FF_PKT* ff) {
@@ -85,7 +98,10 @@ static bool send_object(BSOCK* sd, FF_PKT* ff) {
             ff->object_compression = 1;
         }
     }
-    RecordText record(sd, strlen(ff->fname) + strlen(ff->object_name) + 2 + static_cast<size_t>(length) + 1);
+    bool ok = sd->fsend("%ld %d 0", ff->FileIndex, int{STREAM_RESTORE_OBJECT});
+    const size_t room = strlen(ff->fname) + strlen(ff->object_name) + 2 + static_cast<size_t>(length) + 1 + NUMBERS;
+    sd->msg = check_pool_memory_size(sd->msg, static_cast<int32_t>(room));
+    RecordText record(sd->msg);
     for (int32_t number : {ff->FileIndex, ff->type, ff->object_index, length, ff->object_len, ff->object_compression}) {
         record.number(number, ' ');
     }
@@ -94,7 +110,9 @@ static bool send_object(BSOCK* sd, FF_PKT* ff) {
     record.bytes(bytes, static_cast<size_t>(length));
     record.bytes("", 1);
     free_and_null_pool_memory(compressed);
-    return record.send();
+    sd->msglen = record.length();
+    ok = sd->send() && ok;
+    return sd->end_record() && ok;
 }
 
 // --- Counting and sending -------------------------------------------------------------------------------------------
@@ -125,7 +143,6 @@ static bool is_too_large(FD_JCR* jcr, const FF_PKT* ff) {
 }
 
 bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream) {
-    BSOCK* sd = jcr->store_bsock;
     data_stream = select_data_stream(ff);
     if (data_stream == STREAM_NONE) {
         JMSG_HERE(jcr, M_FATAL, 0, "Invalid file flags, no supported data stream type.\n");
@@ -136,20 +153,18 @@ bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream) {
 
     char attribs[STAT_PACKET_SIZE], attribsEx[1000];
     encode_stat(attribs, &ff->statp, sizeof(ff->statp), ff->LinkFI, data_stream);
-    const int stream = is_object ? STREAM_RESTORE_OBJECT : encode_attribsEx(jcr, attribsEx, ff);
     count_file(jcr, ff);
     if (hang_up_on_request(jcr)) return false;
-    if (!sd->fsend("%ld %d 0", ff->FileIndex, stream)) return report_send_error(jcr);
 
     bool sent;
     if (is_object) {
-        sent = send_object(sd, ff);
-    } else if (ff->type == FT_DELETED) {
-        sent = send_attributes(sd, ff, attribs, attribsEx); // its name is the one in the catalog
+        sent = send_object(jcr->store_bsock, ff);
     } else {
-        strip_path(ff);
-        sent = send_attributes(sd, ff, attribs, attribsEx);
-        unstrip_path(ff);
+        const int stream = encode_attribsEx(jcr, attribsEx, ff);
+        const bool keeps_name = ff->type == FT_DELETED; // it is the one in the catalog
+        if (!keeps_name) strip_path(ff);
+        sent = send_attributes(jcr, ff, stream, attribs, attribsEx);
+        if (!keeps_name) unstrip_path(ff);
     }
-    return (sd->end_record() && sent) || report_send_error(jcr);
+    return sent || report_send_error(jcr);
 }

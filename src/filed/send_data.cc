@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
+#include <cstring>
 #include <system_error>
 
 #include <fcntl.h>
@@ -28,14 +30,23 @@ static constexpr int32_t compressed_size(int32_t block) {
 static constexpr int32_t MAX_BLOCK = 983040;
 static_assert(compressed_size(MAX_BLOCK) + POSITION_SIZE <= MAX_RECV_LENGTH);
 
+// The digest thread may lag so many blocks behind: enough that it has work while the job's thread waits for its turn.
+static uint32_t digest_blocks(int32_t block) {
+    constexpr int32_t memory = 4 << 20;
+    return static_cast<uint32_t>(std::clamp(memory / block, 4, 64));
+}
+
 void new_data_buffers(FD_JCR* jcr, int32_t buffer_size) {
     jcr->buf_size = std::clamp(buffer_size, 512, MAX_BLOCK);
-    jcr->big_buf = static_cast<char*>(bmalloc(static_cast<size_t>(jcr->buf_size) * DigestThread::BLOCKS));
+    jcr->big_buf = static_cast<char*>(bmalloc(static_cast<size_t>(jcr->buf_size) * digest_blocks(jcr->buf_size)));
     jcr->compress_buf_size = compressed_size(jcr->buf_size);
     jcr->compress_buf = get_memory(jcr->compress_buf_size);
+    jcr->record_batch = new RecordBatch(jcr->store_bsock);
 }
 
 void free_data_buffers(FD_JCR* jcr) {
+    delete jcr->record_batch;
+    jcr->record_batch = nullptr;
     delete jcr->digest_thread;
     jcr->digest_thread = nullptr;
     if (auto* deflater = static_cast<z_stream*>(jcr->pZLIB_compress_workset)) {
@@ -102,6 +113,18 @@ static int32_t deflate_block(FD_JCR* jcr, z_stream* deflater, char* data, int32_
 
 // --- Digests --------------------------------------------------------------------------------------------------------
 
+// Null when the system has no thread left: then the job's own one does it.
+static DigestThread* thread_of_job(FD_JCR* jcr) {
+    if (!jcr->digest_thread) {
+        try {
+            jcr->digest_thread = new DigestThread(digest_blocks(jcr->buf_size));
+        } catch (const std::system_error& error) {
+            DMSG(50, "No digest thread: %s\n", error.what());
+        }
+    }
+    return jcr->digest_thread;
+}
+
 namespace {
 
 // Feeds the file's digest, on the job's digest thread when the file is worth it, and says where each block may lie.
@@ -120,7 +143,7 @@ public:
     char* next_block() {
         if (!thread_) return jcr_->big_buf; // always the same memory: it stays in the cache
         thread_->wait_for_block();
-        return jcr_->big_buf + static_cast<size_t>(jcr_->buf_size) * (blocks_ % DigestThread::BLOCKS);
+        return jcr_->big_buf + static_cast<size_t>(jcr_->buf_size) * (blocks_ % thread_->blocks);
     }
     void add(const char* data, int32_t length) {
         if (!digest_) return;
@@ -133,17 +156,6 @@ public:
     }
 
 private:
-    static DigestThread* thread_of_job(FD_JCR* jcr) {
-        if (!jcr->digest_thread) {
-            try {
-                jcr->digest_thread = new DigestThread;
-            } catch (const std::system_error& error) {
-                DMSG(50, "No digest thread: %s\n", error.what()); // then the job's own thread does it
-            }
-        }
-        return jcr->digest_thread;
-    }
-
     FD_JCR* jcr_;
     Digest* digest_;
     DigestThread* thread_ = nullptr;
@@ -208,24 +220,91 @@ static void report_read_error(FD_JCR* jcr, FF_PKT* ff) {
     if (errors > MAX_READ_ERRORS) Jmsg(jcr, M_FATAL, 0, "Too many errors. JobErrors=%d.\n", jcr->JobErrors.get());
 }
 
-// --- The record -----------------------------------------------------------------------------------------------------
-
 static void put_position(char* place, int64 position) {
     auto* cursor = reinterpret_cast<uint8_t*>(place);
     serial_uint64(&cursor, static_cast<uint64>(position));
 }
 
+// --- Small files ----------------------------------------------------------------------------------------------------
+
+static void put_record_head(RecordBatch* batch, int32_t FileIndex, int stream, int64 size) {
+    char* place = batch->begin_message();
+    char* end = std::to_chars(place, place + 12, FileIndex).ptr;
+    *end++ = ' ';
+    end = std::to_chars(end, end + 12, stream).ptr;
+    *end++ = ' ';
+    end = std::to_chars(end, end + 21, size).ptr;
+    batch->end_message(static_cast<int32_t>(end - place));
+}
+
+bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_t room) {
+    if (!jcr->record_batch->make_room(room + RECORD_HEAD)) return false;
+    put_record_head(jcr->record_batch, FileIndex, stream, size);
+    return true;
+}
+
+bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff) {
+    constexpr uint32_t more =
+        FO_COMPRESS | FO_KEEP_OFFSETS | FO_SAVE_ACL | FO_SAVE_XATTR | FO_DIGEST_SHA256 | FO_DIGEST_SHA512;
+    return ff->type == FT_REG && !ff->linked && !ff->bfd.cmd_plugin && !(ff->flags & more) && ff->statp.st_size > 0 &&
+           ff->statp.st_size <= std::min(jcr->buf_size - POSITION_SIZE, RecordBatch::MAX_ROOM / 2);
+}
+
+bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
+    RecordBatch* batch = jcr->record_batch;
+    const auto size = static_cast<int32_t>(ff->statp.st_size);
+    const int32_t prefix = ff->flags & FO_SPARSE_DATA ? POSITION_SIZE : 0;
+    if (!begin_record(jcr, ff->FileIndex, stream, size, prefix + size + RECORD_HEAD)) {
+        return report_send_error(jcr);
+    }
+
+    char* message = batch->begin_message();
+    char* data = message + prefix;
+    BlockReader reader(jcr, ff);
+    int32_t length = 0;
+    for (;;) {
+        const Block part = reader.next(data + length, size - length);
+        if (part.length < 0) report_read_error(jcr, ff);
+        if (part.length <= 0) break;
+        length += part.length;
+    }
+    if (jcr->is_job_canceled()) return false;
+    if (prefix) put_position(message, 0);
+    batch->end_message(length > 0 ? prefix + length : 0);
+    batch->end_record();
+    if (digest_stream != STREAM_NONE) {
+        put_record_head(batch, ff->FileIndex, digest_stream, 0); // its data are still in this room
+        batch->add_digest(thread_of_job(jcr), crypto_digest_stream_type(digest_stream), data, length);
+        batch->end_record();
+    }
+    if (length > 0) {
+        jcr->ReadBytes += static_cast<uint64>(length);
+        jcr->JobBytes += static_cast<uint64>(prefix + length);
+        report_progress(jcr);
+    }
+    return true;
+}
+
+// --- Any file -------------------------------------------------------------------------------------------------------
+
+// Only short messages are worth a copy.
+static bool send_block(FD_JCR* jcr, const char* data, int32_t length) {
+    constexpr int32_t most = 16384;
+    if (length > most) return jcr->store_bsock->send_data(data, length);
+    if (!jcr->record_batch->make_room(length + RECORD_HEAD)) return false;
+    memcpy(jcr->record_batch->begin_message(), data, static_cast<size_t>(length));
+    jcr->record_batch->end_message(length);
+    return true;
+}
+
 bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
-    BSOCK* sd = jcr->store_bsock;
     const int32_t prefix = ff->flags & (FO_SPARSE_DATA | FO_KEEP_OFFSETS) ? POSITION_SIZE : 0;
     z_stream* deflater = nullptr;
     if (stream == STREAM_GZIP_DATA || stream == STREAM_SPARSE_GZIP_DATA) {
         deflater = start_deflating(jcr, ff->Compress_level);
         if (!deflater) return false;
     }
-    if (!sd->fsend("%ld %d %lld", ff->FileIndex, stream, static_cast<int64>(ff->statp.st_size))) {
-        return report_send_error(jcr);
-    }
+    if (!begin_record(jcr, ff->FileIndex, stream, ff->statp.st_size, 0)) return report_send_error(jcr);
 
     BlockReader reader(jcr, ff);
     BlockDigest digester(jcr, ff, digest);
@@ -247,9 +326,11 @@ bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
         }
         if (prefix) put_position(message, block.position);
         length += prefix;
-        if (!sd->send_data(message, length)) return report_send_error(jcr);
+        if (!send_block(jcr, message, length)) return report_send_error(jcr);
         jcr->JobBytes += static_cast<uint64>(length);
         report_progress(jcr);
     }
-    return sd->end_record() || report_send_error(jcr);
+    if (!jcr->record_batch->make_room(RECORD_HEAD)) return report_send_error(jcr);
+    jcr->record_batch->end_record();
+    return true;
 }

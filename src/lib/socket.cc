@@ -221,9 +221,41 @@ static void gather(SocketLink* link, const void* bytes, int32_t count) {
     link->waiting += count;
 }
 
+// What follows a write of `total` bytes: the report of its failure, or the pause that the bandwidth limit asks for.
+bool BSOCK::after_send(bool ok, int32_t total) {
+    if (!ok) {
+        b_errno = errno ? errno : EIO;
+        ++errors;
+        if (!m_suppress_error_msgs) {
+            Qmsg(m_jcr, M_ERROR, 0, "Write error sending %d bytes to %s:%s:%d: ERR=%s\n", total, m_who, m_host, m_port,
+                 bstrerror());
+        }
+        return false;
+    }
+    if (use_bwlimit()) control_bwlimit(total);
+    return true;
+}
+
+bool BSOCK::send_framed(const char* messages, int32_t length, uint32_t count) {
+    if (!may_send(0)) return false;
+    bool ok;
+    {
+        begin_transfer();
+        LinkGuard guard(this, m_link->send_lock);
+        out_msg_no += count;
+        iovec part{const_cast<char*>(messages), static_cast<size_t>(length)};
+        ok = guard.held && (m_spool ? spool_bytes(this, messages, length) : write_bytes(this, &part, 1));
+        int error = errno;
+        timer_start = 0;
+        errno = error;
+    }
+    return after_send(ok, length);
+}
+
 // Sends up to two messages, or with none only what was gathered.
 bool BSOCK::send_frames(const Frame* frames, int count, bool may_gather) {
     int32_t heads[2], total = 0;
+    if (m_release && !m_release(m_release_context)) return false;
     if (!may_send(0)) return false;
     for (int i = 0; i < count; i++) {
         if (!may_send(frames[i].length)) return false;
@@ -282,17 +314,7 @@ bool BSOCK::send_frames(const Frame* frames, int count, bool may_gather) {
         errno = error;
     }
 
-    if (!ok) {
-        b_errno = errno ? errno : EIO;
-        ++errors;
-        if (!m_suppress_error_msgs) {
-            Qmsg(m_jcr, M_ERROR, 0, "Write error sending %d bytes to %s:%s:%d: ERR=%s\n", total, m_who, m_host, m_port,
-                 bstrerror());
-        }
-        return false;
-    }
-    if (use_bwlimit()) control_bwlimit(total);
-    return true;
+    return after_send(ok, total);
 }
 
 bool BSOCK::send() {
@@ -363,7 +385,7 @@ bool BSOCK::end_record() {
 }
 
 bool BSOCK::flush() {
-    if (errors != 0) return false;
+    if (errors != 0 || (m_release && !m_release(m_release_context))) return false;
     return !m_link || m_link->waiting == 0 || send_frames(nullptr, 0, false);
 }
 
@@ -375,6 +397,7 @@ bool BSOCK::stop_gathering() {
 // Before this connection is waited for: the peer may need what was gathered to answer. A duplicate, which another
 // thread uses, sends only what goes without waiting, since the peer may itself wait for somebody to read.
 void BSOCK::flush_before_input() {
+    if (m_release) m_release(m_release_context);
     if (!m_link || m_link->waiting == 0 || is_stop()) return;
     if (m_gathering) {
         flush();

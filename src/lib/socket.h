@@ -106,9 +106,20 @@ struct BSOCK : public SMARTALLOC {
     }
     bool fsend_with_data_unchecked(const char* data, int32_t length, const char* format, ...);
 
-    // The same for a message on which nobody waits: it may wait for others also while the socket doesn't gather. The next
-    // message of any other kind takes it along.
+    // The same for a message on which nobody waits: it may wait for others also while the socket doesn't gather. The
+    // next message of any other kind takes it along.
     bool send_data_later(const char* data, int32_t length);
+
+    // Sends `count` messages that lie in memory as they go over the wire, `length` bytes with their length words.
+    bool send_framed(const char* messages, int32_t length, uint32_t count);
+
+    // Somebody keeps messages for this socket (not for its duplicates) and sends them with send_framed. `release` is
+    // called before any other message goes out and before this socket receives; false: the connection is of no more
+    // use. Null ends it.
+    void keep_back(bool (*release)(void* context), void* context) {
+        m_release = release;
+        m_release_context = context;
+    }
 
     // While a socket gathers, small messages wait in a buffer and go out together, so true only means that nothing has
     // failed so far. What waits is sent when the buffer is full or 0.1 s old at the next message, with any large
@@ -210,6 +221,7 @@ struct BSOCK : public SMARTALLOC {
     };
     bool send_frames(const Frame* frames, int count, bool may_gather);
     bool may_send(int32_t length);
+    bool after_send(bool ok, int32_t total);
     void format_message(const char* format, va_list arguments);
     void flush_before_input();
     int32_t interrupted_receive();
@@ -236,7 +248,9 @@ struct BSOCK : public SMARTALLOC {
     bool m_use_locking;
     bool m_gathering;
     int32_t m_body_left;
-    POOLMEM* m_spare;        // fsend formats here and swaps, since its arguments may lie in msg
+    POOLMEM* m_spare; // fsend formats here and swaps, since its arguments may lie in msg
+    bool (*m_release)(void* context);
+    void* m_release_context;
     Shared<int64> m_bwlimit; // another thread may change it
     int64 m_nb_bytes;
     btime_t m_last_tick;

@@ -13,8 +13,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "filed/digest_thread.h"
 #include "filed/filed.h"
 #include "findlib/tree.h"
+#include "lib/digest.h"
 #include "support/fd_harness.h"
 
 using testing::Contains;
@@ -201,6 +203,32 @@ TEST_F(Data, BlocksAsTheyTravel) {
     ASSERT_EQ(data->parts.size(), 2u);
     EXPECT_EQ(data->parts[0].substr(0, 9), std::string("\0\0\0\0\0\0\0\0x", 9));
     EXPECT_EQ(data->parts[1].substr(0, 9), std::string("\0\0\0\0\0\x01\xFF\xF0x", 9));
+}
+
+TEST_F(Data, EachFileIsFollowedByItsOwnDigest) {
+    for (int i = 0; i < 2000; i++)
+        tree.file(std::to_string(i), std::string(static_cast<size_t>(i * 37 % 70'000), 'x') + std::to_string(i));
+    link((tree / "7").c_str(), (tree / "link").c_str());
+    for (const char* options : {"M", "Ms", "MZ1"}) {
+        const auto records = back_up_folder(options);
+        ASSERT_EQ(records.size(), 3 * 2000u + 2 + 1);
+        for (size_t i = 1; i < records.size(); i++) {
+            const Record& record = records[i];
+            ASSERT_EQ(record.file_index, records[i - 1].file_index + (record.stream == STREAM_UNIX_ATTRIBUTES));
+            if (record.stream != STREAM_MD5_DIGEST || records[i - 1].stream == STREAM_UNIX_ATTRIBUTES) continue;
+            std::string content;
+            if (strchr(options, 'Z')) {
+                const char* name = records[i - 2].parts[0].c_str();
+                content = read_file(strchr(strchr(name, ' ') + 1, ' ') + 1);
+            } else {
+                for (const std::string& part : records[i - 1].parts)
+                    content += part.substr(strchr(options, 's') ? 8 : 0);
+            }
+            char digest[MD5_DIGEST_SIZE];
+            digest_data(CRYPTO_DIGEST_MD5, content.data(), static_cast<int32_t>(content.size()), digest);
+            ASSERT_EQ(record.data(), std::string(digest, sizeof(digest)));
+        }
+    }
 }
 
 // Where there is no size, nothing tells how many zeros a reader has to put back.
