@@ -32,6 +32,10 @@ int tls_need(const T* resource)
 // storage connection alone: a client that sends one is refused.
 int32_t bget_dirmsg(BSOCK* socket);
 
+// Asked after each connection is made. Whoever cancels a job sets its status first and then tells those daemons that it
+// is connected to: the others would be left with a job that nobody serves. Consoles go on after a failure.
+inline bool has_ended(const DirJcr* jcr) { return jcr->JobId != 0 && jcr->is_job_canceled(); }
+
 // Until the job runs in both daemons, none of its time limits counts, and a daemon answers each command at once or says
 // every minute that it still looks for a device. While this lives, one that is silent for longer than `longest_silence`
 // is given up: the read fails.

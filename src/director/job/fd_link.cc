@@ -80,7 +80,7 @@ bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time,
     BSOCK* fd = jcr->file_bsock;
     fd->res = &jcr->client->hdr;
     jcr->setJobStatus(JS_RUNNING);
-    if (!authenticate_file_daemon(jcr)) return fail(jcr);
+    if (!authenticate_file_daemon(jcr) || has_ended(jcr)) return fail(jcr);
 
     if (!jcr->sd_auth_key) jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
     if (!send_job(jcr, fd)) return fail(jcr);

@@ -45,13 +45,17 @@ void interrupt(DirJcr* jcr, int sides) {
     jcr->my_thread_send_signal(SIGUSR2);
 }
 
-bool still_blocked(const BSOCK* socket) {
-    return socket && socket->is_timed_out() && socket->timer_start != 0;
-}
-
 // --- Talking to daemons ---------------------------------------------------------------------------------------------
 
 constexpr utime_t DAEMON_PATIENCE = 20; // seconds
+
+// Whether a thread of a failed or cancelled job waits on this connection although it was interrupted. It may have been
+// between two calls then, and the next one begins without the mark.
+bool still_blocked(const DirJcr* jcr, const BSOCK* socket) {
+    utime_t since = socket ? socket->timer_start.get() : 0;
+    return since != 0 &&
+           (socket->is_timed_out() || (jcr->is_JobStatus(JS_CANCELED) && watchdog_time - since >= DAEMON_PATIENCE));
+}
 
 // Bounds a conversation with a daemon: when its time is over, the conversation is broken off, and the job that is to be
 // cancelled is woken without the daemon's help. A signal may come just before a call that it should interrupt, so it is
@@ -234,7 +238,8 @@ bool is_queued_status(int32_t letter) {
 
 void interrupt_again(DirJcr* jcr) {
     jcr->lock();
-    int sides = (still_blocked(jcr->file_bsock) ? FILE_SIDE : 0) | (still_blocked(jcr->store_bsock) ? STORAGE_SIDE : 0);
+    int sides = (still_blocked(jcr, jcr->file_bsock) ? FILE_SIDE : 0) |
+                (still_blocked(jcr, jcr->store_bsock) ? STORAGE_SIDE : 0);
     jcr->unlock();
     if (sides != 0) {
         interrupt(jcr, sides);

@@ -233,7 +233,7 @@ bool open_session(DirJcr* jcr, BSOCK* sd) {
 } // namespace
 
 bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose) {
-    if (jcr->store_bsock && !jcr->store_bsock->is_closed()) return true;
+    if (jcr->store_bsock && !jcr->store_bsock->is_closed()) return !has_ended(jcr);
 
     STORE* store = jcr->wstore ? jcr->wstore : jcr->rstore;
     const DIRECTOR* own = director_of(jcr->config);
@@ -249,7 +249,7 @@ bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_ti
     jcr->lock();
     jcr->store_bsock = sd;
     jcr->unlock();
-    if (authenticate_storage_daemon(jcr, store)) return true;
+    if (authenticate_storage_daemon(jcr, store) && !has_ended(jcr)) return true;
     sd->close();
     return false;
 }

@@ -84,6 +84,7 @@ bool wait_one_step(DirJcr* jcr) {
 } // namespace
 
 bool start_storage_daemon_message_thread(DirJcr* jcr) {
+    if (jcr->is_job_canceled()) return false; // the thread would serve nobody
     pthread_attr_t detached;
     pthread_attr_init(&detached);
     pthread_attr_setdetachstate(&detached, PTHREAD_CREATE_DETACHED);

@@ -125,8 +125,10 @@ TEST_F(DaemonLinks, AStorageDaemonThatRefusesEndsOrHangsEndsOnlyTheJob) {
                 EXPECT_THAT(told(), HasSubstr("Device waits\n"));
                 EXPECT_THAT(told(), HasSubstr("Using Device \"Disk 1\" to write.\n"));
             } else if (step == backup_session.size() - 1) {
-                EXPECT_TRUE(started);
-                EXPECT_EQ(jcr->SDJobStatus, fault == Fault::hang ? JS_CANCELED : JS_ERROR_TERMINATED);
+                EXPECT_TRUE(started || fault == Fault::hang); // the cancel may come before the thread begins
+                if (started) {
+                    EXPECT_EQ(jcr->SDJobStatus, fault == Fault::hang ? JS_CANCELED : JS_ERROR_TERMINATED);
+                }
             } else {
                 EXPECT_FALSE(started);
                 EXPECT_THAT(told(), HasSubstr(step == 0 ? "Job command" : "Storage daemon didn't accept Device"));
@@ -256,6 +258,45 @@ TEST_F(DaemonLinks, AFileDaemonThatRefusesEndsOrHangsEndsOnlyTheJob) {
         }
     }
     free_and_null_pool_memory(jcr->client_name);
+}
+
+// Who cancels a job can tell only those daemons that it is connected to.
+TEST_F(DaemonLinks, AJobThatIsCancelledWhileItConnectsGoesNoFurther) {
+    jcr->sd_auth_key = bstrdup("K-E-Y");
+    play(jcr->file_bsock, "Client: my client", [&](BSOCK* daemon) {
+        receive(daemon);
+        jcr->setJobStatus(JS_CANCELED);
+        EXPECT_TRUE(log_in(daemon, jcr->client->password, TLS_NEED_NONE, "2000 OK Hello 5\n"));
+        EXPECT_EQ(receive(daemon), "the end");
+    });
+    EXPECT_FALSE(connect_to_file_daemon(jcr, 1, 1, 0));
+    jcr->free_bsock(jcr->file_bsock);
+    end_daemon();
+    play(jcr->store_bsock, "Storage daemon", [&](BSOCK* daemon) { EXPECT_EQ(receive(daemon), "the end"); });
+    EXPECT_FALSE(connect_to_storage_daemon(jcr, 1, 1, 0));
+    EXPECT_FALSE(start_storage_daemon_message_thread(jcr));
+    jcr->free_bsock(jcr->store_bsock);
+}
+
+TEST_F(DaemonLinks, ACancelledJobIsWokenAgain) {
+    watchdog_time = time(nullptr);
+    jcr->my_thread_id = pthread_self();
+    jcr->set_killable(true);
+    play(jcr->file_bsock, "Client: my client", [&](BSOCK*) {
+        jcr->setJobStatus(JS_CANCELED); // its interrupt came too early
+        for (int i = 0; i < 1000 && !returned; i++) {
+            jcr->lock();
+            if (jcr->file_bsock && jcr->file_bsock->timer_start != 0) jcr->file_bsock->timer_start = 1; // long ago
+            jcr->unlock();
+            interrupt_again(jcr);
+            bmicrosleep(0, 10000);
+        }
+        EXPECT_TRUE(returned);
+    });
+    EXPECT_LT(bget_dirmsg(jcr->file_bsock), 0);
+    returned = true;
+    end_daemon();
+    jcr->set_killable(false);
 }
 
 TEST_F(DaemonLinks, ADaemonThatFallsSilentBeforeTheJobRunsIsGivenUp) {
