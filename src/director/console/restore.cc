@@ -369,7 +369,11 @@ Next Restore::select_state_of_job() {
     }
     *rx_.JobIds = 0;
     const char* position = jobs.list;
-    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) add_jobid(&rx_, JobId);
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
+        JOB_DBR part;
+        if (!may_read_job(ua_, JobId, &part)) return Next::stop; // without it the state has a hole
+        add_jobid(&rx_, JobId);
+    }
     return Next::check_jobs;
 }
 

@@ -205,8 +205,10 @@ public:
     }
 
     bool find_full(const char* date) {
-        Mmsg(rx_->query, uar_last_full, client_, client_, date_.c_str(), fileset_.c_str(), pool_.c_str());
-        if (!run() || !run(uar_full) || !run(uar_sel_all_temp1, last_full_handler)) {
+        bool ready = restrict_to_own_jobs();
+        std::string conditions = own_jobs_ + pool_.c_str();
+        Mmsg(rx_->query, uar_last_full, client_, client_, date_.c_str(), fileset_.c_str(), conditions.c_str());
+        if (!ready || !run() || !run(uar_full) || !run(uar_sel_all_temp1, last_full_handler)) {
             ua_->error_msg("%s\n", db_strerror(ua_->db));
             return false;
         }
@@ -238,11 +240,27 @@ private:
         }
     }
 
+    // A limited console sees the state that the Jobs it may use have saved, not one with holes where others did.
+    bool restrict_to_own_jobs() {
+        if (!ua_->console_res) return true;
+        alist names(10, true);
+        std::string query = std::string("SELECT DISTINCT Name FROM Job WHERE ClientId=") + client_;
+        if (!db_sql_query(ua_->db, query.c_str(), db_string_list_handler, &names)) return false;
+        own_jobs_ = "AND Job.Name IN (''";
+        for (const char* name : items_of<char>(names)) {
+            if (acl_access_ok(ua_, Job_ACL, name)) {
+                own_jobs_ += std::string(",'") + EscapedText(ua_->jcr, ua_->db, name).c_str() + "'";
+            }
+        }
+        own_jobs_ += ") ";
+        return true;
+    }
+
     bool add_later(const char* statement, const char* volumes) {
         char since[EDIT_BUFFER_SIZE];
         edit_int64(rx_->JobTDate, since);
         POOL_MEM conditions(PM_MESSAGE);
-        Mmsg(conditions, "%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", volumes, since, rx_->JobId);
+        Mmsg(conditions, "%s%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", own_jobs_.c_str(), volumes, since, rx_->JobId);
         Mmsg(rx_->query, runtime_format(statement), since, date_.c_str(), client_, fileset_.c_str(),
              conditions.c_str());
         return run();
@@ -257,6 +275,7 @@ private:
     EscapedText fileset_;
     EscapedText date_;
     POOL_MEM pool_{PM_MESSAGE};
+    std::string own_jobs_;
     char client_[EDIT_BUFFER_SIZE];
 };
 

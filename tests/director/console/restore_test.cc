@@ -245,6 +245,7 @@ TEST_F(RestoreCommand, TextsReachTheJobAsTheyAre) {
 TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
     add_history();
     add_job(6, 'F', 10, {{"/secret", 1}}, 1, "Name='Payroll'");
+    add_job(7, 'I', 11, {{"/etc/a", 1}});
     sql("CREATE TABLE b21 (JobId INT, FileIndex INT); "
         "INSERT INTO b21 VALUES (6, 1)");
     std::string list = file_.folder + "/list"; // in the working directory, but no upload
@@ -252,14 +253,16 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
     std::ofstream(list + ".tmp") << "/etc/a\n";
     ua_->console_res = reinterpret_cast<CONSOLE*>(GetResWithName(R_CONSOLE, "limited"));
     auto restore = [this](const std::string& arguments) { return type("restore client=alpha " + arguments, {"no"}); };
-    for (const char* road : {"jobid=6 all done", "select all done", "file=/secret", "jobid=6 file=/secret", "file=?b21",
-                             "jobid=6 directory=/"}) {
+    for (const char* road :
+         {"jobid=6 all done", "file=/secret", "jobid=6 file=/secret", "file=?b21", "jobid=6 directory=/"}) {
         EXPECT_THAT(restore(road),
                     AllOf(HasSubstr("Access to JobId=6 (Job \"Payroll\") not authorized. Not selected.\n"),
                           Not(HasSubstr("OK to run?"))))
             << road;
     }
     EXPECT_THAT(restore("jobid=1,6 all done"), HasSubstr("\n5 files selected to be restored.\n"));
+    EXPECT_THAT(restore("select all done"), HasSubstr("You have selected the following JobIds: 1,3,4,5,7\n"));
+    EXPECT_THAT(type("restore client=alpha all done", {"12", "7", "no"}), Not(HasSubstr("OK to run?")));
     EXPECT_THAT(restore("file=<" + list), HasSubstr("Cannot open file " + list + ": ERR=Permission denied"));
     EXPECT_THAT(restore("file=<" + list + ".tmp"), HasSubstr("\n1 file selected to be restored.\n"));
     EXPECT_THAT(restore("jobid=1 all done where=/etc"), HasSubstr("\"where\" specification not authorized.\n"));
