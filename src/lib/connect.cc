@@ -191,6 +191,7 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
             }
         }
         bmicrosleep(retry_interval, 0);
+        if (jcr && jcr->is_job_canceled()) break;
         if (time(nullptr) >= give_up) {
             Qmsg(jcr, M_FATAL, 0, "Unable to connect to %s on %s:%d. ERR=%s\n", name, host, port, be.bstrerror());
             break;

@@ -2,9 +2,7 @@
 // is collected here and sent by lib/mail.cc.
 #include "lib/deliver.h"
 
-#include <fcntl.h>
 #include <syslog.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -214,17 +212,6 @@ static void replace_daemon_resource(MSGS* resource) {
     daemon_types = types;
     state.unlock();
     retire(old, nullptr);
-}
-
-// Files that a daemon opens must never become its standard output.
-static void open_standard_descriptors() {
-    int fd = open("/dev/null", O_RDONLY);
-    if (fd > STDERR_FILENO) {
-        close(fd);
-    }
-    for (; fd >= 0 && fd < STDERR_FILENO; fd++) {
-        dup2(fd, fd + 1);
-    }
 }
 
 void init_msg(JCR* jcr, MSGS* resource, job_code_callback_t* callback) {

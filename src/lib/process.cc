@@ -14,6 +14,7 @@
 #include <cstdlib>
 
 #include "lib/report.h"
+#include "lib/system.h"
 
 namespace {
 
@@ -31,15 +32,7 @@ void close_descriptors() {
     closelog();
     close_range(debug_level > 0 ? 3 : 0, ~0U, 0);
     set_trace(tracing);
-
-    int fd = open("/dev/null", O_RDWR);
-    if (fd > 2) {
-        close(fd);
-        return;
-    }
-    for (int next = fd + 1; fd >= 0 && next <= 2; next++) {
-        dup2(fd, next);
-    }
+    open_standard_descriptors();
 }
 
 } // namespace

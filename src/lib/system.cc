@@ -7,6 +7,7 @@
 #include <ctime>
 #include <strings.h>
 
+#include <fcntl.h>
 #include <poll.h>
 #include <regex.h>
 #include <unistd.h>
@@ -212,6 +213,14 @@ char* bfgets(POOLMEM*& buffer, FILE* file) {
 
 int make_unique_filename(POOLMEM*& name, int id, const char* kind) {
     return Mmsg(name, "%s/%s.%s.%d.tmp", working_directory, my_name, kind, id);
+}
+
+void open_standard_descriptors() {
+    int fd;
+    do {
+        fd = open("/dev/null", O_RDWR);
+    } while (fd >= 0 && fd <= STDERR_FILENO);
+    if (fd >= 0) close(fd);
 }
 
 // True for a path below the folder that can't climb out of it again.

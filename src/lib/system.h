@@ -71,6 +71,10 @@ int make_unique_filename(POOLMEM*& name, int id, const char* kind);
 // EROFS when the path lies outside or doesn't match, ENOENT when the expression is wrong.
 int safer_unlink(const char* path, const char* expression);
 
+// Opens "/dev/null" in the place of each standard descriptor that is closed: a file that a daemon opens later must never
+// become its standard output.
+void open_standard_descriptors();
+
 // Called around long work. The supported systems don't suspend by themselves, so these do nothing.
 inline void prevent_os_suspensions() {}
 inline void allow_os_suspensions() {}

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <string>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -84,6 +85,27 @@ TEST(system, errors_have_a_text) {
     EXPECT_STREQ(text, "No such file or directory");
     EXPECT_EQ(b_strerror(99999, text, sizeof(text)), -1);
     EXPECT_STREQ(text, "Bad errno");
+}
+
+TEST(system, opens_only_the_standard_descriptors_that_are_closed) {
+    int output[2];
+    ASSERT_EQ(pipe(output), 0);
+    pid_t pid = fork();
+    if (pid == 0) {
+        dup2(output[1], 1);
+        close(0);
+        close(2);
+        open_standard_descriptors();
+        dprintf(1, "kept");
+        _exit(fcntl(0, F_GETFD) == 0 && fcntl(2, F_GETFD) == 0 ? 0 : 1);
+    }
+    close(output[1]);
+    char text[10] = "";
+    EXPECT_EQ(read(output[0], text, sizeof(text)), 4) << text;
+    close(output[0]);
+    int status;
+    waitpid(pid, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 TEST(system, deletes_only_inside_the_working_directory) {
