@@ -1,9 +1,11 @@
 // The file daemon's program: its options, the order of its start, and its end. What happens on a connection begins in
 // connection.cc.
+#include <semaphore.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -65,15 +67,29 @@ static bool stop_jobs() {
     return false;
 }
 
+static std::atomic<bool> stopping;
+static sem_t connections_ended; // posted when no thread serves a connection any more
+
+// True when they have ended, or none was ever served. Their threads free what they used only after their job's record.
+static bool await_connections() {
+    if (!has_state) return true;
+    timespec limit;
+    clock_gettime(CLOCK_REALTIME, &limit);
+    limit.tv_sec++;
+    int status;
+    while ((status = sem_timedwait(&connections_ended, &limit)) != 0 && errno == EINTR) {
+    }
+    return status == 0;
+}
+
 extern "C" void terminate_filed(int status) {
-    static std::atomic<bool> already_here;
-    if (already_here.exchange(true)) {
+    if (stopping.exchange(true)) {
         bmicrosleep(2, 0);
         _exit(1);
     }
     debug_level = 0;
     bnet_stop_thread_server(server_tid);
-    bool quiet = stop_jobs();
+    bool quiet = stop_jobs() && await_connections();
     stop_watchdog();
     generate_daemon_event(nullptr, "Exit");
     if (me && has_state) {
@@ -199,6 +215,7 @@ int main(int argc, char* argv[]) {
         EMSG(M_ERROR_TERM, 0, "-k option has no meaning without -u option.\n");
     }
     server_tid = pthread_self();
+    sem_init(&connections_ended, 0, 0);
     no_signals ? only_interrupt() : init_signals(terminate_filed);
     configure();
     if (options.test_config) terminate_filed(0);
@@ -227,5 +244,7 @@ int main(int argc, char* argv[]) {
            DOZUZE_VERSION, DOZUZE_BUILD_NUMBER, DOZUZE_BUILD_DATE, DOZUZE_FILE_VERSION);
     bnet_thread_server(me->FDaddrs, static_cast<int>(me->MaxConcurrentJobs), &dir_workq, handle_connection_request);
     LOGMSG(AL_SHUTDOWN, "zazodevodovi stop.");
+    sem_post(&connections_ended);
+    while (stopping) pause(); // the thread that stops the daemon ends the process
     terminate_filed(0);
 }
