@@ -62,6 +62,7 @@ public:
     bool has_operator = true;   // without one, a job that asks for a volume is cancelled
     std::string prefix = "Vol"; // of new volumes
     std::atomic<bool> makes_volumes = true;
+    int offers = -1;                // after so many, somebody else fills the volume that was offered; -1: nobody does
     std::vector<Stretch> stretches; // read them when no job runs
 
     // Answers one "CatReq" line.
@@ -77,7 +78,7 @@ public:
         }
         if (fields.contains("FindMedia")) {
             Volume* volume = appendable(std::stoul(fields["FindMedia"]));
-            return volume ? volume_line(*volume) : "1901 No Media.\n";
+            return volume ? offer(*volume) : "1901 No Media.\n";
         }
         if (command == "CreateJobMedia") {
             auto number = [&](const char* name) { return static_cast<uint32_t>(std::stoul(fields[name])); };
@@ -94,7 +95,10 @@ public:
                     if (volume.contains(name)) volume[name] = value;
                 }
             }
-            return volume_line(volume);
+            if (fields["write"] == "1" && volume["VolStatus"] != "Append") {
+                return "1998 Volume \"" + fields["VolName"] + "\" catalog status is " + volume["VolStatus"] + ".\n";
+            }
+            return fields["write"] == "1" ? offer(volume) : volume_line(volume);
         }
         return "1997 Volume \"" + fields["VolName"] + "\" not in catalog.\n";
     }
@@ -173,6 +177,11 @@ private:
         }
     }
 
+    std::string offer(Volume& volume) {
+        std::string line = volume_line(volume);
+        if (offers >= 0 && offers-- == 0) volume["VolStatus"] = "Full";
+        return line;
+    }
     static std::string volume_line(const Volume& volume) {
         std::string line = "1000 OK";
         static constexpr const char* fields[] = {

@@ -203,6 +203,12 @@ static Pass position_for_append(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (!dev->haveVolCatInfo()) {
         if (!dcr->find_a_volume()) return pass_again;
+        // The volume may have become full on another device since it was chosen, and this is the next one. Nothing of
+        // that may go into the file that is open.
+        if (strcmp(dcr->VolumeName, dev->VolHdr.VolName) != 0) {
+            dev->set_unload();
+            return pass_again;
+        }
         dev->replaceVolCatInfo(dcr->VolCatInfo);
     }
     bool recycle = strcmp(dev->VolCatInfo.VolCatStatus, "Recycle") == 0;

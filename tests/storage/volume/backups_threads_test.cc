@@ -133,6 +133,28 @@ TEST_F(Backups, ADiskThatTakesNoMore) {
     EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
 }
 
+// Between the director's offer and the moment when the file is open, another device may have filled the volume: what goes
+// to the next one must not end up in this one's file.
+TEST_F(Backups, AVolumeThatIsFullWhenItIsOpen) {
+    for (int offers = 0; offers < 8; offers++) {
+        SCOPED_TRACE(offers);
+        Catalog catalog;
+        catalog.prefix = "Late" + std::to_string(offers);
+        Records sent[] = {files(21, 10, 3000), files(22, 10, 3000)};
+        for (int i = 0; i < 2; i++) {
+            if (i == 1) catalog.offers = offers;
+            Backup backup(catalog, "late." + std::to_string(i), "small");
+            backup.store(sent[i]);
+            EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
+        }
+        for (int i = 0; i < 2; i++) {
+            Restore restore(catalog, catalog.bootstrap("late." + std::to_string(i), {{1, 10}}), "reader");
+            EXPECT_TRUE(restore.fetch() == sent[i]);
+            EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
+        }
+    }
+}
+
 // The reading daemon calls the writing one; here both are this one. The copy numbers its files without gaps.
 TEST_F(Backups, ACopyHoldsTheSame) {
     Catalog catalog;
