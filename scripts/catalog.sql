@@ -131,7 +131,8 @@ CREATE TABLE Job (
   KEY JobPrior (PriorJobId),
   KEY JobUser (UserId),
   KEY JobPool (PoolId),
-  KEY JobFileSet (FileSetId)
+  KEY JobFileSet (FileSetId),
+  KEY JobBase (HasBase)
 ) ENGINE=InnoDB ROW_FORMAT=DYNAMIC;
 
 CREATE TABLE JobHisto (

@@ -78,16 +78,15 @@ bool move_batch(JCR* jcr) {
             !fill_names(jcr, batch_fill_filename_query, table, "Fill Filename table")) {
             return false;
         }
-        // Joined from the batch on, so that rows lie in the order in which the files were saved and will be read. A
-        // file whose names were missing would give a NULL, which File refuses: none is left out in silence.
+        // Joined from the batch on, so that rows lie in the order in which the files were saved and will be read.
         moves.push_back("INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat, MD5, DeltaSeq) SELECT "
                         "batch.FileIndex, batch.JobId, Path.PathId, Filename.FilenameId,batch.LStat, batch.MD5, "
                         "batch.DeltaSeq FROM " +
                         table +
-                        " AS batch LEFT JOIN Path ON (batch.Path = Path.Path) LEFT JOIN Filename ON (batch.Name = "
-                        "Filename.Name)");
+                        " AS batch STRAIGHT_JOIN Path ON (batch.Path = Path.Path) STRAIGHT_JOIN Filename ON "
+                        "(batch.Name = Filename.Name)");
     }
-    return db_change(db, moves) || fail_step(jcr, "Fill File table", db_strerror(db));
+    return db_change(db, moves, db->batch_files) || fail_step(jcr, "Fill File table", db_strerror(db));
 }
 
 } // namespace
@@ -114,6 +113,7 @@ bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
         jcr->batch_started = true;
     }
     jcr->db_batch->batch_rows++;
+    jcr->db_batch->batch_files++;
     split_path_and_file(jcr, jcr->db_batch, ar->fname);
     return sql_batch_insert(jcr, jcr->db_batch, ar) || fail("Batch insert failed");
 }
@@ -136,6 +136,7 @@ bool db_write_batch_file_records(JCR* jcr) {
         db_sql_query(jcr->db_batch, ("DROP TABLE " + table).c_str());
     }
     jcr->db_batch->full_batches = 0;
+    jcr->db_batch->batch_files = 0;
     jcr->batch_started = false;
     return ok;
 }

@@ -43,8 +43,10 @@ void append_texts(JCR* jcr, B_DB* db, std::string& statement, const std::vector<
     }
 }
 
+// Shows the first rows of the statement.
 bool report_failure(JCR* jcr, B_DB* db, const char* table, const std::string& statement, const char* reason) {
-    Mmsg(db->errmsg, "Create db %s record %s failed. ERR=%s\n", table, db_shown(db, statement.c_str()).c_str(), reason);
+    std::string shown = statement.size() < 300 ? statement : statement.substr(0, 300) + "...";
+    Mmsg(db->errmsg, "Create db %s record %s failed. ERR=%s\n", table, shown.c_str(), reason);
     db_report(jcr, M_FATAL, db);
     return false;
 }
@@ -169,14 +171,13 @@ bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job
     return ok;
 }
 
-// What was learnt on an earlier connection may be wrong: the server may have come back without its last second.
 bool FileWriter::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
                          const std::vector<std::string_view>& names) {
     do {
-        if (connection_ != db->connections) {
+        if (uint32_t connection = db_connection(db); connection != connection_) {
             paths_.forget();
             names_.forget();
-            connection_ = db->connections;
+            connection_ = connection;
         }
         if (!paths_.resolve(jcr, db, paths, path_ids_) || !names_.resolve(jcr, db, names, name_ids_)) return false;
     } while (connection_ != db->connections);

@@ -98,7 +98,8 @@ bool db_mark_file_record(JCR* jcr, B_DB* db, uint64 FileId, JobId_t JobId) {
 
 namespace {
 
-bool path_is_cached(const B_DB* db) {
+bool path_is_cached(B_DB* db) {
+    db_connection(db); // a new one forgets it
     return db->cached_path_id != 0 && db->cached_path_len == db->path_len &&
            memcmp(db->cached_path, db->path, static_cast<size_t>(db->path_len)) == 0;
 }
@@ -145,8 +146,10 @@ int find_path(JCR* jcr, B_DB* db, uint32_t& PathId) {
 
 bool db_create_path_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     *db->errmsg = 0;
-    ar->PathId = db->cached_path_id;
-    if (path_is_cached(db)) return true;
+    if (path_is_cached(db)) {
+        ar->PathId = db->cached_path_id;
+        return true;
+    }
 
     CatalogNamesLock names;
     int found = find_path(jcr, db, ar->PathId);
@@ -168,8 +171,9 @@ bool db_create_path_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
 }
 
 DBId_t db_get_path_record(JCR* jcr, B_DB* db) {
-    uint32_t PathId = db->cached_path_id;
-    if (!path_is_cached(db)) find_path(jcr, db, PathId);
+    if (path_is_cached(db)) return db->cached_path_id;
+    uint32_t PathId;
+    find_path(jcr, db, PathId);
     return PathId;
 }
 

@@ -77,9 +77,10 @@ public:
     int32_t path_len;
     std::vector<std::string> secrets; // quoted values that no text may show (StatementSecret)
     FileWriter* file_writer;          // files that wait for their rows
-    uint32_t connections;             // how often it has connected
+    uint32_t connections;             // how often it has connected (db_connection)
     uint32_t batch_rows;              // of the table batch
     uint32_t full_batches;            // tables like it that are full: batch1 and so on
+    uint64 batch_files;               // in all of them
 
     B_DB() = default;
     virtual ~B_DB() = default;
@@ -250,13 +251,18 @@ bool db_sql_query(B_DB* db, const char* query, DB_RESULT_HANDLER* handler, void*
 bool db_big_sql_query(B_DB* db, const char* query, DB_RESULT_HANDLER* handler, void* ctx);
 bool db_sql_query(B_DB* db, const char* query, int flags = 0);
 
-// Runs statements that change rows as one change: all of them count, or after a failure none.
-bool db_change(B_DB* db, const std::vector<std::string>& statements);
+// Runs statements that change rows as one change: all of them count, or after a failure none. Fewer than `rows` rows are
+// a failure too.
+bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows = 0);
 
 // Runs an INSERT into Log for a message about the job that this handle serves. It has a connection of its own, so it
 // may be called at any moment, also by a thread that waits for the handle, and leaves db_strerror and any open result
 // alone.
 bool db_store_message(B_DB* db, const char* insert);
+
+// The number of the handle's connection, after connecting again if the server has ended it. What was learnt on an
+// earlier one may be wrong: a server whose machine died can come back without its last second. With the handle locked.
+uint32_t db_connection(B_DB* db);
 
 // Runs an INSERT into File, one at a time. It has a connection of its own too, and gives the lock back before it uses
 // it. Returns the key of the first row; 0 after a failure, with the reason.

@@ -182,8 +182,8 @@ bool db_make_inchanger_unique(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
 
 namespace {
 
-// Removes the volume's jobs from the catalog, some at a time, since a volume may hold any number of them. A job's
-// stretches go last: what a failure leaves undone is found again by the next purge.
+// Removes the volume's jobs from the catalog, some at a time, since a volume may hold any number of them. What a failure
+// leaves is found again by the next purge.
 bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
     POOL_MEM query(PM_MESSAGE);
     for (;;) {
@@ -192,9 +192,9 @@ bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
         if (!db_sql_query(db, query.c_str(), db_list_handler, &jobs)) return false;
         if (jobs.count == 0) return true;
         DMSG(400, "Delete JobId=%s\n", jobs.list);
-        for (const char* table : {"File", "Job", "JobMedia"}) {
-            Mmsg(query, "DELETE FROM %s WHERE JobId IN (%s)", table, jobs.list);
-            if (!db_sql_query(db, query.c_str())) return false;
+        std::string which = " WHERE JobId IN (" + std::string(jobs.list) + ")";
+        if (!db_change(db, {"DELETE FROM File" + which, "DELETE FROM Job" + which, "DELETE FROM JobMedia" + which})) {
+            return false;
         }
     }
 }

@@ -35,13 +35,17 @@ char* copy(const char* text) {
     return text ? bstrdup(text) : nullptr;
 }
 
+// A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it was
+// run. So look first, and connect again: between statements the server has nothing to say.
+void refresh(MYSQL* connection) {
+    pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
+    if (poll(&socket, 1, 0) != 0) mysql_ping(connection);
+}
+
 // Runs a statement. 0: done, else an error number.
 unsigned execute(MYSQL* connection, const char* text) {
-    // A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it
-    // was run. So look first: between statements the server has nothing to say.
     bool alone = !(connection->server_status & SERVER_STATUS_IN_TRANS);
-    pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
-    if (alone && poll(&socket, 1, 0) != 0) mysql_ping(connection); // connects again
+    if (alone) refresh(connection);
 
     // A statement that lost a deadlock to another connection has changed nothing, but within a transaction the earlier
     // ones are lost with it: db_change runs them all again.
@@ -279,6 +283,25 @@ bool B_DB_MYSQL::failed(MYSQL* connection) {
     return false;
 }
 
+void B_DB_MYSQL::note_connection() {
+    if (mysql_thread_id(db_handle) == connection_id) return;
+    connection_id = mysql_thread_id(db_handle);
+    connections++;
+    cached_path_id = 0;
+}
+
+uint32_t db_connection(B_DB* db) {
+    return static_cast<B_DB_MYSQL*>(db)->connection();
+}
+
+uint32_t B_DB_MYSQL::connection() {
+    if (db_handle && !streaming && !batch_sent) {
+        refresh(db_handle);
+        note_connection();
+    }
+    return connections;
+}
+
 bool B_DB_MYSQL::run(const char* statement) {
     take_batch_answer();
     if (!db_handle || streaming) {
@@ -288,11 +311,7 @@ bool B_DB_MYSQL::run(const char* statement) {
     free_rows();
     num_rows = field_number = affected_rows = -1;
     if (execute(db_handle, statement) != 0) return failed(db_handle);
-    if (mysql_thread_id(db_handle) != connection_id) {
-        connection_id = mysql_thread_id(db_handle);
-        connections++;
-        cached_path_id = 0; // the server may have come back without it
-    }
+    note_connection();
     *last_error = 0;
     insert_id = mysql_insert_id(db_handle);
     affected_rows = static_cast<int32_t>(mysql_affected_rows(db_handle));
@@ -330,21 +349,27 @@ bool B_DB_MYSQL::db_sql_query(const char* query, DB_RESULT_HANDLER* handler, voi
     return cut ? fail() : true;
 }
 
-bool db_change(B_DB* db, const std::vector<std::string>& statements) {
-    return static_cast<B_DB_MYSQL*>(db)->change(statements);
+bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows) {
+    return static_cast<B_DB_MYSQL*>(db)->change(statements, rows);
 }
 
-bool B_DB_MYSQL::change(const std::vector<std::string>& statements) {
+bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows) {
     CatalogLock guard(this);
     *errmsg = 0;
     for (int tries = 1;; tries++) {
         // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
         bool ok = run("SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && run("START TRANSACTION");
         const std::string* last = nullptr;
+        uint64 changed = 0;
         for (const std::string& statement : statements) {
             if (!ok) break;
             last = &statement;
             ok = run(statement.c_str());
+            if (ok) changed += static_cast<uint64>(affected_rows);
+        }
+        if (ok && changed < rows) {
+            ok = false;
+            bsnprintf(last_error, sizeof_pool_memory(last_error), "%llu rows instead of %llu", changed, rows);
         }
         if (ok && run("COMMIT")) return true;
         bool deadlock = mysql_errno(db_handle) == ER_LOCK_DEADLOCK;

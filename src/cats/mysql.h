@@ -39,8 +39,9 @@ public:
     bool sql_batch_end(JCR* jcr, const char* error) override;
     bool sql_batch_insert(JCR* jcr, ATTR_DBR* ar) override;
 
-    bool change(const std::vector<std::string>& statements);
+    bool change(const std::vector<std::string>& statements, uint64 rows);
     bool store_message(const char* insert);
+    uint32_t connection();
     uint64 insert_files(CatalogLock& lock, const char* insert, std::string& reason);
 
 private:
@@ -49,6 +50,7 @@ private:
     bool connect_with_retries();
     bool run(const char* statement); // runs it, and keeps the server's reason when it fails
     bool failed(MYSQL* connection);
+    void note_connection();
     void free_rows();
     bool send_batch();
     void take_batch_answer();

@@ -53,7 +53,7 @@ Statements removal_of_jobs(B_DB* db, const std::string& jobs) {
     Mmsg(oldest_copies, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY, jobs.c_str(),
          jobs.c_str());
     all.insert(all.end(), {"DELETE FROM Job" + which + " AND Type='C'", "DROP TEMPORARY TABLE IF EXISTS cpy_tmp",
-                           oldest_copies.c_str(), "UPDATE Job SET Type='B' WHERE JobId IN (SELECT JobId FROM cpy_tmp)",
+                           oldest_copies.c_str(), "UPDATE Job JOIN cpy_tmp USING (JobId) SET Type='B'",
                            "DROP TEMPORARY TABLE cpy_tmp", "DELETE FROM Job" + which});
     return all;
 }
