@@ -172,10 +172,17 @@ void measure_lists() {
             "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat, MD5) SELECT IF(F.FileIndex % 100 < 50, "
             "F.FileIndex, 0), "
             "J.seq, PathId, FilenameId, LStat, MD5 FROM File AS F, seq_2_to_7 AS J WHERE JobId = 1 AND F.FileIndex % "
-            "50 = J.seq",
+            "50 = J.seq;"
+            "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, JobTDate, HasBase) VALUES (8, 8, 'j', 'B', "
+            "'F', "
+            "'T', 8, 1);"
+            "INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 1, 8, FileId, FileIndex FROM File "
+            "WHERE "
+            "JobId = 1",
         catalog);
     measure_list(catalog, "Full", "1");
     measure_list(catalog, "Full and 6 Incr.", "1,2,3,4,5,6,7");
+    measure_list(catalog, "Full on a base", "8");
 }
 
 } // namespace

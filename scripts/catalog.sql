@@ -52,7 +52,7 @@ CREATE TABLE BaseFiles (
   FileId      BIGINT UNSIGNED NOT NULL,
   FileIndex   INT UNSIGNED NOT NULL DEFAULT 0,
   PRIMARY KEY (BaseId),
-  KEY BaseJob (JobId, BaseJobId)
+  KEY BaseJob (JobId, BaseJobId, FileIndex)
 ) ENGINE=InnoDB ROW_FORMAT=DYNAMIC;
 
 CREATE TABLE RestoreObject (

@@ -39,34 +39,53 @@ int relay_row(void* context, int num_fields, char** row) {
     return relay->stopped;
 }
 
-int collect_id(void* context, int, char** row) {
-    static_cast<std::vector<std::string>*>(context)->push_back(row[0]);
+// What a list is made of: the files that a job saved, or those that it took over from a base job.
+struct Source {
+    std::string job;
+    std::string taken_by; // the job that uses this base job; empty: the files are its own
+};
+
+int collect_source(void* context, int, char** row) {
+    static_cast<std::vector<Source>*>(context)->push_back({row[0], row[1]});
     return 0;
 }
 
-// The newest versions among jobs without base jobs: each job's files in the order in which they were saved, less those
-// that a later job has again. Everything comes from indexes in the right order: the first row is there at once, and
-// nothing is held, however many files there are.
-bool list_job_by_job(B_DB* db, const std::vector<std::string>& jobs, bool use_md5, bool use_delta, Relay& relay) {
-    for (size_t i = 0; i < jobs.size() && !relay.stopped; i++) {
+// The newest versions, source by source: the files of each in the order in which they were saved, less those that a
+// later job has again. Everything comes from indexes in the right order: the first row is there at once, and nothing is
+// held, however many files there are.
+bool list_in_order(B_DB* db, const std::vector<Source>& sources, bool use_md5, bool use_delta, Relay& relay) {
+    for (size_t i = 0; i < sources.size() && !relay.stopped; i++) {
+        const Source& source = sources[i];
         std::string later;
-        for (size_t j = i + 1; j < jobs.size(); j++) later += (later.empty() ? "" : ",") + jobs[j];
+        for (size_t j = i + 1; j < sources.size(); j++) later += (later.empty() ? "" : ",") + sources[j].job;
         std::string query = "SELECT STRAIGHT_JOIN Path.Path, Filename.Name, F.FileIndex, F.JobId, F.LStat, F.DeltaSeq";
         if (use_md5) query += ", F.MD5";
-        query += " FROM File AS F FORCE INDEX (FileOrder)";
+        query += source.taken_by.empty()
+                     ? " FROM File AS F FORCE INDEX (FileOrder)"
+                     : " FROM BaseFiles AS B FORCE INDEX (BaseJob) JOIN File AS F ON (F.FileId = B.FileId)";
         if (!later.empty()) {
             query +=
                 " LEFT JOIN File AS N FORCE INDEX (FileName) ON (N.FilenameId = F.FilenameId AND N.PathId = F.PathId "
                 "AND N.JobId IN (" +
                 later + ")" + (use_delta ? " AND N.DeltaSeq = F.DeltaSeq" : "") + ")";
         }
-        query += " JOIN Filename ON (Filename.FilenameId = F.FilenameId) JOIN Path ON (Path.PathId = F.PathId) WHERE "
-                 "F.JobId = " +
-                 jobs[i] + " AND F.FileIndex > 0";
+        query += " JOIN Filename ON (Filename.FilenameId = F.FilenameId) JOIN Path ON (Path.PathId = F.PathId) WHERE ";
+        query += source.taken_by.empty() ? "F.JobId = " + source.job
+                                         : "B.JobId = " + source.taken_by + " AND B.BaseJobId = " + source.job;
+        query += " AND F.FileIndex > 0";
         if (!later.empty()) query += " AND N.FileId IS NULL";
-        query += " ORDER BY F.FileIndex";
+        query += source.taken_by.empty() ? " ORDER BY F.FileIndex" : " ORDER BY B.FileIndex";
         DMSG(100, "q=%s\n", query.c_str());
         if (!db_big_sql_query(db, query.c_str(), relay_row, &relay)) return false;
+    }
+    return true;
+}
+
+// True for jobs that use no base job, and for the usual case of one that is older than them all. With others, which file
+// is the newest can't be told from one index.
+bool can_list_in_order(const std::vector<Source>& sources) {
+    for (size_t i = 1; i < sources.size(); i++) {
+        if (!sources[i].taken_by.empty() || sources[i].job == sources[0].job) return false;
     }
     return true;
 }
@@ -78,18 +97,19 @@ bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool
     CatalogLock lock(db);
     if (no_jobs(db, jobids)) return false;
     POOL_MEM query(PM_MESSAGE);
-    db_int64_ctx base_files;
-    std::vector<std::string> jobs;
-    Mmsg(query, "SELECT 1 FROM BaseFiles WHERE JobId IN (%s) LIMIT 1", jobids);
-    if (!db_sql_query(db, query.c_str(), db_int64_handler, &base_files)) return false;
-    Mmsg(query, "SELECT JobId FROM Job WHERE JobId IN (%s) ORDER BY JobTDate, JobId", jobids);
-    if (!db_sql_query(db, query.c_str(), collect_id, &jobs)) return false;
-    for (const std::string& job : jobs) {
-        if (!db_flush_file_records(jcr, db, static_cast<JobId_t>(str_to_uint64(job.c_str())))) return false;
+    std::vector<Source> sources;
+    Mmsg(query,
+         "SELECT JobId, '', JobTDate FROM Job WHERE JobId IN (%s) UNION ALL SELECT Job.JobId, U.JobId, JobTDate FROM "
+         "(SELECT DISTINCT JobId, BaseJobId FROM BaseFiles WHERE JobId IN (%s)) AS U JOIN Job ON (Job.JobId = "
+         "U.BaseJobId) ORDER BY 3, 1",
+         jobids, jobids);
+    if (!db_sql_query(db, query.c_str(), collect_source, &sources)) return false;
+    for (const Source& source : sources) {
+        if (!db_flush_file_records(jcr, db, static_cast<JobId_t>(str_to_uint64(source.job.c_str())))) return false;
     }
-    if (base_files.count == 0) {
+    if (can_list_in_order(sources)) {
         Relay relay = {handler, ctx};
-        return list_job_by_job(db, jobs, use_md5, use_delta, relay);
+        return list_in_order(db, sources, use_md5, use_delta, relay);
     }
 
     const SqlByKind& versions =

@@ -67,7 +67,7 @@ public:
     POOLMEM* cached_path; // text and id of the last Path row used; cached_path_id 0: none
     int32_t cached_path_len;
     uint32_t cached_path_id;
-    int32_t changes; // successful changes; on a batch connection, rows that wait in `cmd`
+    int32_t changes; // successful changes; on a batch connection, rows that wait
     POOLMEM* fname;  // the parts of the last name given to split_path_and_file
     POOLMEM* path;
     POOLMEM* escaped_name;

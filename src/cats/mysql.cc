@@ -109,6 +109,7 @@ B_DB_MYSQL::B_DB_MYSQL(const char* name, const char* user, const char* password,
 
 B_DB_MYSQL::~B_DB_MYSQL() {
     free_rows();
+    end_batch_statement();
     if (db_handle) mysql_close(db_handle);
     if (message_connected) mysql_close(&message_instance);
     if (files_connected) mysql_close(&files_instance);
@@ -295,7 +296,7 @@ uint32_t db_connection(B_DB* db) {
 }
 
 uint32_t B_DB_MYSQL::connection() {
-    if (db_handle && !streaming && !batch_sent) {
+    if (db_handle && !streaming) {
         refresh(db_handle);
         note_connection();
     }
@@ -303,7 +304,6 @@ uint32_t B_DB_MYSQL::connection() {
 }
 
 bool B_DB_MYSQL::run(const char* statement) {
-    take_batch_answer();
     if (!db_handle || streaming) {
         pm_strcpy(last_error, db_handle ? "the rows of another statement are still arriving" : "not connected");
         return false;
@@ -457,41 +457,58 @@ bool B_DB_MYSQL::sql_field_is_numeric(int type) {
 }
 
 // --- The bulk road of file attributes --------------------------------------------------------------------------------
-// `cmd` holds the rows that wait for the next statement, `changes` their number, batch_length the length of the text.
-// While the server works on a statement, the next rows are written: its answer is taken when the next one is ready.
+// The rows that wait are `changes` in number. Their statement is prepared once, so that the server reads values instead
+// of text: that takes it less than half the time.
 
-bool B_DB_MYSQL::send_batch() {
-    take_batch_answer();
-    changes = 0;
-    if (batch_error.empty()) {
-        batch_sent = mysql_send_query(db_handle, cmd, static_cast<unsigned long>(batch_length)) == 0;
-        if (!batch_sent) note_batch_error();
+bool B_DB_MYSQL::insert_batch() {
+    size_t rows = batch_waiting.size();
+    if (!batch_statement || rows != BATCH_ROWS) {
+        std::string insert = "INSERT INTO batch VALUES ";
+        for (size_t i = 0; i < rows; i++) insert += i == 0 ? "(?,?,?,?,?,?,?)" : ",(?,?,?,?,?,?,?)";
+        if (batch_statement) mysql_stmt_close(batch_statement);
+        batch_statement = mysql_stmt_init(db_handle);
+        if (mysql_stmt_prepare(batch_statement, insert.c_str(), insert.size()) != 0) return batch_failed();
     }
-    return batch_is_good();
+    std::vector<MYSQL_BIND> values(rows * 7);
+    MYSQL_BIND* value = values.data();
+    char* text = batch_texts.data();
+    auto bind_number = [&value](uint32_t& number) {
+        value->buffer_type = MYSQL_TYPE_LONG;
+        value->is_unsigned = 1;
+        value++->buffer = &number;
+    };
+    for (BatchRow& row : batch_waiting) {
+        bind_number(row.FileIndex);
+        bind_number(row.JobId);
+        for (unsigned long& length : row.texts) {
+            value->buffer_type = MYSQL_TYPE_BLOB;
+            value->buffer = text;
+            value->buffer_length = length;
+            value++->length = &length;
+            text += length;
+        }
+        bind_number(row.DeltaSeq);
+    }
+    bool ok = mysql_stmt_bind_param(batch_statement, values.data()) == 0 && mysql_stmt_execute(batch_statement) == 0;
+    return ok || batch_failed();
 }
 
-void B_DB_MYSQL::take_batch_answer() {
-    if (!batch_sent) return;
-    batch_sent = false;
-    if (mysql_read_query_result(db_handle) != 0) note_batch_error();
-}
-
-void B_DB_MYSQL::note_batch_error() {
-    failed(db_handle);
-    batch_error = *last_error ? last_error : "unknown";
-}
-
-// Once rows are lost, the batch is of no use.
-bool B_DB_MYSQL::batch_is_good() {
-    if (batch_error.empty()) return true;
-    pm_strcpy(last_error, batch_error.c_str());
+bool B_DB_MYSQL::batch_failed() {
+    pm_strcpy(last_error, mysql_stmt_error(batch_statement));
     return false;
+}
+
+void B_DB_MYSQL::end_batch_statement() {
+    if (batch_statement) mysql_stmt_close(batch_statement);
+    batch_statement = nullptr;
+    batch_waiting.clear();
+    batch_texts.clear();
+    changes = 0;
 }
 
 bool B_DB_MYSQL::sql_batch_start(JCR*) {
     CatalogLock guard(this);
-    changes = 0;
-    batch_error.clear();
+    end_batch_statement();
     // A new connection would lack the temporary tables: rather fail than lose files.
     my_bool reconnect = 0;
     mysql_options(db_handle, MYSQL_OPT_RECONNECT, &reconnect);
@@ -507,40 +524,22 @@ bool B_DB_MYSQL::sql_batch_start(JCR*) {
                      0);
 }
 
-bool B_DB_MYSQL::sql_batch_insert(JCR* jcr, ATTR_DBR* ar) {
-    const char* digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
-    const struct {
-        const char* text;
-        int length;
-    } texts[] = {{path, path_len},
-                 {fname, fname_len},
-                 {ar->attr, static_cast<int>(strlen(ar->attr))},
-                 {digest, static_cast<int>(strlen(digest))}};
-    int room = 100; // for the numbers and what stands between
-    for (const auto& text : texts) room += 2 * text.length + 3;
-
-    constexpr char insert[] = "INSERT INTO batch VALUES ";
-    if (changes == 0) batch_length = 0;
-    if (batch_length + room > sizeof_pool_memory(cmd)) cmd = check_pool_memory_size(cmd, 2 * (batch_length + room));
-    char* at = cmd + batch_length;
-    at += bsnprintf(at, 80, "%s(%u,%u", changes == 0 ? insert : ",", ar->FileIndex, ar->JobId);
-    for (const auto& text : texts) {
-        *at++ = ',';
-        *at++ = '\'';
-        db_escape_string(jcr, at, text.text, text.length);
-        at += strlen(at);
-        *at++ = '\'';
-    }
-    at += bsnprintf(at, 20, ",%u)", ar->DeltaSeq);
-    batch_length = static_cast<int32_t>(at - cmd);
-
-    return ++changes < BATCH_ROWS ? batch_is_good() : send_batch();
+bool B_DB_MYSQL::sql_batch_insert(JCR*, ATTR_DBR* ar) {
+    std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
+    std::string_view folder(path, static_cast<size_t>(path_len)), file(fname, static_cast<size_t>(fname_len));
+    batch_waiting.push_back(
+        {ar->FileIndex, ar->JobId, ar->DeltaSeq, {folder.size(), file.size(), attributes.size(), digest.size()}});
+    batch_texts.append(folder).append(file).append(attributes).append(digest);
+    changes = static_cast<int32_t>(batch_waiting.size());
+    return changes < BATCH_ROWS || sql_batch_end(nullptr, nullptr);
 }
 
 bool B_DB_MYSQL::sql_batch_end(JCR*, const char*) {
-    if (changes > 0) send_batch();
-    take_batch_answer();
-    return batch_is_good();
+    bool ok = batch_waiting.empty() || insert_batch();
+    batch_waiting.clear();
+    batch_texts.clear();
+    changes = 0;
+    return ok;
 }
 
 // --- Job messages ----------------------------------------------------------------------------------------------------

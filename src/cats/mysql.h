@@ -52,10 +52,9 @@ private:
     bool failed(MYSQL* connection);
     void note_connection();
     void free_rows();
-    bool send_batch();
-    void take_batch_answer();
-    void note_batch_error();
-    bool batch_is_good();
+    bool insert_batch();
+    bool batch_failed();
+    void end_batch_statement();
 
     MYSQL* db_handle; // `instance` once it is connected, else null
     MYSQL instance;
@@ -69,9 +68,14 @@ private:
 
     POOLMEM* last_error; // the server's reason for the last failed statement
     int32_t affected_rows;
-    int32_t batch_length;    // of the waiting statement in `cmd`
-    bool batch_sent;         // the server hasn't answered yet for the statement before it
-    std::string batch_error; // why rows of the batch were lost; empty: none was
+
+    struct BatchRow {
+        uint32_t FileIndex, JobId, DeltaSeq;
+        unsigned long texts[4]; // lengths of path, name, attributes and digest
+    };
+    std::vector<BatchRow> batch_waiting;
+    std::string batch_texts;     // one behind the other
+    MYSQL_STMT* batch_statement; // null: none is prepared
 
     pthread_mutex_t message_mutex; // guards the connection that stores job messages
     MYSQL message_instance;

@@ -1,6 +1,6 @@
 #include "cats/files.h"
 
-#include <set>
+#include <random>
 #include <thread>
 
 #include "cats/catalog_fixture.h"
@@ -75,6 +75,46 @@ TEST_F(FilesTest, BothRoadsStoreTheSame) {
     }
     EXPECT_EQ(std::count(stored[0].begin(), stored[0].end(), '\n'), 2500);
     EXPECT_EQ(stored[0], stored[1]);
+}
+
+// Names of quotes, backslashes, wildcards, line ends, blanks and the beginnings and ends of characters that have several
+// bytes, in any order; and long ones that differ at their ends.
+TEST_F(FilesTest, NamesComeBackByteByByte) {
+    std::mt19937 random(7);
+    const std::string marks = "'\"\\%_\n\r\x1a ;-#aA\xC3\xA9\xE2\x82\xF0\x9F\xFF";
+    std::string expected;
+    std::vector<std::string> names;
+    for (uint32_t i = 1; i <= 1500; i++) {
+        auto any = [&](size_t length) {
+            std::string text;
+            while (text.size() < length) text += marks[random() % marks.size()];
+            return text;
+        };
+        std::string folder = i % 10 ? any(random() % 4) : std::string(2000, 'x') + std::to_string(i % 50);
+        names.push_back("/" + folder + "/" + any(random() % 4));
+        expected += std::to_string(i) + "\t";
+        for (char c : names.back()) {
+            char hex[3];
+            snprintf(hex, sizeof(hex), "%02X", static_cast<unsigned char>(c));
+            expected += hex;
+        }
+        expected += "\n";
+    }
+    for (bool batch : {false, true}) {
+        db_close_database(jcr_, std::exchange(db_, open(true, !batch)));
+        jcr_->db = db_;
+        for (uint32_t i = 0; i < names.size(); i++) ASSERT_TRUE(save(1, i + 1, names[i]));
+        EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(db_);
+        EXPECT_EQ(sql("SELECT FileIndex, HEX(CONCAT(Path, Name)) FROM File JOIN Path USING (PathId) JOIN Filename "
+                      "USING (FilenameId) ORDER BY FileIndex"),
+                  expected);
+        FILE_DBR file;
+        file.JobId = 1;
+        for (uint32_t i = 0; i < names.size(); i += 13) {
+            EXPECT_TRUE(db_get_file_attributes_record(jcr_, db_, names[i].c_str(), nullptr, &file)) << names[i];
+        }
+        sql("DELETE FROM File; DELETE FROM Path; DELETE FROM Filename");
+    }
 }
 
 TEST_F(FilesTest, RefusesWhatIsNoFile) {
@@ -181,6 +221,10 @@ TEST_F(FilesTest, BaseJobSuppliesUnchangedFiles) {
     EXPECT_TRUE(db_commit_base_file_attributes_record(jcr_, db_)) << db_strerror(db_);
     EXPECT_EQ(jcr_->nb_base_files_used, 1u);
     EXPECT_EQ(list("1", true), "1:7:/d/same=d1 1:1:/d/changed=d2 ");
+    add_job(2, "2026-12-03 00:00:00", 'I');
+    save(2, 0, "/d/same");
+    save(2, 1, "/d/new");
+    EXPECT_EQ(list("1,2"), "1:1:/d/changed 1:2:/d/new ");
     // The work tables are gone: the next backup of this handle can make them again.
     EXPECT_TRUE(db_create_base_file_list(jcr_, db_, "7")) << db_strerror(db_);
 }

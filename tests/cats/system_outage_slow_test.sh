@@ -47,18 +47,20 @@ power_on() {
     fail "the server doesn't come back"
 }
 
-# Two jobs run while the server goes, when the one of them has so many files in the catalog; then two in peace.
-for stored in 0 1000 25000; do
-    last=$(sql "SELECT COALESCE(MAX(JobId),0) FROM Job")
-    for job in Backup ByBatch; do console "run job=$job level=Full yes"; done
-    for ((i = 0; i < 3000; i++)); do
-        (($(sql "SELECT COUNT(*) FROM File WHERE JobId>$last") > stored)) && break
-    done
-    power_off
-    sleep 1
-    power_on
-    console wait
-    for job in Backup ByBatch; do
+# A job runs while the server goes, when so much of its data is on the volume; then the same in peace.
+size() { du -sb "$stack/volumes" | cut -f1; }
+for job in Backup ByBatch; do
+    for megabytes in 1 3 4; do
+        before=$(size)
+        console "run job=$job level=Full yes"
+        for ((i = 0; i < 3000; i++)); do
+            (($(size) > before + megabytes * 1000000)) && break
+            sleep 0.01
+        done
+        power_off
+        sleep 1
+        power_on
+        console wait
         console "run job=$job level=Full yes" wait
         [[ $(sql "SELECT CONCAT(Name,JobStatus) FROM Job ORDER BY JobId DESC LIMIT 1") == "${job}T" ]] ||
             fail "$job doesn't work after the server came back"

@@ -45,8 +45,10 @@ void* msg_thread(void* argument) {
 
     int32_t result = 0;
     bool ended = serve_storage_daemon(jcr, sd, &result);
-    // The daemons know nothing of a failure on our side: one may wait for an answer, and the other one for it.
-    if (!ended && result >= 0 && !jcr->is_JobStatus(JS_CANCELED)) cancel_storage_daemon_job(jcr);
+    // The daemons know nothing of a failure on our side. The storage daemon may wait for an answer, or for us to read what
+    // it sends, and the client for the storage daemon.
+    if (!ended && !jcr->is_JobStatus(JS_CANCELED)) cancel_storage_daemon_job(jcr);
+    if (!ended) sd->close();
     if (result == -2 && !jcr->is_JobStatus(JS_CANCELED)) {
         Qmsg(jcr, M_ERROR, 0, N_("Director's connection to SD for this Job was lost.\n"));
     }
