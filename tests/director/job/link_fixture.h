@@ -123,7 +123,10 @@ protected:
         ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
         struct sockaddr_storage nowhere = {};
         auto* address = reinterpret_cast<struct sockaddr*>(&nowhere);
-        socket = init_bsock(jcr, ends[0], who, "host1", 9103, address);
+        BSOCK* own = init_bsock(jcr, ends[0], who, "host1", 9103, address);
+        jcr->lock(); // the watchdog looks at a job's connections
+        socket = own;
+        jcr->unlock();
         BSOCK* other = init_bsock(nullptr, ends[1], "director", "host0", 9101, address);
         other->suppress_error_messages(true);
         job_thread = pthread_self();

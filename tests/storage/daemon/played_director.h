@@ -75,7 +75,10 @@ public:
         auto* address = reinterpret_cast<sockaddr*>(&nobody);
         jcr = new_jcr<SD_JCR>(stored_free_jcr);
         pthread_cond_init(&jcr->job_start_wait, nullptr);
-        jcr->dir_bsock = init_bsock(jcr, ends[0], "director", "test", 0, address);
+        BSOCK* director = init_bsock(jcr, ends[0], "director", "test", 0, address);
+        jcr->lock(); // the watchdog looks at a job's connections
+        jcr->dir_bsock = director;
+        jcr->unlock();
         jcr->set_job_name(("job." + std::to_string(JobId)).c_str());
         jcr->setJobType(JT_BACKUP);
         jcr->PreferMountedVols = prefer_mounted;
