@@ -1,5 +1,6 @@
 // Whole backups by the file daemon into a peer that only counts, against tar of the same tree into a connection of the
-// same kind, and against the digest and the compression alone. Everything lies in the cache.
+// same kind, and against the digest and the compression alone; and restores of what such a backup has sent, against tar.
+// Everything lies in the cache.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/tcp.h>
@@ -11,6 +12,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -68,7 +70,7 @@ private:
     bool in_record_ = false;
 };
 
-static void count_backup(StorageDaemon& storage) {
+static void count_backup(StorageDaemon& storage, std::string* copy) {
     auto peer = storage.take_job();
     check(peer != nullptr, "the storage connection");
     peer->receive();
@@ -80,6 +82,7 @@ static void count_backup(StorageDaemon& storage) {
     for (;;) {
         ssize_t count = read(peer->socket->m_fd, buffer.data(), ROOM);
         check(count > 0, "reading the backup");
+        if (copy) copy->append(buffer.data(), static_cast<size_t>(count));
         if (frames.pass(buffer.data(), static_cast<size_t>(count))) break;
     }
     peer->send("3000 OK append data\n");
@@ -91,13 +94,15 @@ static void count_backup(StorageDaemon& storage) {
     peer->receive();
 }
 
-static double back_up(const std::string& folder, const std::string& options) {
-    static uint32_t JobId = 0;
+static uint32_t JobId = 0;
+
+// What it sends goes into `copy`, too.
+static double back_up(const std::string& folder, const std::string& options, std::string* copy = nullptr) {
     StorageDaemon storage;
     Director director;
     JobId++;
     director.set_up_job(JobId, "bench." + std::to_string(JobId));
-    std::thread peer([&] { count_backup(storage); });
+    std::thread peer([&] { count_backup(storage, copy); });
     check(director.connect_storage(storage.port) == "2000 OK storage\n", "the storage command");
     check(director.send_fileset({"I", "O " + options, "N", "F " + folder, "N"}) == "2000 OK include\n", "the file set");
     double time = measure::seconds([&] {
@@ -109,7 +114,8 @@ static double back_up(const std::string& folder, const std::string& options) {
     return time;
 }
 
-static double tar(const std::string& folder) {
+// Runs tar with this end of a connection as its input or output; `peer` has the other end.
+static double run_tar(const char* option, const std::string& folder, const std::function<void(int)>& peer) {
     int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -117,28 +123,118 @@ static double tar(const std::string& folder) {
     socklen_t length = sizeof(address);
     check(bind(listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(listener, 1) == 0, "listen");
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-    int sender = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    check(connect(sender, reinterpret_cast<sockaddr*>(&address), length) == 0, "connect");
-    int receiver = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+    int tars_end = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    check(connect(tars_end, reinterpret_cast<sockaddr*>(&address), length) == 0, "connect");
+    int peers_end = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
     close(listener);
-    int on = 1;
-    setsockopt(sender, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
     return measure::seconds([&] {
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_adddup2(&actions, sender, 1);
-        const char* words[] = {"tar", "-C", folder.c_str(), "-cf", "-", ".", nullptr};
+        posix_spawn_file_actions_adddup2(&actions, tars_end, *option == 'x' ? 0 : 1);
+        const char* words[] = {"tar", option, "-", "-C", folder.c_str(), *option == 'c' ? "." : nullptr, nullptr};
         pid_t pid;
         check(posix_spawnp(&pid, "tar", &actions, nullptr, const_cast<char**>(words), environ) == 0, "tar");
         posix_spawn_file_actions_destroy(&actions);
-        close(sender);
-        std::vector<char> buffer(ROOM);
-        while (read(receiver, buffer.data(), ROOM) > 0) {
-        }
+        close(tars_end);
+        peer(peers_end);
+        close(peers_end);
         int status;
         check(waitpid(pid, &status, 0) == pid && status == 0, "tar");
-        close(receiver);
     });
+}
+
+static double tar(const std::string& folder, std::string* copy = nullptr) {
+    return run_tar("cf", folder, [&](int socket) {
+        std::vector<char> buffer(ROOM);
+        for (ssize_t count; (count = read(socket, buffer.data(), ROOM)) > 0;) {
+            if (copy) copy->append(buffer.data(), static_cast<size_t>(count));
+        }
+    });
+}
+
+// --- Restores -------------------------------------------------------------------------------------------------------
+
+static void write_all(int socket, const std::string& bytes) {
+    for (size_t done = 0; done < bytes.size();) {
+        ssize_t count = write(socket, bytes.data() + done, bytes.size() - done);
+        check(count > 0, "a write");
+        done += static_cast<size_t>(count);
+    }
+}
+
+// The records of a backup as they come back from a volume.
+static std::string read_form(const std::string& backup) {
+    std::string records;
+    auto put = [&](std::string_view body) {
+        uint32_t head = htonl(static_cast<uint32_t>(body.size()));
+        records.append(reinterpret_cast<char*>(&head), 4).append(body);
+    };
+    int index = 0, stream = 0;
+    bool in_record = false;
+    for (size_t at = 0; at < backup.size();) {
+        uint32_t head;
+        memcpy(&head, backup.data() + at, 4);
+        auto size = static_cast<int32_t>(ntohl(head));
+        at += 4;
+        if (size < 0) {
+            in_record = false;
+            continue;
+        }
+        std::string_view body(backup.data() + at, static_cast<size_t>(size));
+        at += body.size();
+        if (!std::exchange(in_record, true)) {
+            check(sscanf(std::string(body).c_str(), "%d %d", &index, &stream) == 2, "a record's head");
+            continue;
+        }
+        char text[100];
+        put({text, static_cast<size_t>(snprintf(text, sizeof(text), "rechdr 1 1 %d %d %d", index, stream, size))});
+        put(body);
+    }
+    return records;
+}
+
+static double restore(const std::string& records) {
+    TemporaryTree target;
+    StorageDaemon storage;
+    Director director;
+    JobId++;
+    director.set_up_job(JobId, "bench." + std::to_string(JobId));
+    std::thread peer([&] {
+        auto sd = storage.take_job();
+        check(sd != nullptr, "the storage connection");
+        sd->receive();
+        sd->send("3000 OK open ticket = 1\n");
+        sd->receive();
+        sd->send("3000 OK data\n");
+        write_all(sd->socket->m_fd, records);
+        sd->signal(BNET_EOD);
+        sd->receive(600);
+        sd->send("3000 OK close Status = 84\n");
+        sd->receive();
+    });
+    check(director.connect_storage(storage.port) == "2000 OK storage\n", "the storage command");
+    double time = measure::seconds([&] {
+        director.peer->send("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n");
+        check(director.end_line(600).starts_with("2800 End Job TermCode=84 "), "the restore");
+    });
+    peer.join();
+    check(daemon_is_idle(), "the end of the job");
+    return time;
+}
+
+static double untar(const std::string& archive) {
+    TemporaryTree target;
+    return run_tar("xf", target.root, [&](int socket) { write_all(socket, archive); });
+}
+
+static void compare_restores(const char* name, const std::string& folder, int rounds) {
+    std::string backup, archive;
+    back_up(folder, "M", &backup);
+    backup = read_form(backup);
+    tar(folder, &archive);
+    measure::compare(
+        name, "speed against tar from a connection", [&] { return untar(archive); }, [&] { return restore(backup); },
+        rounds);
 }
 
 // --- Trees ----------------------------------------------------------------------------------------------------------
@@ -235,6 +331,7 @@ int main() {
         measure::compare(
             "the same with MD5", "speed against tar into a connection", [&] { return tar(tree.root); },
             [&] { return back_up(tree.root, "M"); });
+        compare_restores("restore of 50,000 small files", tree.root, 3);
     }
     TemporaryTree tree;
     std::string content = make_text(512 << 20);
@@ -247,6 +344,7 @@ int main() {
         [&] { return back_up(tree.root, "M"); });
 
     for (const char* name : {"2", "3", "4"}) unlink((tree / name).c_str());
+    compare_restores("restore of a file of 512 MiB", tree.root, 3);
     content.resize(128 << 20);
     tree.file("1", content);
     measure::compare(
