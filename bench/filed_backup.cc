@@ -310,7 +310,7 @@ static double peak_megabytes() {
 }
 
 int main() {
-    start_file_daemon("HeartbeatInterval = 60");
+    start_file_daemon("HeartbeatInterval = 60", "all, !skipped, !restored"); // as installed
     {
         TemporaryTree tree;
         for (int i = 0; i < 1'000'000; i++) {

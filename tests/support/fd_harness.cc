@@ -30,7 +30,7 @@
 
 static std::atomic<int> connections;
 
-std::string start_file_daemon(const std::string& client_items) {
+std::string start_file_daemon(const std::string& client_items, const std::string& messages) {
     static std::string folder;
     if (!folder.empty()) return folder;
     folder = std::filesystem::temp_directory_path() / "filed.XXXXXX";
@@ -47,7 +47,8 @@ std::string start_file_daemon(const std::string& client_items) {
                                        << folder << "; PidDirectory = " << folder << "\n"
                                        << client_items
                                        << "\n}\n"
-                                          "Messages { Name = Standard; director = dir1 = all }\n";
+                                          "Messages { Name = Standard; director = dir1 = "
+                                       << messages << " }\n";
     my_name_is(0, nullptr, "test-fd");
     init_msg(nullptr, nullptr);
     daemon_start_time = time(nullptr);

@@ -28,9 +28,9 @@
 inline constexpr char JOB_KEY[] = "ABCD-EFGH-IJKL-MNOP-ABCD-EFGH-IJKL-MNOP";
 
 // The daemon's configuration: the directors "dir1" (password "secret"), "monitor1" ("watch", a monitor) and "open1"
-// (an empty password), and a Client resource with `client_items` besides what it needs. Its messages go to the
-// director. Returns its working folder, which is removed when the process ends.
-std::string start_file_daemon(const std::string& client_items = "");
+// (an empty password), and a Client resource with `client_items` besides what it needs. Its messages of these types go
+// to the director. Returns its working folder, which is removed when the process ends.
+std::string start_file_daemon(const std::string& client_items = "", const std::string& messages = "all");
 
 // Waits until all connections to the daemon have been served to their end. False after `seconds`.
 bool daemon_is_idle(int seconds = 10);
