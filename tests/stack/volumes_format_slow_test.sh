@@ -7,6 +7,8 @@ Pool { Name = Small; Pool Type = Backup; Label Format = "Small-"; Storage = stor
   Maximum Volume Bytes = 3 MB; Volume Retention = 365 days }
 Pool { Name = Ring; Pool Type = Backup; Label Format = "Ring-"; Storage = storage; Recycle = yes; Auto Prune = yes
   Maximum Volume Bytes = 3 MB; Maximum Volumes = 2; Volume Retention = 1 second }
+Job { Name = Spread; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
+  Pool = Small; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes; Prefer Mounted Volumes = no }
 CONF
 start_system
 
@@ -28,19 +30,20 @@ ln "$tree/large" "$tree/folder/linked"
 ln -s large "$tree/soft"
 entries "$tree" >"$work/saved"
 
-start_eight() { # ARGUMENTS
+# On one device, and spread over all of them
+for name in "$job" Spread; do
     jobs=()
-    for ((i = 0; i < 8; i++)); do jobs+=("$(start_job "run job=$job level=Full $1 yes")"); done
-}
+    for ((i = 0; i < 8; i++)); do jobs+=("$(start_job "run job=$name level=Full pool=Small yes")"); done
+    for id in "${jobs[@]}"; do expect_ok "$id" "one of eight jobs"; done
+    for id in "${jobs[@]}"; do expect_saved "$id" "$volumes"/Small-*; done
+done
+! grep -A 1 'Warning: For Volume' "$dir/log/director.log" || fail "a volume isn't what the catalog knows"
 
-start_eight pool=Small
-for id in "${jobs[@]}"; do expect_ok "$id" "one of eight jobs"; done
 storage_pid=$(<"$dir/storage.pid")
 if ! grep -q 'lib[at]san' "/proc/$storage_pid/maps"; then
     used=$(awk '/^VmHWM/ { print $2 }' "/proc/$storage_pid/status")
     ((used < 20000 + 8 * 2 * 504)) || fail "eight jobs take $used kB of the storage daemon's memory"
 fi
-for id in "${jobs[@]}"; do expect_saved "$id" "$volumes"/Small-*; done
 
 # Two volumes take three backups: the first is used again from its beginning.
 for ((i = 0; i < 3; i++)); do
