@@ -131,9 +131,18 @@ bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool
 // new_basefile + JobId has the newest files of the base jobs, basefile + JobId those that the file daemon found
 // unchanged.
 
+void db_drop_base_file_list(JCR* jcr, B_DB* db) {
+    CatalogLock lock(db);
+    std::string reason = db_strerror(db);
+    Mmsg(db->cmd, "DROP TEMPORARY TABLE IF EXISTS new_basefile%u, basefile%u", jcr->JobId.get(), jcr->JobId.get());
+    db_sql_query(db, db->cmd);
+    pm_strcpy(db->errmsg, reason.c_str());
+}
+
 bool db_create_base_file_list(JCR* jcr, B_DB* db, const char* jobids) {
     CatalogLock lock(db);
     if (no_jobs(db, jobids)) return false;
+    db_drop_base_file_list(jcr, db); // of an earlier try
     int kind = db_get_type_index(db);
     int64 JobId = jcr->JobId;
     Mmsg(db->cmd, runtime_format(create_temp_basefile[kind]), JobId);
@@ -178,11 +187,6 @@ bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db) {
     if (!ok) db_report(jcr, M_FATAL, db);
     jcr->nb_base_files_used = ok ? static_cast<uint64>(sql_affected_rows(db)) : 0;
 
-    std::string reason = db_strerror(db);
-    for (const char* table : {"new_basefile", "basefile"}) {
-        Mmsg(db->cmd, "DROP TABLE %s%u", table, JobId);
-        db_sql_query(db, db->cmd);
-    }
-    if (!ok) pm_strcpy(db->errmsg, reason.c_str());
+    db_drop_base_file_list(jcr, db);
     return ok;
 }

@@ -137,7 +137,12 @@ bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view pa
     {
         MutexGuard guard(mutex_);
         job = &jobs_[ar->JobId];
-        if (job->failed) return false;
+        if (job->failed) {
+            guard.unlock();
+            CatalogLock lock(db);
+            Mmsg(db->errmsg, "Earlier files of JobId %u could not be stored.\n", ar->JobId);
+            return false;
+        }
         job->giver = jcr->JobId;
         Files& files = job->waiting;
         if (files.list.empty()) files.since = time(nullptr);

@@ -86,8 +86,8 @@ private:
         bool failed = false;
         std::string path, name; // of the file that was stored last
         uint32_t FileIndex = 0;
-        uint64 row = 0; // that its statement made, when the handle had its connection number...
-        uint32_t connection = 0;
+        uint64 row = 0;          // one that its statement made: gone when the server has lost what it had confirmed
+        uint32_t connection = 0; // of the handle at that time
     };
     bool store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job);
     bool insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files);

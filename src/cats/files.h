@@ -34,12 +34,14 @@ bool db_create_path_record(JCR* jcr, B_DB* db, ATTR_DBR* ar);
 DBId_t db_get_path_record(JCR* jcr, B_DB* db); // only finds it; 0: none
 
 // --- Base jobs ------------------------------------------------------------------------------------------------------
-// create_base_file_list makes two temporary tables, so all four run on one handle (jcr->db).
+// create_base_file_list makes two temporary tables, so all run on one handle (jcr->db). They go with the commit, or when
+// the job closes the handle.
 
 bool db_create_base_file_list(JCR* jcr, B_DB* db, const char* jobids);
 bool db_get_base_file_list(JCR* jcr, B_DB* db, bool use_md5, DB_RESULT_HANDLER* handler, void* ctx);
 bool db_create_base_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar);
 bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db); // sets jcr->nb_base_files_used
+void db_drop_base_file_list(JCR* jcr, B_DB* db);
 
 // --- Restore objects ------------------------------------------------------------------------------------------------
 

@@ -163,8 +163,12 @@ constexpr char base_files[] =
 
 void list_files(JCR* jcr, B_DB* db, const std::string& query, DB_LIST_HANDLER* send, void* ctx) {
     LIST_CTX list(jcr, db, send, ctx, HORZ_LIST);
-    if (!db_big_sql_query(db, query.c_str(), list_result, &list)) db_report(jcr, M_FATAL, db);
-    list.send_dashes();
+    if (db_big_sql_query(db, query.c_str(), list_result, &list)) {
+        list.send_dashes();
+    } else { // nobody must take what came so far for all
+        db_report(jcr, M_FATAL, db);
+        send(ctx, db_strerror(db));
+    }
 }
 
 } // namespace

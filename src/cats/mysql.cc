@@ -199,6 +199,7 @@ void B_DB_MYSQL::db_close_database(JCR* jcr) {
         db_end_transaction(jcr);
         CatalogLock guard(this);
         if (jcr) file_writer->finish(jcr, this);
+        if (jcr && jcr->HasBase) db_drop_base_file_list(jcr, this);
     }
     {
         MutexGuard guard(mutex);

@@ -87,4 +87,38 @@ TEST_F(ThreadsTest, ConsolesAndJobsKeepApart) {
     for (std::thread& thread : threads) thread.join();
 }
 
+// New names reach the catalog by two roads and several connections at once, and each is there once.
+TEST_F(ThreadsTest, NamesAreMadeOnce) {
+    std::vector<std::thread> threads;
+    for (uint32_t i = 1; i <= 6; i++) {
+        threads.emplace_back([this, i] {
+            bool batch = i % 2;
+            JCR* jcr = new_jcr(sizeof(JCR), nullptr);
+            jcr->JobId = i;
+            jcr->db = db_init_database(jcr, "MySQL", name_.c_str(), name_.c_str(), name_.c_str(), nullptr, 0,
+                                       server().socket().c_str(), batch, !batch);
+            EXPECT_TRUE(db_open_database(jcr, jcr->db));
+            ATTR_DBR ar;
+            ar.attr = const_cast<char*>("x");
+            ar.Stream = 1;
+            ar.JobId = i;
+            for (ar.FileIndex = 1; ar.FileIndex <= 3000; ar.FileIndex++) {
+                std::string name = "/d" + std::to_string(ar.FileIndex / 3) + "/f" + std::to_string(ar.FileIndex);
+                ar.fname = name.data();
+                EXPECT_TRUE(db_create_attributes_record(jcr, jcr->db, &ar));
+            }
+            EXPECT_TRUE(db_write_batch_file_records(jcr)) << db_strerror(jcr->db);
+            if (jcr->db_batch) db_close_database(jcr, jcr->db_batch);
+            db_close_database(jcr, jcr->db);
+            jcr->db = jcr->db_batch = nullptr;
+            free_jcr(jcr);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(sql("SELECT COUNT(*), COUNT(DISTINCT Path) FROM Path; SELECT COUNT(*), COUNT(DISTINCT Name) FROM "
+                  "Filename; SELECT COUNT(*), COUNT(DISTINCT JobId, FileIndex) FROM File JOIN Path USING (PathId) JOIN "
+                  "Filename USING (FilenameId) WHERE Name=CONCAT('f', FileIndex)"),
+              "1002\t1002\n3001\t3001\n18000\t18000\n");
+}
+
 } // namespace

@@ -225,8 +225,11 @@ TEST_F(FilesTest, BaseJobSuppliesUnchangedFiles) {
     save(2, 0, "/d/same");
     save(2, 1, "/d/new");
     EXPECT_EQ(list("1,2"), "1:1:/d/changed 1:2:/d/new ");
-    // The work tables are gone: the next backup of this handle can make them again.
+    EXPECT_FALSE(db_get_base_file_list(jcr_, db_, true, nullptr, nullptr)) << "the work tables are gone";
+    // A job that ends before the commit leaves none on the shared handle.
     EXPECT_TRUE(db_create_base_file_list(jcr_, db_, "7")) << db_strerror(db_);
+    db_close_database(jcr_, open());
+    EXPECT_FALSE(db_get_base_file_list(jcr_, db_, true, nullptr, nullptr));
 }
 
 TEST_F(FilesTest, CancelEndsTheHold) {

@@ -126,6 +126,30 @@ TEST_F(ListingTest, FilesOfAJob) {
     EXPECT_EQ(all, "+----------+\n| Filename |\n+----------+\n| /d/own   |\n| /d/base  |\n+----------+\n");
     EXPECT_EQ(base, "+----------+\n| Filename |\n+----------+\n| /d/base  |\n+----------+\n");
     EXPECT_EQ(none, "");
+
+    // A list that breaks off says so in place of its last line.
+    sql("INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq, 3, 1, 1, '' FROM seq_1_to_200000");
+    struct Cut {
+        std::string text, connection;
+    } cut;
+    db_sql_query(
+        db_, "SELECT CONNECTION_ID()",
+        [](void* context, int, char** row) {
+            static_cast<Cut*>(context)->connection = row[0];
+            return 0;
+        },
+        &cut);
+    db_list_files_for_job(
+        jcr_, db_, 3,
+        [](void* context, const char* text) {
+            Cut& cut = *static_cast<Cut*>(context);
+            if (cut.text.empty()) CatalogServer::instance().sql("KILL " + cut.connection);
+            cut.text += text;
+        },
+        &cut);
+    EXPECT_EQ(cut.text.find("+----------+\n| Filename |"), 0u);
+    EXPECT_NE(cut.text.rfind("ERR="), cut.text.npos);
+    EXPECT_NE(cut.text.substr(cut.text.size() - 3), "-+\n");
 }
 
 } // namespace
