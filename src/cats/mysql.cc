@@ -20,8 +20,9 @@ namespace {
 
 constexpr int CONNECT_ATTEMPTS = 6;
 constexpr int SECONDS_BETWEEN_ATTEMPTS = 5;
-constexpr int BATCH_ROWS = 32; // in one statement
-constexpr int TRIES = 20;      // of what loses a deadlock
+constexpr unsigned CONNECT_SECONDS = 20; // for a host that doesn't answer at all: whoever needs the handle waits
+constexpr int BATCH_ROWS = 32;           // in one statement
+constexpr int TRIES = 20;                // of what loses a deadlock
 
 // Idle connections live for eight days. A file list is read as fast as a file daemon takes it, with long pauses, and
 // the server would give up on such a reader after a minute.
@@ -37,15 +38,15 @@ char* copy(const char* text) {
 
 // A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it was
 // run. So look first, and connect again: between statements the server has nothing to say.
-void refresh(MYSQL* connection) {
+bool refresh(MYSQL* connection) {
     pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
-    if (poll(&socket, 1, 0) != 0) mysql_ping(connection);
+    return poll(&socket, 1, 0) == 0 || mysql_ping(connection) == 0;
 }
 
 // Runs a statement. 0: done, else an error number.
 unsigned execute(MYSQL* connection, const char* text) {
     bool alone = !(connection->server_status & SERVER_STATUS_IN_TRANS);
-    if (alone) refresh(connection);
+    if (alone && !refresh(connection)) return mysql_errno(connection);
 
     // A statement that lost a deadlock to another connection has changed nothing, but within a transaction the earlier
     // ones are lost with it: db_change runs them all again.
@@ -129,6 +130,7 @@ bool B_DB_MYSQL::connect(MYSQL* connection) {
     mysql_init(connection);
     my_bool reconnect = 1;
     mysql_options(connection, MYSQL_OPT_RECONNECT, &reconnect);
+    mysql_options(connection, MYSQL_OPT_CONNECT_TIMEOUT, &CONNECT_SECONDS);
     mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8");
     mysql_options(connection, MYSQL_INIT_COMMAND, SESSION_SETTINGS);
     // An UPDATE counts the rows that it matched, not those that it changed.
