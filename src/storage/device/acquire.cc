@@ -2,6 +2,7 @@
 //
 // Long work runs with the device blocked and its mutex free, so that director's commands and the other jobs wait
 // without holding anything. Messages of the job are queued until the locks are gone.
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 
@@ -58,7 +59,7 @@ static bool mount_volume(DCR* dcr) {
     block_device(dev, BST_DOING_ACQUIRE);
     dev->dbg_Unlock();
     bool ok = dcr->mount_next_write_volume();
-    if (!ok && !dcr->jcr->is_job_canceled()) {
+    if (!ok && !dcr->gave_way && !dcr->jcr->is_job_canceled()) {
         fail_job(dcr->jcr, "Could not ready %s device %s for append.\n", dev->print_type(), dev->print_name());
     }
     dev->dbg_Lock();
@@ -87,17 +88,29 @@ static bool acquire_for_append_locked(DCR* dcr) {
     return true;
 }
 
+static std::atomic<int> gave_way; // jobs that wait to begin again: a device that became ready may be what they need
+
 DCR* acquire_device_for_append(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     bool ok = false;
     init_jcr_device_wait_timers(jcr); // the device's are those of the job that mounts
-    bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
-    dev->dbg_Lock();
-    if (turn) ok = acquire_for_append_locked(dcr);
-    ok ? dcr->clear_reserved() : give_up(dcr);
-    dev->dbg_Unlock();
-    if (turn) dev->dbg_Unlock_acquire();
+    for (int retries = 0;;) {
+        const bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
+        dcr->acquiring = turn;
+        dcr->gave_way = false;
+        dev->dbg_Lock();
+        if (turn) ok = acquire_for_append_locked(dcr);
+        if (!dcr->gave_way) ok ? dcr->clear_reserved() : give_up(dcr);
+        dev->dbg_Unlock();
+        dcr->acquiring = false;
+        if (turn) dev->dbg_Unlock_acquire();
+        if (!dcr->gave_way) break;
+        gave_way++;
+        wait_for_device(dcr, retries, dcr->seen_releases);
+        gave_way--;
+    }
+    if (ok && gave_way > 0) notify_device_release();
     dequeue_messages(jcr);
     return ok ? dcr : nullptr;
 }

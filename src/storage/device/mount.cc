@@ -86,7 +86,13 @@ bool DCR::find_a_volume() {
             if (jcr->is_job_canceled()) return false;
             unlock_mount(dev);
             bool go_on = true;
-            if (dev->must_wait()) {
+            if (dev->must_wait() && acquiring) {
+                // The jobs that hold the volume may be queueing for this device, behind us.
+                dev->clear_wait();
+                gave_way = true;
+                seen_releases = releases;
+                go_on = false;
+            } else if (dev->must_wait()) {
                 wait_for_others(this, retries, releases);
                 dev->clear_wait();
             } else {
