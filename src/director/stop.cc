@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <string>
@@ -115,8 +114,7 @@ void terminate_dird(int status) {
         delete_pid_file(pid_folder.c_str(), DAEMON_NAME, pid_port);
     }
     if (!free_configuration()) { // a job or a session is still at work, and with it all that it uses
-        fflush(nullptr);
-        _exit(status);
+        _exit(status);           // without the streams' leave: one of them may wait for a program that hangs
     }
     unload_plugins();
     bfree_and_null(runjob);

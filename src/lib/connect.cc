@@ -180,8 +180,10 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
     int fatal = 0;
     utime_t until_warning = 0;
     while (!(ok = open(jcr, name, host, service, port, heart_beat, &fatal))) {
+        bool interrupted = errno == EINTR;
         berrno be;
         if (fatal || (jcr && jcr->is_job_canceled())) break;
+        if (interrupted && time(nullptr) < give_up) continue; // the signal was meant for something else
         DMSG(50, "Unable to connect to %s on %s:%d. ERR=%s\n", name, host, port, be.bstrerror());
         if (until_warning < 0) {
             until_warning = 5 * 60;
