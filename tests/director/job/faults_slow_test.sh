@@ -2,12 +2,14 @@
 # A client and a storage daemon that hang or die, and a director that is killed: only their own jobs fail, in time, and
 # everything goes on.
 source "$(dirname "$0")/../../stack/functions.sh"
-common='Type = Backup; Agent Type = file_system; Level = Full; FileSet = Listed; Messages = Standard'
+common='Type = Backup; Agent Type = file_system; Level = Full; FileSet = Listed'
 clean_up() { # daemons that "down" doesn't know
     for name in other_client other_storage; do
         kill -KILL "$(cat "$dir/$name.pid")" || true
     done 2>/dev/null
 }
+printf '#!/bin/sh\nwhile [ -e %s ]; do sleep 1; done\n' "$work" >"$work/hangs"
+chmod +x "$work/hangs"
 start_system
 head -c 30000000 /dev/urandom >"$tree/large"
 
@@ -26,13 +28,15 @@ sed "s/Name = storage/Name = other/; s/port = $storage_port/port = $other_storag
         sed "s/Name = storage/Name = other/; s/$storage_port/$other_storage_port/; s/Media Type = Disk/Media Type = Other/"
     cat <<CONF
 Pool { Name = Other; Pool Type = Backup; Label Format = "Other-"; Storage = other }
-Job { Name = Usual; $common; Client = client; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5 }
-Job { Name = AtClient; $common; Client = other; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5
+Job { Name = Usual; $common; Messages = Standard; Client = client; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5 }
+Job { Name = AtClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5
   Maximum Bandwidth = 2 MB/s; Max Run Time = 2 }
-Job { Name = AtStorage; $common; Client = client; Storage = other; Pool = Other; Maximum Concurrent Jobs = 5
+Job { Name = AtStorage; $common; Messages = Standard; Client = client; Storage = other; Pool = Other; Maximum Concurrent Jobs = 5
   Maximum Bandwidth = 2 MB/s; Max Run Time = 2 }
-Job { Name = NoClient; $common; Client = other; Storage = storage; Pool = Default; Max Run Sched Time = 2 }
-Job { Name = NoStorage; $common; Client = client; Storage = other; Pool = Other; Max Run Sched Time = 2 }
+Messages { Name = Hangs; Mail Command = "$work/hangs"; mail = root = all }
+Job { Name = Mute; $common; Messages = Hangs; Client = client; Storage = storage; Pool = Default }
+Job { Name = NoClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Max Run Sched Time = 2 }
+Job { Name = NoStorage; $common; Messages = Standard; Client = client; Storage = other; Pool = Other; Max Run Sched Time = 2 }
 CONF
 } >"$dir/etc/more-director.conf"
 program[other_client]=zazodevodovi program[other_storage]=dozuzedevice
@@ -95,3 +99,10 @@ for name in AtClient AtStorage; do
     restore "jobid=$id"
     expect_same "$work/saved" "$restored$tree" "the tree of $name"
 done
+
+# It stops in time beside a mail program that hangs.
+id=$(start_job "run job=Mute yes")
+wait_until 20 "the end of JobId $id" ended "$id"
+kill -TERM "$(<"$dir/director.pid")"
+stopped() { ! kill -0 "$(<"$dir/director.pid")"; }
+wait_until 60 "the director's stop" stopped
