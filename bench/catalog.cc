@@ -96,23 +96,26 @@ double insert_plainly(const std::string& catalog) {
     });
 }
 
-// The best of some rounds counts, each with all four in turn, so that other load falls on all of them.
+// The best of some rounds counts, each with all in turn, so that other load falls on all of them. What is compared with
+// one job by the direct road begins with an empty catalog, as that does.
 void measure_storing() {
     double direct = 1e9, plain = 1e9, batch = 1e9, together = 1e9;
-    auto keep_best = [](double& best, double seconds) { best = std::min(best, seconds); };
-    for (int round = 0; round < 4; round++) {
+    auto measure_empty = [](double& best, auto&& work) {
         std::string catalog = CatalogServer::instance().add_catalog();
-        keep_best(direct, measure::seconds([&] { Job(catalog, 1).save(FILES); }));
-        keep_best(plain, insert_plainly(catalog));
-        keep_best(batch, measure::seconds([&] { Job(catalog, 3, true).save(FILES); }));
-        keep_best(together, measure::seconds([&] {
-                      std::vector<std::thread> jobs;
-                      for (JobId_t id = 10; id < 18; id++) {
-                          jobs.emplace_back([&catalog, id] { Job(catalog, id).save(FILES / 8); });
-                      }
-                      for (std::thread& job : jobs) job.join();
-                  }));
-        CatalogServer::instance().sql("DROP DATABASE " + catalog);
+        best = std::min(best, measure::seconds([&] { work(catalog); }));
+        return catalog;
+    };
+    auto drop = [](const std::string& catalog) { CatalogServer::instance().sql("DROP DATABASE " + catalog); };
+    for (int round = 0; round < 4; round++) {
+        std::string catalog = measure_empty(direct, [](const std::string& name) { Job(name, 1).save(FILES); });
+        plain = std::min(plain, insert_plainly(catalog));
+        drop(catalog);
+        drop(measure_empty(batch, [](const std::string& name) { Job(name, 1, true).save(FILES); }));
+        drop(measure_empty(together, [](const std::string& name) {
+            std::vector<std::thread> jobs;
+            for (JobId_t id = 1; id <= 8; id++) jobs.emplace_back([&name, id] { Job(name, id).save(FILES / 8); });
+            for (std::thread& job : jobs) job.join();
+        }));
     }
     measure::report("files into the catalog", plain / direct, "speed against plain inserts of their rows");
     measure::report("files by the batch road", direct / batch, "speed against the direct road");
@@ -183,6 +186,7 @@ void measure_lists() {
     measure_list(catalog, "Full", "1");
     measure_list(catalog, "Full and 6 Incr.", "1,2,3,4,5,6,7");
     measure_list(catalog, "Full on a base", "8");
+    CatalogServer::instance().sql("DROP DATABASE " + catalog); // its pages would still be on their way to the disk
 }
 
 } // namespace

@@ -149,16 +149,16 @@ const SqlByKind sql_bvfs_list_files = but_postgresql(
     "BaseFiles WHERE JobId IN (%s)) OR JobId IN (%s)) ORDER BY FilenameId, StartTime DESC LIMIT %lld OFFSET %lld");
 
 const SqlByKind batch_fill_path_query = {{
-    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT SQL_BIG_RESULT DISTINCT Path FROM %s) AS a WHERE NOT EXISTS "
-    "(SELECT Path FROM Path AS p WHERE p.Path = a.Path)",
+    "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT SQL_BIG_RESULT DISTINCT Path FROM %s) AS a LEFT JOIN Path AS p "
+    "ON (p.Path = a.Path) WHERE p.PathId IS NULL",
     "INSERT INTO Path (Path) SELECT a.Path FROM (SELECT DISTINCT Path FROM %s) AS a WHERE NOT EXISTS (SELECT "
     "Path FROM Path WHERE Path = a.Path)",
     "INSERT INTO Path (Path) SELECT DISTINCT Path FROM %s EXCEPT SELECT Path FROM Path",
 }};
 
 const SqlByKind batch_fill_filename_query = {{
-    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT SQL_BIG_RESULT DISTINCT Name FROM %s) AS a WHERE NOT "
-    "EXISTS (SELECT Name FROM Filename AS f WHERE f.Name = a.Name)",
+    "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT SQL_BIG_RESULT DISTINCT Name FROM %s) AS a LEFT JOIN "
+    "Filename AS f ON (f.Name = a.Name) WHERE f.FilenameId IS NULL",
     "INSERT INTO Filename (Name) SELECT a.Name FROM (SELECT DISTINCT Name FROM %s) AS a WHERE NOT EXISTS (SELECT "
     "Name FROM Filename WHERE Name = a.Name)",
     "INSERT INTO Filename (Name) SELECT DISTINCT Name FROM %s EXCEPT SELECT Name FROM Filename",
