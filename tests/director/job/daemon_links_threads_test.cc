@@ -50,6 +50,7 @@ TEST_F(DaemonLinks, TheWelcomeNamesTheVersionOfTheDaemon) {
             EXPECT_TRUE(log_in(daemon, jcr->wstore->password, c.need, c.welcome));
         });
         EXPECT_EQ(authenticate_storage_daemon(jcr, jcr->wstore), c.version >= 0) << c.welcome;
+        end_daemon();
         if (c.version >= 0) {
             EXPECT_EQ(jcr->SDVersion, c.version);
         }

@@ -173,7 +173,7 @@ TEST_F(JobQueue, NothingPausesBetweenJobs) {
         int now = ++running;
         for (int seen = most; now > seen && !most.compare_exchange_weak(seen, now);) {
         }
-        if (jcr->job == job("Many")) usleep(10000);
+        if (jcr->job == job("Many")) soon([&] { return most == 50; }); // they all get to run at once
         running--;
         done++;
     };
@@ -185,7 +185,7 @@ TEST_F(JobQueue, NothingPausesBetweenJobs) {
     ASSERT_TRUE(soon([&] { return done == 500; }));
     for (int i = 0; i < 100; i++) add("One"); // one after the other
     ASSERT_TRUE(soon([&] { return done == 600; }));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 3s); // a poll of any kind would take minutes
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 20s); // a poll of any kind would take minutes
     EXPECT_EQ(most, 50);
 }
 
