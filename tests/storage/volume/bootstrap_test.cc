@@ -18,13 +18,15 @@
 namespace {
 
 std::string temp_file() {
-    static std::string folder = [] {
+    struct Folder {
         std::string name = std::filesystem::temp_directory_path() / "bsr.XXXXXX";
-        if (!mkdtemp(name.data())) abort();
-        atexit([] { std::filesystem::remove_all(folder); });
-        return name;
-    }();
-    return folder + "/bootstrap";
+        Folder() {
+            if (!mkdtemp(name.data())) abort();
+        }
+        ~Folder() { std::filesystem::remove_all(name); }
+    };
+    static Folder folder;
+    return folder.name + "/bootstrap";
 }
 
 struct Chain {
