@@ -59,6 +59,18 @@ bool begin_table(JCR* jcr, B_DB* db) {
     return sql_batch_start(jcr, db);
 }
 
+// Adds the file to the job's batch. Null, or what failed.
+const char* add_to_batch(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
+    if (!jcr->batch_started || db->batch_rows >= MAX_ROWS) {
+        if (!begin_table(jcr, db)) return "Can't start batch mode";
+        jcr->batch_started = true;
+    }
+    db->batch_rows++;
+    db->batch_files++;
+    split_path_and_file(jcr, db, ar->fname);
+    return sql_batch_insert(jcr, db, ar) ? nullptr : "Batch insert failed";
+}
+
 bool fill_names(JCR* jcr, const SqlByKind& statement, const std::string& table, const char* step) {
     B_DB* db = jcr->db_batch;
     Mmsg(db->cmd, runtime_format(statement[db_get_type_index(db)]), table.c_str());
@@ -100,22 +112,18 @@ bool db_disable_batch_insert(bool enabled) {
 
 bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     DMSG(100, "Fname=%s\n", ar->fname);
-    // Only this job uses the connection. The shared handle is locked just to say what failed.
-    auto fail = [&](const char* what) {
-        CatalogLock lock(db);
-        Mmsg(db->errmsg, "%s: ERR=%s\n", what, sql_strerror(jcr->db_batch));
-        if (!jcr->is_job_canceled()) db_report(jcr, M_FATAL, db); // once is enough
-        return false;
-    };
-    if (!jcr->batch_started || jcr->db_batch->batch_rows >= MAX_ROWS) {
-        if (!db_open_batch_connexion(jcr, db)) return false;
-        if (!begin_table(jcr, jcr->db_batch)) return fail("Can't start batch mode");
-        jcr->batch_started = true;
-    }
-    jcr->db_batch->batch_rows++;
-    jcr->db_batch->batch_files++;
-    split_path_and_file(jcr, jcr->db_batch, ar->fname);
-    return sql_batch_insert(jcr, jcr->db_batch, ar) || fail("Batch insert failed");
+    if (!db_open_batch_connexion(jcr, db)) return false;
+    // Only this job uses the connection, but a cancelled one may end before the thread that gives its files.
+    CatalogLock batch_lock(jcr->db_batch);
+    const char* failed = add_to_batch(jcr, jcr->db_batch, ar);
+    if (!failed) return true;
+    std::string reason = sql_strerror(jcr->db_batch);
+    batch_lock.unlock();
+
+    CatalogLock lock(db); // the shared handle, just to say what failed
+    Mmsg(db->errmsg, "%s: ERR=%s\n", failed, reason.c_str());
+    if (!jcr->is_job_canceled()) db_report(jcr, M_FATAL, db); // once is enough
+    return false;
 }
 
 bool db_write_batch_file_records(JCR* jcr) {
@@ -132,6 +140,7 @@ bool db_write_batch_file_records(JCR* jcr) {
         // Never forced: a cancel that came meanwhile stays.
         if (ok) jcr->setJobStatus(status);
     }
+    CatalogLock lock(jcr->db_batch);
     for (const std::string& table : batch_tables(jcr->db_batch)) {
         db_sql_query(jcr->db_batch, ("DROP TABLE " + table).c_str());
     }

@@ -133,18 +133,17 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& 
 
 bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name) {
     std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
-    Job* job;
     {
         MutexGuard guard(mutex_);
-        job = &jobs_[ar->JobId];
-        if (job->failed) {
+        Job& job = jobs_[ar->JobId];
+        if (job.failed) {
             guard.unlock();
             CatalogLock lock(db);
             Mmsg(db->errmsg, "Earlier files of JobId %u could not be stored.\n", ar->JobId);
             return false;
         }
-        job->giver = jcr->JobId;
-        Files& files = job->waiting;
+        job.giver = jcr->JobId;
+        Files& files = job.waiting;
         if (files.list.empty()) files.since = time(nullptr);
         files.list.push_back({ar->FileIndex, ar->DeltaSeq, static_cast<uint32_t>(path.size()),
                               static_cast<uint32_t>(name.size()), static_cast<uint32_t>(attributes.size()),
@@ -156,23 +155,27 @@ bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view pa
         }
     }
     CatalogLock lock(db);
-    return store(jcr, db, lock, ar->JobId, *job);
+    return store(jcr, db, lock, ar->JobId);
 }
 
-// Gives the lock back as soon as it can.
-bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job) {
+// Gives the lock back as soon as it can. A cancelled job may end, and its entry go, whenever this thread doesn't hold it.
+bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId) {
+    Job* job = find(JobId);
+    if (!job) return true;
     Files files;
     {
         MutexGuard guard(mutex_);
-        if (job.failed || job.waiting.list.empty()) return !job.failed;
-        std::swap(files, job.waiting);
+        if (job->failed || job->waiting.list.empty()) return !job->failed;
+        std::swap(files, job->waiting);
     }
-    bool ok = insert(jcr, db, lock, JobId, job, files);
+    bool ok = insert(jcr, db, lock, JobId, *job, files);
     files.list.clear();
     files.texts.clear();
     MutexGuard guard(mutex_);
-    if (!ok) job.failed = true;
-    if (job.waiting.list.empty()) std::swap(files, job.waiting); // keeps its memory
+    auto found = jobs_.find(JobId);
+    if (found == jobs_.end()) return ok;
+    if (!ok) found->second.failed = true;
+    if (found->second.waiting.list.empty()) std::swap(files, found->second.waiting); // keeps its memory
     return ok;
 }
 
@@ -281,7 +284,7 @@ bool FileWriter::flush(JCR* jcr, B_DB* db, JobId_t JobId) {
     Job* job = find(JobId);
     if (!job) return true;
     CatalogLock lock(db);
-    store(jcr, db, lock, JobId, *job);
+    store(jcr, db, lock, JobId);
     MutexGuard others(insert_mutex_); // another thread may have been storing files of the job
     MutexGuard guard(mutex_);
     return !job->failed;

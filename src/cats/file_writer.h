@@ -89,7 +89,7 @@ private:
         uint64 row = 0;          // one that its statement made: gone when the server has lost what it had confirmed
         uint32_t connection = 0; // of the handle at that time
     };
-    bool store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job);
+    bool store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId);
     bool insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files);
     bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
                  const std::vector<std::string_view>& names);
@@ -97,7 +97,7 @@ private:
     Job* find(JobId_t JobId);
     std::vector<JobId_t> jobs_of(const JCR* jcr); // null: all
 
-    // Guards jobs_ and what is in each. Entries go when their job's threads have no more files.
+    // Guards jobs_ and what is in each. Entries go when their job ends, with the handle locked and no rows being made.
     pthread_mutex_t mutex_ = PTHREAD_MUTEX_INITIALIZER;
     std::unordered_map<JobId_t, Job> jobs_;
 

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "cats/catalog_fixture.h"
+#include "lib/report.h"
 
 namespace {
 
@@ -119,6 +120,53 @@ TEST_F(ThreadsTest, NamesAreMadeOnce) {
                   "Filename; SELECT COUNT(*), COUNT(DISTINCT JobId, FileIndex) FROM File JOIN Path USING (PathId) JOIN "
                   "Filename USING (FilenameId) WHERE Name=CONCAT('f', FileIndex)"),
               "1002\t1002\n3001\t3001\n18000\t18000\n");
+}
+
+// Whoever cancels a job may end it while the thread that gives its files still waits for the catalog.
+TEST_F(ThreadsTest, AJobMayEndWhileItsFilesStillCome) {
+    for (bool batch : {false, true}) {
+        SCOPED_TRACE(batch);
+        JCR* jcr = new_jcr(sizeof(JCR), nullptr);
+        jcr->JobId = 7;
+        jcr->db = open(true, !batch);
+        std::atomic<uint32_t> given = 0;
+        std::atomic<bool> ended = false;
+        auto give = [&] {
+            ATTR_DBR ar;
+            ar.fname = const_cast<char*>("/d/f");
+            ar.attr = const_cast<char*>("x");
+            ar.Stream = 1;
+            ar.JobId = 7;
+            ar.FileIndex = ++given;
+            EXPECT_TRUE(db_create_attributes_record(jcr, jcr->db, &ar)) << db_strerror(jcr->db);
+        };
+        give();
+        B_DB* used = batch ? jcr->db_batch : jcr->db;
+        db_lock(used);
+        std::thread files([&] {
+            while (!ended) give();
+            for (int i = 0; i < 2000; i++) give();
+        });
+        auto is_waited_for = [used] {
+            MutexGuard guard(used->lock.mutex);
+            return used->lock.w_wait > 0;
+        };
+        for (int tries = 0; tries < 30000 && !is_waited_for(); tries++) usleep(1000);
+        EXPECT_LE(given, batch ? 2u : 1001u);
+        if (batch) jcr->setJobStatus(JS_CANCELED);
+        EXPECT_EQ(db_write_batch_file_records(jcr), !batch);
+        ended = true;
+        db_unlock(used);
+        files.join();
+        if (!batch) {
+            EXPECT_TRUE(db_write_batch_file_records(jcr));
+            EXPECT_EQ(sql("SELECT COUNT(DISTINCT FileIndex) FROM File"), std::to_string(given) + "\n");
+        }
+        if (jcr->db_batch) db_close_database(jcr, jcr->db_batch);
+        db_close_database(jcr, jcr->db);
+        jcr->db = jcr->db_batch = nullptr;
+        free_jcr(jcr);
+    }
 }
 
 } // namespace
