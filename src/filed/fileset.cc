@@ -170,6 +170,10 @@ static void append_content(FD_JCR* jcr, const char* path, bool is_file) {
         strip_trailing_junk(line);
         append_file(jcr, get_incexe(jcr), line, is_file);
     }
+    if (ferror(file)) {
+        berrno be;
+        Jmsg(jcr, M_FATAL, 0, "Cannot read FileSet input file: %s. ERR=%s\n", path, be.bstrerror());
+    }
     free_pool_memory(line);
     fclose(file);
 }

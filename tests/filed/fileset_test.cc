@@ -107,6 +107,14 @@ TEST_F(Fileset, AnEmptyOneIsTaken) {
     EXPECT_TRUE(fileset->include_list.empty());
 }
 
+TEST_F(Fileset, AListOfNamesThatCannotBeReadFailsTheJob) {
+    const std::string folder = start_file_daemon(); // can be opened, but has no lines
+    ASSERT_TRUE(read({"I", "F <" + folder + "/missing", "F <" + folder, "N"}));
+    EXPECT_TRUE(director.has_message("Cannot open FileSet input file: " + folder + "/missing. ERR=No such file"));
+    EXPECT_TRUE(director.has_message("Cannot read FileSet input file: " + folder + ". ERR=Is a directory"));
+    EXPECT_TRUE(JcrRef(get_jcr_by_full_name("fileset.1"))->is_job_canceled());
+}
+
 TEST_F(Fileset, APluginNeedsItsFolder) {
     findFILESET* fileset = read({"I", "P mysql:all", "N"});
     ASSERT_TRUE(fileset);
