@@ -125,7 +125,8 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
     if (attr->type == FT_SPEC) return CF_CREATED;
 
     btimer_t* timer = S_ISFIFO(mode) ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
-    int result = open_for_data(jcr, attr, bfd, O_WRONLY, 0, N_("Could not open %s: ERR=%s\n"));
+    // A FIFO or device takes no notice of O_TRUNC; a file that stands there instead keeps nothing of what it had.
+    int result = open_for_data(jcr, attr, bfd, O_WRONLY | O_TRUNC, 0, N_("Could not open %s: ERR=%s\n"));
     stop_thread_timer(timer);
     return result;
 }

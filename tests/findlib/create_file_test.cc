@@ -128,6 +128,17 @@ TEST_F(Restore, makes_links_and_nodes) {
     EXPECT_EQ(jcr->JobErrors, 3u);
 }
 
+// What was read from a FIFO or a device may be restored into a file that stands in its place.
+TEST_F(Restore, leaves_nothing_of_a_longer_file_that_is_written_in_place) {
+    for (int type : {FT_FIFO, FT_RAW}) {
+        std::string path = tree.file("f", "older and longer");
+        chmod(path.c_str(), 0600);
+        EXPECT_EQ(restore(type, type == FT_FIFO ? S_IFIFO | 0600 : S_IFBLK | 0600, path), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(read_file(path), "restored");
+    }
+    EXPECT_EQ(jcr->JobErrors, 0u);
+}
+
 TEST_F(Restore, follows_links_that_stood_there_before) {
     std::string disk = tree.folder("disk");
     std::string below = tree.folder("restore");
