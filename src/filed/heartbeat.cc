@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <ctime>
 
@@ -77,10 +78,10 @@ static BSOCK* quiet_duplicate(BSOCK* socket) {
 static void start_thread(FD_JCR* jcr, BSOCK* sd) {
     if (no_signals || me->heartbeat_interval <= 0 || jcr->hb_dir_bsock) return;
     jcr->lock();
-    jcr->hb_stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     jcr->hb_dir_bsock = quiet_duplicate(jcr->dir_bsock);
     jcr->hb_bsock = sd ? quiet_duplicate(sd) : nullptr;
-    int status = pthread_create(&jcr->heartbeat_id, nullptr, heartbeat_thread, jcr);
+    jcr->hb_stop = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    int status = jcr->hb_stop < 0 ? errno : pthread_create(&jcr->heartbeat_id, nullptr, heartbeat_thread, jcr);
     jcr->hb_started = status == 0;
     if (status != 0) jcr->heartbeat_id = 0;
     jcr->unlock();

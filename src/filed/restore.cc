@@ -289,7 +289,7 @@ static bool restore_records(FD_JCR* jcr, Restore& rctx) {
         rctx.stream = rctx.full_stream & STREAMMASK_TYPE;
 
         if (bget_msg(sd) < 0) {
-            Jmsg(jcr, M_FATAL, 0, "Data record error. ERR=%s\n", sd->bstrerror());
+            if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "Data record error. ERR=%s\n", sd->bstrerror());
             return false;
         }
         if (static_cast<uint32_t>(sd->msglen) != rctx.size) {

@@ -311,8 +311,8 @@ bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
     for (;;) {
         char* message = digester.next_block();
         const Block block = reader.next(message + prefix, jcr->buf_size - prefix);
+        if (jcr->is_job_canceled()) return false; // that also interrupts a read
         if (block.length < 0) report_read_error(jcr, ff);
-        if (jcr->is_job_canceled()) return false;
         if (block.length <= 0) break;
 
         jcr->ReadBytes += static_cast<uint64>(block.length);

@@ -1,5 +1,6 @@
 // A cancelled job leaves whatever it waits for within two seconds, and a job whose peer has gone ends as failed.
 #include <arpa/inet.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -35,6 +36,8 @@ protected:
                     testing::ElementsAre("2001 Job \"cancelled.1\" marked to be canceled.\n"));
         std::string end = job.end_line();
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+        EXPECT_FALSE(job.has_message("Read error")) << "nothing is wrong with the file";
+        EXPECT_FALSE(job.has_message("Data record error")) << "nor with the volume";
         canceller.peer->close();
         EXPECT_TRUE(daemon_is_idle(2));
         return end;
@@ -207,6 +210,23 @@ TEST_F(Cancel, HeartbeatsKeepTheDirectorsConnectionAlive) {
     stop_dir_heartbeat(fd(record.get()));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
     EXPECT_EQ(job.ask("level = full"), "2000 OK level\n");
+}
+
+TEST_F(Cancel, AJobWithoutHeartbeatsEndsToo) {
+    Director job;
+    job.set_up_job(25, "silent.1");
+    JcrRef record(get_jcr_by_full_name("silent.1"));
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const int next = dup(0);
+    close(next);
+    const rlimit no_more = {static_cast<rlim_t>(next), before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &no_more);
+    start_dir_heartbeat(fd(record.get()));
+    setrlimit(RLIMIT_NOFILE, &before);
+    stop_dir_heartbeat(fd(record.get()));
+    EXPECT_EQ(job.ask("level = full"), "2000 OK level\n");
+    EXPECT_TRUE(job.has_message("Cannot start the heartbeat thread. ERR=Too many open files"));
 }
 
 TEST_F(Cancel, AStorageDaemonThatDiesFailsTheJob) {
