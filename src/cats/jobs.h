@@ -47,8 +47,7 @@ bool db_find_failed_job_since(JCR* jcr, B_DB* db, JOB_DBR* jr, const char* stime
 bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr);
 
 // The jobs whose files together are the state that the job builds on: the last Full, for an Incremental ('I') or
-// Virtual Full
-// ('f') also what followed it. No earlier Full: true and an empty list. False: the list says nothing.
+// Virtual Full ('f') also what followed it. No earlier Full: true and an empty list. False: the list says nothing.
 bool db_accurate_get_jobids(JCR* jcr, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids);
 
 bool db_get_used_base_jobids(JCR* jcr, B_DB* db, const char* jobids, db_list_ctx* result);

@@ -559,8 +559,7 @@ bool B_DB_MYSQL::store_message(const char* insert) {
     return message_connected && execute(&message_instance, insert) == 0;
 }
 
-// --- Rows of File
-// -----------------------------------------------------------------------------------------------------
+// --- Rows of File ---------------------------------------------------------------------------------------------------
 
 uint64 db_insert_files(B_DB* db, CatalogLock& lock, const std::string& insert, std::string& reason) {
     return static_cast<B_DB_MYSQL*>(db)->insert_files(lock, insert.c_str(), reason);

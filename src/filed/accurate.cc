@@ -140,29 +140,13 @@ void accurate_free(FD_JCR* jcr) {
 
 // --- Comparing a file -----------------------------------------------------------------------------------------------
 
-static constexpr struct {
-    uint32_t option;
-    crypto_digest_t type;
-    int stream;
-} digest_kinds[] = {
-    {FO_DIGEST_MD5, CRYPTO_DIGEST_MD5, STREAM_MD5_DIGEST},
-    {FO_DIGEST_SHA1, CRYPTO_DIGEST_SHA1, STREAM_SHA1_DIGEST},
-    {FO_DIGEST_SHA256, CRYPTO_DIGEST_SHA256, STREAM_SHA256_DIGEST},
-    {FO_DIGEST_SHA512, CRYPTO_DIGEST_SHA512, STREAM_SHA512_DIGEST},
-};
-
 static bool digest_differs(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file) {
     if (!*file.chksum() && !jcr->rerunning) {
         Jmsg(jcr, M_WARNING, 0, N_("Cannot verify checksum for %s\n"), ff->fname);
         return true;
     }
-    auto& kind = *std::find_if(std::begin(digest_kinds), std::end(digest_kinds),
-                               [&](auto& row) { return ff->flags & row.option; });
-    DIGEST* digest = crypto_digest_new(jcr, kind.type);
-    if (!digest) {
-        Jmsg(jcr, M_WARNING, 0, N_("%s digest initialization failed\n"), stream_to_ascii(kind.stream));
-        return false;
-    }
+    DIGEST* digest = new_file_digest(jcr, choose_digest(ff->flags));
+    if (!digest) return false;
     bool differs = false;
     uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
     uint32_t length = sizeof(bytes);

@@ -1,6 +1,5 @@
 // A backup: the director's command, the append session on the storage daemon, and what becomes of each file that the
 // walk meets. A file's records are made in send_attrs.cc and send_data.cc.
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -14,8 +13,8 @@
 #include "lib/scan.h"
 #include "lib/timers.h"
 
-static constexpr uint32_t OPEN_SECONDS =
-    60; // for a FIFO that nobody writes, or a file that somebody must give up first
+// For a FIFO that nobody writes, or a file that somebody must give up first.
+static constexpr uint32_t OPEN_SECONDS = 60;
 
 // --- What becomes of a file -----------------------------------------------------------------------------------------
 
@@ -98,29 +97,10 @@ struct FileDigest {
     int stream = STREAM_NONE;
 };
 
-constexpr struct {
-    uint32_t option;
-    int stream;
-} digest_kinds[] = {
-    {FO_DIGEST_MD5, STREAM_MD5_DIGEST},
-    {FO_DIGEST_SHA1, STREAM_SHA1_DIGEST},
-    {FO_DIGEST_SHA256, STREAM_SHA256_DIGEST},
-    {FO_DIGEST_SHA512, STREAM_SHA512_DIGEST},
-};
-
 } // namespace
 
-static int choose_digest(uint32_t flags) {
-    if (!(flags & FO_ANY_DIGEST)) return STREAM_NONE;
-    return std::find_if(std::begin(digest_kinds), std::end(digest_kinds),
-                        [&](const auto& kind) { return flags & kind.option; })
-        ->stream;
-}
-
 static void start_digest(FD_JCR* jcr, FileDigest& file) {
-    if (file.stream == STREAM_NONE) return;
-    file.digest = crypto_digest_new(jcr, crypto_digest_stream_type(file.stream));
-    if (!file.digest) Jmsg(jcr, M_WARNING, 0, "%s digest initialization failed\n", stream_to_ascii(file.stream));
+    if (file.stream != STREAM_NONE) file.digest = new_file_digest(jcr, file.stream);
 }
 
 static bool send_digest_record(FD_JCR* jcr, const FF_PKT* ff, int stream, const char* bytes, uint32_t length) {

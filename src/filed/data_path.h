@@ -1,5 +1,5 @@
-// What backup and restore have in common: the transfer rate with its progress line, and what
-// becomes of a failed access control list or extended attribute.
+// What backup and restore have in common: the transfer rate with its progress line, and what becomes of a failed access
+// control list or extended attribute.
 #pragma once
 
 #include "filed/filed.h"

@@ -1,4 +1,4 @@
-// The digest of a file's data on disk, over the same bytes as the digest that a backup records.
+// Which digest a file gets, and that of its data on disk, over the same bytes as the one that a backup records.
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -13,8 +13,21 @@
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must write
 static constexpr size_t DEFAULT_BLOCK = 65536;
-static constexpr size_t OFFSET_SIZE =
-    8; // a sparse block travels with its position, which takes the room of so many bytes
+static constexpr size_t OFFSET_SIZE = 8; // of a sparse block's position, which takes away from its room
+
+int choose_digest(uint32_t flags) {
+    return flags & FO_DIGEST_MD5      ? STREAM_MD5_DIGEST
+           : flags & FO_DIGEST_SHA1   ? STREAM_SHA1_DIGEST
+           : flags & FO_DIGEST_SHA256 ? STREAM_SHA256_DIGEST
+           : flags & FO_DIGEST_SHA512 ? STREAM_SHA512_DIGEST
+                                      : STREAM_NONE;
+}
+
+Digest* new_file_digest(FD_JCR* jcr, int stream) {
+    Digest* digest = crypto_digest_new(jcr, crypto_digest_stream_type(stream));
+    if (!digest) Jmsg(jcr, M_WARNING, 0, N_("%s digest initialization failed\n"), stream_to_ascii(stream));
+    return digest;
+}
 
 int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest) {
     bool special = ff->type == FT_RAW || ff->type == FT_FIFO;

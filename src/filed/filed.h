@@ -253,8 +253,12 @@ bool open_sd_read_session(FD_JCR* jcr);
 void do_restore(FD_JCR* jcr);
 bool restore_object_cmd(FD_JCR* jcr);
 bool verify_cmd(FD_JCR* jcr);
+int choose_digest(uint32_t flags);                // the digest stream that a file's options ask for, or STREAM_NONE
+Digest* new_file_digest(FD_JCR* jcr, int stream); // an empty one of that kind; null after a warning
+// Adds the data of the walk's current file to the digest. 1 after a message: it can't be opened. A read error is reported
+// and gives 0; the digest is then of what was read.
 int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest);
-int read_digest(BFILE* bfd, Digest* digest, JCR* jcr);
+int read_digest(BFILE* bfd, Digest* digest, JCR* jcr); // the same for an open file; -1 after a read error
 // Moves over the full blocks that lie in a hole and end before `size`, as if each had been read. Returns the position.
 int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size);
 

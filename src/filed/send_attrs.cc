@@ -1,8 +1,7 @@
 // The attribute record of a saved file, and the record of a plug-in's restore object that takes its place.
 //
 //    attributes   <index> <type> <name>^@<stat packet>^@<link>^@<extended attributes>^@<delta sequence>^@
-//    object       <index> <type> <object index> <length> <full length> <compression> <name>^@<object
-//    name>^@<bytes><any>
+//    object       <index> <type> <object index> <length> <full length> <compression> <name>^@<object name>^@<data><any>
 #include <charconv>
 #include <cstring>
 

@@ -19,8 +19,9 @@ bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* sign
 bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff);
 bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream);
 
+inline constexpr int32_t RECORD_HEAD = 100; // room that a record's own messages take, or a whole digest record
+
 // Begins a record in the job's batch, with room for the messages that follow in it.
-inline constexpr int32_t RECORD_HEAD = 100; // room that its own messages take, or a whole digest record
 bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_t room);
 
 // Reports that the storage connection failed, unless the job ended first, which breaks it too. Always false.
