@@ -18,20 +18,21 @@ CommandHandler qhelp_cmd;                                           // the answe
 CommandHandler autodisplay_cmd, gui_cmd, messagescmd, qmessagescmd; // output.cc
 CommandHandler add_cmd, create_cmd, delete_cmd;                     // records.cc
 CommandHandler list_cmd, llist_cmd, show_cmd;                       // list.cc
+CommandHandler estimate_cmd;                                        // estimate.cc
+CommandHandler label_cmd, relabel_cmd;                              // label.cc
+CommandHandler querycmd, sqlquerycmd;                               // query.cc
+CommandHandler status_cmd;                                          // status.cc
+CommandHandler restore_cmd;                                         // restore.cc
+CommandHandler run_cmd;                                             // run.cc
+CommandHandler prunecmd;                                            // prune_cmd.cc
+CommandHandler purge_cmd, truncate_cmd;                             // purge_cmd.cc
+CommandHandler update_cmd;                                          // update.cc
 
-// control.cc. cancel and stop share a handler, as do unmount and umount: get_command(ua->cmd_index) tells which it is.
-CommandHandler automount_cmd, cancel_cmd, disable_cmd, enable_cmd, estimate_cmd, memory_cmd, mount_cmd, release_cmd,
-    reload_cmd, setbwlimit_cmd, setdebug_cmd, setip_cmd, time_cmd, trace_cmd, unmount_cmd, use_cmd, var_cmd, wait_cmd;
+// control.cc. cancel and stop share a handler: get_command(ua->cmd_index) tells which it is.
+CommandHandler cancel_cmd, disable_cmd, enable_cmd, memory_cmd, reload_cmd, time_cmd, use_cmd, var_cmd, wait_cmd;
 
-CommandHandler label_cmd, relabel_cmd;          // label.cc
-CommandHandler querycmd, sqlquerycmd;           // query.cc
-CommandHandler status_cmd;                      // status.cc
-CommandHandler restore_cmd;                     // restore.cc
-CommandHandler run_cmd;                         // run.cc
-CommandHandler prunecmd;                        // prune.cc
-CommandHandler purge_cmd, truncate_cmd;         // purge.cc
-CommandHandler update_cmd;                      // update.cc
-CommandHandler filerestore_cmd, orarestore_cmd; // filerestore.cc
+// daemon_cmds.cc
+CommandHandler automount_cmd, mount_cmd, release_cmd, setbwlimit_cmd, setdebug_cmd, setip_cmd, trace_cmd, unmount_cmd;
 
 // --- Dot commands, for programs -------------------------------------------------------------------------------------
 
@@ -41,7 +42,3 @@ CommandHandler api_cmd, backupscmd, clientscmd, catalogscmd, defaultscmd, admin_
     volstatuscmd, mediacmd, mediatypescmd, locationscmd, aopcmd, typescmd;
 
 CommandHandler dot_status_cmd; // status.cc
-
-// browse.cc
-CommandHandler dot_bvfs_lsdirs, dot_bvfs_lsfiles, dot_bvfs_get_volumes, dot_bvfs_update, dot_bvfs_get_jobids,
-    dot_bvfs_versions, dot_bvfs_restore, dot_bvfs_cleanup, dot_bvfs_decode_lstat, dot_bvfs_clear_cache;

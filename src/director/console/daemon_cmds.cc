@@ -25,26 +25,21 @@ struct DebugSettings {
     std::string options;
 };
 
-const char* argument(UAContext* ua, const char* keyword) {
-    int i = find_arg_with_value(ua, keyword);
-    return i > 0 ? ua->argv[i] : nullptr;
-}
-
 int32_t number_argument(UAContext* ua, const char* keyword) {
-    const char* text = argument(ua, keyword);
+    const char* text = value_of_arg(ua, keyword);
     return text ? static_cast<int32_t>(std::clamp<int64>(str_to_int64(text), -1, INT32_MAX)) : -1;
 }
 
 bool read_debug_settings(UAContext* ua, DebugSettings* settings) {
     constexpr size_t MOST_OPTIONS = 58;
-    if (const char* options = argument(ua, "options"))
+    if (const char* options = value_of_arg(ua, "options"))
         settings->options.assign(options).resize(std::min(strlen(options), MOST_OPTIONS));
     settings->level = number_argument(ua, "level");
     if (settings->level < 0) {
         if (!get_pint(ua, N_("Enter new debug level: "))) return false;
         settings->level = static_cast<int32_t>(std::min<int64>(ua->int64_value, INT32_MAX));
     }
-    if (const char* tags = argument(ua, "tags")) {
+    if (const char* tags = value_of_arg(ua, "tags")) {
         settings->tag_names = tags;
         if (!debug_parse_tags(tags, &settings->tags)) {
             ua->error_msg(N_("Incorrect tags found on command line %s\n"), tags);
@@ -209,22 +204,14 @@ void setbwlimit_client(UAContext* ua, CLIENT* client, const char* job, int64 lim
 }
 
 void limit_running_jobs(UAContext* ua, int64 limit) {
-    struct Limited {
-        std::string job;
-        CLIENT* client;
-    };
-    std::vector<Limited> limited;
     alist jobs(10, false);
     bool declined = select_running_jobs(ua, &jobs, "limit") == -1;
     for (JCR* job : items_of<JCR>(jobs)) {
         if (!declined) {
             job->max_bandwidth = limit;
-            limited.push_back({job->Job, dir(job)->client});
+            if (CLIENT* client = dir(job)->client) setbwlimit_client(ua, client, job->Job, limit);
         }
-        free_jcr(job);
-    }
-    for (const Limited& one : limited) {
-        if (one.client) setbwlimit_client(ua, one.client, one.job.c_str(), limit);
+        free_jcr(job); // not before: it may be all that keeps its client, after a reload
     }
 }
 
@@ -247,7 +234,7 @@ int setbwlimit_cmd(UAContext* ua, const char*) {
         if (choice < 0) return 1;
         of_jobs = choice == 0;
     }
-    const char* text = argument(ua, "limit");
+    const char* text = value_of_arg(ua, "limit");
     int64 limit = text ? str_to_int64(text) : -1;
     if (limit < 0) {
         if (!get_pint(ua, N_("Enter new bandwidth limit kb/s: "))) return 1;

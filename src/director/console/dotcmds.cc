@@ -142,7 +142,7 @@ int mediacmd(UAContext* ua, const char*) {
 
 // Rows go out as they come: the session's own connection is held up by its console alone.
 int sql_cmd(UAContext* ua, const char* cmd) {
-    if (!open_new_db(ua)) return 1;
+    if (!open_new_client_db(ua)) return 1;
     int i = find_arg_with_value(ua, "query");
     if (i < 0) {
         ua->error_msg(N_("query keyword not found.\n"));

@@ -153,6 +153,11 @@ int find_arg_with_value(UAContext* ua, const char* keyword) {
     return i > 0 && ua->argv[i] ? i : -1;
 }
 
+const char* value_of_arg(UAContext* ua, const char* keyword) {
+    int i = find_arg_with_value(ua, keyword);
+    return i > 0 ? ua->argv[i] : nullptr;
+}
+
 int find_arg_keyword(UAContext* ua, const char** list) {
     for (int i = 1; i < ua->argc; i++) {
         for (int j = 0; list[j]; j++) {

@@ -78,11 +78,6 @@ constexpr ListKeyword list_keywords[] = {
     {"days", false, &ListCommand::nothing},
 };
 
-JobId_t to_jobid(const char* text) {
-    int64 JobId = str_to_int64(text);
-    return JobId > 0 && JobId <= UINT32_MAX ? static_cast<JobId_t>(JobId) : 0;
-}
-
 template<class Action>
 bool ListCommand::for_later_jobs(Action action) {
     bool any = false;
@@ -90,7 +85,7 @@ bool ListCommand::for_later_jobs(Action action) {
         if (!ua->argv[i]) continue;
         JOB_DBR jr;
         if (strcasecmp(ua->argk[i], "jobid") == 0) {
-            jr.JobId = to_jobid(ua->argv[i]);
+            jr.JobId = to_jobid(str_to_int64(ua->argv[i]));
         } else if (strcasecmp(ua->argk[i], "ujobid") == 0) {
             bstrncpy(jr.Job, ua->argv[i]);
             if (!db_get_job_record(ua->jcr, db, &jr)) jr.JobId = 0;
@@ -104,7 +99,7 @@ bool ListCommand::for_later_jobs(Action action) {
 }
 
 void ListCommand::job_by_id() {
-    JobId_t JobId = to_jobid(value());
+    JobId_t JobId = to_jobid(str_to_int64(value()));
     if (JobId == 0) return;
     filter.JobId = JobId;
     jobs();

@@ -99,17 +99,17 @@ void UAContext::send_unchecked(const char* format, ...) {
     va_end(arguments);
 }
 
-void UAContext::signal_kind(int32_t signal) {
-    if (api != 0) send_signal(signal);
-}
-
-void UAContext::send_signal(int32_t signal) {
+void UAContext::signal(int32_t number) {
     if (!sock || sock->is_stop()) return;
     if (held_output) {
-        hold(*held_output, signal, "");
+        hold(*held_output, number, "");
     } else {
-        sock->signal(signal);
+        sock->signal(number);
     }
+}
+
+void UAContext::signal_kind(int32_t number) {
+    if (api != 0) signal(number);
 }
 
 void bsendmsg(void* ua, const char* format, ...) {

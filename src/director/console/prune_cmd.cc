@@ -120,7 +120,7 @@ bool prune_chosen_volume(UAContext* ua) {
 int prunecmd(UAContext* ua, const char*) {
     enum { FILES, JOBS, VOLUME, STATS };
     static const char* keywords[] = {N_("Files"), N_("Jobs"), N_("Volume"), N_("Stats"), nullptr};
-    if (!open_new_db(ua)) return false;
+    if (!open_new_client_db(ua)) return false;
     int item = find_arg_keyword(ua, keywords);
     if (item < 0) item = do_keyword_prompt(ua, N_("Choose item to prune"), keywords);
 

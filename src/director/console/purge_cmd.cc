@@ -51,7 +51,7 @@ bool choose_job(UAContext* ua, JOB_DBR* jr) {
     if (number >= 0 || name >= 0) {
         JOB_DBR named;
         if (name >= 0) bstrncpy(named.Job, ua->argv[name]);
-        if (number >= 0) named.JobId = static_cast<JobId_t>(str_to_uint64(ua->argv[number]));
+        if (number >= 0) named.JobId = to_jobid(str_to_int64(ua->argv[number]));
         if ((number >= 0 && !is_an_integer(ua->argv[number])) || !db_get_job_record(ua->jcr, ua->db, &named) ||
             !acl_access_ok(ua, Job_ACL, named.Name)) {
             ua->error_msg(N_("Could not find Job \"%s\": ERR=%s"), ua->argv[number >= 0 ? number : name],
@@ -107,7 +107,7 @@ int purge_cmd(UAContext* ua, const char* cmd) {
                            "to retention periods. Normally you should use the\n"
                            "PRUNE command, which respects retention periods.\n"));
     }
-    if (!open_new_db(ua)) return false;
+    if (!open_new_client_db(ua)) return false;
     switch (find_arg_keyword(ua, items)) {
     case 0:
         switch (find_arg_keyword(ua, owners_of_files)) {

@@ -162,7 +162,7 @@ void run_query(UAContext* ua, const Query& query) {
 } // namespace
 
 int querycmd(UAContext* ua, const char*) {
-    if (!open_new_db(ua)) return 1;
+    if (!open_new_client_db(ua)) return 1;
     std::string file = director->queryfile;
     std::vector<Query> queries;
     if (!read_queries(file.c_str(), &queries)) {
@@ -175,7 +175,7 @@ int querycmd(UAContext* ua, const char*) {
 }
 
 int sqlquerycmd(UAContext* ua, const char*) {
-    if (!open_new_db(ua)) return 1;
+    if (!open_new_client_db(ua)) return 1;
     ua->send_msg(N_("Entering SQL query mode.\nTerminate each query with a semicolon.\nTerminate query mode with a "
                     "blank line.\n"));
     std::string statement;

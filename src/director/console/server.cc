@@ -356,29 +356,23 @@ static bool use_catalog(UAContext* ua, CAT* catalog) {
     return open_db(ua);
 }
 
-// The value of the first such argument, or null.
-static const char* named(UAContext* ua, const char* keyword) {
-    int i = find_arg_with_value(ua, keyword);
-    return i > 0 ? ua->argv[i] : nullptr;
-}
-
 bool open_client_db(UAContext* ua) {
     auto may_use = [ua](int acl, const char* kind, const char* name) {
         if (acl_access_ok(ua, acl, name)) return true;
         ua->error_msg("No authorization for %s \"%s\"\n", kind, name);
         return false;
     };
-    if (const char* name = named(ua, "catalog")) {
+    if (const char* name = value_of_arg(ua, "catalog")) {
         if (!may_use(Catalog_ACL, "Catalog", name)) return false;
         if (RES* catalog = GetResWithName(R_CATALOG, name)) return use_catalog(ua, reinterpret_cast<CAT*>(catalog));
     }
     CLIENT* client = nullptr;
-    if (const char* name = named(ua, "client")) {
+    if (const char* name = value_of_arg(ua, "client")) {
         if (!may_use(Client_ACL, "Client", name)) return false;
         client = reinterpret_cast<CLIENT*>(GetResWithName(R_CLIENT, name));
     }
     if (!client) {
-        const char* name = named(ua, "job");
+        const char* name = value_of_arg(ua, "job");
         if (!name) return open_db(ua);
         if (!may_use(Job_ACL, "Job", name)) return false;
         auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, name));

@@ -36,14 +36,9 @@ std::vector<JOB*> visible_jobs(UAContext* ua) {
     return jobs;
 }
 
-const char* argument(UAContext* ua, const char* keyword) {
-    int i = find_arg_with_value(ua, keyword);
-    return i > 0 ? ua->argv[i] : nullptr;
-}
-
 // The value of a numeric argument. One out of range is told to people and replaced; programs know what they ask for.
 int number_argument(UAContext* ua, const char* keyword, int fallback, int most, const char* complaint) {
-    const char* text = argument(ua, keyword);
+    const char* text = value_of_arg(ua, keyword);
     if (!text) return fallback;
     int64 value = str_to_int64(text);
     if (ua->api == 0 && (value < 0 || value > most)) {
@@ -69,7 +64,7 @@ struct sched_entry {
 };
 
 std::vector<sched_entry> plan_runs(UAContext* ua, int days) {
-    const char* schedule = argument(ua, "schedule");
+    const char* schedule = value_of_arg(ua, "schedule");
     std::vector<sched_entry> entries;
     for (JOB* job : visible_jobs(ua)) {
         if (schedule && job->schedule && strcasecmp(job->schedule->hdr.name, schedule) != 0) continue;
@@ -166,7 +161,7 @@ utime_t first_start(const RUN* run, utime_t day) {
 
 utime_t window_start(UAContext* ua) {
     utime_t now = time(nullptr);
-    const char* text = argument(ua, "time");
+    const char* text = value_of_arg(ua, "time");
     if (!text) return now;
     utime_t start = str_to_utime(text);
     if (start != 0) return start;
@@ -180,8 +175,8 @@ void llist_scheduled_jobs(UAContext* ua) {
     int days = number_argument(ua, "days", 10, 3000, N_("Ignoring invalid value for days. Max is 3000.\n"));
     int limit = number_argument(ua, "limit", 100, 2000, N_("Ignoring invalid value for limit. Max is 2000.\n"));
     utime_t start = window_start(ua);
-    const char* schedule = argument(ua, "schedule");
-    const char* name = argument(ua, "job");
+    const char* schedule = value_of_arg(ua, "schedule");
+    const char* name = value_of_arg(ua, "job");
     int rows = 0;
     auto list_day = [&](const JOB* job, const RUN* run, utime_t day) {
         if (!is_run_day(run, day)) return;
