@@ -500,11 +500,12 @@ int get_next_jobid_from_list(const char** position, uint32_t* JobId) {
     if (length == 0) {
         return 0;
     }
-    if (!is_a_number(item)) {
+    int64 number = str_to_int64(item);
+    if (!is_a_number(item) || number != static_cast<uint32_t>(number)) { // cut to 32 bits it would be another job
         return -1;
     }
     *position = *p == ',' ? p + 1 : p;
-    *JobId = static_cast<uint32_t>(str_to_int64(item));
+    *JobId = static_cast<uint32_t>(number);
     return 1;
 }
 

@@ -265,7 +265,7 @@ uint32_t get_jobid_from_tsd();
 // Runs `callback(jcr, context)` when the record ends; the newest first.
 void job_end_push(JCR* jcr, void (*callback)(JCR* jcr, void* context), void* context);
 
-// Takes the next JobId off a comma-separated list: 1 found, 0 end of the list, -1 not a number (position unchanged).
+// Takes the next JobId off a comma-separated list: 1 found, 0 end of the list, -1 no JobId (position unchanged).
 int get_next_jobid_from_list(const char** position, uint32_t* JobId);
 
 // Functions that add to the dump of all jobs that a crash writes; at most MAX_DBG_HOOK.

@@ -240,6 +240,10 @@ TEST(jcr, reads_lists_of_job_ids) {
     EXPECT_EQ(position, text + 6);
     position = "";
     EXPECT_EQ(get_next_jobid_from_list(&position, &id), 0);
+    for (const char* none : {"4294967308", "-4294967284"}) { // 12 in their last 32 bits
+        position = none;
+        EXPECT_EQ(get_next_jobid_from_list(&position, &id), -1) << none;
+    }
 }
 
 namespace {

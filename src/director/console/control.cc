@@ -114,10 +114,7 @@ void wait_for_mount(UAContext* ua, int64 limit) {
 // The job that a "jobid", "job", "jobname" or "ujobid" argument names; 0 when there is none.
 JobId_t job_to_wait_for(const char* keyword, const char* value) {
     if (!value || !*value) return 0;
-    if (strcasecmp(keyword, "jobid") == 0) {
-        int64 JobId = str_to_int64(value);
-        return JobId > 0 && JobId <= UINT32_MAX ? static_cast<JobId_t>(JobId) : 0;
-    }
+    if (strcasecmp(keyword, "jobid") == 0) return to_jobid(str_to_int64(value));
     bool is_unique = strcasecmp(keyword, "ujobid") == 0;
     JcrRef job(is_unique ? get_jcr_by_full_name(value) : get_jcr_by_partial_name(value));
     return job ? job->JobId.get() : 0;

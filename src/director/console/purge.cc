@@ -83,13 +83,15 @@ bool purge_list(UAContext* ua, del_ctx& jobs, Removal* removal) {
 }
 
 bool purge_text(UAContext* ua, const char* text, Removal* removal) {
-    if (!is_a_number_list(text)) {
+    del_ctx jobs;
+    const char* position = text;
+    uint32_t JobId;
+    int found = is_a_number_list(text) ? 1 : -1;
+    while (found > 0 && (found = get_next_jobid_from_list(&position, &JobId)) > 0) jobs.JobId.push_back(JobId);
+    if (found < 0) {
         ua->error_msg(N_("Invalid JobId list: %s\n"), text);
         return false;
     }
-    del_ctx jobs;
-    uint32_t JobId;
-    while (get_next_jobid_from_list(&text, &JobId) > 0) jobs.JobId.push_back(JobId);
     size_t wanted = jobs.JobId.size();
     if (exclude_running_jobs_from_list(&jobs) < static_cast<int>(wanted)) {
         ua->error_msg(N_("A Job that is running or being restored cannot be purged.\n"));

@@ -204,7 +204,7 @@ bool set_level(UAContext* ua, DirJcr* jcr, run_ctx& rc) {
 
 void set_jobids(DirJcr* jcr, run_ctx& rc) {
     if (!rc.jobid_text) return;
-    jcr->TargetJobId = static_cast<uint32_t>(str_to_uint64(rc.jobid_text));
+    jcr->TargetJobId = to_jobid(str_to_int64(rc.jobid_text));
     set_text(jcr->JobIds, rc.jobid_text);
     jcr->alljobid = rc.all_jobids;
     rc.jobid_text = nullptr;

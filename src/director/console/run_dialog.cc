@@ -135,7 +135,7 @@ bool show_restore(UAContext* ua, DirJcr* jcr, const run_ctx& rc) {
     jcr->setJobLevel(L_FULL);
     if (jcr->TargetJobId == 0 && !jcr->RestoreBootstrap) {
         if (!get_pint(ua, "Please enter a JobId for restore: ")) return false;
-        jcr->TargetJobId = ua->pint32_value;
+        jcr->TargetJobId = to_jobid(ua->int64_value);
     }
     Shown s(jcr);
     Destination to(jcr);

@@ -2,6 +2,7 @@
 // access lists allow. The storage's drives, slots and media types are here too.
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 
@@ -232,37 +233,39 @@ STORE* get_storage_resource(UAContext* ua, bool use_default, bool unique) {
     return select_storage_resource(ua, unique);
 }
 
+// The number of a drive or slot. Cut to 32 bits it would be another one.
+static int to_place(const char* text) {
+    return static_cast<int>(std::clamp<int64>(str_to_int64(text), -1, INT32_MAX));
+}
+
 // A number that isn't negative, 0 for an empty answer; -1 when the operator gives none.
-static int ask_number(UAContext* ua, const char* question) {
+static int ask_place(UAContext* ua, const char* question) {
     while (get_cmd(ua, question)) {
         if (!ua->cmd[0]) return 0;
-        if (is_an_integer(ua->cmd)) return static_cast<int>(str_to_int64(ua->cmd));
+        if (is_an_integer(ua->cmd)) return to_place(ua->cmd);
         ua->warning_msg("Expected a positive integer, got: %s\n", ua->cmd);
     }
     return -1;
 }
 
 int get_storage_drive(UAContext* ua, STORE* store) {
-    int i = find_arg_with_value(ua, "drive");
-    if (i > 0) return static_cast<int>(str_to_int64(ua->argv[i]));
+    if (const char* drive = value_of_arg(ua, "drive")) return to_place(drive);
     if (!store || !store->autochanger) return -1;
     if (store->drives == 0) {
         use_storage(ua, store);
         store->drives = get_num_drives_from_SD(ua);
     }
-    return store->drives == 1 ? 0 : ask_number(ua, "Enter autochanger drive[0]: ");
+    return store->drives == 1 ? 0 : ask_place(ua, "Enter autochanger drive[0]: ");
 }
 
 int get_storage_slot(UAContext* ua, STORE* store) {
-    int i = find_arg_with_value(ua, "slot");
-    if (i > 0) return static_cast<int>(str_to_int64(ua->argv[i]));
-    return store && store->autochanger ? ask_number(ua, "Enter autochanger slot: ") : -1;
+    if (const char* slot = value_of_arg(ua, "slot")) return to_place(slot);
+    return store && store->autochanger ? ask_place(ua, "Enter autochanger slot: ") : -1;
 }
 
 int get_media_type(UAContext* ua, char* MediaType, int max_media) {
-    int i = find_arg_with_value(ua, "mediatype");
-    if (i > 0) {
-        bstrncpy(MediaType, ua->argv[i], max_media);
+    if (const char* type = value_of_arg(ua, "mediatype")) {
+        bstrncpy(MediaType, type, max_media);
         return 1;
     }
     start_prompt(ua, "Media Types defined in conf file:\n");

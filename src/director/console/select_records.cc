@@ -215,8 +215,7 @@ uint32_t get_job_dbr(UAContext* ua, JOB_DBR* jr) {
         const char* value = ua->argv[i];
         bool unique_name = strcasecmp(ua->argk[i], "ujobid") == 0;
         if (!value || (!unique_name && strcasecmp(ua->argk[i], "jobid") != 0)) continue;
-        uint64 number = unique_name ? 0 : str_to_uint64(value);
-        jr->JobId = number <= UINT32_MAX ? static_cast<JobId_t>(number) : 0;
+        jr->JobId = unique_name ? 0 : to_jobid(str_to_int64(value));
         bstrncpy(jr->Job, unique_name ? value : "");
         if (find_job(ua, jr)) return jr->JobId;
         ua->error_msg("Could not find Job \"%s\": ERR=%s", value, ua->errmsg);
@@ -234,7 +233,7 @@ uint32_t get_job_dbr(UAContext* ua, JOB_DBR* jr) {
         db_list_job_records(ua->jcr, view.db(), jr, prtit, ua, HORZ_LIST);
     }
     if (!get_pint(ua, "Enter the JobId to select: ")) return 0;
-    jr->JobId = ua->int64_value <= UINT32_MAX ? ua->pint32_value : 0;
+    jr->JobId = to_jobid(ua->int64_value);
     if (find_job(ua, jr)) return jr->JobId;
     ua->error_msg("%s", ua->errmsg);
     return 0;

@@ -50,13 +50,13 @@ std::string move_times(const JOB_DBR& jr, utime_t start) {
 }
 
 bool update_job(UAContext* ua) {
-    int i = find_arg_with_value(ua, "jobid");
-    if (i < 0) {
+    const char* number = value_of_arg(ua, "jobid");
+    if (!number) {
         ua->error_msg(N_("Expect JobId keyword, not found.\n"));
         return false;
     }
     JOB_DBR jr;
-    jr.JobId = static_cast<JobId_t>(str_to_uint64(ua->argv[i]));
+    jr.JobId = to_jobid(str_to_int64(number));
     if (!db_get_job_record(ua->jcr, ua->db, &jr)) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
