@@ -184,13 +184,11 @@ void delete_pool(UAContext* ua) {
 
 void do_job_delete(UAContext* ua, int64 JobId) {
     std::string id = std::to_string(JobId);
-    if (JobId > UINT32_MAX) { // cut to 32 bits it would be another job
-        ua->error_msg("There is no JobId %s.\n", id.c_str());
-        return;
-    }
     JOB_DBR jr;
-    jr.JobId = static_cast<JobId_t>(JobId);
-    if (ua->console_res && db_get_job_record(ua->jcr, ua->db, &jr) && !acl_access_ok(ua, Job_ACL, jr.Name)) {
+    jr.JobId = to_jobid(JobId);
+    if (jr.JobId == 0) {
+        ua->error_msg("There is no JobId %s.\n", id.c_str());
+    } else if (ua->console_res && db_get_job_record(ua->jcr, ua->db, &jr) && !acl_access_ok(ua, Job_ACL, jr.Name)) {
         ua->error_msg("No authorization for Job \"%s\"\n", jr.Name);
     } else if (purge_jobs_from_catalog(ua, id.c_str())) {
         ua->send_msg("Jobid %s and associated records deleted from the catalog.\n", id.c_str());
@@ -207,7 +205,7 @@ void delete_job_list(UAContext* ua, const char* ids) {
         !ask_yes(ua, "Are you sure you want to delete %d JobIds ? (yes/no): ", selection.size())) {
         return;
     }
-    for (int64 JobId; (JobId = selection.next()) > 0;) do_job_delete(ua, JobId);
+    for (int64 JobId; !has_left(ua) && (JobId = selection.next()) > 0;) do_job_delete(ua, JobId);
 }
 
 // Every "jobid" argument in turn.

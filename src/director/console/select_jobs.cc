@@ -20,7 +20,8 @@ int select_by_id(UAContext* ua, alist* jcrs, const char* ids) {
         ua->send_msg("%s", selection.get_errmsg());
         return 0;
     }
-    for (int64 number; (number = selection.next()) > 0;) {
+    // A range may be longer than anybody reads warnings for.
+    for (int64 number; !has_left(ua) && (number = selection.next()) > 0;) {
         JCR* jcr = number <= UINT32_MAX ? get_jcr_by_id(static_cast<uint32_t>(number)) : nullptr;
         if (!jcr) {
             ua->warning_msg("Warning Job JobId=%lld is not running.\n", number);

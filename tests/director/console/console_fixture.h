@@ -53,6 +53,16 @@ protected:
         return shown;
     }
 
+    // Runs the command for a console that has gone.
+    void run_for_nobody(const std::string& command) {
+        connect();
+        operator_->destroy();
+        operator_ = nullptr;
+        pm_strcpy(ua_->cmd, command.c_str());
+        parse_ua_args(ua_);
+        do_a_command(ua_);
+    }
+
     DirJcr* control_;
     UAContext* ua_;
 

@@ -155,6 +155,11 @@ TEST_F(Selecting, RunningJobs) {
     for (DirJcr* jcr : running) free_jcr(jcr);
 }
 
+TEST_F(Selecting, ARangeEndsWithItsConsole) {
+    run_for_nobody("cancel jobid=1-99999999999");
+    run_for_nobody("delete jobid=1-99999999999 yes");
+}
+
 // --- Records --------------------------------------------------------------------------------------------------------
 
 TEST_F(Selecting, APoolRecordFollowsItsResource) {
