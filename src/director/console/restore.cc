@@ -26,8 +26,6 @@ void free_rx(RESTORE_CTX* rx) {
     rx->bsr = nullptr;
     free_and_null_pool_memory(rx->JobIds);
     free_and_null_pool_memory(rx->BaseJobIds);
-    free_and_null_pool_memory(rx->fname);
-    free_and_null_pool_memory(rx->path);
     free_and_null_pool_memory(rx->query);
 }
 
@@ -68,6 +66,7 @@ public:
 private:
     bool read_options();
     bool check_options();
+    bool check_restore_client();
     bool find_restore_jobs();
     bool read_conditions();
     bool read_condition(const char* keyword, const char* value);
@@ -97,7 +96,8 @@ private:
     RESTORE_CTX rx_ = {};
     char date_[MAX_TIME_LENGTH];
     bool has_date_ = false;
-    std::string rules_; // for file names, in place of a prefix
+    std::string rules_;                    // for file names, in place of a prefix
+    const char* restore_client_ = nullptr; // null: the client that the backup is of
 };
 
 // --- Keywords -------------------------------------------------------------------------------------------------------
@@ -153,7 +153,21 @@ bool Restore::check_options() {
         ua_->error_msg("\"bootstrap\" specification not authorized.\n");
         return false;
     }
-    return true;
+    return check_restore_client();
+}
+
+// With a wrong name, what was meant for another client would overwrite the files of the one that was saved.
+bool Restore::check_restore_client() {
+    restore_client_ = value_of_arg(ua_, "restoreclient");
+    if (!restore_client_) return true;
+    POOL_MEM reason(PM_MESSAGE);
+    if (!is_name_valid(restore_client_, reason.addr())) {
+        ua_->error_msg("restoreclient argument: %s", reason.c_str());
+        return false;
+    }
+    if (GetResWithName(R_CLIENT, restore_client_)) return true;
+    ua_->error_msg("Error: Client resource %s does not exist.\n", restore_client_);
+    return false;
 }
 
 bool Restore::find_restore_jobs() {
@@ -229,7 +243,7 @@ Next Restore::read_selection() {
     for (int i = 1; i < ua_->argc; i++) {
         bool dir = is(ua_->argk[i], "directory");
         if (!dir && !is(ua_->argk[i], "file")) continue;
-        if (!need_client() || (*rx_.JobIds && !check_jobids(ua_, &rx_))) return Next::stop;
+        if (next != Next::run && (!need_client() || (*rx_.JobIds && !check_jobids(ua_, &rx_)))) return Next::stop;
         pm_strcpy(ua_->cmd, ua_->argv[i]);
         insert_one_file_or_dir(ua_, &rx_, date_, dir);
         next = Next::run;
@@ -359,7 +373,7 @@ Next Restore::ask_directories() {
 Next Restore::select_state_of_job() {
     if (!get_cmd(ua_, "Enter JobId to get the state to restore: ") || !is_an_integer(ua_->cmd)) return Next::stop;
     JOB_DBR jr;
-    if (!may_read_job(ua_, static_cast<JobId_t>(str_to_uint64(ua_->cmd)), &jr)) return Next::stop;
+    if (!may_read_job(ua_, to_jobid(str_to_int64(ua_->cmd)), &jr)) return Next::stop;
     ua_->send_msg("Selecting jobs to build the Full state at %s\n", jr.cStartTime);
     jr.JobLevel = L_INCREMENTAL;
     db_list_ctx jobs;
@@ -387,7 +401,10 @@ Next Restore::select_files() {
         ua_->info_msg("You have selected the following JobId: %s\n", rx_.JobIds);
     }
     get_and_display_basejobs(ua_, &rx_);
-    auto select = [this](TREE_CTX* tree) { return find_arg(ua_, "done") > 0 || user_select_files_from_tree(tree); };
+    // An operator who has gone hasn't marked all that he wanted, and "yes" would start the job all the same.
+    auto select = [this](TREE_CTX* tree) {
+        return find_arg(ua_, "done") > 0 || (user_select_files_from_tree(tree) && !has_left(ua_));
+    };
     return pick_from_tree(ua_, &rx_, select) ? Next::run : Next::stop;
 }
 
@@ -434,22 +451,12 @@ bool Restore::write_bootstrap() {
 bool Restore::start() {
     JOB* job = rx_.restore_jobs == 1 ? rx_.restore_job : get_restore_job(ua_);
     if (!job || !need_client()) return false;
-    bstrncpy(rx_.RestoreClientName, rx_.ClientName);
-    int i = find_arg_with_value(ua_, "restoreclient");
-    if (i > 0) {
-        POOL_MEM reason(PM_MESSAGE);
-        if (is_name_valid(ua_->argv[i], reason.addr())) {
-            bstrncpy(rx_.RestoreClientName, ua_->argv[i]);
-        } else {
-            ua_->error_msg("%s argument: %s", ua_->argk[i], reason.c_str());
-        }
-    }
     char files[EDIT_BUFFER_SIZE];
     std::vector<Argument> arguments = {
         {"run", nullptr},
         {"job", job->hdr.name},
         {"client", rx_.ClientName},
-        {"restoreclient", rx_.RestoreClientName},
+        {"restoreclient", restore_client_ ? restore_client_ : rx_.ClientName},
         {"storage", rx_.store ? rx_.store->hdr.name : ""},
         {"bootstrap", ua_->jcr->RestoreBootstrap},
         {"files", edit_uint64(rx_.selected_files, files)},

@@ -182,13 +182,15 @@ void insert_list(UAContext* ua, RESTORE_CTX* rx, const char* name, const char* d
     }
     char* line = nullptr;
     size_t size = 0;
-    for (int number = 1; getline(&line, &size, file.get()) >= 0; number++) {
+    int number = 1;
+    for (; getline(&line, &size, file.get()) >= 0; number++) {
         strip_trailing_newline(line);
         if (!*line) continue;
         bool inserted =
             dir ? insert_dir_into_findex_list(ua, rx, line, date) : insert_file_into_findex_list(ua, rx, line, date);
         if (!inserted) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
     }
+    if (ferror(file.get())) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
     free(line);
 }
 
@@ -231,12 +233,17 @@ struct FreeTree {
     void operator()(TREE_ROOT* root) const { free_tree(root); }
 };
 
-// Some files of these jobs may have been purged from the catalog: then a selection would leave them out silently.
-bool has_purged_files(UAContext* ua, RESTORE_CTX* rx) {
-    db_int64_ctx purged;
+// Some files of these jobs may have been purged from the catalog: then a selection would leave them out silently. False:
+// that can't be told.
+bool find_purged_files(UAContext* ua, RESTORE_CTX* rx, bool* purged) {
+    db_int64_ctx sum;
     Mmsg(rx->query, "SELECT SUM(PurgedFiles) FROM Job WHERE JobId IN (%s)", rx->JobIds);
-    if (!db_sql_query(ua->db, rx->query, db_int64_handler, &purged)) ua->error_msg("%s\n", db_strerror(ua->db));
-    return purged.value != 0;
+    if (!db_sql_query(ua->db, rx->query, db_int64_handler, &sum)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return false;
+    }
+    *purged = sum.value != 0;
+    return true;
 }
 
 bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
@@ -260,7 +267,9 @@ bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) 
         pm_strcat(rx->JobIds, ",");
         pm_strcat(rx->JobIds, rx->BaseJobIds);
     }
-    if (tree.files_inserted == 0 || has_purged_files(ua, rx)) {
+    bool purged = tree.files_inserted == 0;
+    if (!purged && !find_purged_files(ua, rx, &purged)) return false;
+    if (purged) {
         root.reset();
         if (!ask_for_fileregex(ua, rx)) return false;
         add_all_files(rx);

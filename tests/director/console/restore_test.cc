@@ -223,6 +223,9 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
         {"pool=none", "Error: Pool resource \"none\" does not exist.\n"},
         {"jobid=1 comment=a<b", "Illegal character \"<\" in a comment.\n"},
         {"client=alpha jobid=1 done", "No files selected to be restored.\n"},
+        {"client=alpha jobid=4294967297 all done", "Invalid JobId in list.\n"}, // 1, cut to 32 bits
+        {"client=alpha jobid=1 all done restoreclient=a/b", "restoreclient argument: "},
+        {"client=alpha jobid=1 all done restoreclient=nobody", "Error: Client resource nobody does not exist.\n"},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(selected(row.arguments), "");
@@ -230,6 +233,12 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
     }
     EXPECT_EQ(selected("", {"."}), "");
     EXPECT_THAT(shown_, HasSubstr("Selection aborted, nothing done.\n"));
+}
+
+TEST_F(RestoreCommand, AnOperatorWhoLeavesTheSelectionRestoresNothing) {
+    add_history();
+    run_for_nobody("restore client=alpha jobid=1 all yes");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE Type='R'"), "0\n");
 }
 
 TEST_F(RestoreCommand, TextsReachTheJobAsTheyAre) {
