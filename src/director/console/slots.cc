@@ -126,7 +126,10 @@ void update_slots(UAContext* ua) {
     Slots slots;
     if (!read_slots(ua, scan, N_("No Volumes found to label, or no barcodes.\n"), &slots)) return;
 
-    db_sql_query(ua->db, "UPDATE Media SET InChanger=0 WHERE StorageId=0");
+    if (!db_sql_query(ua->db, "UPDATE Media SET InChanger=0 WHERE StorageId=0")) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return;
+    }
     for (const s_vol_list& entry : slots.list) {
         if (!is_meant(ua, slots, entry)) continue;
         slots.done(entry.Slot);
