@@ -129,6 +129,24 @@ bool choose_storage(UAContext* ua, int* drive) {
     return true;
 }
 
+// Whether nothing is lost with the volume as it is now. False after a message.
+bool may_be_overwritten(UAContext* ua, MEDIA_DBR* omr) {
+    if (!db_get_media_record(ua->jcr, ua->db, omr)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    if (strcmp(omr->VolStatus, "Purged") != 0 && strcmp(omr->VolStatus, "Recycle") != 0) {
+        ua->error_msg(N_("Volume \"%s\" has VolStatus %s. It must be Purged or Recycled before relabeling.\n"),
+                      omr->VolumeName, omr->VolStatus);
+        return false;
+    }
+    if (is_volume_in_use(ua->jcr, omr, true, ua->db)) {
+        ua->error_msg(N_("Volume \"%s\" is in use by a running Job.\n"), omr->VolumeName);
+        return false;
+    }
+    return true;
+}
+
 // The volume that a relabel overwrites. A name that the catalog doesn't know ends the command: a choice of another
 // volume would take "volume", the new name, for the old one.
 bool choose_old_volume(UAContext* ua, MEDIA_DBR* omr) {
@@ -156,12 +174,7 @@ bool choose_old_volume(UAContext* ua, MEDIA_DBR* omr) {
             return false;
         }
     }
-    if (strcmp(omr->VolStatus, "Purged") != 0 && strcmp(omr->VolStatus, "Recycle") != 0) {
-        ua->error_msg(N_("Volume \"%s\" has VolStatus %s. It must be Purged or Recycled before relabeling.\n"),
-                      omr->VolumeName, omr->VolStatus);
-        return false;
-    }
-    return true;
+    return may_be_overwritten(ua, omr);
 }
 
 // Asks until the name is legal and no labelled volume has it. `mr` is then the catalog's record, if there is one.
@@ -331,6 +344,7 @@ void do_label(UAContext* ua, bool relabel) {
     set_storageid_in_mr(ua->jcr->wstore, &mr);
     bstrncpy(mr.MediaType, ua->jcr->wstore->mediatype);
     if (!select_pool_dbr(ua, &pr, "pool")) return;
+    if (relabel && !may_be_overwritten(ua, &omr)) return; // a job may have taken it since the first question
 
     bool mounted = false;
     if (send_label_request(ua, &mr, &omr, &pr, relabel, media_record_exists, drive)) {

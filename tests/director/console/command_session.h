@@ -140,6 +140,16 @@ protected:
     }
     std::string sql(const std::string& statements) { return CatalogServer::instance().sql(statements, catalog_); }
 
+    // A record as of a job that runs.
+    static JcrRef start_job(const std::string& name, uint32_t JobId) {
+        JcrRef job(new_dir_jcr());
+        set_jcr_defaults(dir(job.get()), resource<JOB>(R_JOB, name.c_str()));
+        job->set_job_name((name + "." + std::to_string(JobId)).c_str());
+        job->setJobStatus(JS_RUNNING);
+        job->JobId = JobId;
+        return job;
+    }
+
     // What the console is told; signals stand as "<-27>". Each question is answered with the next answer, and when
     // there is none with ".", which leaves the dialogue.
     std::string type(const std::string& line, std::deque<std::string> answers = {}) {

@@ -18,15 +18,6 @@ protected:
         client.reply("setbandwidth=", {"2000 OK Bandwidth\n"});
         storage.answer("setdebug=", {"3000 OK setdebug\n"});
     }
-    // A record as of a job that runs.
-    static JcrRef start_job(uint32_t JobId) {
-        JcrRef job(new_dir_jcr());
-        set_jcr_defaults(dir(job.get()), resource<JOB>(R_JOB, "Nightly"));
-        job->set_job_name(("Nightly." + std::to_string(JobId)).c_str());
-        job->setJobStatus(JS_RUNNING);
-        job->JobId = JobId;
-        return job;
-    }
 };
 
 TEST_F(Control, DebugLevelsReachTheDaemonsOnce) {
@@ -45,7 +36,7 @@ TEST_F(Control, BandwidthOfAClientAndOfAJob) {
     EXPECT_THAT(type("setbandwidth limit=100 client=alpha"),
                 HasSubstr("2000 OK Limiting bandwidth to 100kb/s on running and future jobs\n"));
     EXPECT_THAT(client.received(), HasSubstr("\nsetbandwidth=102400 Job=\n"));
-    JcrRef job = start_job(5);
+    JcrRef job = start_job("Nightly", 5);
     for (const char* name : {"job=Nightly", "jobid=5", "jobname=Nightly", "ujobid=Nightly.5"}) {
         job->max_bandwidth = 0;
         type(std::string("setbandwidth limit=1 ") + name);
@@ -89,7 +80,7 @@ TEST_F(Control, JobsAreSwitchedOnAndOff) {
 
 TEST_F(Control, WaitEndsWithTheJob) {
     sql("INSERT INTO Job SET JobId=5, Job='Nightly.5', Name='Nightly', Type='B', Level='F', JobStatus='W'");
-    std::thread job([job = start_job(5)]() mutable {
+    std::thread job([job = start_job("Nightly", 5)]() mutable {
         bmicrosleep(0, 300000);
         job.reset();
     });

@@ -20,14 +20,6 @@ protected:
             "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT 1, 1, 1, FilenameId, '' FROM "
             "Filename");
     }
-    static JcrRef start_job(uint32_t JobId) {
-        JcrRef job(new_dir_jcr());
-        set_jcr_defaults(dir(job.get()), resource<JOB>(R_JOB, "Nightly"));
-        job->set_job_name(("Nightly." + std::to_string(JobId)).c_str());
-        job->setJobStatus(JS_RUNNING);
-        job->JobId = JobId;
-        return job;
-    }
 };
 
 TEST_F(BusyDirector, ReportsWhileJobsComeAndGo) {
@@ -36,7 +28,7 @@ TEST_F(BusyDirector, ReportsWhileJobsComeAndGo) {
     for (uint32_t i = 1; i <= 50; i++) {
         jobs.emplace_back([&stop, i] {
             do {
-                JcrRef job = start_job(i);
+                JcrRef job = start_job("Nightly", i);
                 for (int n = 0; n < 10; n++) {
                     job->JobFiles += 1;
                     job->JobBytes += 1000;
@@ -60,7 +52,7 @@ TEST_F(BusyDirector, AConsoleThatStopsReadingHoldsUpNobody) {
     setsockopt(ua->sock->m_fd, SOL_SOCKET, SO_SNDBUF, &smallest, sizeof(smallest));
     type("list pools"); // opens the catalog
     std::vector<JcrRef> jobs;
-    for (uint32_t i = 1; i <= 50; i++) jobs.push_back(start_job(i));
+    for (uint32_t i = 1; i <= 50; i++) jobs.push_back(start_job("Nightly", i));
 
     for (const char* line : {"show all", "status dir", "list jobs", "list media", "list files jobid=1", ".media"}) {
         std::unique_lock pause(reading);
@@ -81,7 +73,7 @@ TEST_F(BusyDirector, AConsoleThatStopsReadingHoldsUpNobody) {
             { CatalogLock guard(ua->common_db); }
             lock_last_jobs_list();
             unlock_last_jobs_list();
-            start_job(100).reset();
+            start_job("Nightly", 100).reset();
             unlock_jobs();
         });
         EXPECT_EQ(others.wait_for(std::chrono::seconds(20)), std::future_status::ready) << line;

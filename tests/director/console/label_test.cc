@@ -76,6 +76,18 @@ TEST_F(Label, ARelabelReplacesOnlyAPurgedVolume) {
     type("relabel storage=Changer oldvolume= volume=New slot=2 drive=0 pool=Other");
     EXPECT_THAT(type("relabel storage=Changer oldvolume=Full volume=New slot=2 drive=0 pool=Other"),
                 HasSubstr("Volume \"Full\" has VolStatus Full. It must be Purged or Recycled before relabeling.\n"));
+    {
+        JcrRef job = start_job("Backup1", 5);
+        dir(job.get())->MediaId = 1; // it has just been given the volume
+        EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Other"),
+                    HasSubstr("Volume \"Old\" is in use by a running Job.\n"));
+    }
+    // Another one takes it and ends while the operator chooses the pool.
+    sql("CREATE TRIGGER job AFTER UPDATE ON Pool FOR EACH ROW UPDATE Media SET VolStatus='Used' WHERE "
+        "VolumeName='Old'");
+    EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Tapes"),
+                HasSubstr("Volume \"Old\" has VolStatus Used."));
+    sql("DROP TRIGGER job; UPDATE Media SET VolStatus='Purged' WHERE VolumeName='Old'");
     EXPECT_EQ(storage.received(), "");
 
     EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Other"),
