@@ -307,7 +307,6 @@ bool Restore::may_use_sql() {
 }
 
 Next Restore::list(const char* query) {
-    HeldOutput held(ua_);
     bool gui = ua_->jcr->gui;
     ua_->jcr->gui = true;
     db_list_sql_query(ua_->jcr, ua_->db, query, prtit, ua_, true, HORZ_LIST);

@@ -279,7 +279,7 @@ bool change_when(UAContext* ua, DirJcr* jcr, run_ctx&) {
 
 bool change_priority(UAContext* ua, DirJcr* jcr, run_ctx&) {
     if (!get_pint(ua, "Enter new Priority: ")) return false;
-    if (ua->pint32_value == 0) {
+    if (ua->int64_value == 0 || ua->int64_value > INT32_MAX) {
         ua->send_msg("Priority must be a positive integer.\n");
     } else {
         jcr->JobPriority = static_cast<int32_t>(ua->pint32_value);
