@@ -7,9 +7,9 @@
 #include <string>
 #include <strings.h>
 
-#include "lib/digest.h"
 #include "lib/jobtext.h"
 #include "lib/list.h"
+#include "lib/login.h"
 #include "lib/numbers.h"
 #include "lib/report.h"
 
@@ -89,16 +89,7 @@ void store_password(LEX* lexer, RES_ITEM* item, int index, int pass) {
         return;
     }
     if (pass == 1) {
-        MD5Context context;
-        uint8_t digest[MD5_DIGEST_SIZE];
-        MD5Init(&context);
-        MD5Update(&context, lexer->str, static_cast<uint32_t>(lexer->str_len));
-        MD5Final(digest, &context);
-        char hex[2 * MD5_DIGEST_SIZE + 1];
-        for (int i = 0; i < MD5_DIGEST_SIZE; i++) {
-            sprintf(hex + 2 * i, "%02x", digest[i]);
-        }
-        set_text(item, hex);
+        set_text(item, stored_password({lexer->str, static_cast<size_t>(lexer->str_len)}).c_str());
     }
     end_item(lexer, index);
 }

@@ -53,6 +53,20 @@ bool is_same(const char* expected, const char* received) {
 
 } // namespace
 
+std::string stored_password(std::string_view password) {
+    MD5Context context;
+    uint8_t digest[MD5_DIGEST_SIZE];
+    MD5Init(&context);
+    MD5Update(&context, reinterpret_cast<const uint8_t*>(password.data()), static_cast<uint32_t>(password.size()));
+    MD5Final(digest, &context);
+    std::string text;
+    for (uint8_t byte : digest) {
+        text += "0123456789abcdef"[byte >> 4];
+        text += "0123456789abcdef"[byte & 15];
+    }
+    return text;
+}
+
 void hmac_md5(const uint8_t* text, int text_length, const uint8_t* key, int key_length, uint8_t digest[16]) {
     MD5Context context;
     uint8_t pad[64] = {};

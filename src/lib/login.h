@@ -11,6 +11,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 #include "lib/types.h"
 
@@ -25,6 +27,9 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
 // Answers the peer's challenge. True when the peer accepted. Stores the peer's TLS need, if it names one, and whether
 // it asked for standard base64: pass that on to your own challenge.
 bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, int* compatible);
+
+// A configured password as the daemons keep it, and as it serves as the secret of logins: its MD5 digest in hexadecimal.
+std::string stored_password(std::string_view password);
 
 // HMAC with MD5 (RFC 2104).
 void hmac_md5(const uint8_t* text, int text_length, const uint8_t* key, int key_length, uint8_t digest[16]);

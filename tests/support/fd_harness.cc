@@ -16,7 +16,6 @@
 #include "config/parse_conf.h"
 #include "filed/filed.h"
 #include "lib/deliver.h"
-#include "lib/digest.h"
 #include "lib/jobtext.h"
 #include "lib/login.h"
 #include "lib/process.h"
@@ -141,17 +140,6 @@ std::string Record::data() const {
 }
 
 // --- The director ---------------------------------------------------------------------------------------------------
-
-static std::string stored_password(const std::string& text) {
-    MD5Context context;
-    uint8_t digest[16];
-    char hex[33];
-    MD5Init(&context);
-    MD5Update(&context, reinterpret_cast<const uint8_t*>(text.data()), static_cast<uint32_t>(text.size()));
-    MD5Final(digest, &context);
-    for (int i = 0; i < 16; i++) snprintf(hex + 2 * i, 3, "%02x", digest[i]);
-    return hex;
-}
 
 Director::Director(const std::string& name, const std::string& password) : peer(call_file_daemon()) {
     std::string secret = stored_password(password);

@@ -27,7 +27,6 @@
 
 #include "config/parse_conf.h"
 #include "lib/deliver.h"
-#include "lib/digest.h"
 #include "lib/login.h"
 #include "lib/netsignals.h"
 #include "lib/process.h"
@@ -173,17 +172,6 @@ public:
     BSOCK* socket;
     int heartbeats = 0; // that came between the messages
 };
-
-inline std::string stored_password(const std::string& text) {
-    MD5Context context;
-    uint8_t digest[16];
-    char hex[33];
-    MD5Init(&context);
-    MD5Update(&context, reinterpret_cast<const uint8_t*>(text.data()), static_cast<uint32_t>(text.size()));
-    MD5Final(digest, &context);
-    for (int i = 0; i < 16; i++) snprintf(hex + 2 * i, 3, "%02x", digest[i]);
-    return hex;
-}
 
 class DirectorLink : public Link {
 public:

@@ -1,8 +1,7 @@
 // A text console for the director: what an operator types, and what tests and scripts send.
 //
 //   console DIR                    reads commands, and the answers to their questions, from standard input
-//   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there
-//   is
+//   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there is
 //                                  none left the question is left with "."
 //
 // After ".api 1" the director says by signals what each text is: they are shown by their names, as <ERROR_TEXT>.
@@ -20,7 +19,7 @@
 #include <string>
 
 #include "lib/deliver.h"
-#include "lib/digest.h"
+#include "lib/login.h"
 #include "lib/report.h"
 #include "lib/socket.h"
 
@@ -37,22 +36,6 @@ std::map<std::string, std::string> read_settings(const std::string& file) {
         }
     }
     return settings;
-}
-
-// A director keeps the digest of its password, in hexadecimal, and that text is the secret of the login.
-std::string stored_form(const std::string& password) {
-    uint8_t digest[16];
-    MD5Context context;
-    MD5Init(&context);
-    MD5Update(&context, reinterpret_cast<const uint8_t*>(password.data()), static_cast<uint32_t>(password.size()));
-    MD5Final(digest, &context);
-    std::string text;
-    for (uint8_t byte : digest) {
-        static constexpr char digits[] = "0123456789abcdef";
-        text += digits[byte >> 4];
-        text += digits[byte & 15];
-    }
-    return text;
 }
 
 class Lines {
@@ -165,7 +148,7 @@ int main(int argc, char* argv[]) {
         director->destroy();
         return 1;
     }
-    if (!director->authenticate_director(name.c_str(), stored_form(settings["console_password"]).c_str(), nullptr,
+    if (!director->authenticate_director(name.c_str(), stored_password(settings["console_password"]).c_str(), nullptr,
                                          reply, sizeof(reply))) {
         fputs(reply, stderr);
         director->destroy();
