@@ -56,8 +56,14 @@ struct Filter {
 class DelCandidates {
 public:
     explicit DelCandidates(UAContext* ua) : ua_(ua) {
-        drop();
-        made_ = run(ua, create_deltabs[db_get_type_index(ua->db)]) && run(ua, create_delindex);
+        // Only when one is left over: to drop a table that isn't there makes the server wait for its disk.
+        const char* create = create_deltabs[db_get_type_index(ua->db)];
+        bool made = db_sql_query(ua->db, create);
+        if (!made) {
+            drop();
+            made = run(ua, create);
+        }
+        made_ = made && run(ua, create_delindex);
     }
     ~DelCandidates() { drop(); }
     DelCandidates(const DelCandidates&) = delete;
