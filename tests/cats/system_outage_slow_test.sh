@@ -67,6 +67,9 @@ for job in Backup ByBatch; do
     done
 done
 
+open=$(sql "SELECT GROUP_CONCAT(JobId) FROM Job WHERE JobStatus NOT IN ('T','W','E','f')")
+[[ $open == NULL ]] || fail "jobs that have ended run on in the catalog: $open"
+
 # A job is good with all its files or not at all.
 ((!$(sql "SELECT COUNT(*) FROM Job WHERE JobStatus NOT IN ('T','W')"))) && fail "the server never went in the middle of a job"
 cut=$(sql "SELECT JobId, JobFiles, COUNT(FileId) FROM Job LEFT JOIN (File JOIN Path USING (PathId) JOIN Filename USING

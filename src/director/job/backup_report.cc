@@ -95,6 +95,7 @@ void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
 
 void backup_cleanup(DirJcr* jcr, int TermCode) {
     if (jcr->getJobLevel() == L_VIRTUAL_FULL) return vbackup_cleanup(jcr, TermCode);
+    await_catalog(jcr);
     MEDIA_DBR volume;
     read_records(jcr, &volume);
     jcr->setJobStatus(TermCode);

@@ -250,6 +250,12 @@ DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name) {
     return 0;
 }
 
+void await_catalog(DirJcr* jcr) {
+    constexpr int SECONDS = 60;
+    time_t limit = time(nullptr) + SECONDS;
+    while (!db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr) && time(nullptr) < limit) bmicrosleep(1, 0);
+}
+
 void update_job_end_record(DirJcr* jcr) {
     JOB_DBR& jr = jcr->jr;
     jr.EndTime = time(nullptr);
@@ -270,6 +276,7 @@ void update_job_end_record(DirJcr* jcr) {
 }
 
 void update_job_end(DirJcr* jcr, int status) {
+    await_catalog(jcr);
     dequeue_messages(jcr);
     jcr->setJobStatus(status);
     update_job_end_record(jcr);

@@ -23,6 +23,8 @@ void init_jcr_job_record(DirJcr* jcr);
 bool get_or_create_client_record(DirJcr* jcr);
 bool get_or_create_fileset_record(DirJcr* jcr);
 DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name);  // 0: failed, the job has a message
+// Gives a database server that is being restarted the time to come back, so that the end of a job reaches its row.
+void await_catalog(DirJcr* jcr);
 void update_job_end_record(DirJcr* jcr);
 void update_job_end(DirJcr* jcr, int status);
 
