@@ -137,6 +137,7 @@ void terminate_stored(int signal) {
     }
     if (!only_tested) {
         stop_watchdog();
+        term_last_jobs_list(); // waits for records that are still being freed, with their hold on devices and volumes
         unload_plugins();
         free_volume_lists();
         free_devices();
