@@ -110,6 +110,7 @@ DCR* acquire_device_for_append(DCR* dcr) {
         wait_for_device(dcr, retries, dcr->seen_releases);
         gave_way--;
     }
+    dcr->has_device = ok;
     if (ok && gave_way > 0) notify_device_release();
     dequeue_messages(jcr);
     return ok ? dcr : nullptr;
@@ -313,6 +314,7 @@ bool acquire_device_for_read(DCR* dcr) {
     }
     dev->dbg_Unlock();
     if (turn) turn->dbg_Unlock_read_acquire();
+    dcr->has_device = ok;
     dequeue_messages(dcr->jcr);
     return ok;
 }

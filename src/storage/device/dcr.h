@@ -39,6 +39,7 @@ public:
     bool WroteVol;                        // data was written since the last JobMedia record
     Shared<bool> NewFile;                 // a new file began on the volume
     bool reserved_volume;                 // this DCR reserved the volume in its device
+    bool has_device;                      // acquired, and not released yet
     bool acquiring;                       // it holds its device's acquire mutex for writing
     bool gave_way;                        // its wait for a volume has to begin again, after those who have reserved one
     uint64 seen_releases;                 // the count of device releases before it looked for a volume

@@ -84,9 +84,8 @@ static void run_alert_command(DCR* dcr) {
     free_pool_memory(alert);
 }
 
-bool release_device(DCR* dcr) {
+static void give_back_device(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    SD_JCR* jcr = dcr->jcr;
     DMSG(100, "release_device device %s is %s\n", dev->print_name(), dev->is_tape() ? "tape" : "disk");
 
     bool mine = take_device(dev);
@@ -95,6 +94,7 @@ bool release_device(DCR* dcr) {
         previous == BST_NOT_BLOCKED ? block_device(dev, BST_RELEASING) : dev->set_blocked(BST_RELEASING);
     }
     dcr->clear_reserved();
+    dcr->has_device = false;
     if (dev->can_read()) {
         end_reading(dcr);
     } else if (dev->num_writers > 0) {
@@ -113,9 +113,14 @@ bool release_device(DCR* dcr) {
     dev->dbg_Unlock();
     dev->wake_waiting_jobs();
     notify_device_release();
+}
 
+bool release_device(DCR* dcr) {
+    SD_JCR* jcr = dcr->jcr;
+    // A restore that didn't get the device for its next volume has none: what it tried last is another job's.
+    if (dcr->has_device || dcr->is_reserved()) give_back_device(dcr);
     if (dcr->keep_dcr) {
-        dev->detach_dcr_from_dev(dcr);
+        dcr->dev->detach_dcr_from_dev(dcr);
     } else {
         free_dcr(dcr);
     }

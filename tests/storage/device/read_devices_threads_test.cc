@@ -31,8 +31,12 @@ static std::string with_two_types(const std::string& bootstrap, const std::strin
     return text;
 }
 
-TEST(ReadDevices, AJobGoesWhereItsVolumesCanBeRead) {
+static void start() {
     start_storage_daemon("", device("writer", "Disk") + device("odd", "Odd"));
+}
+
+TEST(ReadDevices, AJobGoesWhereItsVolumesCanBeRead) {
+    start();
     Catalog catalog;
     catalog.max_volume_bytes = 100'000;
     Records sent;
@@ -64,4 +68,39 @@ TEST(ReadDevices, AJobGoesWhereItsVolumesCanBeRead) {
     for (DEVRES* resource = next_device(nullptr); resource; resource = next_device(resource)) {
         EXPECT_FALSE(resource->dev->is_busy() || resource->dev->is_blocked()) << resource->hdr.name;
     }
+}
+
+// It had left its own device when it went to wait for the next one. That is another job's.
+TEST(ReadDevices, AJobThatIsCancelledWhileItWaitsForADeviceLeavesItAlone) {
+    start();
+    Catalog catalog;
+    catalog.prefix = "Large";
+    catalog.max_volume_bytes = 3'000'000; // more than waits on a connection
+    Records sent;
+    for (int32_t i = 1; i <= 160; i++) sent.push_back({i, 2, std::string(50'000, static_cast<char>('A' + i % 50))});
+    Backup backup(catalog, "large", "writer");
+    backup.store(sent);
+    ASSERT_TRUE(ended_well(backup)) << backup.end;
+    ASSERT_EQ(catalog.stretches.size(), 3u);
+    const uint32_t first = catalog.stretches[2].first + 1, last = catalog.stretches[2].last;
+    const std::string odd_volume = with_two_types(catalog.bootstrap("large", {{first, last}}), "odd");
+    const std::string both_volumes =
+        with_two_types(catalog.bootstrap("large", {{catalog.stretches[1].first + 1, last}}), "odd");
+
+    Restore reading(catalog, odd_volume, "writer");
+    ASSERT_EQ(reading.started, "3000 OK data\n");
+    Restore waiting(catalog, both_volumes, "disk1");
+    ASSERT_EQ(waiting.started, "3000 OK data\n");
+    std::thread canceller([&] {
+        DirectorLink console;
+        while (console.ask(".status waitreservation").find("3602") == std::string::npos) bmicrosleep(0, 10000);
+        DirectorLink().ask("cancel Job=" + waiting.job + "\n");
+    });
+    waiting.fetch();
+    canceller.join();
+    EXPECT_THAT(waiting.end, testing::HasSubstr(" JobStatus=65 "));
+    const Records back = reading.fetch();
+    EXPECT_TRUE(back == Records(sent.begin() + static_cast<int32_t>(first) - 1, sent.end()));
+    EXPECT_TRUE(ended_well(reading)) << reading.end << testing::PrintToString(reading.messages);
+    EXPECT_TRUE(daemon_is_idle());
 }
