@@ -59,8 +59,9 @@ public:
         uint64 start, end;
     };
     uint64 max_volume_bytes = 0;
-    bool has_operator = true;   // without one, a job that asks for a volume is cancelled
-    std::string prefix = "Vol"; // of new volumes
+    std::atomic<unsigned long> max_volume_jobs = 0; // a volume that as many have written to is used up
+    bool has_operator = true;                       // without one, a job that asks for a volume is cancelled
+    std::string prefix = "Vol";                     // of new volumes
     std::atomic<bool> makes_volumes = true;
     int offers = -1;                // after so many, somebody else fills the volume that was offered; -1: nobody does
     std::vector<Stretch> stretches; // read them when no job runs
@@ -95,7 +96,7 @@ public:
                     if (volume.contains(name)) volume[name] = value;
                 }
             }
-            if (fields["write"] == "1" && volume["VolStatus"] != "Append") {
+            if (fields["write"] == "1" && !is_appendable(volume)) {
                 return "1998 Volume \"" + fields["VolName"] + "\" catalog status is " + volume["VolStatus"] + ".\n";
             }
             return fields["write"] == "1" ? offer(volume) : volume_line(volume);
@@ -157,11 +158,18 @@ private:
     std::vector<Volume> volumes_;
     std::map<std::string, std::pair<uint32_t, uint32_t>> sessions_; // id and time, by job
 
+    bool is_appendable(Volume& volume) const {
+        if (max_volume_jobs != 0 && std::stoul(volume["VolJobs"]) >= max_volume_jobs &&
+            volume["VolStatus"] == "Append") {
+            volume["VolStatus"] = "Used";
+        }
+        return volume["VolStatus"] == "Append";
+    }
     Volume* appendable(unsigned long number) {
         for (;;) {
             unsigned long seen = 0;
             for (Volume& volume : volumes_) {
-                if (volume["VolStatus"] == "Append" && ++seen == number) return &volume;
+                if (is_appendable(volume) && ++seen == number) return &volume;
             }
             if (!makes_volumes) return nullptr;
             char name[50];
@@ -169,7 +177,8 @@ private:
             volumes_.push_back({{"VolName", name},
                                 {"VolStatus", "Append"},
                                 {"MediaId", std::to_string(volumes_.size() + 1)},
-                                {"MaxVolBytes", std::to_string(max_volume_bytes)}});
+                                {"MaxVolBytes", std::to_string(max_volume_bytes)},
+                                {"MaxVolJobs", std::to_string(max_volume_jobs)}});
             for (const char* counter : {"VolJobs", "VolFiles", "VolBlocks", "VolBytes", "VolMounts", "VolErrors",
                                         "VolWrites", "Slot", "InChanger", "VolReadTime", "VolWriteTime", "VolParts"}) {
                 volumes_.back()[counter] = "0";
@@ -294,6 +303,22 @@ inline void send_records(FileLink& file, const Records& records) {
     if (!records.empty()) socket->end_record();
     socket->signal(BNET_EOD);
     socket->stop_gathering();
+}
+
+// Runs a backup whose device is reserved. Returns the answer to the data.
+inline std::string back_up(JobLink& job, const Records& records) {
+    job.run();
+    FileLink file(job.job, job.key);
+    file.ask("append open session\n");
+    file.send("append data 1\n");
+    std::string answer = file.receive(60).text;
+    if (answer == "3000 OK data\n") {
+        send_records(file, records);
+        answer = file.receive(60).text;
+    }
+    file.close();
+    job.wait_for_end();
+    return answer;
 }
 
 class Backup : public JobLink {

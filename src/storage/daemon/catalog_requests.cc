@@ -10,6 +10,7 @@
 #include "lib/scan.h"
 #include "lib/system.h"
 #include "storage/daemon/catalog_requests.h"
+#include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 
@@ -94,12 +95,20 @@ bool dir_get_volume_info(DCR* dcr, get_vol_info_rw mode) {
     return do_get_volume_info(dcr);
 }
 
+// The jobs that have reserved the volume on this device are as many as it takes, although they have yet to write to it.
+static bool is_promised_to_others(const DCR* dcr) {
+    const DEVICE* dev = dcr->dev;
+    const VOLRES* held = dev->vol;
+    return held && strcmp(held->vol_name, dcr->VolumeName) == 0 &&
+           !takes_one_more_job(dcr->VolCatInfo, dev->num_reserved() - dcr->is_reserved());
+}
+
 enum class Offer { taken, next, stop };
 
 // Looks at the volume that the director has just offered.
 static Offer consider_volume(DCR* dcr) {
     VolumeListGuard guard; // between the look and the reservation no other job may take it
-    if (!dcr->can_i_write_volume()) {
+    if (!dcr->can_i_write_volume() || is_promised_to_others(dcr)) {
         Mmsg(dcr->jcr->errmsg, "Volume %s is in use.\n", dcr->VolumeName);
         dcr->set_found_in_use();
         return Offer::next;

@@ -143,6 +143,11 @@ bool has_max_jobs(const DEVICE* dev) {
     return dev->max_concurrent_jobs != 0 && users(dev) >= static_cast<int64>(dev->max_concurrent_jobs);
 }
 
+bool takes_one_more_job(const VOLCAT_INFO& volume, int32_t reserved) {
+    return volume.VolCatMaxJobs == 0 || strcmp(volume.VolCatStatus, "Recycle") == 0 ||
+           static_cast<uint32_t>(reserved) + volume.VolCatJobs < volume.VolCatMaxJobs;
+}
+
 static bool is_max_jobs_ok(DCR* dcr) {
     const DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
@@ -150,11 +155,9 @@ static bool is_max_jobs_ok(DCR* dcr) {
         return refuse(jcr, "3609 JobId=%u Max concurrent jobs=%d exceeded on %s device %s.\n", jcr->JobId.get(),
                       static_cast<int32_t>(dev->max_concurrent_jobs), dev->print_type(), dev->print_name());
     }
-    const VOLCAT_INFO& volume = dcr->VolCatInfo;
-    if (strcmp(volume.VolCatStatus, "Recycle") == 0 || volume.VolCatMaxJobs == 0) return true;
-    if (static_cast<uint32_t>(dev->num_reserved()) + volume.VolCatJobs < volume.VolCatMaxJobs) return true;
+    if (takes_one_more_job(dcr->VolCatInfo, dev->num_reserved())) return true;
     return refuse(jcr, "3611 JobId=%u Volume max jobs=%d exceeded on %s device %s.\n", jcr->JobId.get(),
-                  static_cast<int32_t>(volume.VolCatMaxJobs), dev->print_type(), dev->print_name());
+                  static_cast<int32_t>(dcr->VolCatInfo.VolCatMaxJobs), dev->print_type(), dev->print_name());
 }
 
 static bool is_pool_ok(DCR* dcr) {

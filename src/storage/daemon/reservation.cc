@@ -95,8 +95,9 @@ static bool choose_volume(DCR* dcr, RCTX& rctx) {
     }
     dev->clear_wait();
     if (rctx.jcr->is_job_canceled() || rctx.jcr->dir_bsock->is_stop()) return false;
-    if (dcr->found_in_use() && !rctx.PreferMountedVols) {
-        rctx.PreferMountedVols = true; // there are volumes, but on other drives
+    // There are volumes, but others need them: on other drives, or on this one, where ours would find no place.
+    if (dcr->found_in_use() && (!rctx.PreferMountedVols || dev->num_reserved() > 1)) {
+        rctx.PreferMountedVols = true;
         return false;
     }
     return dev->num_writers == 0; // an operator will bring one

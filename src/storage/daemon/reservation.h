@@ -13,6 +13,7 @@ class DCR;
 class DEVICE;
 struct DEVRES;
 struct SD_JCR;
+struct VOLCAT_INFO;
 struct VOLRES;
 
 // One storage of a "use storage=" line, made with bcalloc. The job's lists own it: stored_free_jcr frees it and its
@@ -59,6 +60,8 @@ void free_stores(alist*& stores); // a job's list of REQSTORE, with all that it 
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx);
 bool reserve_device_for_read(DCR* dcr);
 bool has_max_jobs(const DEVICE* dev); // as many as its resource allows
+// The volume may have one more job than those that have written to it and the `reserved` ones.
+bool takes_one_more_job(const VOLCAT_INFO& volume, int32_t reserved);
 // Takes the DCR off a device that was tried and won't do. As DCR::unreserve_device, but wakes nobody: two jobs that try
 // the same devices would keep each other awake. No lock may be held.
 void give_back_attempt(DCR* dcr);

@@ -43,10 +43,12 @@ bool DCR::can_i_write_volume() {
 // --- Reserving ------------------------------------------------------------------------------------------------------
 // All of it runs under the volume-list lock.
 
-// Makes room on the job's device, which has another volume. False: that one belongs to others.
+// Makes room on the job's device, which has another volume. False: that one belongs to others, who have reserved it or
+// are writing to it.
 static bool replace_old_volume(DCR* dcr, VOLRES* old) {
     DEVICE* dev = dcr->dev;
-    if (old->is_in_use() && !dcr->reserved_volume) {
+    const bool is_written = dev->num_writers > 0 && dev->can_write();
+    if (old->is_in_use() && (!dcr->reserved_volume || is_written)) {
         Mmsg(dcr->jcr->errmsg, "Cannot free Volume \"%s\", because it is reserved by someone else.\n", old->vol_name);
         dev->set_wait();
         return false;

@@ -7,6 +7,7 @@
 #include <csignal>
 #include <random>
 #include <regex>
+#include <set>
 
 #include "support/sd_jobs.h"
 
@@ -40,6 +41,10 @@ protected:
     }
     void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
 };
+
+static std::string volume_path(const std::string& volume) {
+    return folder + "/volumes/" + volume;
+}
 
 static Records chosen(const Records& records, const Ranges& ranges) {
     Records result;
@@ -152,6 +157,60 @@ TEST_F(Backups, AVolumeThatIsFullWhenItIsOpen) {
             EXPECT_TRUE(restore.fetch() == sent[i]);
             EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
         }
+    }
+}
+
+// Jobs that begin together are offered the same volume. Those that it doesn't take wait, and get one of their own.
+TEST_F(Backups, AVolumeTakesNoMoreJobsThanItMay) {
+    Catalog catalog;
+    catalog.prefix = "Few";
+    catalog.max_volume_jobs = 2;
+    constexpr int JOBS = 5;
+    Records sent[JOBS];
+    std::vector<std::thread> jobs;
+    for (int i = 0; i < JOBS; i++) {
+        sent[i] = files(30 + static_cast<uint32_t>(i), 10, 5000);
+        jobs.emplace_back([&, i] {
+            Backup backup(catalog, "few." + std::to_string(i), "small");
+            backup.store(sent[i]);
+            EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
+        });
+    }
+    for (std::thread& job : jobs) job.join();
+    for (const std::string& volume : catalog.volumes()) {
+        std::set<std::string> writers;
+        for (const auto& stretch : catalog.stretches) {
+            if (stretch.volume == volume) writers.insert(stretch.job);
+        }
+        EXPECT_LE(writers.size(), 2u) << volume;
+        if (writers.empty()) continue;
+        EXPECT_EQ(catalog.get(volume, "VolBytes"), std::to_string(std::filesystem::file_size(volume_path(volume))));
+    }
+    for (int i = 0; i < JOBS; i++) {
+        Restore restore(catalog, catalog.bootstrap("few." + std::to_string(i), {{1, 10}}), "reader");
+        EXPECT_TRUE(restore.fetch() == sent[i]) << i;
+    }
+}
+
+// The director gives no more jobs to the volume. The one that writes there stays all the same.
+TEST_F(Backups, NobodyTakesAVolumeFromAJobThatWritesToIt) {
+    Catalog catalog;
+    catalog.prefix = "Mine";
+    const Records sent = files(40, 20, 9000);
+    JobLink late(catalog, "mine.late", 'B');
+    EXPECT_THAT(late.use_device("small", true), StartsWith("3000 OK use device"));
+    Backup backup(catalog, "mine.first", "small");
+    ASSERT_EQ(backup.started, "3000 OK data\n");
+    catalog.max_volume_jobs = 1;
+    std::thread other([&] { EXPECT_EQ(back_up(late, sent), "3000 OK append data\n"); });
+    bmicrosleep(0, 300'000); // until it would like to have the device
+    EXPECT_EQ(backup.store(sent), "3000 OK append data\n");
+    other.join();
+    ASSERT_EQ(catalog.stretches.size(), 2u);
+    EXPECT_EQ(catalog.stretches[0].volume, "Mine-0001");
+    EXPECT_EQ(catalog.stretches[1].volume, "Mine-0002");
+    for (const std::string& volume : catalog.volumes()) {
+        EXPECT_EQ(catalog.get(volume, "VolBytes"), std::to_string(std::filesystem::file_size(volume_path(volume))));
     }
 }
 

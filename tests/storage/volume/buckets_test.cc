@@ -103,18 +103,6 @@ static const Records sent = {
     {3, STREAM_UNIX_ATTRIBUTES, attributes(3, "/c")},
 };
 
-static std::string back_up(JobLink& job, const Records& records) {
-    job.run();
-    FileLink file(job.job, job.key);
-    file.ask("append open session\n");
-    EXPECT_EQ(file.ask("append data 1\n"), "3000 OK data\n");
-    send_records(file, records);
-    std::string answer = file.receive().text;
-    file.close();
-    job.wait_for_end();
-    return answer;
-}
-
 TEST_F(Buckets, EachFileIsAnObject) {
     {
         Job job(catalog, "bucket.1", 'B');
