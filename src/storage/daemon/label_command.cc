@@ -4,6 +4,7 @@
 // director says.
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 
 #include "lib/jobtext.h"
 #include "lib/numbers.h"
@@ -85,12 +86,24 @@ static const char* reason(const DeviceCommand& command) {
     return *command.dev->bstrerror() ? command.dev->bstrerror() : command.jcr->errmsg;
 }
 
+// The new name of a disk volume is that of another file. One that holds something may be a volume that the catalog has
+// lost.
+static bool is_name_taken(const DEVICE* dev, const LabelRequest& request) {
+    if (request.mode != RELABEL || strcmp(request.NewName, request.OldName) == 0) return false;
+    std::error_code error;
+    const auto size = std::filesystem::file_size(std::filesystem::path(dev->archive_name()) / request.NewName, error);
+    return !error && size > 0;
+}
+
 // A disk volume that gets a new name is emptied first: so the name must be good before anything is done.
 static void write_label(DeviceCommand& command, const LabelRequest& request) {
     DEVICE* dev = command.dev;
     *dev->errmsg = 0;
     if (!dev->is_tape() && !is_safe_file_name(request.NewName)) {
         command.answer("3912 Failed to label Volume: ERR=Volume name \"%s\" is not a file name.\n\n", request.NewName);
+    } else if (!dev->is_tape() && is_name_taken(dev, request)) {
+        command.answer("3912 Failed to label Volume: ERR=A file for Volume \"%s\" exists already.\n\n",
+                       request.NewName);
     } else if (write_new_volume_label_to_dev(command.dcr, request.NewName, request.PoolName, request.mode != LABEL,
                                              true)) {
         answer_new_label(command, request);

@@ -118,6 +118,18 @@ TEST_F(DeviceCommands, AVolumeInUseKeepsItsData) {
     free_jcr(reader);
 }
 
+// The new name may be that of a volume that the catalog has lost.
+TEST_F(DeviceCommands, ANewNameDoesntCostAnotherVolume) {
+    for (const char* volume : {"v", "w"}) {
+        expect_label(label(volume), volume, disk);
+        std::ofstream(path(volume), std::ios::app) << "data of " << volume;
+    }
+    const std::string old = contents("v"), other = contents("w");
+    EXPECT_THAT(relabel("v", "w"), ElementsAre(HasSubstr("Volume \"w\" exists already")));
+    EXPECT_EQ(contents("v"), old);
+    EXPECT_EQ(contents("w"), other);
+}
+
 TEST_F(DeviceCommands, TheFirstFreeDriveGetsTheLabel) {
     auto label_in = [&](int drives, const std::string& media_type = "Tape") {
         return ask("label the\1library VolumeName=t PoolName=p MediaType=" + media_type +
