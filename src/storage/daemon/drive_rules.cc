@@ -296,7 +296,7 @@ bool reserve_device_for_read(DCR* dcr) {
     dcr->dev->dbg_Lock();
     bool ok = is_free_for_read(dcr);
     if (ok) {
-        dcr->dev->clear_append();
+        if (!dcr->dev->is_blocked_by_others()) dcr->dev->clear_append(); // else a director's command is at work there
         dcr->set_reserved_for_read();
     }
     dcr->dev->dbg_Unlock();

@@ -162,6 +162,18 @@ TEST_F(Reservation, ReadersHaveADeviceForThemselves) {
     EXPECT_EQ(device("disk1")->num_reserved(), 1);
 }
 
+// A director's command is labelling a volume there, and needs the device as it is.
+TEST_F(Reservation, AReaderThatWaitsItsTurnChangesNothing) {
+    DEVICE* dev = device("disk1");
+    dev->dblock(BST_WRITING_LABEL);
+    dev->set_append();
+    PlayedJob reader(1);
+    EXPECT_TRUE(std::async(std::launch::async, [&] { return reader.read_from({"disk1"}); }).get());
+    EXPECT_TRUE(dev->can_append());
+    dev->clear_append();
+    dev->dunblock();
+}
+
 TEST_F(Reservation, ARequestThatCannotBeMetFailsAtOnceAndClosesTheJob) {
     const struct {
         std::vector<std::string> lines;
