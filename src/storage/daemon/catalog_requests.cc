@@ -114,7 +114,7 @@ static Offer consider_volume(DCR* dcr) {
         return Offer::next;
     }
     if (reserve_volume(dcr, dcr->VolumeName)) return Offer::taken;
-    return dcr->dev->must_wait() ? Offer::stop : Offer::next;
+    return dcr->must_wait() ? Offer::stop : Offer::next;
 }
 
 static bool reserve_offered_volume(DCR* dcr) {
@@ -139,6 +139,7 @@ static bool reserve_offered_volume(DCR* dcr) {
 bool dir_find_next_appendable_volume(DCR* dcr) {
     pm_strcpy(dcr->jcr->errmsg, "Unknown error\n");
     dcr->clear_found_in_use();
+    dcr->clear_wait();
     if (reserve_offered_volume(dcr)) return true;
     dcr->VolumeName[0] = 0;
     if (dcr->VolCatInfo.VolScratchPoolId != 0) Jmsg(dcr->jcr, M_WARNING, 0, "%s", dcr->jcr->errmsg);

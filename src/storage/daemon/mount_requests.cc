@@ -95,7 +95,7 @@ bool dir_ask_sysop_to_create_appendable_volume(DCR* dcr) {
             return false;
         }
         if (dir_find_next_appendable_volume(dcr)) break;
-        dev->clear_wait();
+        if (dcr->must_wait()) break; // others have come to the device meanwhile, and this job stands in their way
         if (should_ask(result)) ask_for_new_volume(dcr);
         jcr->sendJobStatus(JS_WAIT_MEDIA);
         result = wait_for_sysop(dcr);

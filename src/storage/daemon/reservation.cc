@@ -93,13 +93,13 @@ static bool choose_volume(DCR* dcr, RCTX& rctx) {
         rctx.have_vol = true;
         return true;
     }
-    dev->clear_wait();
     if (rctx.jcr->is_job_canceled() || rctx.jcr->dir_bsock->is_stop()) return false;
-    // There are volumes, but others need them: on other drives, or on this one, where ours would find no place.
-    if (dcr->found_in_use() && (!rctx.PreferMountedVols || dev->num_reserved() > 1)) {
-        rctx.PreferMountedVols = true;
+    if (dcr->found_in_use() && !rctx.PreferMountedVols) {
+        rctx.PreferMountedVols = true; // there are volumes, but on other drives
         return false;
     }
+    // The jobs that have this device or its volume must leave first.
+    if (dcr->must_wait() || (dcr->found_in_use() && dev->num_reserved() > 1)) return false;
     return dev->num_writers == 0; // an operator will bring one
 }
 

@@ -47,10 +47,9 @@ bool DCR::can_i_write_volume() {
 // are writing to it.
 static bool replace_old_volume(DCR* dcr, VOLRES* old) {
     DEVICE* dev = dcr->dev;
-    const bool is_written = dev->num_writers > 0 && dev->can_write();
-    if (old->is_in_use() && (!dcr->reserved_volume || is_written)) {
+    if (old->is_in_use() && (!dcr->reserved_volume || dcr->is_dev_written_by_others())) {
         Mmsg(dcr->jcr->errmsg, "Cannot free Volume \"%s\", because it is reserved by someone else.\n", old->vol_name);
-        dev->set_wait();
+        dcr->set_wait();
         return false;
     }
     if (dev->label_name() == old->vol_name) dev->set_unload();

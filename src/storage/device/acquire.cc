@@ -37,6 +37,7 @@ void end_block(DEVICE* dev) {
 // ever. The device may be another job's: a search for one that can read the next volume ends at the last that it tried.
 // The caller holds the mutex.
 static void give_up(DCR* dcr) {
+    dcr->has_device = false;
     dcr->unreserve_device(true);
     if (!dcr->dev->is_busy() && !dcr->dev->is_blocked()) close_idle_device(dcr);
 }
@@ -82,13 +83,15 @@ static bool acquire_for_append_locked(DCR* dcr) {
     if (!is_ready_to_append(dcr) && !mount_volume(dcr)) return false;
     if (!device_open_event(dcr)) return false;
     ++dev->num_writers;
+    dcr->has_device = true;
     if (jcr->NumWriteVolumes == 0) jcr->NumWriteVolumes = 1;
     dev->VolCatInfo.VolCatJobs++;
     dir_update_volume_info(dcr, false, false);
     return true;
 }
 
-static std::atomic<int> gave_way; // jobs that wait to begin again: a device that became ready may be what they need
+static std::atomic<int>
+    jobs_that_gave_way; // they wait to begin again: a device that became ready may be what they need
 
 DCR* acquire_device_for_append(DCR* dcr) {
     DEVICE* dev = dcr->dev;
@@ -103,15 +106,14 @@ DCR* acquire_device_for_append(DCR* dcr) {
         if (turn) ok = acquire_for_append_locked(dcr);
         if (!dcr->gave_way) ok ? dcr->clear_reserved() : give_up(dcr);
         dev->dbg_Unlock();
+        if (dcr->gave_way) jobs_that_gave_way++; // before the next job has its turn
         dcr->acquiring = false;
         if (turn) dev->dbg_Unlock_acquire();
         if (!dcr->gave_way) break;
-        gave_way++;
         wait_for_device(dcr, retries, dcr->seen_releases);
-        gave_way--;
+        jobs_that_gave_way--;
     }
-    dcr->has_device = ok;
-    if (ok && gave_way > 0) notify_device_release();
+    if (ok && jobs_that_gave_way > 0) notify_device_release();
     dequeue_messages(jcr);
     return ok ? dcr : nullptr;
 }
@@ -290,6 +292,7 @@ static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
     if (!mount_read_volume(dcr, volume)) return false;
     dev->clear_append();
     dev->set_read();
+    dcr->has_device = true;
     jcr->sendJobStatus(JS_RUNNING);
     Qmsg(jcr, M_INFO, 0, "Ready to read from volume \"%s\" on %s device %s.\n", dcr->VolumeName, dev->print_type(),
          dev->print_name());
@@ -314,7 +317,6 @@ bool acquire_device_for_read(DCR* dcr) {
     }
     dev->dbg_Unlock();
     if (turn) turn->dbg_Unlock_read_acquire();
-    dcr->has_device = ok;
     dequeue_messages(dcr->jcr);
     return ok;
 }

@@ -25,6 +25,7 @@ public:
     bool dev_locked;       // the job holds the device's mutex over several calls
     Shared<bool> reserved; // holds a reservation of its device
     bool m_found_in_use;   // the director offered a volume that another job uses
+    bool m_wait;           // it had one for this job, but another job's is in the device
     bool writing;
     SD_JCR* jcr; // null: the daemon's own
     DEVICE* dev; // the device that it works on now
@@ -38,7 +39,7 @@ public:
     Shared<bool> NewVol;                  // the device went to another volume: set the parameters before the next block
     bool WroteVol;                        // data was written since the last JobMedia record
     Shared<bool> NewFile;                 // a new file began on the volume
-    bool reserved_volume;                 // this DCR reserved the volume in its device
+    bool reserved_volume;                 // this DCR reserved the volume in its device, or works with it
     bool has_device;                      // acquired, and not released yet
     bool acquiring;                       // it holds its device's acquire mutex for writing
     bool gave_way;                        // its wait for a volume has to begin again, after those who have reserved one
@@ -73,6 +74,10 @@ public:
     bool found_in_use() const { return m_found_in_use; }
     void set_found_in_use() { m_found_in_use = true; }
     void clear_found_in_use() { m_found_in_use = false; }
+    bool must_wait() const { return m_wait; }
+    void set_wait() { m_wait = true; }
+    void clear_wait() { m_wait = false; }
+    bool is_dev_written_by_others() const { return dev->can_write() && dev->num_writers > (has_device ? 1 : 0); }
     bool is_dev_locked() const { return dev_locked; }
     void dblock(int why) { dev->dblock(why); }
     void free_blocks();

@@ -172,7 +172,6 @@ public:
     Shared<int32_t> m_slot;         // slot believed loaded; -1 unknown, 0 empty
     Shared<bool> m_unload;          // unload the mounted volume before the next use
     Shared<bool> m_load;            // have a volume loaded
-    Shared<bool> m_wait;            // a job must wait for this device
     pthread_mutex_t m_mutex;
     pthread_mutex_t acquire_mutex;      // one job at a time acquires for writing
     pthread_mutex_t read_acquire_mutex; // and one for reading
@@ -426,9 +425,6 @@ public:
     bool must_load() const { return m_load; }
     void set_load() { m_load = true; }
     void clear_load() { m_load = false; }
-    bool must_wait() const { return m_wait; }
-    void set_wait() { m_wait = true; }
-    void clear_wait() { m_wait = false; }
     int32_t get_slot() const { return m_slot; }
     // Both also forget the slot of the reserved volume, for which they take the volume-list lock: never call them while
     // holding a changer lock.

@@ -42,18 +42,17 @@ static bool ask_operator_to_mount(DCR* dcr) {
 static bool holds_mounted_volume(DCR* dcr) {
     VolumeListGuard guard;
     VOLRES* volume = dcr->dev->vol;
-    if (volume && strcmp(volume->vol_name, dcr->dev->VolHdr.VolName) == 0) return true;
-    return reserve_volume(dcr, dcr->dev->VolHdr.VolName) != nullptr;
+    if (!volume || strcmp(volume->vol_name, dcr->dev->VolHdr.VolName) != 0) {
+        return reserve_volume(dcr, dcr->dev->VolHdr.VolName) != nullptr;
+    }
+    dcr->reserved_volume = true;
+    return true;
 }
 
 bool DCR::is_suitable_volume_mounted() {
     if (dev->VolHdr.VolName[0] == 0 || dev->swap_dev || dev->must_unload()) return false;
     bstrncpy(VolumeName, dev->VolHdr.VolName);
-    if (!dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE)) {
-        dev->set_wait();
-        return false;
-    }
-    return holds_mounted_volume(this);
+    return dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE) && holds_mounted_volume(this);
 }
 
 // Another job's volume is in the device, and ours doesn't go with it. That job must be able to finish: the device is
@@ -86,22 +85,19 @@ bool DCR::find_a_volume() {
             if (jcr->is_job_canceled()) return false;
             unlock_mount(dev);
             bool go_on = true;
-            if (dev->must_wait() && acquiring) {
+            if (!must_wait() && !is_dev_written_by_others()) {
+                go_on = dir_ask_sysop_to_create_appendable_volume(this);
+            } else if (acquiring) {
                 // The jobs that hold the volume may be queueing for this device, behind us.
-                dev->clear_wait();
                 gave_way = true;
                 seen_releases = releases;
                 go_on = false;
-            } else if (dev->must_wait()) {
-                wait_for_others(this, retries, releases);
-                dev->clear_wait();
             } else {
-                go_on = dir_ask_sysop_to_create_appendable_volume(this);
+                wait_for_others(this, retries, releases);
             }
             lock_mount(dev);
             if (!go_on || jcr->is_job_canceled()) return false;
         }
-        dev->clear_wait();
     }
     return haveVolCatInfo() || dir_get_volume_info(this, GET_VOL_INFO_FOR_WRITE);
 }
@@ -208,7 +204,7 @@ static bool cut_behind_label(DEVICE* dev) {
 static Pass position_for_append(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (!dev->haveVolCatInfo()) {
-        if (!dcr->find_a_volume()) return pass_again;
+        if (!dcr->find_a_volume()) return dcr->gave_way ? pass_failed : pass_again;
         // The volume may have become full on another device since it was chosen, and this is the next one. Nothing of
         // that may go into the file that is open.
         if (strcmp(dcr->VolumeName, dev->VolHdr.VolName) != 0) {

@@ -77,9 +77,7 @@ void set_new_volume_parameters(DCR* dcr) {
             wait_for_device(dcr, retries);
             dev->lock_for_job(jcr);
         }
-        if (dir_get_volume_info(dcr, GET_VOL_INFO_FOR_WRITE)) {
-            dev->clear_wait();
-        } else {
+        if (!dir_get_volume_info(dcr, GET_VOL_INFO_FOR_WRITE)) {
             DMSG(40, "getvolinfo failed. No new Vol: %s", jcr->errmsg);
         }
     }

@@ -26,7 +26,6 @@ protected:
             free_volume(dev);
             dev->clear_unload();
             dev->clear_load();
-            dev->clear_wait();
             dev->VolHdr.VolName[0] = 0;
         }
         EXPECT_TRUE(is_vol_list_empty());
@@ -59,7 +58,7 @@ TEST_F(VolumeList, ADeviceHoldsOneVolumeAndOnlyItsOwnJobReplacesIt) {
     DCR* stranger = dcr_on(disk1, true, other_job.get());
     EXPECT_EQ(reserve_volume(stranger, "V2"), nullptr);
     EXPECT_STREQ(stranger->jcr->errmsg, "Cannot free Volume \"V1\", because it is reserved by someone else.\n");
-    EXPECT_TRUE(disk1->must_wait());
+    EXPECT_TRUE(stranger->must_wait());
     EXPECT_FALSE(disk1->must_unload());
 
     bstrncpy(disk1->VolHdr.VolName, "V1");
