@@ -39,6 +39,7 @@ public:
     Shared<bool> NewVol;                  // the device went to another volume: set the parameters before the next block
     bool WroteVol;                        // data was written since the last JobMedia record
     Shared<bool> NewFile;                 // a new file began on the volume
+    Shared<bool> lost_data;               // the file system didn't store all that was written to the volume
     bool reserved_volume;                 // this DCR reserved the volume in its device, or works with it
     bool has_device;                      // acquired, and not released yet
     bool acquiring;                       // it holds its device's acquire mutex for writing
@@ -149,6 +150,7 @@ bool clean_device(DCR* dcr);              // the same, but the DCR lives on with
 
 bool user_volume_size_reached(DCR* dcr, bool quiet);
 bool terminate_writing_volume(DCR* dcr);
+void check_stored_data(DCR* dcr); // a loss fails every job that has written to the volume
 void reread_last_block(DCR* dcr);
 bool check_for_newvol_or_newfile(DCR* dcr);
 bool do_new_file_bookkeeping(DCR* dcr);

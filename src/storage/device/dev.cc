@@ -136,6 +136,16 @@ void DEVICE::close() {
     }
 }
 
+bool DEVICE::is_data_stored() {
+    if (!is_open() || !is_file()) return true;
+    const int copy = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
+    if (copy < 0 || d_close(copy) == 0) return true;
+    berrno be;
+    dev_errno = errno;
+    Mmsg(errmsg, "Error storing Volume \"%s\" on device %s. ERR=%s\n", VolHdr.VolName, print_name(), be.bstrerror());
+    return false;
+}
+
 void DEVICE::close_part(DCR*) {
     Volume_Label label = VolHdr;
     VOLCAT_INFO info = VolCatInfo;
@@ -315,6 +325,13 @@ void DEVICE::notify_newfile_in_attached_dcrs() {
     MutexGuard guard(dcrs_mutex);
     for (DCR* dcr : attached_dcrs) {
         if (dcr->jcr->JobId != 0) dcr->NewFile = true;
+    }
+}
+
+void DEVICE::notify_lost_data_in_attached_dcrs() {
+    MutexGuard guard(dcrs_mutex);
+    for (DCR* dcr : attached_dcrs) {
+        if (dcr->has_device && dcr->is_writing()) dcr->lost_data = true;
     }
 }
 

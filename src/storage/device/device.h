@@ -270,6 +270,9 @@ public:
     btime_t get_timer_count();
     bool mount(int timeout); // run the mount or unmount command where one is needed
     bool unmount(int timeout);
+    // Network file systems store later, and tell only who closes the file when they couldn't. False: something that was
+    // written is lost. It is told once, so whoever asks must tell the other writers.
+    bool is_data_stored();
     void edit_mount_codes(POOL_MEM& out, const char* command);
 
     // --- File devices (file_dev.cc)
@@ -306,6 +309,7 @@ public:
     // Tells every attached job that the volume changes; `name` null: the new one isn't known yet.
     void notify_newvol_in_attached_dcrs(const char* name);
     void notify_newfile_in_attached_dcrs();
+    void notify_lost_data_in_attached_dcrs(); // to those that write
     void Lock_dcrs() { lmgr_p(&dcrs_mutex); }
     void Unlock_dcrs() { lmgr_v(&dcrs_mutex); }
 

@@ -32,6 +32,7 @@ static void end_reading(DCR* dcr) {
 static void end_writing(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    check_stored_data(dcr);
     --dev->num_writers;
     // Another job may have ended the volume since our last block, and even have mounted the next one.
     if (!dir_create_jobmedia_record(dcr)) {
@@ -94,7 +95,6 @@ static void give_back_device(DCR* dcr) {
         previous == BST_NOT_BLOCKED ? block_device(dev, BST_RELEASING) : dev->set_blocked(BST_RELEASING);
     }
     dcr->clear_reserved();
-    dcr->has_device = false;
     if (dev->can_read()) {
         end_reading(dcr);
     } else if (dev->num_writers > 0) {
@@ -103,6 +103,7 @@ static void give_back_device(DCR* dcr) {
         volume_unused(dcr);
         device_close_event(dcr);
     }
+    dcr->has_device = false;
     close_idle_device(dcr);
     dev->dbg_Unlock();
 

@@ -8,6 +8,7 @@
 #include "lib/numbers.h"
 #include "lib/system.h"
 #include "storage/daemon/catalog_requests.h"
+#include "storage/device/device_events.h"
 #include "storage/storage.h"
 
 bool user_volume_size_reached(DCR* dcr, bool quiet) {
@@ -39,9 +40,25 @@ static bool record_range(DCR* dcr, const char* VolumeName) {
     return false;
 }
 
+void check_stored_data(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    SD_JCR* jcr = dcr->jcr;
+    if (!dev->is_data_stored()) {
+        Qmsg(jcr, M_ERROR, 0, "%s", dev->errmsg);
+        dev->VolCatInfo.VolCatErrors++;
+        dev->setVolCatStatus("Error");
+        dev->notify_lost_data_in_attached_dcrs();
+    }
+    if (!dcr->lost_data) return;
+    dcr->lost_data = false;
+    fail_job(jcr, "Data of this job may be lost: the file system of device %s hasn't stored all of it.\n",
+             dev->print_name());
+}
+
 bool terminate_writing_volume(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (dev->is_ateot()) return true;
+    check_stored_data(dcr);
     dev->VolCatInfo.VolCatFiles = dev->get_file();
     bool ok = record_range(dcr, dev->getVolCatName());
     if (dev->can_append() && !dev->weof(1)) {

@@ -24,6 +24,15 @@ ssize_t DEVICE::d_write(int fd, const void* buffer, size_t length) {
     return -1;
 }
 
+// And every closing of one.
+static std::function<bool(int fd)> close_fails;
+int DEVICE::d_close(int fd) {
+    const bool fails = close_fails && close_fails(fd);
+    ::close(fd);
+    errno = ENOSPC;
+    return fails ? -1 : 0;
+}
+
 static std::string small_disk;
 
 class VolumeEnds : public testing::Test {
@@ -39,6 +48,7 @@ protected:
     static void TearDownTestSuite() { fs::remove_all(small_disk); }
     void TearDown() override {
         next_write = nullptr;
+        close_fails = nullptr;
         EXPECT_TRUE(daemon_is_idle());
     }
     static bool ended_well(const JobLink& job) { return job.end.find(" JobStatus=84 ") != std::string::npos; }
@@ -113,6 +123,37 @@ TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
         EXPECT_TRUE(ended_well(backup)) << backup.end << testing::PrintToString(backup.messages);
         next_write = nullptr;
         expect_back(catalog, name, sent);
+    }
+}
+
+// As over a network: the writes succeed, and who closes the file hears that there was no space. Only one of the jobs
+// that have written to it does.
+TEST_F(VolumeEnds, ALossThatOnlyClosingShows) {
+    const Records sent = some_records(6, 40, 15000);
+    for (const char* max_bytes : {"0", "100000"}) { // at the jobs' ends, and when the volume is full
+        SCOPED_TRACE(max_bytes);
+        Catalog catalog;
+        catalog.prefix = std::string("Lost") + max_bytes;
+        catalog.max_volume_bytes = std::stoul(max_bytes);
+        Backup first(catalog, catalog.prefix + ".1", "disk2"), second(catalog, catalog.prefix + ".2", "disk2");
+        ASSERT_EQ(second.started, "3000 OK data\n");
+        send_records(*second.file, {{1, 2, std::string(30000, 'x')}}); // it waits while the other one fills the volume
+        EXPECT_EQ(second.file->receive().text, "3000 OK append data\n");
+        close_fails = [told = false](int) mutable { return !std::exchange(told, true); };
+        first.store(sent);
+        second.file->close();
+        second.wait_for_end();
+        for (const JobLink* job : {&first, &second}) {
+            EXPECT_THAT(job->end, HasSubstr(" JobStatus=102 "));
+            EXPECT_TRUE(job->has_message("Data of this job may be lost")) << testing::PrintToString(job->messages);
+        }
+        EXPECT_EQ(catalog.get(catalog.prefix + "-0001", "VolStatus"), "Error");
+        close_fails = nullptr;
+
+        Backup third(catalog, catalog.prefix + ".3", "disk2");
+        third.store(sent);
+        EXPECT_TRUE(ended_well(third)) << third.end;
+        expect_back(catalog, third.job, sent);
     }
 }
 
