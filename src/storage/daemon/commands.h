@@ -51,6 +51,7 @@ bool cloudflist_cmd(SD_JCR* jcr);
 bool job_cmd(SD_JCR* jcr);
 bool run_cmd(SD_JCR* jcr);
 void run_job(SD_JCR* jcr);
+void report_job_end(SD_JCR* jcr);               // the end line, after all messages; the job is over then
 void set_job_key(SD_JCR* jcr, const char* key); // null: none, and no file daemon can join the job any more
 void wake_job_start(SD_JCR* jcr);               // its thread may wait for the file daemon: something has changed
 // Takes over a data connection that greeted with a job's name.

@@ -262,9 +262,21 @@ static void serve_file_daemon(SD_JCR* jcr) {
     }
 }
 
-void run_job(SD_JCR* jcr) {
+void report_job_end(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
-    dir->fsend("3010 Job %s start\n", jcr->Job);
+    jcr->end_time = time(nullptr);
+    dequeue_messages(jcr);
+    jcr->setJobStatus(JS_TERMINATED); // unless it has failed
+    generate_daemon_event(jcr, "JobEnd");
+    generate_plugin_event(jcr, bsdEventJobEnd);
+    dir->fsend("3099 Job %s end JobStatus=%d JobFiles=%d JobBytes=%llu JobErrors=%u\n", jcr->Job, jcr->getJobStatus(),
+               jcr->JobFiles.get(), jcr->JobBytes.get(), jcr->JobErrors.get());
+    dir->signal(BNET_EOD);
+    free_plugins(jcr);
+}
+
+void run_job(SD_JCR* jcr) {
+    jcr->dir_bsock->fsend("3010 Job %s start\n", jcr->Job);
     jcr->start_time = jcr->run_time = time(nullptr);
     jcr->sendJobStatus(JS_RUNNING);
     if (jcr->is_JobType(JT_BACKUP) && jcr->sd_client) {
@@ -274,15 +286,7 @@ void run_job(SD_JCR* jcr) {
     } else {
         serve_file_daemon(jcr);
     }
-    jcr->end_time = time(nullptr);
-    dequeue_messages(jcr);
-    jcr->setJobStatus(JS_TERMINATED);
-    generate_daemon_event(jcr, "JobEnd");
-    generate_plugin_event(jcr, bsdEventJobEnd);
-    dir->fsend("3099 Job %s end JobStatus=%d JobFiles=%d JobBytes=%llu JobErrors=%u\n", jcr->Job, jcr->getJobStatus(),
-               jcr->JobFiles.get(), jcr->JobBytes.get(), jcr->JobErrors.get());
-    dir->signal(BNET_EOD);
-    free_plugins(jcr);
+    report_job_end(jcr);
 }
 
 // --- The end of the record ------------------------------------------------------------------------------------------

@@ -52,12 +52,6 @@ void init_vol_list_lock();
 void term_vol_list_lock();
 void _lock_volumes(const char* file, int line);
 void _unlock_volumes();
-inline void lock_volumes(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
-    _lock_volumes(file, line);
-}
-inline void unlock_volumes() {
-    _unlock_volumes();
-}
 
 // Holds the volume-list lock for a scope.
 class VolumeListGuard {
