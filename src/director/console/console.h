@@ -153,8 +153,9 @@ int do_keyword_prompt(UAContext* ua, const char* message, const char** list);
 int do_alist_prompt(UAContext* ua, const char* automsg, const char* message, alist* selected);
 
 // --- Output (output.cc) ---------------------------------------------------------------------------------------------
-// The console's connection has ended; what is still said to it gets lost. Never true of the director's own sessions.
-inline bool has_left(const UAContext* ua) {
+// Both are never true of the director's own sessions.
+bool has_hung_up(const UAContext* ua);      // the console says nothing more, and mostly doesn't listen either
+inline bool has_left(const UAContext* ua) { // a message or an answer has failed: nothing reaches the console any more
     return ua->sock && ua->sock->is_stop();
 }
 void bmsg(UAContext* ua, const char* format, va_list arguments);

@@ -12,7 +12,6 @@
 
 #include <cstring>
 #include <ctime>
-#include <poll.h>
 #include <strings.h>
 
 int cancel_cmd(UAContext* ua, const char*) {
@@ -75,9 +74,7 @@ namespace {
 // False: the console has gone, and nobody waits any more.
 bool wait_a_moment(UAContext* ua) {
     bmicrosleep(0, 200000);
-    if (!ua->sock) return true;
-    pollfd console = {ua->sock->m_fd, POLLRDHUP, 0};
-    return poll(&console, 1, 0) == 0;
+    return !has_hung_up(ua);
 }
 
 bool is_running(JobId_t JobId) {

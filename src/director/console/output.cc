@@ -1,6 +1,7 @@
 // Everything that a session says goes through here, as one framed message each; without a connection it becomes a
 // message of the session's control record. Also the messages that wait in the console message file until a console
 // shows them.
+#include <poll.h>
 #include <strings.h>
 #include <unistd.h>
 
@@ -61,6 +62,12 @@ void send_held(UAContext* ua, const std::string& held) {
 }
 
 } // namespace
+
+bool has_hung_up(const UAContext* ua) {
+    if (!ua->sock) return false;
+    pollfd console = {ua->sock->m_fd, POLLRDHUP, 0};
+    return poll(&console, 1, 0) > 0;
+}
 
 void bmsg(UAContext* ua, const char* format, va_list arguments) {
     if (ua->sock && !ua->held_output) {

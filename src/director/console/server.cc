@@ -134,6 +134,7 @@ void follow_configuration(UAContext* ua) {
 void tell_about_messages(UAContext* ua) {
     if (!console_msg_pending || !acl_access_ok(ua, Command_ACL, "messages")) return;
     if (ua->auto_display) {
+        if (has_hung_up(ua)) return; // they wait for somebody who sees them
         pm_strcpy(ua->cmd, "messages");
         qmessagescmd(ua, ua->cmd);
         ua->user_notified = false;

@@ -152,6 +152,14 @@ TEST_F(Session, MessagesGoToTheFirstThatAsks) {
     EXPECT_EQ(std::ifstream(con_fname).peek(), EOF);
     tell_consoles("A third one is needed.\n");
     EXPECT_THAT(two.say("version"), HasSubstr("A third one is needed.\n"));
+
+    DirJcr* job = new_dir_jcr();
+    job->JobId = 1;
+    tell_consoles("It was the last one.\n");
+    two.socket->fsend("wait"); // for the job, until the operator has gone
+    two.end();
+    EXPECT_THAT(one.say("messages"), HasSubstr("It was the last one.\n"));
+    free_jcr(job);
 }
 
 // It has asked for more than the connection holds and takes none of it.
