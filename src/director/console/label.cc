@@ -3,6 +3,7 @@
 #include "config/res.h"
 #include "director/console/changer.h"
 #include "director/console/commands.h"
+#include "director/console/purge.h"
 #include "director/job/daemon_links.h"
 #include "lib/jobtext.h"
 #include "lib/numbers.h"
@@ -140,11 +141,7 @@ bool may_be_overwritten(UAContext* ua, MEDIA_DBR* omr) {
                       omr->VolumeName, omr->VolStatus);
         return false;
     }
-    if (is_volume_in_use(ua->jcr, omr, true, ua->db)) {
-        ua->error_msg(N_("Volume \"%s\" is in use by a running Job.\n"), omr->VolumeName);
-        return false;
-    }
-    return true;
+    return is_volume_free(ua, omr);
 }
 
 // The volume that a relabel overwrites. A name that the catalog doesn't know ends the command: a choice of another

@@ -162,6 +162,12 @@ bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
 
 // --- Volumes --------------------------------------------------------------------------------------------------------
 
+bool is_volume_free(UAContext* ua, const MEDIA_DBR* mr) {
+    if (!is_volume_in_use(ua->jcr, mr, true, ua->db)) return true;
+    ua->error_msg(N_("Volume \"%s\" is in use by a running Job.\n"), mr->VolumeName);
+    return false;
+}
+
 static bool may_be_purged(const MEDIA_DBR* mr) {
     for (const char* status : {"Append", "Full", "Used", "Error"}) {
         if (strcmp(mr->VolStatus, status) == 0) return true;

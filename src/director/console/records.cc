@@ -164,6 +164,7 @@ void delete_volume(UAContext* ua) {
         !ask_yes(ua, "Are you sure you want to delete Volume \"%s\"? (yes/no): ", mr.VolumeName)) {
         return;
     }
+    if (!is_volume_free(ua, &mr)) return; // the job would fail at its end
     if (strcmp(mr.VolStatus, "Purged") != 0) {
         db_list_ctx jobs;
         if (!db_get_volume_jobids(ua->jcr, ua->db, &mr, &jobs)) {

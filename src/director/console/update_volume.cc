@@ -1,7 +1,6 @@
 // Changes the settings of one volume, as the arguments of the update command give them.
 #include "director/console/purge.h"
 #include "director/console/update.h"
-#include "director/job/daemon_links.h"
 #include "lib/jobtext.h"
 #include "lib/numbers.h"
 #include "lib/report.h"
@@ -51,9 +50,8 @@ void update_volstatus(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     for (const char* status :
          {"Append", "Archive", "Disabled", "Full", "Used", "Cleaning", "Recycle", "Read-Only", "Error"}) {
         if (strcasecmp(status, value) != 0) continue;
-        if (strcmp(status, "Recycle") == 0 && is_volume_in_use(ua->jcr, mr, true, ua->db)) {
-            ua->error_msg(N_("Volume \"%s\" is in use by a running Job.\n"), mr->VolumeName);
-        } else if (set(ua, mr, "VolStatus", quoted(ua, status))) {
+        if (strcmp(status, "Recycle") == 0 && !is_volume_free(ua, mr)) return;
+        if (set(ua, mr, "VolStatus", quoted(ua, status))) {
             bstrncpy(mr->VolStatus, status);
             ua->info_msg(N_("New Volume status is: %s\n"), status);
         }

@@ -200,6 +200,10 @@ TEST_F(Selecting, VolumesAreAddedAndDeleted) {
         "(2, 'b', 'Second', 'B', 'F', 1, 'T'), (3, 'c', 'First', 'B', 'F', 1, 'T');"
         "INSERT INTO JobMedia (JobId, MediaId) VALUES (1, 1), (2, 2)");
     EXPECT_THAT(type("delete volume=Tape0009", {"no"}), HasSubstr("delete Volume \"Tape0009\"? (yes/no): "));
+    DirJcr* job = pretend("Second", 7);
+    job->MediaId = 1; // and nothing of it is in the catalog yet
+    EXPECT_THAT(type("delete volume=Tape0009 yes"), HasSubstr("Volume \"Tape0009\" is in use by a running Job.\n"));
+    free_jcr(job);
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Media"), "5\n");
     type("delete volume=Tape0009 yes");
     EXPECT_EQ(sql("SELECT GROUP_CONCAT(JobId) FROM Job"), "2,3\n");
