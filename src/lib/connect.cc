@@ -192,7 +192,8 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
                      be.bstrerror());
             }
         }
-        bmicrosleep(retry_interval, 0);
+        // In short steps, since a signal that comes just before a sleep doesn't end it.
+        for (int i = 0; i < retry_interval && !(jcr && jcr->is_job_canceled()); i++) bmicrosleep(1, 0);
         if (jcr && jcr->is_job_canceled()) break;
         if (time(nullptr) >= give_up) {
             Qmsg(jcr, M_FATAL, 0, "Unable to connect to %s on %s:%d. ERR=%s\n", name, host, port, be.bstrerror());
@@ -202,6 +203,17 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
     }
     if (timer) stop_thread_timer(timer);
     return ok;
+}
+
+// A host that is gone lets the call wait for two minutes. So that a cancelled job needn't, it goes on in short steps.
+static bool connect_to(JCR* jcr, int fd, const sockaddr* address) {
+    const timeval look = {0, LOOK_MILLISECONDS * 1000};
+    setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &look, sizeof(look));
+    while (::connect(fd, address, address_length(address)) < 0) {
+        bool waits = errno == EINPROGRESS || errno == EALREADY;
+        if (!waits || (jcr && jcr->is_job_canceled())) return false;
+    }
+    return true;
 }
 
 static void keep_alive(JCR* jcr, int fd, utime_t heart_beat) {
@@ -258,7 +270,7 @@ bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*ser
             continue;
         }
         keep_alive(jcr, fd, heart_beat);
-        if (::connect(fd, address->get_sockaddr(), static_cast<socklen_t>(address->get_sockaddr_len())) < 0) {
+        if (!connect_to(jcr, fd, address->get_sockaddr())) {
             error = errno;
             ::close(fd);
             continue;

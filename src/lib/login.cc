@@ -25,9 +25,9 @@ constexpr int MAX_CHALLENGE = 500; // with its NUL
 constexpr int MAX_ANSWER = 50;
 constexpr int ANSWER_SECONDS = 180;
 
-// Each failure costs the peer 5 s, so that guessing is slow.
-bool refuse() {
-    bmicrosleep(5, 0);
+// Each failure costs the peer 5 s, so that guessing is slow. Where this side gave up, there is nothing to slow down.
+bool refuse(const BSOCK* socket) {
+    if (!socket->is_timed_out()) bmicrosleep(5, 0);
     return false;
 }
 
@@ -106,7 +106,7 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
     }
     if (!receive_in_time(socket)) {
         DMSG(debug, "Receive cram-md5 response comm error. ERR=%s\n", socket->bstrerror());
-        return refuse();
+        return refuse(socket);
     }
 
     bool ok = false;
@@ -122,7 +122,7 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
     if (!ok) {
         DMSG(debug, "Authenticate NOT OK\n");
         socket->fsend("1999 Authorization failed.\n");
-        return refuse();
+        return refuse(socket);
     }
     DMSG(debug, "Authenticate OK\n");
     return socket->fsend("1000 OK auth\n");
@@ -131,10 +131,10 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
 bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, int* compatible) {
     char challenge[MAX_CHALLENGE];
     *compatible = 0;
-    if (socket->recv() <= 0) return refuse();
+    if (socket->recv() <= 0) return refuse(socket);
     if (socket->msglen >= MAX_CHALLENGE) {
         DMSG(debug, "Msg too long wanted auth cram... Got: %s", socket->msg);
-        return refuse();
+        return refuse(socket);
     }
     DMSG(100, "cram-get received: %s", socket->msg);
 
@@ -147,7 +147,7 @@ bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, i
     } else if (bsscanf(socket->msg, "auth cram-md5 %499s\n", challenge) != 1) {
         DMSG(debug, "Cannot scan received response to challenge: %s", socket->msg);
         socket->fsend("1999 Authorization failed.\n");
-        return refuse();
+        return refuse(socket);
     }
 
     socket->msg = check_pool_memory_size(socket->msg, MAX_ANSWER);
@@ -159,11 +159,11 @@ bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, i
     }
     if (!receive_in_time(socket)) {
         DMSG(debug, "Receive cram-md5 response failed. ERR=%s\n", socket->bstrerror());
-        return refuse();
+        return refuse(socket);
     }
     if (strcmp(socket->msg, "1000 OK auth\n") == 0) return true;
     DMSG(debug, "Received bad response: %s\n", socket->msg);
-    return refuse();
+    return refuse(socket);
 }
 
 // Both halves of the login and the switch to TLS that they agreed on.

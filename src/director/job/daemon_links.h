@@ -42,17 +42,22 @@ inline bool has_ended(const DirJcr* jcr) { return jcr->JobId != 0 && jcr->is_job
 inline utime_t longest_silence = 600; // seconds
 class SilenceLimit {
 public:
-   explicit SilenceLimit(BSOCK* socket, utime_t seconds = longest_silence) : socket_(socket), before_(socket->timeout)
+   explicit SilenceLimit(BSOCK* socket, utime_t seconds = longest_silence)
+       : socket_(socket), before_(socket->timeout), limit_(seconds)
    {
       socket_->timeout = seconds;
    }
-   ~SilenceLimit() { socket_->timeout = before_; }
+   ~SilenceLimit()
+   {
+      if (socket_->timeout == limit_) socket_->timeout = before_; // else the job has failed meanwhile and set its own
+   }
    SilenceLimit(const SilenceLimit&) = delete;
    SilenceLimit& operator=(const SilenceLimit&) = delete;
 
 private:
    BSOCK* socket_;
    utime_t before_;
+   utime_t limit_;
 };
 
 // Reads a reply and compares it whole, line end included. False: the job has a message when `display` is set.

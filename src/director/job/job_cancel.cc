@@ -28,15 +28,14 @@ namespace {
 
 enum Side : int { FILE_SIDE = 1, STORAGE_SIDE = 2, BOTH_SIDES = 3 };
 
-// Makes calls return that wait for these daemons, now and later.
+// Makes calls return that wait for these daemons, now and later. The next call would clear a connection's time-out, but
+// nobody uses one that is terminated.
 void interrupt(DirJcr* jcr, int sides) {
     jcr->lock();
-    if ((sides & FILE_SIDE) && jcr->file_bsock) {
-        jcr->file_bsock->set_timed_out();
-    }
-    if ((sides & STORAGE_SIDE) && jcr->store_bsock) {
-        jcr->store_bsock->set_terminated();
-        jcr->store_bsock->set_timed_out();
+    for (auto [side, socket] : {std::pair(FILE_SIDE, jcr->file_bsock), std::pair(STORAGE_SIDE, jcr->store_bsock)}) {
+        if (!(sides & side) || !socket) continue;
+        socket->set_terminated();
+        socket->set_timed_out();
     }
     jcr->unlock();
     if (sides & STORAGE_SIDE) {
@@ -47,31 +46,28 @@ void interrupt(DirJcr* jcr, int sides) {
 
 // --- Talking to daemons ---------------------------------------------------------------------------------------------
 
-constexpr utime_t DAEMON_PATIENCE = 20; // seconds
+constexpr int DAEMON_PATIENCE = 20; // seconds
+constexpr int JOB_PATIENCE = 5;     // the same when the cancelled job itself has to wait
 
-// Whether a thread of a failed or cancelled job waits on this connection although it was interrupted. It may have been
-// between two calls then, and the next one begins without the mark.
-bool still_blocked(const DirJcr* jcr, const BSOCK* socket) {
+// Whether a thread has waited for this daemon since before the job was cancelled, as far as one can tell.
+bool still_blocked(const BSOCK* socket) {
     utime_t since = socket ? socket->timer_start.get() : 0;
-    return since != 0 &&
-           (socket->is_timed_out() || (jcr->is_JobStatus(JS_CANCELED) && watchdog_time - since >= DAEMON_PATIENCE));
+    return since != 0 && watchdog_time - since >= DAEMON_PATIENCE;
 }
 
-// Bounds a conversation with a daemon: when its time is over, the conversation is broken off, and the job that is to be
-// cancelled is woken without the daemon's help. A signal may come just before a call that it should interrupt, so it is
-// repeated until the conversation has ended.
+// Bounds a conversation with a daemon. A cancelled job isn't kept waiting while the daemon doesn't answer: its threads
+// are woken, and it ends without the daemon's help. A failed one gets that help as long as the conversation may last.
 class ConversationLimit {
 public:
-    ConversationLimit(DirJcr* control, DirJcr* job, int sides) : control_(control), job_(job), sides_(sides) {
+    ConversationLimit(DirJcr* control, DirJcr* job, int sides, int seconds)
+        : control_(control), job_(job), sides_(sides), seconds_(seconds),
+          seconds_for_job_(job->is_JobStatus(JS_CANCELED) ? 1 : seconds) {
         control_->set_killable(true);
         timer_ = new_watchdog();
         timer_->one_shot = false;
-        timer_->interval = DAEMON_PATIENCE;
+        timer_->interval = 1;
         timer_->data = this;
-        timer_->callback = [](watchdog_t* timer) {
-            timer->interval = 1;
-            static_cast<ConversationLimit*>(timer->data)->expire();
-        };
+        timer_->callback = [](watchdog_t* timer) { static_cast<ConversationLimit*>(timer->data)->count_second(); };
         register_watchdog(timer_);
     }
     ~ConversationLimit() {
@@ -83,16 +79,19 @@ public:
     ConversationLimit& operator=(const ConversationLimit&) = delete;
 
 private:
-    void expire() {
+    void count_second() {
+        passed_++;
+        if (passed_ == seconds_for_job_ && sides_ != 0) interrupt(job_, sides_);
+        if (passed_ < seconds_) return;
         control_->setJobStatus(JS_CANCELED); // ends its tries to connect
-        interrupt(control_, BOTH_SIDES);
-        if (sides_ != 0) {
-            interrupt(job_, sides_);
-        }
+        interrupt(control_, BOTH_SIDES);     // again each second: a signal may come just before what it should end
     }
     DirJcr* control_;
     DirJcr* job_;
     int sides_; // of the job, to be interrupted
+    int seconds_;
+    int seconds_for_job_;
+    int passed_ = 0;
     watchdog_t* timer_;
 };
 
@@ -125,7 +124,7 @@ bool cancel_file_daemon_job(UAContext* ua, DirJcr* jcr, CLIENT* client, int side
     control->client = client;
     bool connected;
     {
-        ConversationLimit limit(control, jcr, sides);
+        ConversationLimit limit(control, jcr, sides, DAEMON_PATIENCE);
         connected = connect_to_file_daemon(control, 10, FDConnectTimeout, 1);
         if (connected) {
             tell_to_cancel(ua, control->file_bsock, jcr);
@@ -142,7 +141,7 @@ STORE* storage_in_use(const DirJcr* jcr) {
     return jcr->rstorage && !jcr->is_wjcr ? jcr->rstore : jcr->wstore;
 }
 
-bool cancel_sd_job(UAContext* ua, DirJcr* jcr, STORE* store, int sides) {
+bool cancel_sd_job(UAContext* ua, DirJcr* jcr, STORE* store, int sides, int seconds = DAEMON_PATIENCE) {
     if (!store) {
         if (ua) {
             ua->error_msg("Failed to select Storage daemon.\n");
@@ -156,7 +155,7 @@ bool cancel_sd_job(UAContext* ua, DirJcr* jcr, STORE* store, int sides) {
     set_wstorage(control, &choice);
     bool connected;
     {
-        ConversationLimit limit(control, jcr, sides);
+        ConversationLimit limit(control, jcr, sides, seconds);
         connected = connect_to_storage_daemon(control, 10, SDConnectTimeout, 1);
         if (connected) {
             tell_to_cancel(ua, control->store_bsock, jcr);
@@ -236,10 +235,9 @@ bool is_queued_status(int32_t letter) {
 
 } // namespace
 
-void interrupt_again(DirJcr* jcr) {
+void end_stopped_job(DirJcr* jcr) {
     jcr->lock();
-    int sides = (still_blocked(jcr, jcr->file_bsock) ? FILE_SIDE : 0) |
-                (still_blocked(jcr, jcr->store_bsock) ? STORAGE_SIDE : 0);
+    int sides = (still_blocked(jcr->file_bsock) ? FILE_SIDE : 0) | (still_blocked(jcr->store_bsock) ? STORAGE_SIDE : 0);
     jcr->unlock();
     if (sides != 0) {
         interrupt(jcr, sides);
@@ -266,9 +264,10 @@ bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
     // It runs, or has begun to since its status was read.
     if (is_connected(jcr, &JCR::file_bsock)) {
         cancel_file_daemon_job(ua, jcr, jcr->client, cancel ? BOTH_SIDES : 0);
-        if (cancel) {
-            interrupt(jcr, FILE_SIDE);
-        }
+    }
+    if (cancel) {
+        if (is_connected(jcr, &JCR::store_bsock)) jcr->sd_cancel_sent = true; // by this thread, not by the job's
+        interrupt(jcr, FILE_SIDE);                                            // also when it only tries to connect
     }
     for (DirJcr* half : {jcr, jcr->wjcr}) {
         if (half && is_connected(half, &JCR::store_bsock)) {
@@ -303,7 +302,8 @@ void cancel_storage_daemon_job(DirJcr* jcr) {
         return;
     }
     jcr->sd_cancel_sent = true;
-    cancel_sd_job(nullptr, jcr, storage_in_use(jcr), STORAGE_SIDE);
+    cancel_sd_job(nullptr, jcr, storage_in_use(jcr), STORAGE_SIDE,
+                  jcr->is_JobStatus(JS_CANCELED) ? JOB_PATIENCE : DAEMON_PATIENCE);
     interrupt(jcr, STORAGE_SIDE);
 }
 

@@ -140,7 +140,7 @@ void job_monitor(watchdog_t*) {
             continue;
         }
         if (jcr->is_job_canceled()) {
-            interrupt_again(jcr);
+            if (jcr->is_JobStatus(JS_CANCELED)) end_stopped_job(jcr);
             continue;
         }
         const char* reason = jcr->skip_time_limits ? nullptr : exceeded_limit(jcr);

@@ -121,11 +121,11 @@ int term_job_server();                  // waits until all jobs have ended
 void* job_thread(void* jcr);            // the queue's engine
 
 // Cancels a job wherever it is: in the queue, or in the daemons and in the threads that work for it here. A daemon that
-// doesn't answer holds up the caller for some twenty seconds and the job no longer than that. `ua` gets the daemons'
-// answers and may be null. Without `cancel` only the daemons are told.
+// doesn't answer holds up the caller for some twenty seconds, and the job for one. `ua` gets the daemons' answers and
+// may be null. Without `cancel` only the daemons are told, and the job ends with them.
 bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel = true);
 void cancel_job_later(DirJcr* jcr);  // the same on a thread of its own, for callers that can't wait
-void interrupt_again(DirJcr* jcr);  // a cancelled job, when a thread of it still waits for a daemon
+void end_stopped_job(DirJcr* jcr);  // a cancelled one, when its daemons were told but don't end it
 void cancel_storage_daemon_job(DirJcr* jcr);  // once for each job, when the file daemon's side has failed
 void sd_msg_thread_send_signal(DirJcr* jcr, int signal);
 

@@ -2,10 +2,12 @@
 //
 // The thread is never killed: it may hold the catalog that other jobs need. Who wants it to end flags its connection
 // and interrupts its read.
+#include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/report.h"
 #include "lib/scan.h"
+#include "lib/timers.h"
 
 #include <csignal>
 #include <cstring>
@@ -38,6 +40,16 @@ bool serve_storage_daemon(DirJcr* jcr, BSOCK* sd, int32_t* result) {
     return false;
 }
 
+// What has failed at the storage daemon ends at the client as well, but for one that hangs: it is given up in time.
+void limit_client(DirJcr* jcr) {
+    jcr->lock();
+    if (BSOCK* fd = jcr->file_bsock) {
+        utime_t since = fd->timer_start; // its read may have begun with the job's data
+        fd->timeout = (since != 0 ? watchdog_time - since : 0) + FDConnectTimeout;
+    }
+    jcr->unlock();
+}
+
 void* msg_thread(void* argument) {
     auto* jcr = static_cast<DirJcr*>(argument);
     BSOCK* sd = jcr->store_bsock;
@@ -57,6 +69,7 @@ void* msg_thread(void* argument) {
     } else if (!ended || sd->is_error()) {
         jcr->SDJobStatus = JS_ERROR_TERMINATED;
     }
+    if (jcr->SDJobStatus != JS_TERMINATED) limit_client(jcr);
 
     if (jcr->db) {
         db_end_transaction(jcr, jcr->db);

@@ -276,6 +276,17 @@ TEST_F(Backup, TheStorageDaemonMayCallTheClient) {
     EXPECT_THAT(told(), HasSubstr("The File daemon does not support SDCallsClient.\n"));
 }
 
+TEST_F(Backup, AClientThatHangsWhileItsStorageDaemonDiesIsGivenUp) {
+    const int32_t usual = FDConnectTimeout;
+    FDConnectTimeout = 1;
+    init_jcr_subsystem(1);
+    daemons->file.set_fault(Fault::hang, "end");
+    daemons->storage.set_fault(Fault::vanish, "end");
+    uint32_t JobId = run("Nightly");
+    EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
+    FDConnectTimeout = usual;
+}
+
 TEST_F(Backup, ACancelledOneEndsWhateverItsDaemonsDo) {
     struct Case {
         ScriptedDaemon* daemon;
@@ -294,6 +305,26 @@ TEST_F(Backup, ACancelledOneEndsWhateverItsDaemonsDo) {
         free_jcr(jcr);
         wait_for_daemons();
         EXPECT_BAD_END(JobId, "A\t1\n", "Backup Canceled");
+    }
+}
+
+TEST_F(Backup, ACancelledOneDoesntWaitForADaemonThatIsToBeTold) {
+    for (ScriptedDaemon* daemon : {&daemons->file, &daemons->storage}) {
+        begin();
+        daemon->set_fault(Fault::hang, "end");
+        Flag ended;
+        daemon->cancel = [&] { EXPECT_TRUE(ended.wait()); };
+        DirJcr* jcr = new_job("Nightly");
+        uint32_t JobId = run_job(jcr);
+        for (int i = 0; i < 20000 && !daemon->reached; i++) usleep(1000);
+        EXPECT_TRUE(daemon->reached.exchange(false));
+        cancel_job_later(jcr);
+        for (int i = 0; i < 12000 && told().find("Backup Canceled") == std::string::npos; i++) usleep(1000);
+        EXPECT_BAD_END(JobId, "A\t1\n", "Backup Canceled");
+        ended.set();
+        free_jcr(jcr);
+        wait_for_daemons();
+        daemon->cancel = [this] { daemons->sent.set(); };
     }
 }
 

@@ -279,17 +279,17 @@ TEST_F(DaemonLinks, AJobThatIsCancelledWhileItConnectsGoesNoFurther) {
     jcr->free_bsock(jcr->store_bsock);
 }
 
-TEST_F(DaemonLinks, ACancelledJobIsWokenAgain) {
+TEST_F(DaemonLinks, AJobThatItsDaemonDoesntStopEndsAllTheSame) {
     watchdog_time = time(nullptr);
     jcr->my_thread_id = pthread_self();
     jcr->set_killable(true);
     play(jcr->file_bsock, "Client: my client", [&](BSOCK*) {
-        jcr->setJobStatus(JS_CANCELED); // its interrupt came too early
+        jcr->setJobStatus(JS_CANCELED);
         for (int i = 0; i < 1000 && !returned; i++) {
             jcr->lock();
             if (jcr->file_bsock && jcr->file_bsock->timer_start != 0) jcr->file_bsock->timer_start = 1; // long ago
             jcr->unlock();
-            interrupt_again(jcr);
+            end_stopped_job(jcr);
             bmicrosleep(0, 10000);
         }
         EXPECT_TRUE(returned);
