@@ -1,9 +1,9 @@
 // The resource lock and the walks along the program's lists.
 #include "config/res.h"
 
-#include <mutex>
-
 #include <cstring>
+#include <mutex>
+#include <utility>
 
 #include "config/parse_conf.h"
 #include "lib/report.h"
@@ -33,6 +33,12 @@ void b_UnlockRes(const char* file, int line) {
     }
 }
 
+static thread_local RES** own_lists;
+
+RES** look_up_resources_in(RES** lists) {
+    return std::exchange(own_lists, lists);
+}
+
 static bool is_type(int type) {
     return type >= r_first && type <= r_last;
 }
@@ -47,7 +53,8 @@ RES* GetResWithName(int type, const char* name) {
 }
 
 RES* GetNextRes(int type, RES* resource) {
-    return resource ? resource->next : is_type(type) ? res_head[type - r_first] : nullptr;
+    RES** lists = own_lists ? own_lists : res_head;
+    return resource ? resource->next : is_type(type) ? lists[type - r_first] : nullptr;
 }
 
 const char* res_to_str(int type) {

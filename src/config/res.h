@@ -34,6 +34,10 @@ private:
     int line_;
 };
 
+// From now on this thread's look-ups find the resources of these lists, which stay as they are, and not those of the
+// program. Null: those of the program again. Returns the former lists.
+RES** look_up_resources_in(RES** lists);
+
 // The resource with exactly this name, or null. Takes the lock itself.
 RES* GetResWithName(int type, const char* name);
 

@@ -7,7 +7,6 @@
 #include <semaphore.h>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "director/config/conf.h"
 #include "director/director.h"
@@ -16,9 +15,8 @@
 #include "lib/report.h"
 
 struct ConfigGeneration : SMARTALLOC {
-    uint64 number;
-    int pins;
-    RES* heads[R_LAST - R_FIRST + 1]; // lists of its resources, by type
+    int pins = 1;                          // one of them for being in force
+    RES* heads[R_LAST - R_FIRST + 1] = {}; // lists of its resources, by type
 };
 
 namespace {
@@ -30,8 +28,7 @@ pthread_mutex_t reload_mutex = PTHREAD_MUTEX_INITIALIZER;
 pthread_mutex_t generations_mutex = PTHREAD_MUTEX_INITIALIZER;
 ConfigGeneration nothing; // before the first configuration: no resources at all
 ConfigGeneration* current = &nothing;
-std::vector<ConfigGeneration*> retired; // replaced, but still in use
-std::multiset<uint64> holds;            // the generation that was current when each hold began
+int replaced; // generations that somebody still uses
 
 void free_generation(ConfigGeneration* generation) {
     for (int type = R_FIRST; type <= R_LAST; type++) {
@@ -40,23 +37,6 @@ void free_generation(ConfigGeneration* generation) {
     }
     if (generation != &nothing) {
         delete generation;
-    }
-}
-
-// Frees the replaced generations that nobody uses any more. The caller gives up the mutex.
-void free_unused(MutexGuard& guard) {
-    std::vector<ConfigGeneration*> unused;
-    std::erase_if(retired, [&](ConfigGeneration* generation) {
-        bool used = generation->pins > 0 || (!holds.empty() && *holds.begin() <= generation->number);
-        if (!used) {
-            unused.push_back(generation);
-        }
-        return !used;
-    });
-    guard.unlock();
-    for (ConfigGeneration* generation : unused) {
-        DMSG(100, "Freeing configuration %llu\n", generation->number);
-        free_generation(generation);
     }
 }
 
@@ -86,9 +66,13 @@ void unpin_configuration(ConfigGeneration* generation) {
         return;
     }
     MutexGuard guard(generations_mutex);
-    if (--generation->pins == 0 && generation != current) {
-        free_unused(guard);
+    if (--generation->pins > 0) {
+        return;
     }
+    replaced--;
+    guard.unlock();
+    DMSG(100, "Freeing configuration %p\n", static_cast<void*>(generation));
+    free_generation(generation);
 }
 
 bool is_current_configuration(const ConfigGeneration* generation) {
@@ -96,16 +80,12 @@ bool is_current_configuration(const ConfigGeneration* generation) {
     return generation == current;
 }
 
-ConfigurationHold::ConfigurationHold() {
-    MutexGuard guard(generations_mutex);
-    first_ = current->number;
-    holds.insert(first_);
-}
+ConfigurationHold::ConfigurationHold(ConfigGeneration* generation)
+    : generation_(pin_configuration(generation)), outer_(look_up_resources_in(generation->heads)) {}
 
 ConfigurationHold::~ConfigurationHold() {
-    MutexGuard guard(generations_mutex);
-    holds.erase(holds.find(first_));
-    free_unused(guard);
+    look_up_resources_in(outer_);
+    unpin_configuration(generation_);
 }
 
 RES* first_resource(const ConfigGeneration* generation, int type) {
@@ -194,23 +174,19 @@ void put_in_force(ConfigGeneration* fresh, const CounterValues& counters) {
     MutexGuard counters_locked(counter_mutex);
     continue_counters(fresh, counters);
     MutexGuard guard(generations_mutex);
-    bool replaces = current != &nothing;
-    fresh->number = current->number + 1;
-    fresh->pins++; // for what is left to do here
-    retired.push_back(current);
+    ConfigGeneration* old = current;
     current = fresh;
+    replaced++;
     guard.unlock();
     counters_locked.unlock();
     res_head = fresh->heads;
     UnlockRes();
-    if (replaces) {
+    if (old != &nothing) {
         invalidate_schedules();
     }
     unlock_jobs();
     init_msg(nullptr, resource->messages);
-    unpin_configuration(fresh);
-    MutexGuard again(generations_mutex);
-    free_unused(again);
+    unpin_configuration(old);
 }
 
 } // namespace
@@ -237,8 +213,7 @@ void prepare_catalogs(cat_op operation) {
     unpin_configuration(generation);
 }
 
-bool reload_configuration() {
-    MutexGuard one_at_a_time(reload_mutex);
+static bool reload() {
     DMSG(100, "Reload of %s\n", configfile);
     ConfigProblems problems;
     CounterValues counters = counter_values();
@@ -258,14 +233,23 @@ bool reload_configuration() {
     return true;
 }
 
+bool reload_configuration() {
+    MutexGuard one_at_a_time(reload_mutex);
+    RES** held = look_up_resources_in(nullptr); // a console command asks for it under its ConfigurationHold
+    bool done = reload();
+    look_up_resources_in(held);
+    return done;
+}
+
 bool free_configuration() {
     MutexGuard one_at_a_time(reload_mutex);
     ResLockGuard resources_locked;
     MutexGuard guard(generations_mutex);
-    if (current->pins > 0 || !retired.empty() || !holds.empty()) {
+    if (current->pins > 1 || replaced > 0) {
         return false;
     }
     ConfigGeneration* last = current;
+    nothing.pins = 1;
     current = &nothing;
     res_head = nothing.heads;
     guard.unlock();

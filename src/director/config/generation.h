@@ -3,9 +3,9 @@
 // it as the last thing of its release, so no resource pointer in it can dangle.
 //
 // Who looks a resource up by name while he works for a job does it in the job's own generation: find_resource. The
-// common look-ups (config/res.h) always see the newest one, whose records may outlive neither the lock nor the next
-// reload: a scheduler holds the job-start lock from the look-up until the new record has pinned the configuration, a
-// console session holds a ConfigurationHold for each command.
+// common look-ups (config/res.h) see the newest one, whose records may outlive neither the lock nor the next reload: a
+// scheduler holds the job-start lock from the look-up until the new record has pinned the configuration. Under a
+// ConfigurationHold, as console commands have it, they see the generation that it holds.
 //
 // Pins take no lock but a mutex of their own, which is held for a few instructions: they may be taken and given back
 // under any lock.
@@ -28,17 +28,18 @@ RES* find_resource(const ConfigGeneration* generation, int type, const char* nam
 RES* first_resource(const ConfigGeneration* generation, int type); // the others follow behind `next`
 DIRECTOR* director_of(const ConfigGeneration* generation);
 
-// While it lives, every generation that is current at any time of its life stays. For a console command, which may look
-// up resources, ask its operator a question and go on with them after any number of reloads.
+// While it lives, the generation stays, and this thread's look-ups find its resources. For a console command, which may
+// look up resources, ask its operator a question and go on with them after any number of reloads.
 class ConfigurationHold {
 public:
-    ConfigurationHold();
+    explicit ConfigurationHold(ConfigGeneration* generation); // one that the caller's record pins
     ~ConfigurationHold();
     ConfigurationHold(const ConfigurationHold&) = delete;
     ConfigurationHold& operator=(const ConfigurationHold&) = delete;
 
 private:
-    uint64 first_;
+    ConfigGeneration* generation_;
+    RES** outer_; // where the thread has looked before
 };
 
 // --- What outlives a configuration ----------------------------------------------------------------------------------

@@ -185,7 +185,7 @@ bool may_run(UAContext* ua, const Row* row, const char* always) {
 }
 
 bool run_handler(UAContext* ua, CommandHandler* handler) {
-    ConfigurationHold hold;
+    ConfigurationHold hold(ua->jcr->config);
     POOL_MEM line(PM_MESSAGE); // the answers to a command's questions overwrite ua->cmd
     pm_strcpy(line, ua->cmd);
     ua->signal_kind(BNET_COMMAND_START);

@@ -160,9 +160,9 @@ void run_command_line(UAContext* ua) {
 
 // Serves what the connection has just received.
 void serve_message(UAContext* ua) {
-    // Whatever the message makes the session point to stays until the session has caught up with the configuration.
-    ConfigurationHold hold;
     follow_configuration(ua);
+    // Whatever the message makes the session point to stays until the session has caught up with the configuration.
+    ConfigurationHold hold(ua->jcr->config);
     ua->jcr->forceJobStatus(JS_RUNNING); // a failed query of an earlier command must not make the next one give up
     if (!handle_sock_message(ua)) {
         if (ua->conn_kind == ConnectionKind::management && !ua->mgmt_logged_in) {
@@ -181,7 +181,7 @@ bool begin_session(UAContext* ua) {
         PeerTimer timer(ua->sock, FIRST_MESSAGE_SECONDS);
         if (ua->sock->recv() < 0) return false;
     }
-    ConfigurationHold hold;
+    ConfigurationHold hold(ua->jcr->config);
     if (handle_sock_message(ua)) {
         ua->conn_kind = ConnectionKind::management;
         follow_configuration(ua);

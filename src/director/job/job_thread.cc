@@ -177,6 +177,7 @@ void create_clones(DirJcr* jcr) {
     if (jcr->cloned || jcr->is_wjcr || !jcr->job->run || jcr->job->run->empty()) {
         return;
     }
+    ConfigurationHold hold(jcr->config);
     UAContext* ua = new_ua_context(jcr);
     ua->batch = true;
     for (const char* text : items_of<const char>(jcr->job->run)) {

@@ -164,6 +164,23 @@ TEST_F(Reload, NoCounterGivesANumberTwice) {
     during_catalog_check = nullptr;
 }
 
+TEST_F(Reload, ACommandKeepsOneConfigurationAcrossAnyNumber) {
+    write(1);
+    ASSERT_TRUE(reload_configuration());
+    ConfigGeneration* session = pin_configuration();
+    ConfigurationHold hold(session);
+    auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, "Backup1"));
+    write(2);
+    ASSERT_TRUE(reload_configuration());
+    uint32_t blocks = sm_buffers;
+    for (int i = 0; i < 5; i++) ASSERT_TRUE(reload_configuration());
+    EXPECT_EQ(sm_buffers, blocks);
+    EXPECT_EQ(GetResWithName(R_JOB, "Backup1"), &job->hdr);
+    EXPECT_STREQ(job->hdr.desc, "1");
+    std::thread([] { EXPECT_STREQ(GetResWithName(R_JOB, "Backup1")->desc, "2"); }).join();
+    unpin_configuration(session);
+}
+
 TEST_F(Reload, HundredsOfReloadsUnderLoad) {
     write(0);
     ASSERT_TRUE(reload_configuration());
@@ -189,12 +206,12 @@ TEST_F(Reload, HundredsOfReloadsUnderLoad) {
     }
     threads.emplace_back([&] { // a console, whose operator thinks for a while between two look-ups
         while (!done) {
-            ConfigurationHold hold;
+            ConfigGeneration* session = pin_configuration();
+            ConfigurationHold hold(session);
+            unpin_configuration(session);
             auto* first = reinterpret_cast<JOB*>(GetResWithName(R_JOB, "Backup1"));
-            bmicrosleep(0, 3000);
-            auto* second = reinterpret_cast<JOB*>(GetResWithName(R_JOB, "Backup1"));
-            bmicrosleep(0, 3000);
-            faults += !is_whole(first) + !is_whole(second);
+            bmicrosleep(0, 6000);
+            faults += !is_whole(first) + (GetResWithName(R_JOB, "Backup1") != &first->hdr);
         }
     });
     std::thread other([&] { // a second source of reloads

@@ -159,7 +159,7 @@ protected:
             answers_ = std::move(answers);
             done_ = false;
         }
-        ConfigurationHold hold;
+        ConfigurationHold hold(ua->jcr->config);
         jcr_->forceJobStatus(JS_RUNNING);
         pm_strcpy(ua->cmd, line.c_str());
         parse_ua_args(ua);

@@ -275,7 +275,7 @@ TEST_F(RunCommand, AReloadMayComeBeforeTheAnswer) {
     parse_ua_args(ua_);
     DirJcr* jcr;
     {
-        ConfigurationHold hold;
+        ConfigurationHold hold(ua_->jcr->config);
         ASSERT_TRUE(open_client_db(ua_) && scan_run_command_line_arguments(ua_, rc));
         ASSERT_TRUE(reload_configuration());
         jcr = new_job_record(ua_, rc);
