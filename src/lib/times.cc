@@ -89,6 +89,18 @@ btime_t get_current_btime() {
     return btime_t{now.tv_sec} * 1000000 + now.tv_usec;
 }
 
+timespec steady_time(utime_t when, int longest) {
+    constexpr btime_t SECOND = 1000000;
+    constexpr btime_t TICK = SECOND / 100; // time() is behind by up to one of the kernel's
+    btime_t left = std::clamp<btime_t>(when * SECOND + TICK - get_current_btime(), 0, longest * SECOND);
+    timespec steady;
+    clock_gettime(CLOCK_MONOTONIC, &steady);
+    btime_t nanoseconds = steady.tv_nsec + left % SECOND * 1000;
+    steady.tv_sec += left / SECOND + nanoseconds / 1000000000;
+    steady.tv_nsec = nanoseconds % 1000000000;
+    return steady;
+}
+
 utime_t btime_to_unix(btime_t time) {
     return time / 1000000;
 }

@@ -28,6 +28,10 @@ btime_t get_current_btime(); // microseconds since the epoch
 utime_t btime_to_unix(btime_t time);
 utime_t btime_to_utime(btime_t time);
 
+// When time() gives `when`, as a time of the steady clock, but at most `longest` seconds from now. For waits until a time
+// of day (pthread_cond_clockwait): on the clock of the day they would take as much longer as it is set back meanwhile.
+timespec steady_time(utime_t when, int longest);
+
 // --- Calendar -------------------------------------------------------------------------------------------------------
 
 int tm_ldom(int month, int year);          // last day of the month (0 to 11), counted from 0

@@ -369,7 +369,6 @@ struct RUN {
    STORE* storage;
    MSGS* msgs;
    int32_t minute;
-   Shared<utime_t> last_run;
    unsigned char hour[3];
    unsigned char mday[4];  // bit 31: the last day of the month
    unsigned char month[2];

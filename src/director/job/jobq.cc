@@ -268,8 +268,8 @@ void* jobq_timekeeper(void* data) {
         clear_waiting_jobs(queue);
         start_server(queue);
         if (!queue->later_list->empty()) {
-            timespec wake_up = {static_cast<time_t>(next), 0};
-            pthread_cond_timedwait(&queue->time_cond, &queue->lock, &wake_up);
+            timespec wake_up = steady_time(next, LONGEST_SLEEP);
+            pthread_cond_clockwait(&queue->time_cond, &queue->lock, CLOCK_MONOTONIC, &wake_up);
         }
     }
     queue->timekeeper = false;

@@ -7,10 +7,11 @@
 #include "director/job/jobs.h"
 #include "director/job/run_plan.h"
 #include "lib/report.h"
+#include "lib/times.h"
 
 namespace {
 
-constexpr utime_t LONGEST_SLEEP = 60; // a change of the clock is noticed after this time at the latest
+constexpr int LONGEST_SLEEP = 60; // a change of the clock is noticed after this time at the latest
 
 pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER; // guards the next three
 pthread_cond_t wake_up = PTHREAD_COND_INITIALIZER;
@@ -38,10 +39,10 @@ bool take_invalidation() {
 }
 
 void sleep_until(utime_t when) {
-    utime_t latest = time(nullptr) + LONGEST_SLEEP;
-    timespec limit = {static_cast<time_t>(when < latest ? when : latest), 0};
+    timespec limit = steady_time(when, LONGEST_SLEEP);
     MutexGuard guard(mutex);
-    while (!stopped && !schedules_invalidated && pthread_cond_timedwait(&wake_up, &mutex, &limit) != ETIMEDOUT) {
+    while (!stopped && !schedules_invalidated &&
+           pthread_cond_clockwait(&wake_up, &mutex, CLOCK_MONOTONIC, &limit) != ETIMEDOUT) {
     }
 }
 
