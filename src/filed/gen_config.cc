@@ -18,7 +18,7 @@ void create_base_config() {
     DMSG(debug, "configfile:%s.\n", source.c_str());
 
     const std::string director = installed_value(source, "SerName", 127, "duvezederevu");
-    const std::string password = installed_value(source, "Password", 127, "");
+    const std::string password = quoted(installed_value(source, "Password", 127, ""));
     const std::string name = installed_value(source, "CliName", 127, "zazodevodovi");
     const std::string port = installed_value(source, "CliPort", 49, "9802");
     const std::string jobs = installed_value(source, "MaxConcurrentJobs", 49, "200");
@@ -28,9 +28,9 @@ void create_base_config() {
                              "   Name =" +
                              director +
                              "\n"
-                             "   Password =\"" +
+                             "   Password =" +
                              password +
-                             "\"\n"
+                             "\n"
                              "}\n\n"
                              "FileDaemon {\n"
                              "   Name =" +

@@ -77,6 +77,13 @@ std::string installed_value(const std::string& path, const char* key, size_t lon
     return text.empty() ? value_if_missing : text;
 }
 
+std::string quoted(const std::string& text) {
+    std::string output(2 * text.size() + 3, '\0');
+    quote_string(output.data(), text.c_str());
+    output.resize(strlen(output.c_str()));
+    return output;
+}
+
 bool replace_file(const std::string& path, std::string_view text) {
     std::unique_ptr<char, decltype(&free)> target(realpath(path.c_str(), nullptr), free); // a link stays one
     const std::string place = target ? target.get() : path;

@@ -19,6 +19,9 @@ bool ReadConfig(const char* path, const char* key, char* value);
 // without the blanks at its end. An empty one counts as missing.
 std::string installed_value(const std::string& path, const char* key, size_t longest, const char* value_if_missing);
 
+// The text between double quotes, as a configuration has to give it so that its reader gets every character back.
+std::string quoted(const std::string& text);
+
 // Replaces every entry whose name is exactly `key` (no trimming) by `line`, a whole "key=value" without line end, or
 // adds it at the end. The old file stays until the new one is complete. False when that fails.
 bool AddOrAltConfig(const char* path, const char* key, const char* line);

@@ -22,11 +22,11 @@ expect() { # STATUS TEXT ARGUMENTS ...
 umask 0
 printf 'SerName = dir1\nPassword = p"w\nsername=x\nCliPort=1\nCliPort=2\nHeartbeatInterval=7\nx=y\n' >"$work/etc/client.conf"
 touch "$work/etc/zazodevodovi.conf" # an old one that everybody can read
-expect 1 "" -t -c ../etc/zazodevodovi.conf # the password ends its own quotes
+expect 0 "" -t -c ../etc/zazodevodovi.conf
 cat >"$work/wanted" <<END
 Director {
    Name = dir1
-   Password =" p"w"
+   Password =" p\\"w"
 }
 
 FileDaemon {

@@ -38,7 +38,7 @@ std::string base_resources(const std::string& base) {
     const std::string file = base + "/etc/master.conf";
     std::string name = installed_value(file, "SerName", NAME, DAEMON_NAME);
     std::string port = installed_value(file, "SerPort", NUMBER, "9801");
-    std::string password = installed_value(file, "Password", NAME, "");
+    std::string password = quoted(installed_value(file, "Password", NAME, ""));
     std::string jobs = installed_value(file, "MaxConcurrentJobs", NUMBER, "1000");
     std::string heartbeat = installed_value(file, "HearbeatInterval", NUMBER, "60");
     std::string fd_timeout = installed_value(file, "FdConnectTimeOut", NUMBER, "30");
@@ -57,15 +57,15 @@ std::string base_resources(const std::string& base) {
                        "   Maximum Concurrent Jobs =" + jobs + "\n"
                        "   FD Connect Timeout =" + fd_timeout + " mins\n"
                        "   SD Connect Timeout =" + sd_timeout + " mins\n"
-                       "   Password =\"" + password + "\"\n"
+                       "   Password =" + password + "\n"
                        "   Heartbeat Interval =" + heartbeat + "\n"
                        "   Messages = Standard\n"
                        "}\n\n"
                        "Catalog {\n"
                        "   Name = MyCatalog\n"
-                       "   dbname = \"" + dbname + "\"; dbuser = \"" + dbuser + "\"; dbpassword = \"" + dbpassword + "\"\n";
+                       "   dbname = " + quoted(dbname) + "; dbuser = " + quoted(dbuser) + "; dbpassword = " + quoted(dbpassword) + "\n";
     if (!dbsocket.empty()) {
-        text += "   dbsocket = \"" + dbsocket + "\"\n";
+        text += "   dbsocket = " + quoted(dbsocket) + "\n";
     }
     return text + "}\n\n"
                   "Messages {\n"
@@ -78,7 +78,7 @@ std::string base_resources(const std::string& base) {
                   "   Address = localhost\n"
                   "   FDPort = 9802\n"
                   "   Catalog = MyCatalog\n"
-                  "   Password =\"" + password + "\"\n"
+                  "   Password =" + password + "\n"
                   "   File Retention = 30 days\n"
                   "   Job Retention = 6 months\n"
                   "   AutoPrune = no\n"
@@ -87,7 +87,7 @@ std::string base_resources(const std::string& base) {
                   "   Name = default\n"
                   "   Address = localhost\n"
                   "   SDPort = 9803\n"
-                  "   Password =\"" + password + "\"\n"
+                  "   Password =" + password + "\n"
                   "   Device = File\n"
                   "   Media Type = File\n"
                   "}\n\n"

@@ -34,7 +34,7 @@ std::string base_config(const std::string& base) {
     const std::string file = base + "/etc/device.conf";
     DMSG(100, "configfile:%s.\n", file.c_str());
     const std::string director = installed_value(file, "SerName", NAME, "duvezederevu");
-    const std::string password = installed_value(file, "Password", NAME, "");
+    const std::string password = quoted(installed_value(file, "Password", NAME, ""));
     const std::string name = installed_value(file, "DevName", NAME, "dozuzedevice");
     const std::string port = installed_value(file, "DevPort", NUMBER, "9803");
     const std::string jobs = installed_value(file, "MaxConcurrentJobs", NUMBER, "200");
@@ -43,9 +43,9 @@ std::string base_config(const std::string& base) {
            "   Name =" +
            director +
            "\n"
-           "   Password =\"" +
+           "   Password =" +
            password +
-           "\"\n"
+           "\n"
            "}\n\n"
            "Storage {\n"
            "   Name =" +

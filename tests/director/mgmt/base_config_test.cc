@@ -89,7 +89,7 @@ TEST_F(BaseConfig, InstallationFileFillsTheBase) {
 }
 
 TEST_F(BaseConfig, TheBaseIsAWholeConfiguration) {
-    with("Password=pw\n");
+    with("Password=pw\ndbpwd=a\"b\\c;\n");
     bfree_and_null(configfile);
     configfile = bstrdup(path("/etc/daruzuziduve.zeva").c_str());
     start_configuration();
@@ -101,6 +101,7 @@ TEST_F(BaseConfig, TheBaseIsAWholeConfiguration) {
     EXPECT_STREQ(restore->client->hdr.name, "default");
     EXPECT_STREQ(restore->client->password, director->password);
     EXPECT_STREQ(restore->where, "/tmp/");
+    EXPECT_STREQ(restore->client->catalog->password, "a\"b\\c;");
     unpin_configuration(generation);
 
     // What an earlier run has left in the working directory goes, and only that.
