@@ -82,6 +82,7 @@ void begin_daemon_files() {
     pid_folder = director->piddirectory;
     pid_port = get_first_port_host_order(director->diraddresses);
     create_pid_file(pid_folder.c_str(), DAEMON_NAME, pid_port);
+    atexit([] { delete_pid_file(pid_folder.c_str(), DAEMON_NAME, pid_port); }); // when the start fails later on
     read_state_file(director->workingdirectory, DAEMON_NAME, pid_port);
 }
 

@@ -6,6 +6,7 @@
 #include "lib/deliver.h"
 #include "lib/report.h"
 #include "lib/system.h"
+#include "lib/times.h"
 
 namespace {
 
@@ -129,10 +130,13 @@ void CatalogCheck::prepare_counter(COUNTER* counter) {
 }
 
 void CatalogCheck::end_old_jobs() {
-    for (const char* statement :
-         {"UPDATE Job SET JobStatus='f', StartTime=SchedTime, EndTime=SchedTime WHERE JobStatus = 'C'",
-          "UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'"}) {
-        if (!db_sql_query(db, statement, nullptr, nullptr)) {
+    char now[MAX_TIME_LENGTH];
+    bstrutime(now, sizeof(now), time(nullptr));
+    const std::string begin = std::string("LEAST(SchedTime,'") + now + "')"; // its time may not have come yet
+    for (const std::string& statement :
+         {"UPDATE Job SET JobStatus='f', StartTime=" + begin + ", EndTime=" + begin + " WHERE JobStatus = 'C'",
+          std::string("UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'")}) {
+        if (!db_sql_query(db, statement.c_str(), nullptr, nullptr)) {
             EMSG(M_ERROR, -1, "Could not end the jobs of an earlier run: %s\n", db_strerror(db));
         }
     }

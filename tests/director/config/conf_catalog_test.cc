@@ -12,7 +12,7 @@ TEST(CheckCatalog, RowsFollowTheConfigurationAndOldJobsEnd) {
     std::string name = server.add_catalog();
     std::string other = server.add_catalog();
     server.sql("INSERT INTO Job (Job, Name, Type, Level, JobStatus, SchedTime, StartTime) VALUES "
-               "('a', 'a', 'B', 'F', 'C', '2024-01-01 01:00:00', NULL), "
+               "('a', 'a', 'B', 'F', 'C', '2037-01-01 01:00:00', NULL), "
                "('b', 'b', 'B', 'F', 'R', '2024-01-01 01:00:00', '2024-01-01 02:00:00'), "
                "('c', 'c', 'B', 'F', 'T', '2024-01-01 01:00:00', '2024-01-01 02:00:00')",
                name);
@@ -63,6 +63,7 @@ Counter { Name = New; Minimum = 7; Catalog = Main; Wrap Counter = Old }
     EXPECT_EQ(rows(other), "Both\t0\nfd2\nLTO\nFile\nTape\t1\nDisk\t0\n");
     EXPECT_TRUE(check_catalog(heads, CAT_UPDATE_AND_FIX, problems));
     EXPECT_EQ(statuses(), "f,f,T\n");
+    EXPECT_EQ(server.sql("SELECT Job FROM Job WHERE EndTime IS NULL OR EndTime > NOW()", name), "c\n");
     EXPECT_EQ(reinterpret_cast<STORE*>(heads[R_STORAGE - R_FIRST])->StorageId, 3);
     auto* counter = reinterpret_cast<COUNTER*>(heads[R_COUNTER - R_FIRST]);
     EXPECT_EQ(counter->CurrentValue, 42);
