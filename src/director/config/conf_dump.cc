@@ -48,7 +48,7 @@ private:
     // A resource inside another one.
     template<class T>
     void inner(int type, T* resource, const char* arrow = "  --> ") {
-        if (resource) {
+        if (resource && may_see(type, resource->hdr.name)) {
             print(context, "%s", arrow);
             one(type, reinterpret_cast<RES*>(resource));
         }

@@ -91,6 +91,7 @@ TEST_F(Info, ALimitedConsoleSeesOnlyItsPart) {
     for (const char* other : {"Hidden", "/etc/two", "second", "VolX", "Secret", "beta", "Backup1"}) {
         EXPECT_THAT(all, Not(HasSubstr(other)));
     }
+    EXPECT_THAT(all, Not(HasSubstr("-->   -->"))) << "something hidden has left its arrow";
 }
 
 TEST_F(Info, TheNextVolumeOfAJob) {
