@@ -1,4 +1,6 @@
-// A director plug-in for the tests: notes its events and some values, and refuses jobs whose name it is told.
+// A director plug-in for the tests: notes its events and some values, and refuses jobs whose name it is told. Settings of
+// the environment make it one that the director shall not load, or one that fails.
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -19,10 +21,22 @@ struct Functions {
 };
 const Functions* director;
 
+void note(const char* format, ...) {
+    if (const char* log = getenv("WATCHER_LOG")) {
+        FILE* file = fopen(log, "a");
+        va_list arguments;
+        va_start(arguments, format);
+        vfprintf(file, format, arguments);
+        va_end(arguments);
+        fclose(file);
+    }
+}
+
 int new_plugin(Context* context) {
-    return director->register_events(context, 1, 2, 3, 4, 0);
+    return getenv("WATCHER_ILL") ? 2 : director->register_events(context, 1, 2, 3, 4, 0);
 }
 int free_plugin(Context*) {
+    note("freed\n");
     return 0;
 }
 int handle_event(Context* context, const unsigned* event, void*) {
@@ -31,11 +45,7 @@ int handle_event(Context* context, const unsigned* event, void*) {
     director->get_value(context, 1, &job);
     director->get_value(context, 4, &JobId);
     director->get_value(context, 8, &storage);
-    if (const char* log = getenv("WATCHER_LOG")) {
-        FILE* file = fopen(log, "a");
-        fprintf(file, "%u %s %d %s\n", *event, job, JobId, storage);
-        fclose(file);
-    }
+    note("%u %s %d %s\n", *event, job, JobId, storage);
     const char* refused = getenv("WATCHER_REFUSES");
     if (refused && *event == 1 && strcmp(refused, job) == 0) {
         director->job_message(context, __FILE__, __LINE__, 3, 0, "%s is refused\n", job); // a fatal one
@@ -44,9 +54,8 @@ int handle_event(Context* context, const unsigned* event, void*) {
 }
 
 struct {
-    unsigned size = 56, version = 1;
-    const char *magic = "*DirPluginData*", *licence = "", *author = "", *date = "", *plugin_version = "",
-               *description = "";
+    unsigned size, version;
+    const char *magic, *licence = "", *author = "", *date = "", *plugin_version = "", *description = "";
 } info;
 struct {
     unsigned size = 56, version = 1;
@@ -60,6 +69,10 @@ struct {
 
 extern "C" int loadPlugin(void*, void* director_functions, void** plugin_info, void** plugin_functions) {
     director = static_cast<Functions*>(director_functions);
+    auto setting = [](const char* name, const char* usual) { return getenv(name) ? getenv(name) : usual; };
+    info.magic = setting("WATCHER_MAGIC", "*DirPluginData*");
+    info.version = atoi(setting("WATCHER_VERSION", "1"));
+    info.size = atoi(setting("WATCHER_SIZE", "56"));
     *plugin_info = &info;
     *plugin_functions = &functions;
     return 0;

@@ -83,7 +83,7 @@ TEST_F(JobLife, PluginsFollowAJobAndMayEndIt) {
     unload_plugins();
     std::ifstream lines(log);
     std::string events((std::istreambuf_iterator<char>(lines)), {});
-    EXPECT_EQ(events, "1 Plain 1 Wide\n3 Plain 1 Wide\n4 Plain 1 Wide\n2 Plain 1 Wide\n1 Alone 2 Wide\n");
+    EXPECT_EQ(events, "1 Plain 1 Wide\n3 Plain 1 Wide\n4 Plain 1 Wide\n2 Plain 1 Wide\nfreed\n1 Alone 2 Wide\nfreed\n");
 }
 
 } // namespace
