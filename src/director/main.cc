@@ -146,12 +146,12 @@ void start_serving() {
     p_sql_escape = dir_sql_escape;
     start_reload_thread();
     init_console_msg(working_directory);
-    DMSG(200, "Start UA server\n");
-    start_UA_server(listen_addresses());
     start_watchdog();
     init_jcr_subsystem();
     init_job_server(static_cast<int>(director->maximumconcurrentjobs));
     dbg_jcr_add_hook(db_debug_print);
+    DMSG(200, "Start UA server\n");
+    start_UA_server(listen_addresses()); // whoever connects may run a job at once
     note_serving();
 }
 

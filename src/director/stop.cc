@@ -107,7 +107,6 @@ void terminate_dird(int status) {
         term_ua_server();
         term_scheduler();
         end_jobs_in_time();
-        stop_watchdog();
     }
     generate_daemon_event(nullptr, "Exit");
     if (!pid_folder.empty()) {
@@ -117,6 +116,7 @@ void terminate_dird(int status) {
     if (!free_configuration()) { // a job or a session is still at work, and with it all that it uses
         _exit(status);           // without the streams' leave: one of them may wait for a program that hangs
     }
+    stop_watchdog(); // its last timers have gone with the last job and session
     unload_plugins();
     bfree_and_null(runjob);
     bfree_and_null(configfile);

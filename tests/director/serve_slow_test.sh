@@ -83,6 +83,13 @@ pid=$(<"$dir/director.pid")
 within 20 shows Nothing "status dir"
 status=$(mariadb --no-defaults --socket="$dir/database/socket" --user=root dozuze -BNe "SELECT DISTINCT JobStatus FROM Job")
 [[ $status == f ]] || fail "a job that the last director left running has the status $status"
+
+# A reload waits for a catalog that doesn't answer, the stop doesn't wait for the reload.
+database=$(<"$dir/database/pid")
+kill -STOP "$database"
+kill -HUP "$pid"
+sleep 1
 kill -TERM "$pid"
 within 20 gone "$pid"
+kill -CONT "$database"
 exit $failed

@@ -22,8 +22,10 @@ public:
     bool empty() const { return texts_.empty(); }
     const std::vector<std::string>& texts() const { return texts_; }
 
-    void report(int type) const; // one daemon message of this type for each
-    void print() const;          // to standard output
+    void report() const; // one daemon message for each
+    void print() const;  // to standard output
+
+    int type = M_FATAL; // of the messages; M_ERROR for what the parser finds
 
 private:
     std::vector<std::string> texts_;

@@ -21,7 +21,7 @@ void ConfigProblems::add_unchecked(const char* format, ...) {
     texts_.emplace_back(text.c_str());
 }
 
-void ConfigProblems::report(int type) const {
+void ConfigProblems::report() const {
     for (const std::string& text : texts_) {
         EMSG(type, -1, "%s", text.c_str());
     }
@@ -216,6 +216,9 @@ bool parse_dir_config(CONFIG* parser, const char* file, ConfigProblems& problems
     problems_of_parse = &problems;
     parser->init(file, collect_error, M_ERROR, &res_all, res_all_size, r_first, r_last, resources, res_head);
     bool good = parser->parse_config() != 0;
+    if (!good) {
+        problems.type = M_ERROR;
+    }
     clear_scratch();
     problems_of_parse = nullptr;
     return good;

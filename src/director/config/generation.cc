@@ -196,7 +196,7 @@ void start_configuration() {
     ConfigProblems problems;
     ConfigGeneration* fresh = read_configuration(problems);
     if (!fresh) {
-        problems.report(M_ERROR);
+        problems.report();
         EMSG(M_ERROR_TERM, -1, "Please correct configuration file: %s\n", configfile);
     }
     put_in_force(fresh, {});
@@ -207,7 +207,7 @@ void prepare_catalogs(cat_op operation) {
     ConfigGeneration* generation = pin_configuration();
     if (!check_catalog(generation->heads, operation, problems)) {
         problems.print(); // the configured messages may all go to files
-        problems.report(M_FATAL);
+        problems.report();
         EMSG(M_ERROR_TERM, -1, "Please correct configuration file: %s\n", configfile);
     }
     unpin_configuration(generation);
@@ -223,7 +223,7 @@ static bool reload() {
         fresh = nullptr;
     }
     if (!fresh) {
-        problems.report(M_ERROR);
+        problems.report();
         EMSG(M_ERROR, -1, "Please correct configuration file: %s\n", configfile);
         EMSG(M_ERROR, -1, "Resetting previous configuration.\n");
         return false;
@@ -241,8 +241,7 @@ bool reload_configuration() {
     return done;
 }
 
-bool free_configuration() {
-    MutexGuard one_at_a_time(reload_mutex);
+static bool free_last_generation() {
     ResLockGuard resources_locked;
     MutexGuard guard(generations_mutex);
     if (current->pins > 1 || replaced > 0) {
@@ -255,6 +254,15 @@ bool free_configuration() {
     guard.unlock();
     free_generation(last);
     return true;
+}
+
+bool free_configuration() {
+    if (pthread_mutex_trylock(&reload_mutex) != 0) { // a catalog that doesn't answer holds up a reload for minutes
+        return false;
+    }
+    bool freed = free_last_generation();
+    pthread_mutex_unlock(&reload_mutex);
+    return freed;
 }
 
 // --- The signal -----------------------------------------------------------------------------------------------------

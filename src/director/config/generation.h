@@ -69,5 +69,6 @@ bool reload_configuration();
 extern "C" void reload_config(int signal);
 void start_reload_thread();
 
-// At the stop: frees the current configuration. False when a record still pins one; then nothing is freed.
+// At the stop: frees the current configuration. False when a record still pins one, or a reload is at work; then nothing
+// is freed.
 bool free_configuration();
