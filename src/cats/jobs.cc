@@ -59,7 +59,7 @@ bool copy_job_information(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* job
     Mmsg(db->cmd,
          "INSERT INTO bs_job_info (job_id,user_id,job_name,job_type,begin_time,end_time,job_total_files,"
          "job_total_bytes,job_status) VALUES (%u,%d,'%s','%c','%s','%s','%u','%llu','%c')",
-         jcr->JobId.get(), jr->UserId, job, jr->JobType, start.c_str(), end.c_str(), jr->JobFiles, jr->JobBytes,
+         jr->JobId, jr->UserId, job, jr->JobType, start.c_str(), end.c_str(), jr->JobFiles, jr->JobBytes,
          jr->JobStatus);
     if (INSERT_DB(jcr, db, db->cmd)) return true;
     Mmsg(db->errmsg, "%s failed. ERR=%s\n", db->cmd, sql_strerror(db));

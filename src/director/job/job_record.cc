@@ -80,6 +80,9 @@ void dird_free_jcr(JCR* record) {
         pthread_mutex_destroy(&jcr->term_mutex);
         jcr->term_wait_inited = false;
     }
+    if (jcr->end_record_missing) {
+        store_end_later(jcr);
+    }
     close_catalog(jcr);
     free_and_null_pool_memory(jcr->stime);
     bfree_and_null(jcr->plugin_options);

@@ -105,6 +105,7 @@ struct DirJcr : JCR {
    bool alljobid;
    bool sd_client;
    bool is_wjcr;
+   bool end_record_missing;  // the job has ended, but its row couldn't be told
 };
 
 // The director's record of a registered JCR. Every record in this process is one.

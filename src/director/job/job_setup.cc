@@ -1,5 +1,5 @@
 // Everything between the wish to run a Job and its place in the queue: the record's defaults, the unique name, the
-// catalog rows, the set-up of its type. And the end record, which every job gets that has a row.
+// catalog rows, the set-up of its type.
 #include <cstring>
 #include <ctime>
 
@@ -250,39 +250,17 @@ DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name) {
     return 0;
 }
 
-void await_catalog(DirJcr* jcr) {
-    constexpr int SECONDS = 60;
-    time_t limit = time(nullptr) + SECONDS;
-    while (!db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr) && time(nullptr) < limit) bmicrosleep(1, 0);
-}
-
-void update_job_end_record(DirJcr* jcr) {
-    JOB_DBR& jr = jcr->jr;
-    jr.EndTime = time(nullptr);
-    jcr->end_time = jr.EndTime;
-    jr.JobId = jcr->JobId;
-    jr.JobStatus = jcr->getJobStatus();
-    jr.JobFiles = jcr->JobFiles;
-    jr.JobBytes = jcr->JobBytes;
-    jr.ReadBytes = jcr->ReadBytes;
-    jr.VolSessionId = jcr->VolSessionId;
-    jr.VolSessionTime = jcr->VolSessionTime;
-    jr.JobErrors = jcr->JobErrors;
-    jr.HasBase = jcr->HasBase;
-    jr.BackupLocation = jcr->BackupLocation;
-    if (!db_update_job_end_record(jcr, jcr->db, &jr)) {
-        Jmsg(jcr, M_WARNING, 0, "Error updating job record. %s", db_strerror(jcr->db));
-    }
-}
-
-void update_job_end(DirJcr* jcr, int status) {
-    await_catalog(jcr);
-    dequeue_messages(jcr);
-    jcr->setJobStatus(status);
-    update_job_end_record(jcr);
-}
-
 // --- Set-up ---------------------------------------------------------------------------------------------------------
+
+bool connect_catalog(DirJcr* jcr) {
+    const CAT* catalog = jcr->catalog;
+    if (!jcr->db) {
+        jcr->db = db_init_database(jcr, catalog->dbdriver, catalog->dbname, catalog->dbuser, catalog->password,
+                                   catalog->address, catalog->dbport, catalog->dbsocket,
+                                   catalog->multipleconnections != 0, catalog->disablebatchinsert);
+    }
+    return jcr->db && db_open_database(jcr, jcr->db);
+}
 
 namespace {
 
@@ -292,10 +270,7 @@ bool open_catalog(DirJcr* jcr) {
         Jmsg(jcr, M_FATAL, 0, "No Catalog resource for Job \"%s\".\n", jcr->job->hdr.name);
         return false;
     }
-    jcr->db = db_init_database(jcr, catalog->dbdriver, catalog->dbname, catalog->dbuser, catalog->password,
-                               catalog->address, catalog->dbport, catalog->dbsocket, catalog->multipleconnections != 0,
-                               catalog->disablebatchinsert);
-    if (jcr->db && db_open_database(jcr, jcr->db)) {
+    if (connect_catalog(jcr)) {
         return true;
     }
     Jmsg(jcr, M_FATAL, 0, "Could not open database \"%s\".\n", catalog->dbname);

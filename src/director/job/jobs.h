@@ -23,10 +23,16 @@ void init_jcr_job_record(DirJcr* jcr);
 bool get_or_create_client_record(DirJcr* jcr);
 bool get_or_create_fileset_record(DirJcr* jcr);
 DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name);  // 0: failed, the job has a message
+bool connect_catalog(DirJcr* jcr);  // opens the handle of its Catalog; false: the handle, if there is one, has the reason
+
+// The end of a job's row (end_record.cc)
 // Gives a database server that is being restarted the time to come back, so that the end of a job reaches its row.
 void await_catalog(DirJcr* jcr);
 void update_job_end_record(DirJcr* jcr);
 void update_job_end(DirJcr* jcr, int status);
+// For a record that is released without its row knowing of the end: stores that once the server is back.
+void store_end_later(const DirJcr* jcr);
+extern int late_record_seconds;  // between two tries
 
 // Storage and pool choices (job_storage.cc)
 void apply_pool_overrides(DirJcr* jcr);

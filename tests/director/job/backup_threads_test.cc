@@ -245,6 +245,21 @@ TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
     EXPECT_THAT(told(), HasSubstr("Could not open WriteBootstrap file:\n"));
 }
 
+TEST_F(Backup, ItsRowLearnsOfTheEndOnceTheCatalogTakesIt) {
+    const int usual = std::exchange(late_record_seconds, 1);
+    before_end = [&] { sql("RENAME TABLE Job TO Gone"); };
+    uint32_t JobId = run("Nightly");
+    sql("RENAME TABLE Gone TO Job");
+    auto a_record_lives = [] {
+        JCR* jcr = jcr_walk_start();
+        jcr_walk_end(jcr);
+        return jcr != nullptr;
+    };
+    for (int i = 0; i < 30000 && a_record_lives(); i++) usleep(1000);
+    EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
+    late_record_seconds = usual;
+}
+
 TEST_F(Backup, AnAccurateOneSendsWhatItBuildsOn) {
     EXPECT_EQ(run("Checked"), 1u);
     EXPECT_THAT(sent_to_client, Not(Contains(HasSubstr("accurate")))); // a Full builds on nothing
