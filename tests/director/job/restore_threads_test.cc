@@ -103,6 +103,24 @@ protected:
         return JobId;
     }
     std::string path() const { return file_.folder + "/restore.bsr"; }
+    struct Phase {
+        ScriptedDaemon* daemon;
+        std::string at;
+    };
+    std::vector<Phase> all_phases() {
+        std::vector<Phase> phases;
+        for (const char* at : {"JobId=", "storage", "restore", "data", "end"}) phases.push_back({&daemons->file, at});
+        for (auto* daemon : {&daemons->storage, &daemons->other}) {
+            for (const char* at : {"JobId=", "<-1>", "bootstrap", "run", "end"}) phases.push_back({daemon, at});
+        }
+        return phases;
+    }
+    testing::Message describe(const Phase& phase) {
+        return testing::Message() << (phase.daemon == &daemons->file      ? "file"
+                                      : phase.daemon == &daemons->storage ? "first storage"
+                                                                          : "second storage")
+                                  << " daemon at " << phase.at;
+    }
     std::string row(uint32_t JobId) {
         return sql("SELECT JobStatus,EndTime IS NOT NULL FROM Job WHERE JobId=" + std::to_string(JobId));
     }
@@ -162,29 +180,31 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
 }
 
 TEST_F(Restore, NoFailureOfADaemonEndsWell) {
-    struct Case {
-        ScriptedDaemon* daemon;
-        std::string at;
-    };
-    std::vector<Case> cases;
-    for (const char* at : {"JobId=", "storage", "restore", "data", "end"}) cases.push_back({&daemons->file, at});
-    for (auto* daemon : {&daemons->storage, &daemons->other}) {
-        for (const char* at : {"JobId=", "<-1>", "bootstrap", "run", "end"}) cases.push_back({daemon, at});
-    }
     for (Fault fault : {Fault::refuse, Fault::vanish}) {
-        for (const Case& c : cases) {
-            bool ignored = c.at == "run" || c.at == "end" || c.at == "data"; // nobody waits for an answer there
+        for (const Phase& phase : all_phases()) {
+            bool ignored = phase.at == "run" || phase.at == "end" || phase.at == "data"; // nobody waits for an answer
             if (fault == Fault::refuse && ignored) continue;
-            SCOPED_TRACE(testing::Message() << (c.daemon == &daemons->file      ? "file"
-                                                : c.daemon == &daemons->storage ? "first storage"
-                                                                                : "second storage")
-                                            << " daemon, fault " << static_cast<int>(fault) << " at " << c.at);
-            uint32_t JobId = restore(SEVERAL, [&](DirJcr*) { c.daemon->set_fault(fault, c.at); });
-            EXPECT_TRUE(c.daemon->reached.exchange(false));
+            SCOPED_TRACE(describe(phase) << ", fault " << static_cast<int>(fault));
+            uint32_t JobId = restore(SEVERAL, [&](DirJcr*) { phase.daemon->set_fault(fault, phase.at); });
+            EXPECT_TRUE(phase.daemon->reached.exchange(false));
             EXPECT_THAT(row(JobId), AnyOf("E\t1\n", "f\t1\n"));
             EXPECT_THAT(told(), HasSubstr("Master Server termination status: *** Restore Error ***\n"));
             EXPECT_THAT(told(), Not(HasSubstr("Restore OK")));
         }
+    }
+}
+
+TEST_F(Restore, ACancelledOneEndsWhateverItsDaemonsDo) {
+    for (const Phase& phase : all_phases()) {
+        if (phase.daemon == &daemons->file && phase.at == "JobId=") continue; // it would hang there in the cancel too
+        SCOPED_TRACE(describe(phase));
+        auto hang = [&](DirJcr*) { phase.daemon->set_fault(Fault::hang, phase.at); };
+        auto cancel = [&](DirJcr* jcr) {
+            for (int i = 0; i < 20000 && !phase.daemon->reached; i++) usleep(1000);
+            EXPECT_TRUE(phase.daemon->reached.exchange(false));
+            cancel_job(nullptr, jcr);
+        };
+        EXPECT_EQ(row(restore(SEVERAL, hang, cancel)), "A\t1\n");
     }
 }
 
