@@ -616,6 +616,8 @@ int jobq_remove(jobq_t* queue, DirJcr* jcr) {
     }
     guard.unlock();
     DMSG(debug, "jobq_remove jobid=%u jcr=0x%p not in wait queue\n", jcr->JobId.get(), static_cast<void*>(jcr));
+    MutexGuard counts(counts_mutex);
+    pthread_cond_broadcast(&storage_slot_free); // it may run and wait for its next storage
     return EINVAL;
 }
 
@@ -627,17 +629,13 @@ bool inc_read_store(DirJcr* jcr) {
 }
 
 bool wait_for_read_store(DirJcr* jcr, int seconds) {
-    timespec next;
-    clock_gettime(CLOCK_MONOTONIC, &next);
-    time_t end = next.tv_sec + seconds;
+    timespec limit;
+    clock_gettime(CLOCK_MONOTONIC, &limit);
+    limit.tv_sec += seconds;
     MutexGuard guard(counts_mutex);
-    while (!take_read_slot(jcr)) {
-        if (jcr->is_job_canceled() || next.tv_sec >= end) {
-            return false;
-        }
-        next.tv_sec++; // a cancel wakes nobody here
-        pthread_cond_clockwait(&storage_slot_free, &counts_mutex, CLOCK_MONOTONIC, &next);
-        clock_gettime(CLOCK_MONOTONIC, &next);
+    for (int error = 0; !take_read_slot(jcr);) {
+        if (jcr->is_job_canceled() || error != 0) return false;
+        error = pthread_cond_clockwait(&storage_slot_free, &counts_mutex, CLOCK_MONOTONIC, &limit);
     }
     return true;
 }

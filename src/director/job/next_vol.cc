@@ -161,7 +161,7 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
     POOL_DBR pool;
     bstrncpy(pool.Name, jcr->pool->hdr.name);
     if (!db_get_pool_numvols(jcr, jcr->db, &pool)) {
-        Qmsg(jcr, M_WARNING, 0, N_("Unable to get Pool record: ERR=%s"), db_strerror(jcr->db));
+        Qmsg(jcr, M_WARNING, 0, N_("Unable to get Pool record: ERR=%s\n"), db_strerror(jcr->db));
         return false;
     }
     if (pool.MaxVols > 0 && pool.NumVols >= pool.MaxVols) {
@@ -218,9 +218,8 @@ bool name_by_expression(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
 }
 
 bool name_volume(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
-    constexpr int NEW_VOLUME_EVENT = 6;
     pm_strcpy(jcr->VolumeName, "");
-    generate_plugin_event(jcr, NEW_VOLUME_EVENT);
+    generate_plugin_event(jcr, DIR_EVENT_NEW_VOLUME);
     if (*jcr->VolumeName && is_volume_name_legal(nullptr, jcr->VolumeName)) {
         bstrncpy(mr->VolumeName, jcr->VolumeName);
         return true;
