@@ -9,6 +9,7 @@
 
 #include "findlib/bfile.h"
 #include "findlib/find.h"
+#include "findlib/system_name.h"
 #include "lib/attr.h"
 #include "lib/codec.h"
 #include "lib/numbers.h"
@@ -141,10 +142,11 @@ static bool failures_count() {
 // reached through a link, which the administrator has put in its place.
 static int change_mode(const ATTR* attr, mode_t mode) {
     bool directory = S_ISDIR(attr->statp.st_mode);
-    int result = fchmodat(AT_FDCWD, attr->ofname, mode, directory ? 0 : AT_SYMLINK_NOFOLLOW);
+    int result = fchmodat(AT_FDCWD, SystemName(attr->ofname), mode, directory ? 0 : AT_SYMLINK_NOFOLLOW);
     struct stat status;
-    if (result != 0 && errno == EOPNOTSUPP && lstat(attr->ofname, &status) == 0 && !S_ISLNK(status.st_mode)) {
-        result = chmod(attr->ofname, mode); // without /proc the system can't do it in one step
+    if (result != 0 && errno == EOPNOTSUPP && lstat(SystemName(attr->ofname), &status) == 0 &&
+        !S_ISLNK(status.st_mode)) {
+        result = chmod(SystemName(attr->ofname), mode); // without /proc the system can't do it in one step
     }
     return result;
 }
@@ -164,12 +166,12 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     };
     // The owner first: changing it clears the set-id bits of the mode.
     check(by_descriptor ? fchown(ofd->fid, saved.st_uid, saved.st_gid)
-                        : lchown(attr->ofname, saved.st_uid, saved.st_gid),
+                        : lchown(SystemName(attr->ofname), saved.st_uid, saved.st_gid),
           N_("Unable to set file owner %s: ERR=%s\n"));
     check(by_descriptor ? fchmod(ofd->fid, mode) : change_mode(attr, mode),
           N_("Unable to set file modes %s: ERR=%s\n"));
     int follow = S_ISDIR(saved.st_mode) ? 0 : AT_SYMLINK_NOFOLLOW;
-    check(by_descriptor ? futimens(ofd->fid, times) : utimensat(AT_FDCWD, attr->ofname, times, follow),
+    check(by_descriptor ? futimens(ofd->fid, times) : utimensat(AT_FDCWD, SystemName(attr->ofname), times, follow),
           N_("Unable to set file times %s: ERR=%s\n"));
     return ok;
 }
@@ -194,7 +196,7 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
     if (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) {
         // Nothing was created.
     } else if (attr->type == FT_LNK) {
-        if (lchown(attr->ofname, attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
+        if (lchown(SystemName(attr->ofname), attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Unable to set file owner %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             ok = false;

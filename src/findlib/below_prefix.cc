@@ -14,6 +14,7 @@
 
 #include "findlib/create_file.h"
 #include "findlib/streams.h"
+#include "findlib/system_name.h"
 #include "lib/attr.h"
 #include "lib/jcr.h"
 #include "lib/report.h"
@@ -48,8 +49,8 @@ bool climbs_out(const char* part) {
 }
 
 bool is_below(const char* path, const char* folder) {
-    RealPath real(realpath(path, nullptr));
-    RealPath real_folder(realpath(folder, nullptr));
+    RealPath real(realpath(SystemName(path), nullptr));
+    RealPath real_folder(realpath(SystemName(folder), nullptr));
     if (!real || !real_folder) return false;
     size_t length = strlen(real_folder.get());
     return strncmp(real.get(), real_folder.get(), length) == 0 &&
@@ -124,7 +125,7 @@ bool stay_below_prefix(JCR* jcr, ATTR* attr) {
     }
     // The directory takes the place of the link, so that its files are restored, and here.
     bool way_is_clear = for_links_that_lead_out(jcr, attr->ofname, S_ISDIR(attr->statp.st_mode), [&](char* link) {
-        if (unlink(link) != 0 && errno != ENOENT) {
+        if (unlink(SystemName(link)) != 0 && errno != ENOENT) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), link,
                  error.bstrerror());

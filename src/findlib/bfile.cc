@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "findlib/system_name.h"
 #include "lib/report.h"
 
 int (*plugin_bopen)(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) = nullptr;
@@ -62,7 +63,7 @@ int bopenat(BFILE* bfd, int folder, const char* name, const char* fname, uint64 
 }
 
 int bopen(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) {
-    return bopenat(bfd, AT_FDCWD, fname, fname, flags, mode);
+    return bopenat(bfd, AT_FDCWD, SystemName(fname), fname, flags, mode);
 }
 
 int bclose(BFILE* bfd) {

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "findlib/streams.h"
+#include "findlib/system_name.h"
 #include "lib/attr.h"
 #include "lib/jcr.h"
 #include "lib/report.h"
@@ -102,7 +103,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
     const mode_t mode = attr->statp.st_mode;
     if (S_ISFIFO(mode)) {
         DMSG(400, "Restore fifo: %s\n", attr->ofname);
-        if (mkfifo(attr->ofname, mode) != 0 && errno != EEXIST) {
+        if (mkfifo(SystemName(attr->ofname), mode) != 0 && errno != EEXIST) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Cannot make fifo %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             return CF_ERROR;
@@ -116,7 +117,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
             return CF_ERROR;
         }
         DMSG(400, "Restore node: %s\n", attr->ofname);
-        if (mknod(attr->ofname, mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
+        if (mknod(SystemName(attr->ofname), mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Cannot make node %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             return CF_ERROR;
@@ -133,7 +134,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
 
 static int create_symbolic_link(JCR* jcr, ATTR* attr) {
     DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
-    if (symlink(attr->olname, attr->ofname) != 0 && errno != EEXIST) {
+    if (symlink(attr->olname, SystemName(attr->ofname)) != 0 && errno != EEXIST) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, N_("Could not symlink %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
              error.bstrerror());
@@ -145,7 +146,7 @@ static int create_symbolic_link(JCR* jcr, ATTR* attr) {
 
 static int create_hard_link(JCR* jcr, ATTR* attr) {
     DMSG(130, "Hard link %s => %s\n", attr->ofname, attr->olname);
-    if (link(attr->olname, attr->ofname) != 0) {
+    if (link(SystemName(attr->olname), SystemName(attr->ofname)) != 0) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, N_("Could not hard link %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
              error.bstrerror());
@@ -158,14 +159,14 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, const struct st
     if (attr->type == FT_LNKSAVED) {
         // Nothing is removed for a link that can't be made, nor for one that is there already.
         struct stat target;
-        if (lstat(attr->olname, &target) != 0) return create_hard_link(jcr, attr);
+        if (lstat(SystemName(attr->olname), &target) != 0) return create_hard_link(jcr, attr);
         if (existing && existing->st_ino == target.st_ino && existing->st_dev == target.st_dev) return CF_CREATED;
     }
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
     bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
     if (existing && !written_in_place && !creates_nothing) {
         DMSG(400, "unlink %s\n", attr->ofname);
-        if (unlink(attr->ofname) != 0) {
+        if (unlink(SystemName(attr->ofname)) != 0) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
                  error.bstrerror());
@@ -192,7 +193,7 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     if (!stay_below_prefix(jcr, attr)) return CF_ERROR;
 
     struct stat existing;
-    const bool exists = lstat(attr->ofname, &existing) == 0;
+    const bool exists = lstat(SystemName(attr->ofname), &existing) == 0;
     if (exists && skipped_by_rule(jcr, attr, replace, existing)) return CF_SKIPPED;
 
     switch (attr->type) {

@@ -7,17 +7,18 @@
 #include <unistd.h>
 
 #include "findlib/create_file.h"
+#include "findlib/system_name.h"
 #include "lib/attr.h"
 #include "lib/jcr.h"
 #include "lib/report.h"
 
 // Only the super-user can expect this to work.
 static void set_own_mod(ATTR* attr, const char* path, uid_t owner, gid_t group, mode_t mode) {
-    if (lchown(path, owner, group) != 0 && attr->uid == 0) {
+    if (lchown(SystemName(path), owner, group) != 0 && attr->uid == 0) {
         berrno error;
         Jmsg(attr->jcr, M_WARNING, 0, N_("Cannot change owner and/or group of %s: ERR=%s\n"), path, error.bstrerror());
     }
-    if (chmod(path, mode & 07777) != 0 && attr->uid == 0) {
+    if (chmod(SystemName(path), mode & 07777) != 0 && attr->uid == 0) {
         berrno error;
         Jmsg(attr->jcr, M_WARNING, 0, N_("Cannot change permissions of %s: ERR=%s\n"), path, error.bstrerror());
     }
@@ -27,10 +28,10 @@ enum class Made { now, before, no_parent, failed };
 
 static Made makedir(JCR* jcr, const char* path) {
     struct stat status;
-    if (mkdir(path, 0777) != 0) {
+    if (mkdir(SystemName(path), 0777) != 0) {
         berrno error;
         if (errno == ENOENT) return Made::no_parent;
-        if (stat(path, &status) != 0) {
+        if (stat(SystemName(path), &status) != 0) {
             Jmsg(jcr, M_ERROR, 0, N_("Cannot create directory %s: ERR=%s\n"), path, error.bstrerror());
             return Made::failed;
         }
@@ -40,7 +41,7 @@ static Made makedir(JCR* jcr, const char* path) {
         }
         return Made::before;
     }
-    if (lstat(path, &status) == 0 && S_ISLNK(status.st_mode)) {
+    if (lstat(SystemName(path), &status) == 0 && S_ISLNK(status.st_mode)) {
         Jmsg(jcr, M_FATAL, 0, N_("Security problem!! We created directory %s, but it is a link.\n"), path);
         return Made::failed;
     }
@@ -51,7 +52,7 @@ bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid
               int keep_dir_modes) {
     JCR* jcr = attr->jcr;
     struct stat status;
-    if (stat(path, &status) == 0) {
+    if (stat(SystemName(path), &status) == 0) {
         if (!S_ISDIR(status.st_mode)) {
             Jmsg(jcr, M_ERROR, 0, N_("%s exists but is not a directory.\n"), path);
             return false;

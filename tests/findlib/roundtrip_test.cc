@@ -9,6 +9,7 @@
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "findlib/find.h"
+#include "findlib/system_name.h"
 #include "findlib/tree.h"
 #include "lib/attr.h"
 #include "lib/jcr.h"
@@ -107,6 +108,55 @@ TEST(round_trip, of_a_tree_with_everything_in_it) {
     EXPECT_EQ(describe_tree(source.root), before);
     EXPECT_EQ(jcr->JobErrors, 0u);
     EXPECT_EQ(jcr->JobWarnings, 0u);
+    free_jcr(jcr);
+    term_find_files(ff);
+}
+
+// Modes, owners, times, hard links and contents of everything in a folder, however deep. Symbolic links get new times.
+static std::string archive_of(const std::string& folder) {
+    TemporaryTree tree;
+    const std::string file = tree / "archive";
+    EXPECT_EQ(system(("tar --sort=name --exclude='to *' -C '" + folder + "' -cf " + file + " .").c_str()), 0);
+    return read_file(file);
+}
+
+TEST(round_trip, of_names_longer_than_a_call_takes) {
+    TemporaryTree source, target;
+    const std::string part(200, 'n');
+    int folder = open(source.root.c_str(), O_PATH);
+    for (int depth = 0; depth < 45; depth++) {
+        ASSERT_EQ(mkdirat(folder, part.c_str(), depth % 2 ? 0755 : 0700), 0);
+        int next = openat(folder, part.c_str(), O_PATH);
+        close(folder);
+        folder = next;
+    }
+    int file = openat(folder, "file", O_CREAT | O_WRONLY, 0640);
+    EXPECT_EQ(write(file, "deep data", 9), 9);
+    close(file);
+    EXPECT_EQ(linkat(folder, "file", folder, "same file", 0), 0);
+    EXPECT_EQ(symlinkat("file", folder, "to file"), 0);
+    EXPECT_EQ(mkfifoat(folder, "fifo", 0600), 0);
+    close(folder);
+
+    records.clear();
+    FF_PKT* ff = init_find_files();
+    JCR* jcr = new_jcr<JCR>(nullptr);
+    std::string root = source.root;
+    EXPECT_EQ(find_one_file(jcr, ff, save, root.data(), NO_DEVICE, true), 1);
+    EXPECT_EQ(records.size(), 50u);
+    jcr->where = target.root.data();
+    jcr->keep_path_list = true; // as a restore of several backups does
+    restore(jcr);
+    jcr->keep_path_list = false;
+    restore(jcr); // over itself
+    jcr->where = nullptr;
+    EXPECT_TRUE(archive_of(source.root) == archive_of(target.root + source.root));
+    for (const Record& record : records) {
+        char text[10];
+        if (record.type != FT_LNK) continue;
+        EXPECT_EQ(readlink(SystemName((target.root + record.name).c_str()), text, sizeof(text)), 4);
+    }
+    EXPECT_EQ(jcr->JobErrors, 0u);
     free_jcr(jcr);
     term_find_files(ff);
 }
