@@ -230,11 +230,13 @@ char* encode_mode(mode_t mode, char* buffer) {
 }
 
 char* encode_time(utime_t time, char* buffer) {
+    constexpr int size = sizeof("2023-12-21 13:45:07");
     time_t seconds = static_cast<time_t>(time);
     tm local;
     if (!localtime_r(&seconds, &local)) return buffer;
-    return buffer + bsnprintf(buffer, 200, "%04d-%02d-%02d %02d:%02d:%02d", local.tm_year + 1900, local.tm_mon + 1,
-                              local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec);
+    bsnprintf(buffer, size, "%04d-%02d-%02d %02d:%02d:%02d", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
+              local.tm_hour, local.tm_min, local.tm_sec);
+    return buffer + strlen(buffer);
 }
 
 bool is_buf_zero(const char* buffer, int length) {

@@ -47,7 +47,8 @@ void lcase(char* text); // lowers the letters A to Z in place
 // "drwxr-xr-x" and a NUL, 11 bytes in all; returns the address of the NUL.
 char* encode_mode(mode_t mode, char* buffer);
 
-// The local time as "2023-12-21 13:45:07" and a NUL, 20 bytes; returns the address of the NUL.
+// The local time as "2023-12-21 13:45:07" and a NUL, 20 bytes; returns the address of the NUL. A year of more than four
+// digits, which a file may claim, costs the last characters.
 char* encode_time(utime_t time, char* buffer);
 
 bool is_buf_zero(const char* buffer, int length); // all bytes are 0; length is at least 1

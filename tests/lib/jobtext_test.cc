@@ -60,6 +60,26 @@ TEST(JobText, ModesAndZeros) {
     }
 }
 
+TEST(JobText, TimesKeepToTheirRoom) {
+    struct {
+        utime_t time;
+        const char* text;
+    } const cases[] = {
+        {1703166307, "2023-12-21 13:45:07"},
+        {(utime_t{1} << 39) - 1, "19391-01-25 12:18:0"}, // the latest that the restore tree holds
+        {-(utime_t{1} << 39), "-15452-12-06 11:41:"},
+    };
+    setenv("TZ", "UTC", 1);
+    for (const auto& c : cases) {
+        char buffer[30];
+        memset(buffer, 'x', sizeof(buffer));
+        EXPECT_EQ(encode_time(c.time, buffer), buffer + 19);
+        EXPECT_STREQ(buffer, c.text);
+        EXPECT_EQ(buffer[20], 'x');
+    }
+    unsetenv("TZ");
+}
+
 TEST(JobText, CodesOfCommands) {
     JCR* jcr = new_jcr<JCR>(nullptr);
     strcpy(jcr->Job, "Night.ly.2014-05-01_10.00.05_07");
