@@ -60,6 +60,12 @@ static const char* skip_white(const char* text) {
     return text + strspn(text, " \t\n\v\f\r");
 }
 
+// A number that doesn't fit would come out as another one.
+static bool is_item_number(const char* text) {
+    constexpr size_t most_digits = 18;
+    return is_an_integer(text) && strlen(text) <= most_digits;
+}
+
 int64 sellist::read_item(const std::string& item) {
     size_t dash = item.find('-');
     if (dash == 0) return fail("Negative numbers not permitted.\n");
@@ -68,8 +74,8 @@ int64 sellist::read_item(const std::string& item) {
     if (dash != std::string::npos) {
         std::string start = skip_white(item.substr(0, dash).c_str());
         std::string stop = item.substr(dash + 1);
-        if (!is_an_integer(stop.c_str())) return fail("Range end is not integer.\n");
-        if (!is_an_integer(start.c_str())) return fail("Range start is not an integer.\n");
+        if (!is_item_number(stop.c_str())) return fail("Range end is not integer.\n");
+        if (!is_item_number(start.c_str())) return fail("Range start is not an integer.\n");
         first = str_to_int64(start.c_str());
         last = str_to_int64(stop.c_str());
         if (last <= first) return fail("Range end not bigger than start.\n");
@@ -80,7 +86,7 @@ int64 sellist::read_item(const std::string& item) {
             all = true;
             return 0;
         }
-        if (!is_an_integer(word)) return fail("Input value is not an integer.\n");
+        if (!is_item_number(word)) return fail("Input value is not an integer.\n");
         first = last = str_to_int64(word);
     }
     if (first <= 0 || last <= 0) return fail("Selection items must be be greater than zero.\n");

@@ -131,6 +131,8 @@ TEST(Sellist, Table) {
         {"-3", "", 0, "Negative numbers not permitted.\n"},
         {"1-x", "", 0, "Range end is not integer.\n"},
         {"x-1", "", 0, "Range start is not an integer.\n"},
+        {"18446744073709551619", "", 0, "Input value is not an integer.\n"}, // 3 in 64 bits
+        {"1-9223372036854775807", "", 0, "Range end is not integer.\n"},
         {"0", "", 0, "Selection items must be be greater than zero.\n"},
         {".", "", 0, "User cancel requested.\n"},
     };
