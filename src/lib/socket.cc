@@ -402,7 +402,7 @@ void BSOCK::flush_before_input() {
     if (m_gathering) {
         flush();
     } else if (!tls && pthread_mutex_trylock(&m_link->send_lock) == 0) {
-        if (m_link->waiting > 0 && !m_link->closed) {
+        if (m_link->waiting > 0 && !m_link->closed && !m_link->broken) {
             ssize_t sent = ::send(m_fd, m_link->gathered + m_link->gathered_at, static_cast<size_t>(m_link->waiting),
                                   MSG_NOSIGNAL | MSG_DONTWAIT);
             if (sent > 0) {

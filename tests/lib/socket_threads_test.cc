@@ -332,6 +332,26 @@ TEST_F(SocketTest, StalledPeerBlocksOnlyItsOwnThread) {
     duplicate->destroy();
 }
 
+// The peer would take whatever follows for the rest of the message.
+TEST_F(SocketTest, NothingFollowsAMessageThatWasCut) {
+    const std::string body(4000000, 's');
+    BSOCK* duplicate = dup_bsock(socket);
+    std::thread sender([&] { EXPECT_FALSE(socket->send_data(body.data(), 4000000)); }); // nobody reads
+    pollfd first_bytes{peer, POLLIN, 0};
+    ASSERT_EQ(1, poll(&first_bytes, 1, 60000));
+    socket->set_terminated();
+    sender.join();
+
+    std::string received = peer_reads(100000); // there is room for more now
+    duplicate->send_data_later("another", 7);
+    duplicate->wait_data(0);
+    EXPECT_FALSE(duplicate->flush());
+    duplicate->destroy();
+    socket->close();
+    received += peer_reads(5000000);
+    EXPECT_TRUE(received == frame(body).substr(0, received.size()));
+}
+
 TEST_F(SocketTest, BandwidthLimit) {
     const std::string body(20000, 'b');
     std::thread reader([&] { peer_reads(16 * 20004); });
