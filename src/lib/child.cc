@@ -338,10 +338,18 @@ static void read_all(const BPIPE* bpipe, POOL_MEM& output) {
     output.c_str()[length] = 0;
 }
 
-void drop_output(BPIPE* bpipe) {
-    char rest[4096];
-    while (wait_for_output(bpipe, true) && read_some(bpipe, rest, sizeof(rest)) > 0) {
+std::string last_output(BPIPE* bpipe) {
+    constexpr size_t most = 65536;
+    std::string output;
+    char part[4096];
+    for (int count; wait_for_output(bpipe, true) && (count = read_some(bpipe, part, sizeof(part))) > 0;) {
+        output.append(part, std::min(static_cast<size_t>(count), most - output.size()));
     }
+    return output;
+}
+
+void drop_output(BPIPE* bpipe) {
+    last_output(bpipe);
 }
 
 // Reads one line of at most `limit` bytes.

@@ -36,10 +36,11 @@ BPIPE* open_bpipe(const char* program, int wait, const char* mode);
 // Closes the child's input, so that it reads an end of file. True when everything was written.
 bool close_wpipe(BPIPE* bpipe);
 
-// Reads what the child still prints, and drops it, until it has ended or its time limit is over. Call it before
-// close_bpipe when nobody cares for the output: a program that finds its output closed fails, mostly before its work is
-// done.
+// Reads what the child still prints until it has ended or its time limit is over, also when a program that it leaves
+// running keeps the pipe open. Call one of the two before close_bpipe: a program that finds its output closed fails,
+// mostly before its work is done.
 void drop_output(BPIPE* bpipe);
+std::string last_output(BPIPE* bpipe); // at most 64 KiB of it
 
 // Closes the pipes, waits for the child as long as its time limit says, frees the record. Returns the child's status.
 // A child that still runs then is killed by its timer.

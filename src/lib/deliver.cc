@@ -311,6 +311,19 @@ static void send_to_syslog(const char* text) {
     }
 }
 
+// Written through at once: a log that is complete only when the daemon ends helps nobody whose daemon has died.
+static bool write_through(FILE* stream, const Message& message) {
+    message.write(stream);
+    return fflush(stream) == 0 && !ferror(stream);
+}
+
+// For a message that didn't reach its file, mostly because the disk is full.
+static void report_lost_message(FILE* stream, const char* name) {
+    berrno be;
+    clearerr(stream); // the next one may have more luck
+    delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), name, be.bstrerror());
+}
+
 static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
     Turn turn(resource);
     if (!turn) {
@@ -330,18 +343,11 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
         d->mail_filename = get_pool_memory(PM_MESSAGE);
         pm_strcpy(d->mail_filename, name.c_str());
     }
-    message.write(d->fd);
+    if (!write_through(d->fd, message)) report_lost_message(d->fd, d->mail_filename);
     int length = static_cast<int>(strlen(message.time_text) + strlen(message.text));
     if (length > d->max_len) {
         d->max_len = length;
     }
-}
-
-// Written through at once: a log that is complete only when the daemon ends helps nobody whose daemon has died.
-static bool write_through(DEST* d, const Message& message) {
-    if (!d->fd) return false;
-    message.write(d->fd);
-    return fflush(d->fd) == 0 && !ferror(d->fd);
 }
 
 static void to_file(MSGS* resource, DEST* d, const Message& message) {
@@ -361,14 +367,11 @@ static void to_file(MSGS* resource, DEST* d, const Message& message) {
         open_file(d->dest_code == MD_FILE ? "w+" : "a");
         if (!d->fd) return;
     }
-    if (write_through(d, message)) return;
+    if (write_through(d->fd, message)) return;
     // The file may have moved away or its disk been full. Appending keeps what the file holds.
     fclose(d->fd);
     open_file("a");
-    if (d->fd && !write_through(d, message)) {
-        berrno be;
-        delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), d->where, be.bstrerror());
-    }
+    if (d->fd && !write_through(d->fd, message)) report_lost_message(d->fd, d->where);
 }
 
 static void to_director(const Message& message) {
@@ -413,7 +416,7 @@ static void to_console(const Message& message) {
         if (length == 0 || message.text[length - 1] != '\n') {
             fputc('\n', con_fd);
         }
-        fflush(con_fd);
+        if (fflush(con_fd) != 0 || ferror(con_fd)) report_lost_message(con_fd, con_fname);
         console_msg_pending = true;
     }
     if (int error = rwl_writeunlock(&con_lock); error != 0) {

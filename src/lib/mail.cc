@@ -6,6 +6,8 @@
 
 #include <cstring>
 #include <ctime>
+#include <sstream>
+#include <string>
 
 #include "lib/jobtext.h"
 #include "lib/times.h"
@@ -78,11 +80,10 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
         berrno be;
         PMSG(0, "close error: ERR=%s\n", be.bstrerror());
     }
-    char answer[1000];
-    while (jcr && fgets(answer, sizeof(answer), mail->rfd)) {
-        delivery_error(N_("Mail prog: %s"), answer);
+    std::istringstream answer(last_output(mail));
+    for (std::string line; jcr && std::getline(answer, line);) {
+        delivery_error(N_("Mail prog: %s"), (line + "\n").c_str());
     }
-    drop_output(mail);
     int status = close_bpipe(mail);
     if (status != 0 && jcr) {
         berrno be;

@@ -1,6 +1,7 @@
 #include "lib/report.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -218,6 +219,43 @@ TEST_F(Report, MailDependsOnTheEnd) {
         EXPECT_NE(system(("ls " + folder_ + "/*.mail > /dev/null 2>&1").c_str()), 0);
         EXPECT_NE(stat(mail.c_str(), &status), 0);
     }
+}
+
+// A mail program may leave another one running that has its output open, and the job ends all the same.
+TEST_F(Report, MailProgramsMayLeaveOthersRunning) {
+    std::string command =
+        "/bin/sh -c \"cat > " + path("mail") + "; echo queued; ( read x ) <> " + path("fifo") + " &\"";
+    ASSERT_EQ(mkfifo(path("fifo").c_str(), 0600), 0);
+    JCR* jcr = job(MD_MAIL, "somebody", {M_INFO}, command.c_str());
+    Jmsg(jcr, M_INFO, NO_TIME, "text\n");
+    testing::internal::CaptureStdout();
+    end_job();
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("Message delivery ERROR: Mail prog: queued\n"),
+              std::string::npos);
+    EXPECT_EQ(read_file(path("mail")), "tester JobId 7: text\n");
+    std::ofstream(path("fifo")) << "end\n";
+}
+
+// Messages that a full disk swallows are missing in the mail; somebody has to hear of it.
+TEST_F(Report, LostMessagesAreReported) {
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before, small;
+    getrlimit(RLIMIT_FSIZE, &before);
+    small = before;
+    small.rlim_cur = 1000;
+    init_console_msg(folder_.c_str());
+    for (int dest_code : {MD_MAIL, MD_APPEND, MD_CONSOLE}) {
+        JCR* jcr = job(dest_code, path("log").c_str(), {M_INFO}, "/bin/true");
+        testing::internal::CaptureStdout();
+        setrlimit(RLIMIT_FSIZE, &small);
+        Jmsg(jcr, M_INFO, NO_TIME, "%s\n", std::string(2000, 'x').c_str());
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::string output = testing::internal::GetCapturedStdout();
+        EXPECT_NE(output.find("Msg delivery error: write to " + folder_), std::string::npos) << dest_code;
+        EXPECT_NE(output.find("ERR=File too large\n"), std::string::npos) << output;
+        end_job();
+    }
+    console_msg_pending = false;
 }
 
 TEST_F(Report, OperatorsGetEachMessageAtOnce) {
