@@ -112,18 +112,23 @@ static std::string mask_line(const char* line, bool* open) {
     return shown + line;
 }
 
-const char* lex_shown_text(const LEX* lexer) {
+// A part of the token's text.
+static const char* shown_part(const LEX* lexer, const char* text) {
     static thread_local std::string shown;
     if (lexer->secret) {
         return "***";
     }
     // A blank is enough to make one word of a secret keyword and its value.
-    const char* rest = behind_secret_keyword(lexer->str);
+    const char* rest = behind_secret_keyword(text);
     if (!rest || !*rest) {
-        return lexer->str;
+        return text;
     }
-    shown.assign(const_cast<const char*>(lexer->str), rest);
+    shown.assign(text, rest);
     return (shown += "***").c_str();
+}
+
+const char* lex_shown_text(const LEX* lexer) {
+    return shown_part(lexer, lexer->str);
 }
 
 const char* lex_shown_line(const LEX* lexer) {
@@ -555,7 +560,7 @@ static uint64 scan_positive(LEX* lexer, const char* text, uint64 largest) {
     bool number = is_a_number(text) && !strchr(text, '-');
     uint64 value = number ? strtoull(text, nullptr, 10) : 0;
     if (!number || errno != 0 || value > largest) {
-        LEX_ERROR(lexer, "expected a positive integer number, got: %s", lexer->secret ? "***" : text);
+        LEX_ERROR(lexer, "expected a positive integer number, got: %s", shown_part(lexer, text));
         return 0;
     }
     return value;

@@ -139,6 +139,7 @@ TEST_F(Lexer, every_mistake_is_reported_once_and_the_process_lives) {
         {"99999999999999999999", T_EXPECT_PINT64_RANGE,
          "expected a positive integer number, got: 99999999999999999999"},
         {"-5", T_EXPECT_PINT32_RANGE, "expected a positive integer number, got: "},
+        {"Password hush", T_EXPECT_PINT32, "expected a positive integer number, got: Password***"},
         {"five", T_EXPECT_PINT32_RANGE, "expected an integer or a range, got T_IDENTIFIER: five"},
         {"5", T_EXPECT_STRING, "expected a string, got T_NUMBER: 5"},
         {"{", T_EXPECT_NAME, "expected a name, got T_BOB: {"},
