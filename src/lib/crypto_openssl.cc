@@ -70,17 +70,22 @@ ASN1_SEQUENCE(CryptoData) = {
     ASN1_SIMPLE(CryptoData, iv, ASN1_OCTET_STRING),
     ASN1_SET_OF(CryptoData, recipientInfo, RecipientInfo),
 } ASN1_SEQUENCE_END(CryptoData)
-    // clang-format on
 
-    DECLARE_ASN1_FUNCTIONS(SignerInfo) DECLARE_ASN1_FUNCTIONS(RecipientInfo) DECLARE_ASN1_FUNCTIONS(SignatureData)
-        DECLARE_ASN1_FUNCTIONS(CryptoData) IMPLEMENT_ASN1_FUNCTIONS(SignerInfo) IMPLEMENT_ASN1_FUNCTIONS(RecipientInfo)
-            IMPLEMENT_ASN1_FUNCTIONS(SignatureData) IMPLEMENT_ASN1_FUNCTIONS(CryptoData)
+DECLARE_ASN1_FUNCTIONS(SignerInfo)
+IMPLEMENT_ASN1_FUNCTIONS(SignerInfo)
+DECLARE_ASN1_FUNCTIONS(RecipientInfo)
+IMPLEMENT_ASN1_FUNCTIONS(RecipientInfo)
+DECLARE_ASN1_FUNCTIONS(SignatureData)
+IMPLEMENT_ASN1_FUNCTIONS(SignatureData)
+DECLARE_ASN1_FUNCTIONS(CryptoData)
+IMPLEMENT_ASN1_FUNCTIONS(CryptoData)
 
-                struct X509_Keypair : public SMARTALLOC {
+struct X509_Keypair : public SMARTALLOC {
     ASN1_OCTET_STRING* keyid;
     EVP_PKEY* pubkey;
     EVP_PKEY* privkey;
 };
+// clang-format on
 struct Digest : public SMARTALLOC {
     JCR* jcr;
     crypto_digest_t type;

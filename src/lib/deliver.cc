@@ -31,8 +31,8 @@ static pthread_mutex_t fides_mutex = PTHREAD_MUTEX_INITIALIZER;
 static pthread_cond_t state_changed = PTHREAD_COND_INITIALIZER;
 
 static MSGS* daemon_msgs = nullptr;
-static std::atomic<uint32_t> daemon_types =
-    ~0u; // types that daemon_msgs takes, bit t for type t: read without the mutex
+// Types that daemon_msgs takes, bit t for type t: read without the mutex.
+static std::atomic<uint32_t> daemon_types = ~0u;
 
 static void (*message_callback)(int type, const char* text) = nullptr;
 static std::atomic<job_code_callback_t*> message_job_code_callback = nullptr;
@@ -116,7 +116,6 @@ static void retire(MSGS* resource, JCR* jcr) {
     MutexGuard state(fides_mutex);
     resource->m_retired = true;
     bool unused = resource->m_users == 0;
-    pthread_cond_broadcast(&state_changed);
     state.unlock();
     if (unused) {
         close_destinations(resource, jcr);

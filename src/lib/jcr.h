@@ -134,7 +134,7 @@ struct JCR {
     char* plugin_options; // given by the user
     POOLMEM* comment;
     Shared<int64> max_bandwidth; // bytes per second; 0: no limit
-    htable* path_list;   // folders already created by a restore
+    htable* path_list;           // folders already created by a restore
     POOLMEM* scriptpath;
     Shared<bool> stop_scripts; // job messages are dropped and run scripts don't run
 

@@ -81,12 +81,14 @@ __attribute__((target("sha,sse4.1"))) void compress_sha(uint32_t state[5], const
             w[group & 3] = _mm_sha1msg2_epu32(_mm_xor_si128(mixed, w[(group + 2) & 3]), w[(group + 3) & 3]);           \
         }                                                                                                              \
     }
-        GROUP(0, 0)
-        GROUP(1, 0) GROUP(2, 0) GROUP(3, 0) GROUP(4, 0) GROUP(5, 1) GROUP(6, 1) GROUP(7, 1) GROUP(8, 1) GROUP(9, 1)
-            GROUP(10, 2) GROUP(11, 2) GROUP(12, 2) GROUP(13, 2) GROUP(14, 2) GROUP(15, 3) GROUP(16, 3) GROUP(17, 3)
-                GROUP(18, 3) GROUP(19, 3)
+        // clang-format off
+        GROUP(0, 0) GROUP(1, 0) GROUP(2, 0) GROUP(3, 0) GROUP(4, 0)
+        GROUP(5, 1) GROUP(6, 1) GROUP(7, 1) GROUP(8, 1) GROUP(9, 1)
+        GROUP(10, 2) GROUP(11, 2) GROUP(12, 2) GROUP(13, 2) GROUP(14, 2)
+        GROUP(15, 3) GROUP(16, 3) GROUP(17, 3) GROUP(18, 3) GROUP(19, 3)
+        e = _mm_sha1nexte_epu32(previous, e_before);
+        // clang-format on
 #undef GROUP
-                    e = _mm_sha1nexte_epu32(previous, e_before);
         abcd = _mm_add_epi32(abcd, abcd_before);
     }
     _mm_storeu_si128(reinterpret_cast<__m128i*>(state), _mm_shuffle_epi32(abcd, 0x1B));

@@ -213,8 +213,7 @@ struct BSOCK : public SMARTALLOC {
     void suppress_error_messages(bool suppress) { m_suppress_error_msgs = suppress; }
 
     // --- inside ------------------------------------------------------------------------------------------------------
-    // The
-    // refusals and errors of send and recv are job messages; these are their parts.
+    // The parts of send and recv. Their refusals and errors are job messages.
     struct Frame {
         const char* body;
         int32_t length; // <= 0: only the length word

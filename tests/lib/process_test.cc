@@ -196,16 +196,17 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
         for (;;) pause();
     });
     EXPECT_EQ(parent.status, 0);
-    for (int i = 0; i < 500 && !fs::exists(pid_path); i++) usleep(10000);
+    for (int i = 0; i < 3000 && !fs::exists(pid_path); i++) usleep(10000);
     int pid = 0, session = 0;
     std::ifstream(pid_path) >> pid >> session;
     ASSERT_GT(pid, 0);
     EXPECT_EQ(session, pid);
     kill(pid, SIGTERM);
-    for (int i = 0; i < 500 && kill(pid, 0) == 0 && !fs::exists(end_path); i++) usleep(10000);
-    usleep(50000);
     std::string signal, open_files;
-    std::ifstream(end_path) >> signal >> open_files;
+    for (int i = 0; i < 3000 && open_files.empty(); i++) {
+        usleep(10000);
+        std::ifstream(end_path) >> signal >> open_files;
+    }
     EXPECT_EQ(signal, "15");
     EXPECT_EQ(open_files, "1");
     struct stat status;

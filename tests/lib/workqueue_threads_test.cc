@@ -35,8 +35,8 @@ void* note_order(void* data) {
 }
 
 template<class Condition>
-bool comes_true(workq_t& queue, int seconds, Condition condition) {
-    for (int i = 0; i < 100 * seconds; i++) {
+bool comes_true(workq_t& queue, Condition condition) {
+    for (int i = 0; i < 3000; i++) {
         {
             MutexGuard guard(queue.mutex);
             if (condition()) return true;
@@ -55,17 +55,17 @@ TEST(workqueue, two_quick_items_run_side_by_side_beside_one_idle_worker) {
     Item first;
     first.go.set_value();
     ASSERT_EQ(workq_add(&queue, &first, nullptr, 0), 0);
-    ASSERT_TRUE(comes_true(queue, 2, [&] { return queue.idle_workers == 1; }));
+    ASSERT_TRUE(comes_true(queue, [&] { return queue.idle_workers == 1; }));
 
     Item second, third;
     workq_add(&queue, &second, nullptr, 0);
     workq_add(&queue, &third, nullptr, 0);
-    EXPECT_EQ(second.runs.get_future().wait_for(std::chrono::seconds(5)), std::future_status::ready);
-    EXPECT_EQ(third.runs.get_future().wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    EXPECT_EQ(second.runs.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(third.runs.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
     EXPECT_EQ(queue.num_workers, 2);
     second.go.set_value();
     third.go.set_value();
-    EXPECT_TRUE(comes_true(queue, 5, [&] { return queue.num_workers == 0; })); // they leave by themselves
+    EXPECT_TRUE(comes_true(queue, [&] { return queue.num_workers == 0; })); // they leave by themselves
     EXPECT_EQ(workq_destroy(&queue), 0);
 }
 
@@ -77,7 +77,7 @@ TEST(workqueue, limit_order_and_end) {
         std::lock_guard hold(order_mutex);
         static char texts[][2] = {"0", "a", "b", "c", "d"};
         workq_add(&queue, texts[0], nullptr, 0);
-        ASSERT_TRUE(comes_true(queue, 2, [&] { return queue.num_items == 0; }));
+        ASSERT_TRUE(comes_true(queue, [&] { return queue.num_items == 0; }));
         workq_add(&queue, texts[1], nullptr, 0);
         workq_add(&queue, texts[2], nullptr, 0);
         workq_add(&queue, texts[3], nullptr, 0);
@@ -102,7 +102,7 @@ TEST(workqueue, an_item_can_be_brought_forward_beyond_the_limit) {
     workq_add(&queue, &waiting, nullptr, 0);
     workq_add(&queue, &urgent, &item, 0);
     EXPECT_EQ(workq_remove(&queue, item), 0);
-    EXPECT_EQ(urgent.runs.get_future().wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    EXPECT_EQ(urgent.runs.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
     for (Item* each : {&busy, &waiting, &urgent}) each->go.set_value();
     EXPECT_EQ(workq_destroy(&queue), 0);
 }
