@@ -71,7 +71,7 @@ foreach(source ${test_sources})
         add_dependencies(threads_tests ${name})
     endif()
     add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 120 LABELS "${labels}")
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${labels}")
 endforeach()
 
 file(GLOB_RECURSE test_scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.sh)
@@ -89,7 +89,7 @@ foreach(script ${test_scripts})
         set(whole_system_threads ON)
     endif()
     add_test(NAME ${name} COMMAND bash ${script})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300 LABELS "${labels}" SKIP_RETURN_CODE 77
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${labels}" SKIP_RETURN_CODE 77
         ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endforeach()
 

@@ -34,6 +34,9 @@ std::string day(int days_ago) {
 class ClogTest : public testing::Test {
 protected:
     ClogTest() {
+        // It is noon, so that no test runs over midnight.
+        setenv("TZ", ("NOON" + std::to_string(time(nullptr) / 3600 % 24 - 12)).c_str(), 1);
+        tzset();
         std::string name = testing::TempDir() + "clog.XXXXXX";
         folder_ = mkdtemp(name.data());
         fs::create_directories(folder_ + "/work");

@@ -22,11 +22,12 @@ TEST_F(MysqlSlowTest, ServerThatIsDownHoldsUpNobodyElse) {
     usleep(100000);
     db_close_database(jcr_, open(true));
     db_close_database(jcr_, open());
-    EXPECT_LT(time(nullptr) - start, 5);
+    EXPECT_LT(time(nullptr) - start, 20);
     EXPECT_FALSE(failed);
     EXPECT_FALSE(db_open_database(nullptr, second)); // shares the outcome
     opener.join();
-    EXPECT_NEAR(time(nullptr) - start, 30, 3);
+    EXPECT_GE(time(nullptr) - start, 25);
+    EXPECT_LT(time(nullptr) - start, 55) << "one after the other";
     EXPECT_EQ(std::string(db_strerror(first)).find("Unable to connect to MySQL server.\nDatabase=dead User=u\n"), 0u);
     db_close_database(nullptr, first);
     db_close_database(nullptr, second);

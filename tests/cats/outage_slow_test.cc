@@ -1,10 +1,8 @@
 // The database server is killed, comes back, has no more space, keeps a lock for too long: the call that meets it says
 // so, no list counts as whole that isn't, and what comes next works without a restart of ours.
 #include <fcntl.h>
-#include <netinet/in.h>
 #include <signal.h>
 #include <spawn.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -13,20 +11,9 @@
 
 #include "cats/catalog_fixture.h"
 #include "lib/report.h"
+#include "support/held_port.h"
 
 namespace {
-
-int free_port() {
-    int fd = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof(address);
-    EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&address), length), 0);
-    getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    close(fd);
-    return ntohs(address.sin_port);
-}
 
 // Kills the tests' server as a power cut would, and starts it again with further options.
 class Power {
@@ -125,7 +112,8 @@ int pull_the_plug(void* context, int, char**) {
 
 TEST_F(OutageTest, JobsBeforeDuringAndAfter) {
     // Over TCP a statement that is sent to a server that has gone doesn't fail at once.
-    int port = free_port();
+    const HeldPort held;
+    const int port = held.number;
     Power power;
     std::vector<std::string> options = {"--skip-networking=0", "--bind-address=127.0.0.1",
                                         "--port=" + std::to_string(port)};

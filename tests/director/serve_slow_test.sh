@@ -45,7 +45,7 @@ Job { Name = Nothing; Type = Admin; Agent Type = file_system; Client = client; F
   Pool = Default; Messages = Standard }
 CONF
 kill -HUP "$pid"
-within 20 shows Fresh .pools
+within 60 shows Fresh .pools
 expect "| Fresh" "list pools"
 cp "$more" "$work/good"
 refused() { grep -c "Resetting previous configuration" "$dir/log/director.log"; }
@@ -53,7 +53,7 @@ for fault in 'Colour = red' 'Maximum Volumes = 5000000000' 'Label Format = "x' '
     before=$(refused)
     { cat "$work/good"; printf 'Pool { Name = Faulty; Pool Type = Backup; %s\n' "$fault"; } >"$more"
     kill -HUP "$pid"
-    within 20 eval '(($(refused) > before))'
+    within 60 eval '(($(refused) > before))'
     tail -n 12 "$dir/log/director.log" | grep -q "line [0-9]*, col [0-9]* of file" || fail "no place named for: $fault"
     expect Fresh .pools
 done
@@ -67,9 +67,9 @@ wait
 mkfifo "$work/typed"
 console <"$work/typed" >/dev/null 2>&1 &
 exec 7>"$work/typed"
-within 10 shows "Console connected" "status dir"
+within 60 shows "Console connected" "status dir"
 kill -TERM "$pid"
-within 20 gone "$pid"
+within 60 gone "$pid"
 exec 7>&-
 [[ ! -e $dir/working/duvezederevu.$port.pid ]] || fail "the pid file is still there"
 [[ ! -s $dir/log/director.out ]] || fail "it ended with: $(<"$dir/log/director.out")"
@@ -77,10 +77,10 @@ exec 7>&-
 # The next one goes into the background, and knows the jobs of the last one.
 mariadb --no-defaults --socket="$dir/database/socket" --user=root dozuze -e "UPDATE Job SET JobStatus='R'"
 start || fail "the start in the background: status $?"
-within 20 test -s "$dir/working/duvezederevu.$port.pid"
+within 60 test -s "$dir/working/duvezederevu.$port.pid"
 cp "$dir/working/duvezederevu.$port.pid" "$dir/director.pid"
 pid=$(<"$dir/director.pid")
-within 20 shows Nothing "status dir"
+within 60 shows Nothing "status dir"
 status=$(mariadb --no-defaults --socket="$dir/database/socket" --user=root dozuze -BNe "SELECT DISTINCT JobStatus FROM Job")
 [[ $status == f ]] || fail "a job that the last director left running has the status $status"
 

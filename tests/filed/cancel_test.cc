@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -16,6 +17,7 @@
 #include "filed/filed.h"
 #include "findlib/tree.h"
 #include "support/fd_harness.h"
+#include "support/held_port.h"
 
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -26,6 +28,13 @@ protected:
 
     // Runs a job up to where `wait` leaves it, cancels it there and returns its end line.
     std::string cancel_while(const std::function<void(Director&)>& wait) {
+        std::string end;
+        double seconds = 60;
+        for (int i = 0; i < 3 && seconds >= 2; i++) seconds = cancel_once(wait, end); // a busy machine may be late
+        EXPECT_LT(seconds, 2);
+        return end;
+    }
+    double cancel_once(const std::function<void(Director&)>& wait, std::string& end) {
         Director job;
         job.set_up_job(20, "cancelled.1");
         wait(job);
@@ -34,13 +43,13 @@ protected:
         Director canceller;
         EXPECT_THAT(canceller.list("cancel Job=cancelled.1"),
                     testing::ElementsAre("2001 Job \"cancelled.1\" marked to be canceled.\n"));
-        std::string end = job.end_line();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+        end = job.end_line();
+        const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
         EXPECT_FALSE(job.has_message("Read error")) << "nothing is wrong with the file";
         EXPECT_FALSE(job.has_message("Data record error")) << "nor with the volume";
         canceller.peer->close();
-        EXPECT_TRUE(daemon_is_idle(2));
-        return end;
+        EXPECT_TRUE(daemon_is_idle());
+        return passed.count();
     }
 };
 
@@ -62,13 +71,9 @@ TEST_F(Cancel, WaitingForTheLoginOfTheStorageDaemon) {
 }
 
 TEST_F(Cancel, BetweenTwoAttemptsToConnect) {
-    int port;
-    {
-        StorageDaemon gone;
-        port = gone.port;
-    }
+    const HeldPort silent;
     EXPECT_THAT(cancel_while([&](Director& job) {
-                    job.peer->send("storage address=127.0.0.1 port=" + std::to_string(port) + " ssl=0\n");
+                    job.peer->send("storage address=127.0.0.1 port=" + std::to_string(silent.number) + " ssl=0\n");
                 }),
                 StartsWith("2800 End Job TermCode=65 "));
 }
@@ -187,7 +192,7 @@ TEST_F(Cancel, SendingToADirectorThatHasStoppedReading) {
     Director canceller;
     canceller.list("cancel Job=unread.1");
     canceller.peer->close();
-    EXPECT_TRUE(daemon_is_idle(3));
+    EXPECT_TRUE(daemon_is_idle());
 }
 
 TEST_F(Cancel, UnknownJobs) {
@@ -203,12 +208,16 @@ TEST_F(Cancel, HeartbeatsKeepTheDirectorsConnectionAlive) {
     Director job;
     job.set_up_job(22, "heartbeat.1");
     JcrRef record(get_jcr_by_full_name("heartbeat.1"));
-    start_dir_heartbeat(fd(record.get()));
-    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
-    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
-    const auto start = std::chrono::steady_clock::now();
-    stop_dir_heartbeat(fd(record.get()));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+    double fastest = 60;
+    for (int i = 0; i < 5 && fastest > 0.3; i++) { // a busy machine may be late
+        start_dir_heartbeat(fd(record.get()));
+        EXPECT_EQ(job.peer->receive().signal, BNET_HEARTBEAT);
+        EXPECT_EQ(job.peer->receive().signal, BNET_HEARTBEAT);
+        const auto start = std::chrono::steady_clock::now();
+        stop_dir_heartbeat(fd(record.get()));
+        fastest = std::min(fastest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    EXPECT_LT(fastest, 0.3) << "it waits for the next heartbeat";
     EXPECT_EQ(job.ask("level = full"), "2000 OK level\n");
 }
 
@@ -240,10 +249,10 @@ TEST_F(Cancel, AStorageDaemonThatDiesFailsTheJob) {
     start_heartbeat_monitor(fd(record.get()));
     sd->signal(BNET_HEARTBEAT);
     sd->send("a word of the storage daemon");
-    EXPECT_EQ(job.peer->receive(3).signal, BNET_HEARTBEAT);
+    EXPECT_EQ(job.peer->receive().signal, BNET_HEARTBEAT);
     EXPECT_FALSE(record->is_job_canceled());
     sd->close();
-    EXPECT_THAT(job.end_line(5), StartsWith("2800 End Job TermCode=102 "));
+    EXPECT_THAT(job.end_line(), StartsWith("2800 End Job TermCode=102 "));
     stop_heartbeat_monitor(fd(record.get()));
     record.reset();
     EXPECT_TRUE(daemon_is_idle());

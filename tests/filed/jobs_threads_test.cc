@@ -39,7 +39,7 @@ static void run_job(int number, bool is_cancelled) {
         }
         canceller.join();
         // A cancelled job has none for a director that is slow, as this one may be.
-        std::string end = director.end_line(60);
+        std::string end = director.end_line();
         if (!is_cancelled) {
             EXPECT_THAT(end, testing::StartsWith("2800 End Job TermCode=84 "));
         }

@@ -16,5 +16,5 @@ TEST(Login, OnlyTheRightPasswordLogsIn) {
     EXPECT_EQ(right.get(), "2000 OK Hello 5\n");
     EXPECT_EQ(wrong.get(), "");
     EXPECT_EQ(empty.get(), "");
-    EXPECT_TRUE(daemon_is_idle(30)); // failed logins are paid for one after the other
+    EXPECT_TRUE(daemon_is_idle()); // failed logins are paid for one after the other
 }

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # The file daemon's program: the configuration that it writes for itself, what it refuses, its start and its stop.
 set -uo pipefail
+top=$PWD
 program=$BUILD_DIR/bin/zazodevodovi
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
@@ -78,9 +79,8 @@ expect 1 "Usage: dozuzeclient" a.conf b.conf
 expect 1 "-k option has no meaning" -k -t -c "$work/a.conf"
 
 # --- Start and stop
-for port in $(shuf -i 10000-30000 -n 20); do # below those that outgoing connections take
-    (exec 3<>"/dev/tcp/127.0.0.1/$port") 2>/dev/null || break
-done
+coproc ports { "$top/tests/stack/free_ports" 1; }
+read -r port <&"${ports[0]}"
 cat >"$work/a.conf" <<END
 Director { Name = d; Password = p }
 Client { Name = c; FDport = $port; Working Directory = $work/working; Pid Directory = $work/working }
@@ -88,14 +88,14 @@ Messages { Name = m; stdout = all }
 END
 "$program" -f -c "$work/a.conf" >"$work/output" 2>&1 &
 daemon=$!
-for ((tries = 0; tries < 100; tries++)); do
+for ((tries = 0; tries < 1200; tries++)); do
     (exec 3<>"/dev/tcp/127.0.0.1/$port") 2>/dev/null && break
     sleep 0.05
 done
-[[ $tries -lt 100 ]] || { fail "the daemon doesn't answer: $(<"$work/output")"; kill "$daemon"; exit 1; }
+[[ $tries -lt 1200 ]] || { fail "the daemon doesn't answer: $(<"$work/output")"; kill "$daemon"; exit 1; }
 exec 3<>"/dev/tcp/127.0.0.1/$port"
 printf '\0\0\0\4Ping' >&3
-read -r -t 5 answer <&3
+read -r -t 60 answer <&3
 [[ $answer == *"2000 Ping OK" ]] || fail "no answer to Ping: $answer"
 exec 3<&-
 [[ $(<"$work/working/zazodevodovi.$port.pid") == "$daemon" ]] || fail "no pid file"

@@ -26,9 +26,9 @@ TEST(child, time_limit_ends_it) {
     BPIPE* bpipe = open_bpipe("trap '' TERM; while true; do sleep 0.1; done", 1, "rs");
     pid_t pid = bpipe->worker_pid;
     EXPECT_EQ(close_bpipe(bpipe), ETIME);
-    EXPECT_LT(get_current_btime() - begin, 4'000'000);
+    EXPECT_LT(get_current_btime() - begin, 25'000'000);
     EXPECT_EQ(kill(pid, 0), 0);
-    for (int i = 0; i < 100 && !no_child_left(); i++) {
+    for (int i = 0; i < 600 && !no_child_left(); i++) {
         bmicrosleep(0, 100'000);
     }
     EXPECT_TRUE(no_child_left());

@@ -50,8 +50,7 @@ TEST(jcr, a_cancel_is_never_overwritten) {
     constexpr int ROUNDS = 100000;
     std::thread canceller([&] {
         for (int i = 1; i <= ROUNDS; i++) {
-            while (round < i) {
-            }
+            while (round < i) std::this_thread::yield();
             jcr->setJobStatus(JS_CANCELED);
             ready = i;
         }
@@ -61,8 +60,7 @@ TEST(jcr, a_cancel_is_never_overwritten) {
         jcr->forceJobStatus(JS_RUNNING);
         round = i;
         jcr->setJobStatus(JS_TERMINATED);
-        while (ready < i) {
-        }
+        while (ready < i) std::this_thread::yield();
         lost += !jcr->is_JobStatus(JS_CANCELED);
     }
     canceller.join();
@@ -276,9 +274,7 @@ struct BlockedJob {
         close(peer);
         free_jcr(jcr);
     }
-    bool ends_within(double seconds) {
-        return result.get_future().wait_for(std::chrono::duration<double>(seconds)) == std::future_status::ready;
-    }
+    bool ends() { return result.get_future().wait_for(std::chrono::seconds(60)) == std::future_status::ready; }
 };
 
 } // namespace
@@ -297,7 +293,7 @@ TEST(jcr, a_cancelled_job_gets_its_thread_back_from_a_blocked_read) {
         }
         job.jcr->unlock();
         job.jcr->my_thread_send_signal(SIGUSR2);
-        ASSERT_TRUE(job.ends_within(10)) << i;
+        ASSERT_TRUE(job.ends()) << i;
     }
 }
 
@@ -305,6 +301,6 @@ TEST(jcr, a_stalled_connection_is_given_up) {
     start_watchdog();
     BlockedJob job;
     init_jcr_subsystem(1);
-    EXPECT_TRUE(job.ends_within(10));
+    EXPECT_TRUE(job.ends());
     EXPECT_EQ(stop_watchdog(), 0);
 }

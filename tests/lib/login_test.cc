@@ -155,7 +155,7 @@ TEST(Login, WhoGetsInAndWhoDoesNot) {
             talk(
                 [&c](BSOCK* s) {
                     s->send_data(c.message.data(), static_cast<int32_t>(c.message.size()));
-                    EXPECT_EQ(c.reply ? 1 : 0, s->wait_data(2));
+                    EXPECT_EQ(c.reply ? 1 : 0, s->wait_data(c.reply ? 60 : 2));
                     if (c.reply) {
                         EXPECT_GT(s->recv(), 0);
                         EXPECT_STREQ(c.reply, s->msg);

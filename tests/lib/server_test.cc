@@ -1,6 +1,5 @@
 #include "lib/server.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 
 #include "lib/address.h"
 #include "lib/socket.h"
+#include "support/held_port.h"
 
 namespace {
 
@@ -25,20 +25,10 @@ void* echo(void* argument) {
     return nullptr;
 }
 
-int free_port() {
-    int fd = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    socklen_t length = sizeof(address);
-    EXPECT_EQ(0, bind(fd, reinterpret_cast<sockaddr*>(&address), length));
-    getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    close(fd);
-    return ntohs(address.sin_port);
-}
-
 // One test, since a process whose server was stopped serves no more.
 TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
-    const int port = free_port();
+    const HeldPort held;
+    const int port = held.number;
     const char* error = nullptr;
     dlist* addresses = bnet_host2ipaddrs("", 0, &error); // any IPv4, any IPv6
     addresses->append(new IPADDR(*static_cast<IPADDR*>(addresses->first())));
@@ -52,7 +42,7 @@ TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
 
     auto connect_to = [port](const char* host) {
         BSOCK* socket = new_bsock();
-        EXPECT_TRUE(socket->connect(nullptr, 1, 10, 0, "server", host, nullptr, port, 0)) << host;
+        EXPECT_TRUE(socket->connect(nullptr, 1, 60, 0, "server", host, nullptr, port, 0)) << host;
         return socket;
     };
     for (const char* host : {"127.0.0.1", "::1", "localhost"}) {
@@ -87,15 +77,16 @@ TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
 }
 
 TEST(Connect, FailuresAreToldApart) {
+    const HeldPort silent;
     BSOCK* socket = new_bsock();
     int fatal = 0;
     EXPECT_FALSE(socket->open(nullptr, "server", "no.such.host.invalid", nullptr, 1, 0, &fatal));
     EXPECT_EQ(1, fatal); // no use in trying again
     fatal = 0;
-    EXPECT_FALSE(socket->open(nullptr, "server", "127.0.0.1", nullptr, free_port(), 0, &fatal));
+    EXPECT_FALSE(socket->open(nullptr, "server", "127.0.0.1", nullptr, silent.number, 0, &fatal));
     EXPECT_EQ(0, fatal);
     EXPECT_EQ(ECONNREFUSED, errno);
-    EXPECT_FALSE(socket->connect(nullptr, 1, 2, 0, "server", "127.0.0.1", nullptr, free_port(), 0));
+    EXPECT_FALSE(socket->connect(nullptr, 1, 2, 0, "server", "127.0.0.1", nullptr, silent.number, 0));
     EXPECT_TRUE(socket->is_closed());
     EXPECT_FALSE(socket->fsend("x"));
     socket->destroy();

@@ -319,7 +319,7 @@ TEST_F(SocketTest, StalledPeerBlocksOnlyItsOwnThread) {
     std::string body(4000000, 's');
     std::thread sender([&] { EXPECT_FALSE(socket->send_data(body.data(), 4000000)); }); // nobody reads
     pollfd first_bytes{peer, POLLIN, 0};
-    ASSERT_EQ(1, poll(&first_bytes, 1, 5000)); // the first sender holds the connection now
+    ASSERT_EQ(1, poll(&first_bytes, 1, 60000)); // the first sender holds the connection now
     BSOCK* duplicate = dup_bsock(socket);
     std::thread second([&] { EXPECT_FALSE(duplicate->fsend("waits for the first")); });
     usleep(50000);

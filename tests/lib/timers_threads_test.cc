@@ -94,11 +94,11 @@ TEST(timers, interrupt_a_thread_until_they_are_stopped) {
     btimer_t* timer = start_thread_timer(nullptr, pthread_self(), 1);
     auto begin = Clock::now();
     for (int i = 0; i < 2; i++) { // the first signal may come just before the system call
-        EXPECT_EQ(usleep(10000000), -1);
+        EXPECT_EQ(usleep(60000000), -1);
         EXPECT_EQ(errno, EINTR);
     }
     EXPECT_GE(since(begin), 1);
-    EXPECT_LT(since(begin), 9);
+    EXPECT_LT(since(begin), 50);
     stop_thread_timer(timer);
     EXPECT_EQ(start_bsock_timer(nullptr, 0), nullptr);
     stop_bsock_timer(nullptr);

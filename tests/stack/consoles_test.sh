@@ -45,7 +45,7 @@ mkfifo "$work/typed"
 leaving=$!
 exec {typed}>"$work/typed"
 echo "restore client=client select" >&"$typed"
-wait_until 30 "the selection of files" grep -q 'cwd is: /' "$work/shown"
+wait_until 60 "the selection of files" grep -q 'cwd is: /' "$work/shown"
 kill -KILL "$leaving"
 mkfifo "$work/unread"
 exec {unread}<>"$work/unread"
@@ -59,4 +59,4 @@ console reload "status director" "list files jobid=$own" >"$work/shown"
 grep -q 'a file with a rather long name 1999' "$work/shown" || fail "no list beside a console that doesn't read"
 restore "select current"
 left_alone() { (($(console "status director" | grep -c "Console connected") == 3)); } # this one, and two that are silent
-wait_until 30 "the end of the other consoles" left_alone
+wait_until 60 "the end of the other consoles" left_alone

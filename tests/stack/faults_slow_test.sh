@@ -34,7 +34,7 @@ while (my $in = $door->accept) {
 PERL
 perl "$work/cutter" "$work/storage_port" "$work/cutter_port" &
 cutter=$!
-wait_until 10 "the cutter" test -s "$work/cutter_port"
+wait_until 60 "the cutter" test -s "$work/cutter_port"
 
 cat >"$dir/etc/more-storage.conf" <<CONF
 Device { Name = tiny; Media Type = Tiny; Device Type = File; Archive Device = "$work/tiny"; Label Media = yes
@@ -74,7 +74,7 @@ data_flows() { console "status client=client" | grep -Eq 'Files=[1-9]'; }
 
 for victim in client storage; do
     slow=$(start_job "run job=Slow yes")
-    wait_until 30 "data of the slow job" data_flows
+    wait_until 60 "data of the slow job" data_flows
     kill_daemon $victim
     must_fail "$slow" "the $victim was killed"
     start_daemon $victim
@@ -82,7 +82,7 @@ for victim in client storage; do
 done
 
 slow=$(start_job "run job=Slow yes")
-wait_until 30 "data of the slow job" data_flows
+wait_until 60 "data of the slow job" data_flows
 kill_daemon director
 start_daemon director
 must_fail "$slow" "the director was killed"
@@ -99,7 +99,7 @@ if [[ ${tiny:-} != none ]]; then
 fi
 
 slow=$(start_job "run job=Slow yes")
-wait_until 30 "data of the slow job" data_flows
+wait_until 60 "data of the slow job" data_flows
 server=$(<"$dir/database/pid")
 kill -KILL "$server"
 while kill -0 "$server" 2>/dev/null; do sleep 0.05; done

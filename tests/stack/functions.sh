@@ -38,6 +38,18 @@ start_system() {
     [[ -s $fileset_list ]] || printf '%s\n' "$tree" >"$fileset_list"
 }
 
+# Files named by their numbers, of 0, STEP, 2 * STEP ... random bytes.
+random_files() { # FOLDER COUNT STEP
+    perl -e 'my ($folder, $count, $step) = @ARGV;
+        open my $random, "<:raw", "/dev/urandom" or die;
+        for (0 .. $count - 1) {
+            read $random, my $bytes, $_ * $step;
+            open my $file, ">:raw", "$folder/$_" or die;
+            print $file $bytes;
+            close $file or die;
+        }' "$@"
+}
+
 console() { "$build/tests/tools/console" "$dir" "$@"; }
 
 # Starts a job and prints its JobId.
@@ -99,7 +111,7 @@ kill_daemon() { # NAME
     local pid
     pid=$(<"$dir/$1.pid")
     kill -KILL "$pid"
-    wait_until 30 "the end of the $1" test ! -e "/proc/$pid"
+    wait_until 60 "the end of the $1" test ! -e "/proc/$pid"
 }
 
 start_daemon() { # NAME, after it was killed
@@ -107,7 +119,7 @@ start_daemon() { # NAME, after it was killed
         setsid "./${program[$1]}" -f -c "$dir/etc/$1.conf" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port
-    for ((i = 0; i < 600; i++)); do
+    for ((i = 0; i < 1200; i++)); do
         (exec 8<>"/dev/tcp/127.0.0.1/${!port}") 2>/dev/null && return
         sleep 0.05
     done

@@ -3,10 +3,8 @@
 source "$(dirname "$0")/functions.sh"
 start_system
 
-for ((i = 0; i < 400; i++)); do
-    mkdir -p "$tree/$((i % 20))"
-    head -c $((i * 37)) /dev/urandom >"$tree/$((i % 20))/$i"
-done
+mkdir "$tree"/{1..20}
+for folder in "$tree"/*; do random_files "$folder" 20 740; done
 head -c 2000000 /dev/urandom >"$tree/large"
 entries "$tree" >"$work/saved"
 backup Full

@@ -8,11 +8,11 @@ Job { Name = Slow; Type = Backup; Agent Type = file_system; Client = client; Fil
   Maximum Bandwidth = 2 mb/s }
 CONF
 start_system
-for ((i = 0; i < 100; i++)); do head -c $((i * 2000)) /dev/urandom >"$tree/$i"; done
+random_files "$tree" 100 2000
 entries "$tree" >"$work/saved"
 
 jobid=$(start_job "run job=Slow level=Full yes")
-wait_until 30 "a job that writes" test -s "$volumes/Volume-0001"
+wait_until 60 "a job that writes" test -s "$volumes/Volume-0001"
 name=$(sed -n "s/.*Start Backup JobId $jobid, Job=//p" "$dir/log/director.log")
 
 # Everybody calls at once and stays until the daemon hangs up, or for ten seconds.

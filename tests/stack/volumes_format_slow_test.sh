@@ -22,7 +22,7 @@ expect_saved() { # JOBID VOLUME...
 }
 
 mkdir "$tree/folder"
-for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/folder/$i"; done
+random_files "$tree/folder" 300 20
 head -c 2000000 /dev/urandom >"$tree/large"
 truncate -s 3M "$tree/holes"
 echo end >>"$tree/holes"

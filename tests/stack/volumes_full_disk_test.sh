@@ -14,7 +14,7 @@ mount -t tmpfs -o size=40m none "$dir/volumes"
 trap 'status=$?; set +e; umount --lazy "$dir/volumes"; (exit $status); finish' EXIT
 start_system
 
-for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/$i"; done
+random_files "$tree" 300 20
 head -c 5000000 /dev/urandom >"$tree/large"
 entries "$tree" >"$work/saved"
 

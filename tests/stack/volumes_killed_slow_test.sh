@@ -5,17 +5,18 @@ source "$(dirname "$0")/functions.sh"
 cat >"$dir/etc/more-director.conf" <<CONF
 Job { Name = Slow; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
   Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes
-  Maximum Bandwidth = 5 mb/s }
+  Maximum Bandwidth = 3 mb/s }
 CONF
 start_system
 
-for ((i = 0; i < 1000; i++)); do head -c $((i * 40)) /dev/urandom >"$tree/$i"; done
+random_files "$tree" 1000 40
 head -c 40000000 /dev/urandom >"$tree/large"
 entries "$tree" >"$work/saved"
 
 volume=$volumes/Volume-0001
 size() { stat -c %s "$volume"; }
 has_grown() { (($(size) > $1)); }
+all_write() { (($(console "status storage=$storage" | grep -cE 'Files=[0-9,]+ Bytes=[0-9]+,[0-9]{3},[0-9]{3} ') == 8)); } # a block each
 
 backup Full
 finished=("$jobid")
@@ -23,7 +24,8 @@ for round in 1 2; do
     jobs=()
     size=$(size)
     for ((i = 0; i < 8; i++)); do jobs+=("$(start_job "run job=Slow level=Full yes")"); done
-    wait_until 60 "eight jobs that write" has_grown $((size + 5000000 + RANDOM * 500))
+    wait_until 60 "eight jobs that write" all_write
+    wait_until 60 "more of their data" has_grown $((size + 5000000 + RANDOM * 500))
     kill_daemon storage
     # It may have been in the middle of a block, but that can't be counted on.
     ((round == 1)) || truncate -s -1 "$volume"

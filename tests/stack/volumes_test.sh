@@ -9,7 +9,7 @@ CONF
 start_system
 
 head -c 5000000 /dev/urandom >"$tree/big"
-for ((i = 0; i < 300; i++)); do head -c $((i * 20)) /dev/urandom >"$tree/$i"; done
+random_files "$tree" 300 20
 entries "$tree" >"$work/saved"
 
 backup Full pool=Small

@@ -94,8 +94,8 @@ std::unique_ptr<Peer> call_file_daemon() {
     int port;
     int listener = listen_somewhere(&port);
     BSOCK* mine = new_bsock();
-    if (!mine->connect(nullptr, 1, 5, 0, "File daemon", "127.0.0.1", nullptr, port, 0)) abort();
-    BSOCK* accepted = accept_from(listener, 5);
+    if (!mine->connect(nullptr, 1, 60, 0, "File daemon", "127.0.0.1", nullptr, port, 0)) abort();
+    BSOCK* accepted = accept_from(listener, 60);
     if (!accepted) abort();
     ::close(listener);
     connections++;
@@ -241,13 +241,13 @@ std::unique_ptr<Peer> StorageDaemon::call(const std::string& job, const std::str
 static std::vector<Record> receive_records(Peer& peer, const std::function<void(const Record&)>& at_data) {
     std::vector<Record> records;
     for (;;) {
-        Message head = peer.receive(30);
+        Message head = peer.receive();
         Record record{};
         if (head.signal != 0 ||
             sscanf(head.text.c_str(), "%d %d %lld", &record.file_index, &record.stream, &record.size) != 3) {
             return records;
         }
-        for (Message part = peer.receive(30); part.signal == 0; part = peer.receive(30)) {
+        for (Message part = peer.receive(); part.signal == 0; part = peer.receive()) {
             record.parts.push_back(std::move(part.text));
             if (at_data && record.parts.size() == 1) at_data(record);
         }
@@ -258,7 +258,7 @@ static std::vector<Record> receive_records(Peer& peer, const std::function<void(
 std::vector<Record> Peer::serve_backup(int status, const std::function<void(const Record&)>& at_data) {
     std::vector<Record> records;
     for (;;) {
-        Message command = receive(30);
+        Message command = receive();
         if (command.signal != 0) return records;
         if (command.text.starts_with("append open session")) {
             send("3000 OK open ticket = 1\n");
@@ -277,7 +277,7 @@ std::vector<Record> Peer::serve_backup(int status, const std::function<void(cons
 
 void Peer::serve_restore(const std::vector<Record>& records) {
     for (;;) {
-        Message command = receive(30);
+        Message command = receive();
         if (command.signal != 0) return;
         if (command.text.starts_with("read open session")) {
             send("3000 OK open ticket = 1\n");

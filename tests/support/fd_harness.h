@@ -33,7 +33,7 @@ inline constexpr char JOB_KEY[] = "ABCD-EFGH-IJKL-MNOP-ABCD-EFGH-IJKL-MNOP";
 std::string start_file_daemon(const std::string& client_items = "", const std::string& messages = "all");
 
 // Waits until all connections to the daemon have been served to their end. False after `seconds`.
-bool daemon_is_idle(int seconds = 10);
+bool daemon_is_idle(int seconds = 60);
 
 inline constexpr int32_t NOTHING = -1000; // time is over
 inline constexpr int32_t LOST = -1001;    // the connection has ended
@@ -62,7 +62,7 @@ public:
 
     bool send(std::string_view text);
     bool signal(int32_t signal);
-    Message receive(int seconds = 10);
+    Message receive(int seconds = 60);
     void close();
 
     // For the storage daemon's end, after take_job: answers the session commands until the file daemon ends the
@@ -85,9 +85,9 @@ public:
     // Sends a line and returns the answer to it. Signals of heartbeat and progress lines don't count; job messages are
     // kept in `messages`. Empty when the connection has ended or nothing comes.
     std::string ask(std::string_view line);
-    std::string answer(int seconds = 10);
+    std::string answer(int seconds = 60);
     std::vector<std::string> list(std::string_view line); // all answers up to the end of data
-    std::string end_line(int seconds = 20);               // "2800 End Job ...": reads on to it unless it has come
+    std::string end_line(int seconds = 60);               // "2800 End Job ...": reads on to it unless it has come
     bool has_message(std::string_view part) const;        // a job message with this text has come
 
     void set_up_job(uint32_t JobId, const std::string& job, const std::string& key = JOB_KEY);
@@ -105,7 +105,7 @@ public:
     StorageDaemon(); // listens on a free port
     ~StorageDaemon();
     // Takes the next connection and runs the login with the job's key. Null when it failed or none came.
-    std::unique_ptr<Peer> take_job(const std::string& key = JOB_KEY, int seconds = 10);
+    std::unique_ptr<Peer> take_job(const std::string& key = JOB_KEY, int seconds = 60);
     // Calls the file daemon for a job that waits for it, and runs the login.
     static std::unique_ptr<Peer> call(const std::string& job, const std::string& key = JOB_KEY);
 

@@ -89,7 +89,7 @@ inline void start_storage_daemon(const std::string& storage_items = "", const st
 }
 
 // Waits until all connections to the daemon have been served to their end.
-inline bool daemon_is_idle(int seconds = 10) {
+inline bool daemon_is_idle(int seconds = 60) {
     for (int tries = 0; connections > 0 && tries < seconds * 50; tries++) bmicrosleep(0, 20000);
     return connections == 0;
 }
@@ -149,7 +149,7 @@ public:
         socket = nullptr;
     }
     bool send(std::string_view text) { return socket->send_data(text.data(), static_cast<int32_t>(text.size())); }
-    Message receive(int seconds = 10) {
+    Message receive(int seconds = 60) {
         if (socket->wait_data(seconds) == 0) return {NOTHING, ""};
         int32_t length = socket->recv();
         if (length >= 0) return {0, std::string(socket->msg, static_cast<size_t>(length))};
@@ -183,7 +183,7 @@ public:
     }
 
     // The next line that is neither a job message (kept in `messages`) nor a status.
-    std::string answer(int seconds = 10) {
+    std::string answer(int seconds = 60) {
         for (;;) {
             Message message = receive(seconds);
             if (message.signal != 0) return "";
@@ -212,7 +212,7 @@ public:
         return key;
     }
 
-    std::string end_line(int seconds = 10) {
+    std::string end_line(int seconds = 60) {
         for (;;) {
             std::string line = answer(seconds);
             if (line.empty() || line.starts_with("3099 ")) return line;

@@ -245,7 +245,7 @@ public:
         send("run");
         server_ = std::thread([this] {
             for (std::string line; !end.starts_with("3099 "); end = line) {
-                line = next_line(60);
+                line = next_line();
                 if (line.empty()) break;
             }
         });
@@ -271,7 +271,7 @@ private:
     std::thread server_;
 
     // The next line that is an answer; everything else is served here.
-    std::string next_line(int seconds = 30) {
+    std::string next_line(int seconds = 60) {
         for (;;) {
             Message message = receive(seconds);
             if (message.signal == NOTHING || message.signal == LOST || message.signal == BNET_TERMINATE) return "";
@@ -334,7 +334,7 @@ public:
     }
     // Ends the session as a file daemon does. Returns the answer to the data.
     std::string finish() {
-        std::string answer = file->receive(60).text;
+        std::string answer = file->receive().text;
         if (answer == "3000 OK append data\n") {
             file->ask("append end session 1\n");
             file->ask("append close session 1\n");
@@ -358,7 +358,7 @@ public:
 inline Records fetch_records(FileLink& file) {
     Records records;
     for (;;) {
-        Message head = file.receive(60);
+        Message head = file.receive();
         if (head.signal != 0) return records;
         uint32_t session, time, length;
         Piece piece;
@@ -366,7 +366,7 @@ inline Records fetch_records(FileLink& file) {
                     &length) != 5) {
             return records;
         }
-        piece.data = file.receive(60).text;
+        piece.data = file.receive().text;
         if (piece.data.size() != length) return records;
         records.push_back(std::move(piece));
     }

@@ -76,7 +76,7 @@ TEST_F(BusyDirector, AConsoleThatStopsReadingHoldsUpNobody) {
             start_job("Nightly", 100).reset();
             unlock_jobs();
         });
-        EXPECT_EQ(others.wait_for(std::chrono::seconds(20)), std::future_status::ready) << line;
+        EXPECT_EQ(others.wait_for(std::chrono::seconds(60)), std::future_status::ready) << line;
         pause.unlock();
         EXPECT_NE(command.get(), "") << line;
     }

@@ -172,7 +172,7 @@ TEST_F(Session, AConsoleThatStopsReadingDisturbsNobody) {
     working.login();
     silent.socket->fsend("messages");
     for (int i = 0; i < 100; i++) listing.socket->fsend("show all");
-    for (int i = 0; i < 10000 && console_msg_pending; i++) usleep(1000);
+    for (int i = 0; i < 60000 && console_msg_pending; i++) usleep(1000);
 
     tell_consoles("Still here.\n");
     EXPECT_THAT(working.say("messages"), HasSubstr("Still here.\n"));

@@ -314,7 +314,7 @@ TEST_F(Backup, ACancelledOneEndsWhateverItsDaemonsDo) {
         c.daemon->set_fault(Fault::hang, c.at);
         DirJcr* jcr = new_job("Nightly");
         uint32_t JobId = run_job(jcr);
-        for (int i = 0; i < 20000 && !c.daemon->reached; i++) usleep(1000);
+        for (int i = 0; i < 60000 && !c.daemon->reached; i++) usleep(1000);
         EXPECT_TRUE(c.daemon->reached.exchange(false));
         cancel_job(nullptr, jcr);
         free_jcr(jcr);

@@ -84,20 +84,20 @@ expect_ok "$higher" "the Full that ended an Incremental"
 # A job starts its clones, which start none.
 run Family
 clones_end() { [[ $(sql "SELECT COUNT(*) FROM Job WHERE Name='Child' AND JobStatus='T'") == 2 ]]; }
-wait_until 20 "two clones" clones_end
+wait_until 60 "two clones" clones_end
 run Child
 expect 4 "$(sleep 1; sql "SELECT COUNT(*) FROM Job WHERE Name='Child'")" "the clone and its clone"
 
 # A backup that failed before it wrote anything runs again as the same job.
 id=$(start_job "run job=Again yes")
 reruns() { (($(grep -c "Rescheduled Job Again" "$dir/log/director.log") == 2)) && [[ $(level_of "$id") == F[fE] ]]; }
-wait_until 30 "two reruns" reruns
+wait_until 60 "two reruns" reruns
 expect 1 "$(sql "SELECT COUNT(*) FROM Job WHERE Name='Again'")" "the jobs of three runs"
 
 # Other priorities wait for the one that runs.
 rm "$work/open"
 first=$(start_job "run job=Alone yes")
-wait_until 10 "the first job" grep -q "Start Backup JobId $first," "$dir/log/director.log"
+wait_until 60 "the first job" grep -q "Start Backup JobId $first," "$dir/log/director.log"
 late=$(start_job "run job=Backup level=Full priority=20 yes")
 urgent=$(start_job "run job=Urgent yes")
 console "status director" >"$work/shown"

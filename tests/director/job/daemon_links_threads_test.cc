@@ -112,7 +112,7 @@ TEST_F(DaemonLinks, AStorageDaemonThatRefusesEndsOrHangsEndsOnlyTheJob) {
             end_daemon();
 
             // The message thread reports its end first and lets go of the job last.
-            for (int i = 0; i < 10000 && jcr->use_count() > 1; i++) bmicrosleep(0, 1000);
+            for (int i = 0; i < 60000 && jcr->use_count() > 1; i++) bmicrosleep(0, 1000);
             EXPECT_EQ(jcr->use_count(), 1);
             EXPECT_THAT(told(), Not(HasSubstr("ABCD")));
             if (fault == Fault::none) {
@@ -285,7 +285,7 @@ TEST_F(DaemonLinks, AJobThatItsDaemonDoesntStopEndsAllTheSame) {
     jcr->set_killable(true);
     play(jcr->file_bsock, "Client: my client", [&](BSOCK*) {
         jcr->setJobStatus(JS_CANCELED);
-        for (int i = 0; i < 1000 && !returned; i++) {
+        for (int i = 0; i < 6000 && !returned; i++) {
             jcr->lock();
             if (jcr->file_bsock && jcr->file_bsock->timer_start != 0) jcr->file_bsock->timer_start = 1; // long ago
             jcr->unlock();

@@ -198,10 +198,10 @@ public:
         value_ = value;
         changed_.notify_all();
     }
-    // False when it isn't set within half a minute.
+    // False when it isn't set within a minute.
     bool wait() {
         std::unique_lock guard(mutex_);
-        return changed_.wait_for(guard, std::chrono::seconds(30), [this] { return value_; });
+        return changed_.wait_for(guard, std::chrono::seconds(60), [this] { return value_; });
     }
 
 private:

@@ -14,9 +14,8 @@ start_system
 head -c 30000000 /dev/urandom >"$tree/large"
 
 # A second client and a second storage daemon, which the faults befall.
-read -r other_client_port other_storage_port < <(perl -MIO::Socket::INET -e '
-    my @s = map { IO::Socket::INET->new(Listen => 1, LocalAddr => "127.0.0.1") or die $! } 1 .. 2;
-    print join(" ", map { $_->sockport } @s), "\n"')
+coproc ports { "$top/tests/stack/free_ports" 2; }
+read -r other_client_port other_storage_port <&"${ports[0]}"
 mkdir "$dir/volumes/other"
 sed "s/Name = client/Name = other/; s/port = $client_port/port = $other_client_port/" "$dir/etc/client.conf" \
     >"$dir/etc/other_client.conf"
@@ -30,9 +29,9 @@ sed "s/Name = storage/Name = other/; s/port = $storage_port/port = $other_storag
 Pool { Name = Other; Pool Type = Backup; Label Format = "Other-"; Storage = other }
 Job { Name = Usual; $common; Messages = Standard; Client = client; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5 }
 Job { Name = AtClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5
-  Maximum Bandwidth = 2 MB/s; Max Run Time = 2 }
+  Maximum Bandwidth = 2 MB/s; Max Run Time = 10 }
 Job { Name = AtStorage; $common; Messages = Standard; Client = client; Storage = other; Pool = Other; Maximum Concurrent Jobs = 5
-  Maximum Bandwidth = 2 MB/s; Max Run Time = 2 }
+  Maximum Bandwidth = 2 MB/s; Max Run Time = 10 }
 Messages { Name = Hangs; Mail Command = "$work/hangs"; mail = root = all }
 Job { Name = Mute; $common; Messages = Hangs; Client = client; Storage = storage; Pool = Default }
 Job { Name = NoClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Max Run Sched Time = 2 }
@@ -54,7 +53,7 @@ writes() { console "status director" | grep -q "^ *$1 .* [1-9][0-9,.]*[KMG]\? *[
 
 # Both hang: two jobs are in the middle of their data, two can't begin.
 jobs=("$(start_job "run job=AtClient yes")" "$(start_job "run job=AtStorage yes")")
-for id in "${jobs[@]}"; do wait_until 20 "data of JobId $id" writes "$id"; done
+for id in "${jobs[@]}"; do wait_until 60 "data of JobId $id" writes "$id"; done
 kill -STOP "$(<"$dir/other_client.pid")" "$(<"$dir/other_storage.pid")"
 jobs+=("$(start_job "run job=NoClient yes")" "$(start_job "run job=NoStorage yes")")
 SECONDS=0
@@ -62,7 +61,7 @@ for id in "${jobs[@]}"; do
     until ended "$id"; do
         begin=$SECONDS
         expect_ok "$(start_job "run job=Usual yes")" "a job beside those that hang"
-        ((SECONDS - begin < 15)) || fail "a job waited $((SECONDS - begin)) s for daemons that aren't its own"
+        ((SECONDS - begin < 25)) || fail "a job waited $((SECONDS - begin)) s for daemons that aren't its own"
         ((SECONDS < 120)) || fail "JobId $id is still there after $SECONDS s"
         sleep 1
     done
@@ -71,7 +70,7 @@ done
 
 # They go on where they stood, and die in the middle of the next jobs.
 kill -CONT "$(<"$dir/other_client.pid")" "$(<"$dir/other_storage.pid")"
-sed -i 's/; Max Run Time = 2//' "$dir/etc/more-director.conf"
+sed -i 's/; Max Run Time = 10//' "$dir/etc/more-director.conf"
 console reload >/dev/null
 jobs=("$(start_job "run job=AtClient yes")" "$(start_job "run job=AtStorage yes")")
 for id in "${jobs[@]}"; do wait_until 60 "data of JobId $id" writes "$id"; done
@@ -102,7 +101,7 @@ done
 
 # It stops in time beside a mail program that hangs.
 id=$(start_job "run job=Mute yes")
-wait_until 20 "the end of JobId $id" ended "$id"
+wait_until 60 "the end of JobId $id" ended "$id"
 kill -TERM "$(<"$dir/director.pid")"
 stopped() { ! kill -0 "$(<"$dir/director.pid")"; }
 wait_until 60 "the director's stop" stopped

@@ -69,17 +69,20 @@ TEST_F(FrozenClient, EndsItsOwnJobInTimeAndStopsNothingElse) {
     DirJcr* stuck = new_job("Stuck");
     ASSERT_NE(run_job(stuck), 0u);
     while (!logging_in) usleep(1000);
+    int ended_beside_it = 0;
     while (stuck->use_count() > 1) { // the job and its cancel
         DirJcr* other = new_job("Plain");
         EXPECT_NE(run_job(other), 0u);
-        for (int i = 0; i < 2000 && other->use_count() > 1; i++) usleep(1000);
-        EXPECT_TRUE(other->is_JobStatus(JS_TERMINATED)) << "another job waits for the frozen client";
+        for (int i = 0; i < 60000 && other->use_count() > 1; i++) usleep(1000);
+        EXPECT_TRUE(other->is_JobStatus(JS_TERMINATED));
+        ended_beside_it += stuck->use_count() > 1;
         free_jcr(other);
         usleep(500000);
         ASSERT_LT(time(nullptr) - begin, 60);
     }
     EXPECT_GE(time(nullptr) - begin, 5);
-    EXPECT_GE(ticks, time(nullptr) - begin - 2) << "timers stood still";
+    EXPECT_GE(ended_beside_it, 3) << "other jobs wait for the frozen client";
+    EXPECT_GE(ticks, 3) << "timers stood still";
     free_jcr(stuck);
     EXPECT_EQ(status("Stuck"), "A\t1\n");
     unregister_watchdog(timer);

@@ -64,7 +64,7 @@ TEST_F(JobLife, ADuplicateGivesWay) {
     // One that has ended is no duplicate, even while somebody still looks at its record.
     DirJcr* ended = new_job("Alone");
     run_job(ended);
-    for (int i = 0; i < 10000 && ended->use_count() > 1; i++) usleep(1000);
+    for (int i = 0; i < 60000 && ended->use_count() > 1; i++) usleep(1000);
     DirJcr* next = new_job("Alone");
     EXPECT_NE(run_job(next), 0u);
     free_jcr(next);

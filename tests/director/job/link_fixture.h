@@ -164,7 +164,7 @@ protected:
         jcr->setJobStatus(JS_CANCELED);
         job_socket->set_timed_out();
         job_socket->set_terminated();
-        for (int i = 0; i < 500 && !returned; i++) {
+        for (int i = 0; i < 6000 && !returned; i++) {
             pthread_kill(job_thread, SIGUSR2);
             sd_msg_thread_send_signal(jcr, SIGUSR2);
             bmicrosleep(0, 10000);

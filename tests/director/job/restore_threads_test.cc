@@ -218,7 +218,7 @@ TEST_F(Restore, WaitsUntilTheNextStorageIsFree) {
         auto meanwhile = [&](DirJcr* jcr) {
             EXPECT_TRUE(daemons->sent.wait());
             daemons->storage.wait(); // the first one has ended its part
-            for (int i = 0; i < 20000 && !jcr->is_JobStatus(JS_WAIT_SD); i++) usleep(1000);
+            for (int i = 0; i < 60000 && !jcr->is_JobStatus(JS_WAIT_SD); i++) usleep(1000);
             cancelled ? (void)cancel_job(nullptr, jcr) : dec_read_store(reader);
         };
         EXPECT_EQ(row(restore(

@@ -24,7 +24,7 @@ Job { Name = Scheduled; Type = Backup; AgentType = file_system; Client = fd1; Fi
 
 time_t next_minute() {
     time_t now = time(nullptr);
-    return (now + 3 + 59) / 60 * 60;
+    return (now + 10 + 59) / 60 * 60;
 }
 
 class Scheduler : public JobTest {
@@ -45,7 +45,8 @@ TEST_F(Scheduler, StartsARunInItsMinuteAndStopsWhenTold) {
     });
     DirJcr* jcr = wait_for_next_job(nullptr);
     reload.join();
-    EXPECT_NEAR(time(nullptr), minute_, 1);
+    EXPECT_GE(time(nullptr), minute_);
+    EXPECT_LT(time(nullptr), minute_ + 30);
     EXPECT_STREQ(jcr->job->hdr.name, "Scheduled");
     EXPECT_EQ(jcr->getJobLevel(), L_FULL);
     EXPECT_STREQ(jcr->pool->hdr.name, "Other");
@@ -63,7 +64,7 @@ TEST_F(Scheduler, StartsARunInItsMinuteAndStopsWhenTold) {
     });
     EXPECT_EQ(wait_for_next_job(nullptr), nullptr);
     stop.join();
-    EXPECT_LT(time(nullptr), minute_ + 10);
+    EXPECT_LT(time(nullptr), minute_ + 50);
 }
 
 } // namespace

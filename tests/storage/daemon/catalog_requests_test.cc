@@ -58,7 +58,7 @@ protected:
     }
     // The answers wait on the connection before the question comes.
     void answer(const std::string& line) { director->send(line); }
-    std::string request() { return director->receive(1).text; }
+    std::string request() { return director->receive().text; }
 
     SD_JCR* jcr;
     DCR* dcr;

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 
+#include "support/held_port.h"
 #include "support/sd_harness.h"
 
 using namespace sd_harness;
@@ -30,9 +31,9 @@ static pid_t start_program(std::initializer_list<const char*> options) {
 }
 
 // The exit status; -1: it didn't end in time.
-static int end_of(pid_t process, int seconds) {
+static int end_of(pid_t process) {
     int status;
-    for (int tries = 0; tries < seconds * 50; tries++) {
+    for (int tries = 0; tries < 60 * 50; tries++) {
         if (waitpid(process, &status, WNOHANG) == process) return WIFEXITED(status) ? WEXITSTATUS(status) : 1000;
         bmicrosleep(0, 20000);
     }
@@ -43,7 +44,7 @@ static int end_of(pid_t process, int seconds) {
 
 static BSOCK* call(int port) {
     BSOCK* socket = new_bsock();
-    for (int tries = 0; tries < 200; tries++) {
+    for (int tries = 0; tries < 1200; tries++) {
         int fatal = 0;
         if (socket->open(nullptr, "Storage daemon", "127.0.0.1", nullptr, port, 0, &fatal)) break;
         bmicrosleep(0, 50000);
@@ -52,19 +53,12 @@ static BSOCK* call(int port) {
 }
 
 TEST(Program, ServesADirectorUntilItIsStopped) {
-    int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof(address);
-    ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), length), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
-    close(listener);
-    int port = ntohs(address.sin_port);
+    const HeldPort held;
+    const int port = held.number;
     configure("SDAddresses = { ipv4 = { addr = 127.0.0.1; port = " + std::to_string(port) + " } }");
     std::string files = folder + "/dozuzedevice." + std::to_string(port);
 
-    EXPECT_EQ(end_of(start_program({"-t"}), 30), 0);
+    EXPECT_EQ(end_of(start_program({"-t"})), 0);
     EXPECT_FALSE(std::filesystem::exists(files + ".state"));
 
     pid_t daemon = start_program({"-f"});
@@ -80,7 +74,7 @@ TEST(Program, ServesADirectorUntilItIsStopped) {
 
     EXPECT_TRUE(std::filesystem::exists(files + ".pid"));
     kill(daemon, SIGTERM);
-    EXPECT_EQ(end_of(daemon, 10), SIGTERM);
+    EXPECT_EQ(end_of(daemon), SIGTERM);
     EXPECT_FALSE(std::filesystem::exists(files + ".pid"));
     EXPECT_TRUE(std::filesystem::exists(files + ".state"));
 }

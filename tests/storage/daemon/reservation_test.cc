@@ -51,7 +51,7 @@ protected:
     }
     // Waits until the job, which runs its request on another thread, has been refused with this number.
     static std::string refused_with(SD_JCR* jcr, const std::string& number) {
-        for (int tries = 0; tries < 500; tries++) {
+        for (int tries = 0; tries < 3000; tries++) {
             std::string text = refusals(jcr);
             if (text.find("   " + number + " ") != std::string::npos) return text;
             bmicrosleep(0, 20000);
@@ -137,7 +137,7 @@ TEST_F(Reservation, ABusyOrUnmountedDeviceIsRefused) {
         EXPECT_THAT(refused_with(job.jcr, test.number), HasSubstr(test.number));
         job.jcr->setJobStatus(JS_CANCELED);
         interrupt_job(job.jcr, false);
-        ASSERT_EQ(reserved.wait_for(std::chrono::seconds(20)), std::future_status::ready) << test.number;
+        ASSERT_EQ(reserved.wait_for(std::chrono::seconds(60)), std::future_status::ready) << test.number;
         EXPECT_FALSE(reserved.get());
         EXPECT_EQ(dev->num_reserved(), 0) << test.number;
         job.end();
@@ -209,7 +209,7 @@ TEST_F(Reservation, ASilentDirectorKeepsNobodyElseWaiting) {
     EXPECT_EQ(reserved.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
     stuck.jcr->setJobStatus(JS_CANCELED);
     interrupt_job(stuck.jcr, false);
-    ASSERT_EQ(reserved.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    ASSERT_EQ(reserved.wait_for(std::chrono::seconds(60)), std::future_status::ready);
     EXPECT_FALSE(reserved.get());
     EXPECT_EQ(device("disk1")->num_reserved(), 1);
 }

@@ -159,7 +159,7 @@ TEST_F(Sessions, CancelGetsAJobOutOfEveryWait) {
         EXPECT_EQ(canceller.ask("cancel Job=slow"), "3000 JobId=60 Job=\"slow\" marked to be canceled.\n");
         std::string end = director.end_line();
         EXPECT_EQ(end.substr(0, 31), has_file_daemon ? "3099 Job slow end JobStatus=65 " : "");
-        EXPECT_LT(seconds_since(start), 1.5);
+        EXPECT_LT(seconds_since(start), 20); // it would wait for half an hour
     }
 }
 

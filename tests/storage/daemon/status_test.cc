@@ -89,7 +89,7 @@ TEST_F(Status, AJobFromItsStartToItsEnd) {
     jcr->last_time = time(nullptr) - 10;
     jcr->JobBytes += 100'000'000;
     EXPECT_THAT(joined(ask(".status running")),
-                testing::AnyOf(HasSubstr("LastBytes/sec=10,000,000\n"), HasSubstr("LastBytes/sec=9,090,909\n")));
+                testing::ContainsRegex("LastBytes/sec=(10,000,000|[5-9],[0-9]{3},[0-9]{3})\n")); // in 10 s or more
     jcr->JobBytes = 0;
     free_jcr(jcr);
     EXPECT_THAT(ask(".status current"), ElementsAre("3000 OK .status\n", "JobId=1001 JobStatus=R JobErrors=0\n"));

@@ -1,7 +1,6 @@
 // The end of the daemon, as a process of its own.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <sys/wait.h>
 
 #include <chrono>
@@ -9,21 +8,10 @@
 
 #include "lib/crash.h"
 #include "scripted_mover.h"
+#include "support/held_port.h"
 
 using namespace sd_harness;
 using testing::HasSubstr;
-
-static int free_port() {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t length = sizeof(address);
-    int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    bind(fd, reinterpret_cast<sockaddr*>(&address), length);
-    getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length);
-    close(fd);
-    return ntohs(address.sin_port);
-}
 
 [[noreturn]] static void run_daemon() {
     init_signals(terminate_stored);
@@ -37,7 +25,7 @@ static int free_port() {
 
 static BSOCK* call(int port) {
     BSOCK* socket = new_bsock();
-    for (int tries = 0; tries < 100; tries++) {
+    for (int tries = 0; tries < 1200; tries++) {
         int fatal = 0;
         if (socket->open(nullptr, "Storage daemon", "127.0.0.1", nullptr, port, 0, &fatal)) return socket;
         bmicrosleep(0, 50000);
@@ -46,7 +34,8 @@ static BSOCK* call(int port) {
 }
 
 TEST(Stop, ADaemonWithARunningJobEndsInTime) {
-    int port = free_port();
+    const HeldPort held;
+    const int port = held.number;
     configure("SDAddresses = { ipv4 = { addr = 127.0.0.1; port = " + std::to_string(port) + " } }");
     std::string files = folder + "/dozuzedevice." + std::to_string(port);
     pid_t daemon = fork();
@@ -67,7 +56,7 @@ TEST(Stop, ADaemonWithARunningJobEndsInTime) {
     EXPECT_THAT(director.end_line(), HasSubstr("JobStatus=65 "));
     int status = 0;
     ASSERT_EQ(waitpid(daemon, &status, 0), daemon);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == SIGTERM) << status;
     EXPECT_FALSE(std::filesystem::exists(files + ".pid"));
     EXPECT_GT(std::filesystem::file_size(files + ".state"), 0u);

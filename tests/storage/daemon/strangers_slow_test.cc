@@ -45,7 +45,7 @@ TEST(Strangers, StrangersDontHarmAJob) {
     for (auto& stranger : strangers) {
         if (stranger.valid()) stranger.get();
     }
-    EXPECT_TRUE(daemon_is_idle(20));
+    EXPECT_TRUE(daemon_is_idle());
 }
 
 TEST(Strangers, AFileDaemonThatDoesntComeEndsTheWait) {

@@ -35,7 +35,7 @@ static Records some_records(std::mt19937& random) {
 static std::string ask(DirectorLink& director, const std::string& line) {
     std::string answers;
     director.send(line);
-    for (Message message = director.receive(60); message.signal != BNET_EOD; message = director.receive(60)) {
+    for (Message message = director.receive(); message.signal != BNET_EOD; message = director.receive()) {
         if (message.signal != 0) return answers + "<lost>";
         answers += message.text.c_str();
     }

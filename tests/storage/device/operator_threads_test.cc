@@ -10,7 +10,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 template<class F>
-static bool comes_true(F condition, int seconds = 30) {
+static bool comes_true(F condition, int seconds = 60) {
     for (int tries = 0; tries < seconds * 100; tries++) {
         if (condition()) return true;
         bmicrosleep(0, 10000);
@@ -24,7 +24,7 @@ public:
     std::string ask(const std::string& line) {
         std::string answers;
         link_.send(line);
-        for (Message message = link_.receive(30); message.signal != BNET_EOD; message = link_.receive(30)) {
+        for (Message message = link_.receive(); message.signal != BNET_EOD; message = link_.receive()) {
             if (message.signal != 0) return answers + "<lost>";
             answers += message.text.c_str(); // without the zero byte of reports
         }

@@ -171,7 +171,7 @@ TEST_F(VolumeEnds, AFullDisk) {
     Backup backup(catalog, "full", "small");
     ASSERT_EQ(backup.started, "3000 OK data\n");
     std::thread job([&] { EXPECT_EQ(backup.store(sent), "3000 OK append data\n"); });
-    for (int tries = 0; tries < 3000 && dev->blocked() != BST_WAITING_FOR_SYSOP; tries++) bmicrosleep(0, 10000);
+    for (int tries = 0; tries < 6000 && dev->blocked() != BST_WAITING_FOR_SYSOP; tries++) bmicrosleep(0, 10000);
     EXPECT_EQ(dev->blocked(), BST_WAITING_FOR_SYSOP);
     fs::remove(small_disk + "/ballast");
     DirectorLink console;
