@@ -90,6 +90,7 @@ extern "C" void terminate_filed(int status) {
     debug_level = 0;
     bnet_stop_thread_server(server_tid);
     bool quiet = stop_jobs() && await_connections();
+    if (quiet) finish_releases(); // they belong in the state file, and tell the plug-ins
     stop_watchdog();
     generate_daemon_event(nullptr, "Exit");
     if (me && has_state) {

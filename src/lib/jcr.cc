@@ -218,8 +218,12 @@ void b_free_jcr(const char* file, int line, JCR* jcr) {
     drop_use(file, line, jcr, Releaser::owner);
 }
 
-void discard_job_registry() {
+void finish_releases() {
     workq_destroy(&release_queue);
+}
+
+void discard_job_registry() {
+    finish_releases();
     MutexGuard guard(jcr_lock);
     if (jcrs && jcrs->empty()) { // else threads still work with their records
         delete jcrs;

@@ -301,6 +301,10 @@ extern std::atomic<int32_t> num_jobs_run;
 void lock_last_jobs_list();
 void unlock_last_jobs_list();
 
+// At the daemon's end, before anything goes that a record refers to: waits for releases in progress. What is let go from
+// then on is released at once by who lets it go.
+void finish_releases();
+
 void init_last_jobs_list();
 // At the daemon's end: waits for releases in progress, then frees the summaries and the registry. Records that threads
 // still work with are left alone.

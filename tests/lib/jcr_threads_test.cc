@@ -160,9 +160,10 @@ TEST(jcr, a_release_that_falls_to_a_walk_runs_elsewhere) {
     EXPECT_FALSE(released);
     unlock_jobs();
     unlock_jobs();
-    term_last_jobs_list(); // waits for it
+    finish_releases();
     EXPECT_TRUE(released);
     EXPECT_FALSE(pthread_equal(releaser, pthread_self()));
+    term_last_jobs_list();
 }
 
 TEST(jcr, survives_walks_look_ups_and_releases_side_by_side) {

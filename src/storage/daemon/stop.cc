@@ -87,7 +87,7 @@ static void* interrupt_in_steps(void*) {
     return nullptr;
 }
 
-// True: no thread works with the daemon's records any more.
+// True: no thread works with the daemon's records any more, and all of them are released.
 static bool end_connections() {
     if (!serving) return false; // the main thread is still preparing
     bnet_stop_thread_server(server_tid);
@@ -95,6 +95,7 @@ static bool end_connections() {
     if (pthread_create(&thread, nullptr, interrupt_in_steps, nullptr) != 0) return false;
     if (!listener_ends_within(GRACE_MILLISECONDS + FINAL_MILLISECONDS) || !is_init_done()) return false;
     pthread_join(thread, nullptr);
+    finish_releases();
     return true;
 }
 
@@ -137,7 +138,6 @@ void terminate_stored(int signal) {
     }
     if (!only_tested) {
         stop_watchdog();
-        term_last_jobs_list(); // waits for records that are still being freed, with their hold on devices and volumes
         unload_plugins();
         free_volume_lists();
         free_devices();

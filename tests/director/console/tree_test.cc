@@ -133,6 +133,8 @@ TEST_F(RestoreSelection, MarksSpread) {
 }
 
 TEST_F(RestoreSelection, LongListings) {
+    setenv("TZ", "UTC", 1); // where 1970 begins
+    tzset();
     fill({{"/srv/", "", 3}, {"/srv/", "one", 1, 1, 0, 0, 2, 70}, {"/srv/", "two", 2, 1, 1, 0, 2}, {"/srv/x/", "f", 4}});
     std::string shown = select({"cd /srv", "mark one", "dir", ".dir one", "estimate"});
     for (const char* line :
