@@ -67,7 +67,11 @@ static bool handle_line(SD_JCR* jcr, BSOCK* dir) {
     DMSG(debug, "<dird: %.*s\n", shown_length(dir->msg), dir->msg);
     if (begins_with(dir->msg, "Master")) {
         // These requests erase tapes and restart the daemon.
-        is_monitor ? static_cast<int>(dir->fsend("Master cmd handle failed.")) : handle_master_request(jcr);
+        if (is_monitor) {
+            dir->fsend("Master cmd handle failed.");
+        } else {
+            handle_master_request(jcr);
+        }
         return false;
     }
     wait_for_init_done();

@@ -30,8 +30,8 @@ bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr);
 // Ends the block if it is the calling thread's; a job that was cancelled may have lost it. With the mutex.
 void end_block(DEVICE* dev);
 
-// Closes a device that nobody writes to, unless it is a tape that stays open, and frees its volume unless another job
-// has reserved the device. The caller holds the mutex.
+// Closes a device that nobody writes to, unless it is a tape that stays open, and frees its volume: a job that has
+// reserved the device chooses again. The caller holds the mutex.
 void close_idle_device(DCR* dcr);
 
 // The file of a disk volume holds at least what the catalog says; always true for other devices. Otherwise the job has
