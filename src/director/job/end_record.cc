@@ -10,8 +10,15 @@
 
 void await_catalog(DirJcr* jcr) {
     constexpr int SECONDS = 60;
+    if (jcr->end_record_missing) return; // it has waited before
     time_t limit = time(nullptr) + SECONDS;
-    while (!db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr) && time(nullptr) < limit) bmicrosleep(1, 0);
+    while (!db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr)) {
+        if (time(nullptr) >= limit) {
+            jcr->end_record_missing = true;
+            return;
+        }
+        bmicrosleep(1, 0);
+    }
 }
 
 void update_job_end_record(DirJcr* jcr) {
