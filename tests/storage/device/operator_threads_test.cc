@@ -190,7 +190,8 @@ TEST_F(Operators, AWaitHasAnEnd) {
             run_out_of_time(2); // the next wait is twice as long
             ASSERT_TRUE(comes_true([&] {
                 disk->dbg_Lock();
-                bool again = disk->wait_sec == 2 * 60 * 60 && disk->blocked() == BST_WAITING_FOR_SYSOP;
+                // Outside its waits the times belong to the job alone.
+                bool again = disk->blocked() == BST_WAITING_FOR_SYSOP && disk->wait_sec == 2 * 60 * 60;
                 disk->dbg_Unlock();
                 return again;
             }));
