@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "cats/cats.h"
-#include "lib/jcr.h"
+#include "lib/job/jcr.h"
 #include "measure.h"
 #include "support/catalog_server.h"
 

@@ -4,8 +4,8 @@
 #include <functional>
 #include <vector>
 
-#include "lib/crypto.h"
-#include "lib/digest.h"
+#include "lib/crypto/crypto.h"
+#include "lib/crypto/digest.h"
 #include "measure.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "director/console/console.h"
-#include "director/console/tree.h"
+#include "director/console/restore/tree.h"
 #include "measure.h"
 #include "support/catalog_server.h"
 

@@ -20,8 +20,8 @@
 #include <vector>
 
 #include "findlib/tree.h"
-#include "lib/crypto.h"
-#include "lib/socket.h"
+#include "lib/crypto/crypto.h"
+#include "lib/net/socket.h"
 #include "measure.h"
 #include "support/fd_harness.h"
 

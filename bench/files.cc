@@ -9,9 +9,9 @@
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "findlib/find.h"
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/pool.h"
+#include "lib/core/pool.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
 #include "measure.h"
 
 namespace {

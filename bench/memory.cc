@@ -6,9 +6,9 @@
 #include <thread>
 #include <vector>
 
-#include "lib/format.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/text/format.h"
 #include "measure.h"
 
 namespace {

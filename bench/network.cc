@@ -10,7 +10,7 @@
 #include <string>
 #include <thread>
 
-#include "lib/socket.h"
+#include "lib/net/socket.h"
 #include "measure.h"
 
 namespace {

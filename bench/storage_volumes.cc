@@ -3,7 +3,7 @@
 #include <fcntl.h>
 #include <netinet/tcp.h>
 
-#include "lib/digest.h"
+#include "lib/crypto/digest.h"
 #include "measure.h"
 #include "support/sd_jobs.h"
 

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "applog/clog.h"
-#include "lib/deliver.h"
-#include "lib/jcr.h"
-#include "lib/match.h"
-#include "lib/report.h"
-#include "lib/restoretree.h"
+#include "lib/job/jcr.h"
+#include "lib/job/restoretree.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/text/match.h"
 #include "measure.h"
 
 // A million files in folders of a thousand, as the catalog returns them, against a sorted map of the whole paths.

@@ -6,7 +6,7 @@
 #include "cats/helpers.h"
 #include "cats/rows.h"
 #include "cats/sqltexts.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 
 #include "cats/jobs.h"
 #include "cats/rows.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include "cats/files.h"
 #include "cats/helpers.h"
 #include "cats/sqltexts.h"
-#include "lib/jcr.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <map>
 
 #include "cats/helpers.h"
-#include "lib/jcr.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

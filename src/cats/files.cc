@@ -5,10 +5,10 @@
 
 #include "cats/file_writer.h"
 #include "cats/helpers.h"
-#include "lib/jcr.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 
 #include <cstring>
 
-#include "lib/jcr.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -19,11 +19,11 @@
 #include <string>
 #include <vector>
 
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/rwlock.h"
-#include "lib/types.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/rwlock.h"
+#include "lib/core/types.h"
 
 using SQL_ROW = char**; // a row's column texts; null for NULL
 

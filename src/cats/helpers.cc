@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "cats/sqltexts.h"
-#include "lib/jcr.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include "applog/clog.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
-#include "lib/memory.h"
-#include "lib/report.h"
+#include "lib/core/memory.h"
+#include "lib/messages/report.h"
 
 int db_get_job_volume_names(JCR* jcr, B_DB* db, JobId_t JobId, POOLMEM** VolumeNames) {
     CatalogLock lock(db);

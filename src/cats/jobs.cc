@@ -5,8 +5,8 @@
 
 #include "cats/rows.h"
 #include "cats/sqltexts.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 bool db_create_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     CatalogLock lock(db);

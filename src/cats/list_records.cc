@@ -2,7 +2,7 @@
 #include "cats/files.h"
 #include "cats/helpers.h"
 #include "cats/listing.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

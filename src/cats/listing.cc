@@ -6,10 +6,10 @@
 #include <string>
 
 #include "cats/helpers.h"
-#include "lib/jcr.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

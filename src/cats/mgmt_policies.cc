@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "cats/helpers.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 bool db_find_backuppolicy_schedule_by_name(JCR* jcr, B_DB* db, BACKUPPOLICY_DBR* bp, const char* name) {
     CatalogLock lock(db);

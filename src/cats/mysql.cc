@@ -12,9 +12,9 @@
 #include "cats/file_writer.h"
 #include "cats/files.h"
 #include "cats/helpers.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "cats/helpers.h"
 #include "cats/rows.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

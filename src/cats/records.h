@@ -4,11 +4,11 @@
 //
 // An id of 0 asks a read operation to find the row by its name. A time is in seconds since the epoch, 0 for none; its
 // text as the catalog gave it ("%Y-%m-%d %H:%M:%S", the director's local time) stands beside it in the field that
-// begins with 'c'. Letters (types, levels, statuses) are the codes of lib/types.h.
+// begins with 'c'. Letters (types, levels, statuses) are the codes of lib/core/types.h.
 #pragma once
 
-#include "lib/times.h"
-#include "lib/types.h"
+#include "lib/core/times.h"
+#include "lib/core/types.h"
 
 inline constexpr int MAX_LSTAT_LENGTH = 256; // encoded attributes, with their NUL
 inline constexpr int MAX_DIGEST_LENGTH = 87; // the longest digest (SHA-512) has 86 characters

@@ -2,8 +2,8 @@
 #include "cats/rows.h"
 
 #include "cats/helpers.h"
-#include "lib/memory.h"
-#include "lib/report.h"
+#include "lib/core/memory.h"
+#include "lib/messages/report.h"
 
 SQL_ROW query_row(JCR* jcr, B_DB* db, const char* what, bool only_one) {
     if (!QUERY_DB(jcr, db, db->cmd)) return nullptr;

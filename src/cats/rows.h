@@ -7,9 +7,9 @@
 #include <string>
 
 #include "cats/handle.h"
-#include "lib/numbers.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/text/numbers.h"
 
 // --- Columns: NULL reads as 0 and as an empty text
 

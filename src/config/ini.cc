@@ -11,9 +11,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/list.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
 
 // --- Kinds of options -----------------------------------------------------------------------------------------------
 

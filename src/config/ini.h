@@ -12,10 +12,10 @@
 // process.
 #pragma once
 
-#include "lib/lex.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/types.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/types.h"
+#include "lib/text/lex.h"
 
 class ConfigFile;
 struct ini_items;

@@ -4,7 +4,7 @@
 #include <strings.h>
 
 #include "config/parse_conf.h"
-#include "lib/deliver.h"
+#include "lib/messages/deliver.h"
 
 // Offsets stand for fields of the scratch record, whose type only the program knows.
 static void* in_scratch(size_t offset) {

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <strings.h>
 
-#include "lib/address.h"
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/list.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
 
 static constexpr char default_configdir[] = "/etc/dozuze";
 

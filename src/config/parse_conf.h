@@ -14,10 +14,10 @@
 #pragma once
 
 #include "config/res.h"
-#include "lib/lex.h"
-#include "lib/memory.h"
-#include "lib/restypes.h"
-#include "lib/types.h"
+#include "lib/core/memory.h"
+#include "lib/core/restypes.h"
+#include "lib/core/types.h"
+#include "lib/text/lex.h"
 
 // --- What the program must define -----------------------------------------------------------------------------------
 // The library binds these by name in the program that loads it. Each program has its own union URES, whose members all
@@ -94,7 +94,7 @@ void prtmsg(void* context, const char* format, ...); // prints to standard outpu
 // They read the value of an item, store it where `item->value` points, and skip the rest of the statement. Comments
 // name the field. A daemon's own handler keeps the same contract: read with lex_get_token, report with LEX_ERROR and
 // return, store in the pass that suits it, call scan_to_eol, then mark_item_present. The address handlers are in
-// lib/address.h.
+// lib/net/address.h.
 
 MSG_RES_HANDLER store_name;      // char*: the resource's Name, checked
 MSG_RES_HANDLER store_strname;   // char*: at most 127 characters

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "config/parse_conf.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 brwlock_t res_lock;
 

@@ -4,9 +4,9 @@
 // The lock may be taken again by the thread that has it. Its place in the order of locks: lib/lock_order.h.
 #pragma once
 
-#include "lib/restypes.h"
-#include "lib/rwlock.h"
-#include "lib/types.h"
+#include "lib/core/restypes.h"
+#include "lib/core/rwlock.h"
+#include "lib/core/types.h"
 
 extern brwlock_t res_lock; // only ever taken for writing
 

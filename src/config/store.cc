@@ -7,11 +7,11 @@
 #include <string>
 #include <strings.h>
 
-#include "lib/jobtext.h"
-#include "lib/list.h"
-#include "lib/login.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/core/list.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/text/numbers.h"
 
 void mark_item_present(int index) {
     set_bit(index, reinterpret_cast<RES*>(&res_all)->item_present);
@@ -234,7 +234,7 @@ static bool read_words(LEX* lexer, const char* kind, std::string* words, bool* a
     return token != T_ERROR;
 }
 
-// Reads a value with units and gives it to `convert`, one of the conversions of lib/numbers.h. False after an error.
+// Reads a value with units and gives it to `convert`, one of the conversions of lib/text/numbers.h. False after an error.
 template<class T, class Convert>
 static bool read_with_unit(LEX* lexer, const char* kind, const char* kind_of_number, Convert convert, T* value,
                            int index) {

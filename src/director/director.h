@@ -4,8 +4,8 @@
 
 #include "director/config/generation.h"
 #include "director/config/resources.h"
-#include "lib/jcr.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
+#include "lib/job/jcr.h"
 
 // The Director resource of the current configuration: director->name. A reload may replace it at any time, so what it
 // gives lives until the end of the expression in which it stands: pass it on or copy it, but keep no pointer. A job
@@ -51,6 +51,6 @@ bool is_stopping();
 // The orderly stop; doesn't return. Jobs get a bounded time to end. Runs on any thread that holds no lock.
 void terminate_dird(int status);
 
-// Hooks of the catalog destination of messages (lib/deliver.h).
+// Hooks of the catalog destination of messages (lib/messages/deliver.h).
 bool dir_sql_query(JCR* jcr, const char* statement);
 bool dir_sql_escape(JCR* jcr, B_DB* db, char* output, const char* input, int length);

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "director/director.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 void cleanup_old_files() {
     static constexpr char pattern[] = "^[^ ]+\\.(restore\\.[^ ]+\\.bsr|mail)$";

@@ -2,9 +2,9 @@
 #include "filed/acl.h"
 
 #include "filed/filed.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/messages/report.h"
 
 void new_acl_and_xattr_data(FD_JCR* jcr) {
     jcr->acl_data = static_cast<acl_data_t*>(bcalloc(1, sizeof(acl_data_t)));

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 struct FD_JCR;
 

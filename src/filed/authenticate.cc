@@ -4,15 +4,15 @@
 
 #include "config/res.h"
 #include "filed/filed.h"
-#include "lib/jobtext.h"
-#include "lib/login.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/system.h"
-#include "lib/tls.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/net/socket.h"
+#include "lib/net/tls.h"
+#include "lib/text/scan.h"
 
 static constexpr int debug = 50;
 static constexpr int LOGIN_SECONDS = 600;

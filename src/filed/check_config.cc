@@ -6,11 +6,11 @@
 #include "config/parse_conf.h"
 #include "config/res.h"
 #include "filed/filed.h"
-#include "lib/deliver.h"
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/report.h"
-#include "lib/tls.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/tls.h"
 
 CLIENT* me;
 CONFIG* config;

@@ -3,12 +3,12 @@
 #include <cstring>
 
 #include "filed/filed.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/system.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/text/scan.h"
 
 bool hello_cmd(FD_JCR* jcr) {
     DMSG(120, "Calling Authenticate\n");

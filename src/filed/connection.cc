@@ -10,14 +10,14 @@
 
 #include "applog/clog.h"
 #include "filed/filed.h"
-#include "lib/jobtext.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/system.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/text/scan.h"
 
 static constexpr int debug = 100;
 static constexpr int LOGIN_SECONDS = 600;

@@ -6,11 +6,11 @@
 
 #include "filed/fd_plugins.h"
 #include "findlib/find.h"
-#include "lib/crypto.h"
-#include "lib/jcr.h"
-#include "lib/restypes.h"
-#include "lib/socket.h"
-#include "lib/types.h"
+#include "lib/core/restypes.h"
+#include "lib/core/types.h"
+#include "lib/crypto/crypto.h"
+#include "lib/job/jcr.h"
+#include "lib/net/socket.h"
 
 struct CONFIG;
 struct Digest;

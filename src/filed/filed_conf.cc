@@ -6,12 +6,12 @@
 
 #include "config/parse_conf.h"
 #include "filed/filed.h"
-#include "lib/address.h"
-#include "lib/deliver.h"
-#include "lib/lex.h"
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/tls.h"
+#include "lib/core/list.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/tls.h"
+#include "lib/text/lex.h"
 
 // Its scratch record is filled and copied bytewise, so no constructor of a member may run.
 union URES {

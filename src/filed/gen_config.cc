@@ -2,8 +2,8 @@
 #include <string>
 
 #include "filed/filed.h"
-#include "lib/install.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/process/install.h"
 
 static constexpr int debug = 100;
 

@@ -11,9 +11,9 @@
 #include <ctime>
 
 #include "filed/filed.h"
-#include "lib/crash.h"
-#include "lib/report.h"
-#include "lib/socket.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/process/crash.h"
 
 static int64 steady_milliseconds() {
     timespec now;

@@ -6,14 +6,14 @@
 
 #include "applog/clog.h"
 #include "filed/filed.h"
-#include "lib/memory.h"
-#include "lib/numbers.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 // --- Job ------------------------------------------------------------------------------------------------------------
 

@@ -6,17 +6,17 @@
 #include <utility>
 
 #include "filed/filed.h"
-#include "filed/folder_times.h"
+#include "filed/restore/folder_times.h"
 #include "findlib/create_file.h"
-#include "lib/address.h"
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/process.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/socket.h"
+#include "lib/process/process.h"
+#include "lib/text/scan.h"
 
 static constexpr int CALLBACK_SECONDS = 30 * 60;
 static constexpr int RETRY_SECONDS = 10;

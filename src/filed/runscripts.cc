@@ -3,14 +3,14 @@
 #include <cstring>
 
 #include "filed/filed.h"
-#include "lib/jobtext.h"
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/job/jobtext.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/text/scan.h"
 
 const char* job_code_callback_filed(JCR* jcr, const char* code) {
     return *code == 'D' && fd(jcr)->director ? fd(jcr)->director->hdr.name : nullptr;

@@ -10,17 +10,17 @@
 #include <string>
 
 #include "filed/filed.h"
-#include "lib/jobtext.h"
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/numbers.h"
-#include "lib/plugin.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+#include "lib/process/plugin.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 void sendit(const char* text, int length, STATUS_PKT* output) {
     if (output->bs) {

@@ -1,7 +1,7 @@
 // Status reports, to a director or to a function of the caller.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 // Where a report goes and in which form. One for each request, all zero but for what the caller sets.
 struct STATUS_PKT {

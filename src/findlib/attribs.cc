@@ -10,10 +10,10 @@
 #include "findlib/bfile.h"
 #include "findlib/find.h"
 #include "findlib/system_name.h"
-#include "lib/attr.h"
-#include "lib/codec.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/job/attr.h"
+#include "lib/messages/report.h"
+#include "lib/text/codec.h"
+#include "lib/text/numbers.h"
 
 // --- The packet -----------------------------------------------------------------------------------------------------
 

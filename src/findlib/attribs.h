@@ -1,7 +1,7 @@
 // The stat packet: a file's status as text, as it travels in attribute records and stands in the catalog; and the
 // restore step that gives a file its owner, mode and times.
 //
-// The packet is sixteen numbers in the base64 form of lib/codec.h, separated by single blanks and ended by a NUL:
+// The packet is sixteen numbers in the base64 form of lib/text/codec.h, separated by single blanks and ended by a NUL:
 //   dev ino mode nlink uid gid rdev size blksize blocks atime mtime ctime LinkFI flags data_stream
 // Older packets end after the 13th or the 14th number.
 #pragma once
@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 
 #include "findlib/streams.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 inline constexpr int STAT_PACKET_SIZE = 16 * 12 + 15 + 1; // room that encode_stat needs
 

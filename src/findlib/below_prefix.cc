@@ -15,9 +15,9 @@
 #include "findlib/create_file.h"
 #include "findlib/streams.h"
 #include "findlib/system_name.h"
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 namespace {
 

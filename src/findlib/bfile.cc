@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 #include "findlib/system_name.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 int (*plugin_bopen)(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) = nullptr;
 int (*plugin_bclose)(BFILE* bfd) = nullptr;

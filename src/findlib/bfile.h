@@ -6,7 +6,7 @@
 #include <sys/types.h>
 
 #include "findlib/streams.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 // Header of one stream in the Windows backup format, as it stands in the data (little-endian, 20 bytes):
 //   0 dwStreamId (1: file data)   4 dwStreamAttributes   8 Size (64 bits)   16 dwStreamNameSize

@@ -10,10 +10,10 @@
 
 #include "findlib/streams.h"
 #include "findlib/system_name.h"
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
-#include "lib/timers.h"
+#include "lib/core/timers.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must read
 

@@ -4,7 +4,7 @@
 #include <sys/stat.h>
 
 #include "findlib/bfile.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 enum CreateResult : int {
     CF_SKIPPED = 1,       // by the replace rule

@@ -8,9 +8,9 @@
 #include <unistd.h>
 
 #include "findlib/match.h"
-#include "lib/jcr.h"
-#include "lib/match.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/match.h"
 
 int path_max = 0;
 int name_max = 0;

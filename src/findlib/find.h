@@ -7,8 +7,8 @@
 
 #include "findlib/bfile.h"
 #include "findlib/streams.h"
-#include "lib/list.h"
-#include "lib/types.h"
+#include "lib/core/list.h"
+#include "lib/core/types.h"
 
 // Option bits of an option block, copied into the packet for each file.
 enum FindOption : uint32_t {

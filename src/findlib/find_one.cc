@@ -10,9 +10,9 @@
 
 #include "findlib/find.h"
 #include "findlib/match.h"
-#include "lib/jcr.h"
-#include "lib/mounts.h"
-#include "lib/report.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/process/mounts.h"
 
 // --- Hard links -----------------------------------------------------------------------------------------------------
 

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "findlib/find.h"
-#include "lib/mounts.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/process/mounts.h"
 
 bool fstype(const char* fname, char* fs, int fslen) {
     struct stat status;

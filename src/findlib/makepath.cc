@@ -8,9 +8,9 @@
 
 #include "findlib/create_file.h"
 #include "findlib/system_name.h"
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 // Only the super-user can expect this to work.
 static void set_own_mod(ATTR* attr, const char* path, uid_t owner, gid_t group, mode_t mode) {

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/match.h"
-#include "lib/report.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/text/match.h"
 
 // --- Filling the lists ----------------------------------------------------------------------------------------------
 

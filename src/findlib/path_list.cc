@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "findlib/create_file.h"
-#include "lib/hash.h"
-#include "lib/jcr.h"
-#include "lib/report.h"
+#include "lib/core/hash.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 
 #include <iterator>
 
-#include "lib/format.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
+#include "lib/text/format.h"
 
 namespace {
 

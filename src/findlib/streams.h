@@ -46,7 +46,7 @@ enum Stream : int {
     STREAM_XATTR_SOLARIS = 1995,
 };
 
-// What an attribute record is about (its form: lib/attr.h).
+// What an attribute record is about (its form: lib/job/attr.h).
 enum FileType : int {
     FT_LNKSAVED = 1, // hard link to a file saved earlier in this job
     FT_REGE = 2,     // regular file without data to read

@@ -3,7 +3,7 @@
 //
 //   programs
 //    0  reload mutex                 director/config           one reload at a time; taken with nothing held
-//    1  job-start lock               lib/jcr.h                 lock_jobs(); re-entrant
+//    1  job-start lock               lib/job/jcr.h                 lock_jobs(); re-entrant
 //    2  resource lock                config/res.h              LockRes(); re-entrant
 //    3  job queue, scheduler lists   director/job
 //    4  catalog driver mutex         cats/mysql.cc             list of handles, opening and closing
@@ -22,13 +22,13 @@
 //   13  volcat_mutex, spool_mutex    storage/device/device.h   of a device
 //   14  dcrs_mutex                   storage/device/device.h   of a device; nothing is called while it is held
 //   library
-//   15  connection locks             lib/socket_link.h         send before receive
-//   16  watchdog lock                lib/timers.h              held while callbacks run; re-entrant
-//   17  job chain lock               lib/jcr.cc                only for one step along the chain
-//   18  job record lock              lib/jcr.h                 JCR::mutex; one record at a time
-//   19  message queue of a job       lib/jcr.h                 msg_queue_mutex
-//   20  pool mutex                   lib/pool.h
-//   21  allocator mutex              lib/memory.h
+//   15  connection locks             lib/net/socket_link.h         send before receive
+//   16  watchdog lock                lib/core/timers.h              held while callbacks run; re-entrant
+//   17  job chain lock               lib/job/jcr.cc                only for one step along the chain
+//   18  job record lock              lib/job/jcr.h                 JCR::mutex; one record at a time
+//   19  message queue of a job       lib/job/jcr.h                 msg_queue_mutex
+//   20  pool mutex                   lib/core/pool.h
+//   21  allocator mutex              lib/core/memory.h
 //
 // Any mutex that isn't named here guards a few fields of one module, and only 20 and 21 are taken inside it.
 //

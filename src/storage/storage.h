@@ -5,12 +5,12 @@
 // volume/append.cc, volume/record_write.cc, volume/block_io.cc, device/. A restore comes back the same way.
 #pragma once
 
-#include "lib/jcr.h"
-#include "lib/list.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/socket.h"
-#include "lib/types.h"
+#include "lib/core/list.h"
+#include "lib/core/pool.h"
+#include "lib/core/types.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
 #include "storage/daemon/sd_config.h"
 #include "storage/device/dcr.h"
 #include "storage/device/device.h"

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "cats/cats.h"
-#include "lib/jcr.h"
+#include "lib/job/jcr.h"
 #include "support/catalog_server.h"
 
 class CatalogTest : public testing::Test {

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "cats/catalog_fixture.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

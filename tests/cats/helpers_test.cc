@@ -1,6 +1,6 @@
 #include "cats/catalog_fixture.h"
 
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // server records what the library asks; then it explains each statement over tables that are worth an index.
 #include "cats/catalog_fixture.h"
 #include "cats/query_plans.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

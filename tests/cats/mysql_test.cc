@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "cats/sqltexts.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include <sstream>
 
 #include "cats/catalog_fixture.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 #include "support/held_port.h"
 
 namespace {

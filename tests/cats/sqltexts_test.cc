@@ -2,7 +2,7 @@
 #include "cats/sqltexts.h"
 
 #include "cats/catalog_fixture.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

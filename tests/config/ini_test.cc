@@ -8,9 +8,9 @@
 #include <gtest/gtest.h>
 
 #include "config/parse_conf.h"
-#include "lib/deliver.h"
-#include "lib/list.h"
-#include "lib/report.h"
+#include "lib/core/list.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
 
 // The library asks its program for these; option files need none of them.
 union URES {

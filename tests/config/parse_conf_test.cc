@@ -12,10 +12,10 @@
 
 #include <gtest/gtest.h>
 
-#include "lib/address.h"
-#include "lib/deliver.h"
-#include "lib/list.h"
-#include "lib/report.h"
+#include "lib/core/list.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
 
 // --- The daemon -----------------------------------------------------------------------------------------------------
 

@@ -11,8 +11,8 @@
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "findlib/tree.h"
-#include "lib/hash.h"
-#include "lib/pool.h"
+#include "lib/core/hash.h"
+#include "lib/core/pool.h"
 
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;

@@ -13,10 +13,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "filed/digest_thread.h"
+#include "filed/backup/digest_thread.h"
 #include "filed/filed.h"
 #include "findlib/tree.h"
-#include "lib/digest.h"
+#include "lib/crypto/digest.h"
 #include "support/fd_harness.h"
 
 using testing::Contains;

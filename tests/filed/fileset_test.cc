@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "filed/filed.h"
-#include "lib/list.h"
+#include "lib/core/list.h"
 #include "support/fd_harness.h"
 
 using testing::ElementsAre;

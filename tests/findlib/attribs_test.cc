@@ -10,10 +10,10 @@
 
 #include "findlib/bfile.h"
 #include "findlib/find.h"
-#include "lib/attr.h"
-#include "lib/codec.h"
-#include "lib/jcr.h"
-#include "lib/pool.h"
+#include "lib/core/pool.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
+#include "lib/text/codec.h"
 
 static struct stat example() {
     struct stat status = {};

@@ -15,8 +15,8 @@
 
 #include "findlib/match.h"
 #include "findlib/tree.h"
-#include "lib/jcr.h"
-#include "lib/memory.h"
+#include "lib/core/memory.h"
+#include "lib/job/jcr.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

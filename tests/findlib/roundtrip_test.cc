@@ -11,9 +11,9 @@
 #include "findlib/find.h"
 #include "findlib/system_name.h"
 #include "findlib/tree.h"
-#include "lib/attr.h"
-#include "lib/jcr.h"
-#include "lib/pool.h"
+#include "lib/core/pool.h"
+#include "lib/job/attr.h"
+#include "lib/job/jcr.h"
 
 namespace {
 

@@ -15,15 +15,15 @@
 
 #include "config/parse_conf.h"
 #include "filed/filed.h"
-#include "lib/deliver.h"
-#include "lib/jobtext.h"
-#include "lib/login.h"
-#include "lib/process.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/socket.h"
-#include "lib/system.h"
-#include "lib/timers.h"
+#include "lib/core/system.h"
+#include "lib/core/timers.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/net/socket.h"
+#include "lib/process/process.h"
+#include "lib/text/scan.h"
 
 // --- The daemon -----------------------------------------------------------------------------------------------------
 

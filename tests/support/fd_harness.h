@@ -22,8 +22,8 @@
 #include <string_view>
 #include <vector>
 
-#include "lib/netsignals.h"
-#include "lib/types.h"
+#include "lib/core/types.h"
+#include "lib/net/netsignals.h"
 
 inline constexpr char JOB_KEY[] = "ABCD-EFGH-IJKL-MNOP-ABCD-EFGH-IJKL-MNOP";
 

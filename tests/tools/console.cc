@@ -18,10 +18,10 @@
 #include <map>
 #include <string>
 
-#include "lib/deliver.h"
-#include "lib/login.h"
-#include "lib/report.h"
-#include "lib/socket.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/net/socket.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 
 #include "config/parse_conf.h"
 #include "director/config/resources.h"
-#include "lib/format.h"
+#include "lib/text/format.h"
 
 // What is wrong with a configuration. Collected while locks are held under which no message may be delivered, reported
 // by the caller afterwards.

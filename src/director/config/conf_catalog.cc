@@ -3,10 +3,10 @@
 #include "cats/cats.h"
 #include "director/config/conf.h"
 #include "director/console/console.h"
-#include "lib/deliver.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
 
 namespace {
 

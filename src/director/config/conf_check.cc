@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "director/config/conf.h"
-#include "lib/codec.h"
-#include "lib/install.h"
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/tls.h"
+#include "lib/core/list.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/tls.h"
+#include "lib/process/install.h"
+#include "lib/text/codec.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 
 #include "director/config/conf.h"
 #include "director/console/console.h"
-#include "lib/jobtext.h"
-#include "lib/list.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
+#include "lib/core/list.h"
+#include "lib/job/jobtext.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -8,10 +8,10 @@
 #include <string>
 
 #include "director/config/conf.h"
-#include "lib/list.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/list.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 // --- Options --------------------------------------------------------------------------------------------------------
 

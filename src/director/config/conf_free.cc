@@ -1,10 +1,10 @@
 // Frees the resources of a configuration: what a record owns, never what it refers to.
 #include "director/config/conf.h"
-#include "lib/address.h"
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/tls.h"
+#include "lib/core/list.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/tls.h"
 
 namespace {
 

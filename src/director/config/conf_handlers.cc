@@ -3,10 +3,10 @@
 
 #include "director/config/conf.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/list.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
+#include "lib/core/list.h"
+#include "lib/job/jobtext.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
 
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 

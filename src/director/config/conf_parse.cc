@@ -4,8 +4,8 @@
 
 #include "director/config/conf.h"
 #include "director/config/generation.h"
-#include "lib/rename.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/text/rename.h"
 
 // --- Problems -------------------------------------------------------------------------------------------------------
 

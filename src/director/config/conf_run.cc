@@ -10,9 +10,9 @@
 #include <string_view>
 
 #include "director/config/conf.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 const s_kw RunFields[] = {
     {"pool", 'P'},

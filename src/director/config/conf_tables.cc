@@ -1,7 +1,7 @@
 // The vocabulary of the director's configuration: resource types, the keywords of each, and the words that some values
 // are chosen from.
 #include "director/config/conf.h"
-#include "lib/address.h"
+#include "lib/net/address.h"
 
 URES res_all;
 int32_t res_all_size = sizeof(res_all);

@@ -11,8 +11,8 @@
 #include "director/config/conf.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/report.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
 
 struct ConfigGeneration : SMARTALLOC {
     int pins = 1;                          // one of them for being in force

@@ -12,8 +12,8 @@
 #pragma once
 
 #include "director/config/resources.h"
-#include "lib/memory.h"
-#include "lib/types.h"
+#include "lib/core/memory.h"
+#include "lib/core/types.h"
 
 struct ConfigGeneration;
 

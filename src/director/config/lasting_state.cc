@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "director/config/generation.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 static pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
 static std::map<std::pair<int32_t, std::string>, RunningCounts> counts; // both guarded by `mutex`

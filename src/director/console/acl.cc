@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "director/console/console.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 static constexpr int debug = 1400;
 

@@ -3,10 +3,10 @@
 #include "director/console/changer.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <algorithm>
 #include <cstring>

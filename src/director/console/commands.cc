@@ -11,9 +11,9 @@
 #include "config/res.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/version.h"
+#include "lib/core/version.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <string>
 
 #include "director/job/job_record.h"
-#include "lib/format.h"
-#include "lib/socket.h"
+#include "lib/net/socket.h"
+#include "lib/text/format.h"
 
 inline constexpr int MAX_CMD_ARGS = 30;
 

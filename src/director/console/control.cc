@@ -5,10 +5,10 @@
 #include "director/console/status.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <ctime>

@@ -5,9 +5,9 @@
 #include "director/console/daemon_talk.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <atomic>
 #include <strings.h>

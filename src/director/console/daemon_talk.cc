@@ -2,7 +2,7 @@
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
 
 namespace {
 

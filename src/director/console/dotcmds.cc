@@ -4,10 +4,10 @@
 #include "director/console/catalog_view.h"
 #include "director/console/commands.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <atomic>
 #include <cstdio>

@@ -4,7 +4,7 @@
 #include "director/console/daemon_talk.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
 
 #include <ctime>
 #include <strings.h>

@@ -9,11 +9,11 @@
 
 #include "applog/clog.h"
 #include "director/console/commands.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/sellist.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
+#include "lib/text/sellist.h"
 
 // --- Reading answers ------------------------------------------------------------------------------------------------
 

@@ -5,10 +5,10 @@
 #include "director/console/commands.h"
 #include "director/console/purge.h"
 #include "director/job/daemon_links.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <algorithm>
 #include <cstring>

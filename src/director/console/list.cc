@@ -4,9 +4,9 @@
 #include "director/console/commands.h"
 #include "director/console/next_run.h"
 #include "director/job/jobs.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <strings.h>

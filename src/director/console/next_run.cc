@@ -2,8 +2,8 @@
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
 
 #include <ctime>
 

@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "director/console/commands.h"
-#include "lib/deliver.h"
-#include "lib/report.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The catalog's record of a pool follows the Pool resource: made and brought up to date here, by consoles and at the
 // director's start. Also what a new volume takes over from its pool.
 #include "director/console/console.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
 
 #include <algorithm>
 

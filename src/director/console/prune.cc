@@ -8,8 +8,8 @@
 #include <string>
 
 #include "config/res.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include "config/res.h"
 #include "director/console/commands.h"
 #include "director/console/prune.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <string>
 

@@ -11,10 +11,10 @@
 //    !SELECT ...;                        with '!' one line for each column; %% is one '%'
 #include "director/console/commands.h"
 #include "director/director.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <cstdio>
 #include <cstring>

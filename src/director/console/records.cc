@@ -3,9 +3,9 @@
 #include "director/console/commands.h"
 #include "director/console/purge.h"
 #include "director/job/daemon_links.h"
-#include "lib/report.h"
-#include "lib/sellist.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/sellist.h"
 
 #include <cstring>
 

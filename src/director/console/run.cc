@@ -10,9 +10,9 @@
 #include "director/console/commands.h"
 #include "director/console/run_ctx.h"
 #include "director/job/jobs.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 // --- The new record -------------------------------------------------------------------------------------------------
 

@@ -9,9 +9,9 @@
 #include "config/res.h"
 #include "director/console/run_ctx.h"
 #include "director/job/jobs.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/sellist.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/sellist.h"
 
 // --- Keywords -------------------------------------------------------------------------------------------------------
 

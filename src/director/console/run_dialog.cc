@@ -9,11 +9,11 @@
 
 #include "director/console/run_ctx.h"
 #include "director/job/jobs.h"
-#include "lib/numbers.h"
-#include "lib/rename.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/rename.h"
 
 // --- Summaries ------------------------------------------------------------------------------------------------------
 

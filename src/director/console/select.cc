@@ -9,9 +9,9 @@
 #include "config/res.h"
 #include "director/console/changer.h"
 #include "director/console/console.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 // --- From a list ----------------------------------------------------------------------------------------------------
 

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "director/console/console.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/sellist.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
+#include "lib/text/sellist.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 #include "director/console/catalog_view.h"
 #include "director/console/console.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -11,14 +11,14 @@
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/mgmt.h"
-#include "lib/deliver.h"
-#include "lib/login.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/server.h"
-#include "lib/system.h"
-#include "lib/tls.h"
-#include "lib/version.h"
+#include "lib/core/system.h"
+#include "lib/core/version.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/net/server.h"
+#include "lib/net/tls.h"
+#include "lib/text/scan.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 // is shown ("status slots").
 #include "director/console/changer.h"
 #include "director/job/daemon_links.h"
-#include "lib/numbers.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <cstring>
 #include <map>

@@ -6,13 +6,13 @@
 #include "director/console/commands.h"
 #include "director/console/daemon_talk.h"
 #include "director/director.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/plugin.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/process/plugin.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <strings.h>

@@ -4,10 +4,10 @@
 #include "director/console/changer.h"
 #include "director/console/commands.h"
 #include "director/console/purge.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <string>
 

@@ -1,8 +1,8 @@
 // The dialogue of the update command: a menu of a volume's settings, shown again after most changes.
 #include "director/console/update.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <string>

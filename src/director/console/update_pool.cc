@@ -1,8 +1,8 @@
 // Moves volumes between pools, and gives them the settings that their pools have for new ones.
 #include "director/console/purge.h"
 #include "director/console/update.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
 
 bool move_volume(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* from, POOL_DBR* to) {
     HeldOutput held(ua);

@@ -1,10 +1,10 @@
 // Changes the settings of one volume, as the arguments of the update command give them.
 #include "director/console/purge.h"
 #include "director/console/update.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <string>

@@ -7,9 +7,9 @@
 #include "cats/helpers.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Admin jobs: no daemon takes part. They exist for their scripts, their pruning and their report.
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/messages/report.h"
 
 bool do_admin_init(DirJcr* jcr) {
     free_rstorage(jcr);

@@ -10,7 +10,7 @@
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/policy_schedule.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
 // How a backup ends: its row in the catalog, its bootstrap file, and the report to the administrator.
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <climits>
 
 #include "director/console/console.h"
-#include "director/console/restore_ctx.h"
-#include "lib/memory.h"
+#include "director/console/restore/restore_ctx.h"
+#include "lib/core/memory.h"
 
 namespace {
 

@@ -23,8 +23,8 @@
 
 #include "applog/clog.h"
 #include "director/console/console.h"
-#include "director/console/restore_ctx.h"
-#include "lib/report.h"
+#include "director/console/restore/restore_ctx.h"
+#include "lib/messages/report.h"
 
 namespace {
 

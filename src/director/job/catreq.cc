@@ -3,11 +3,11 @@
 //
 // No lock is held while an answer is sent: a storage daemon that doesn't read it would keep the catalog from all jobs.
 #include "director/job/daemon_links.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <atomic>
 #include <cstring>

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "director/job/job_record.h"
-#include "lib/socket.h"
+#include "lib/net/socket.h"
 
 #include <set>
 
@@ -16,14 +16,13 @@ struct UAContext;
 // Both introduce the director over a fresh connection, prove the shared password both ways, start TLS when both sides
 // want it, and keep the daemon's protocol version (SDVersion, FDVersion; 0: it named none). They take 600 s at most.
 // False: the job has a fatal message; the caller ends the connection.
-bool authenticate_storage_daemon(DirJcr* jcr, STORE* store);  // on store_bsock
-bool authenticate_file_daemon(DirJcr* jcr);                   // on file_bsock
+bool authenticate_storage_daemon(DirJcr* jcr, STORE* store); // on store_bsock
+bool authenticate_file_daemon(DirJcr* jcr);                  // on file_bsock
 
-// What a resource asks of connections to its daemon, as the number after "ssl=": lib/login.h.
-template <class T>
-int tls_need(const T* resource)
-{
-   return !resource->tlsenable ? 0 : resource->tlsrequire ? 2 : 1;
+// What a resource asks of connections to its daemon, as the number after "ssl=": lib/net/login.h.
+template<class T>
+int tls_need(const T* resource) {
+    return !resource->tlsenable ? 0 : resource->tlsrequire ? 2 : 1;
 }
 
 // --- Reading (dirmsg.cc) --------------------------------------------------------------------------------------------
@@ -34,7 +33,9 @@ int32_t bget_dirmsg(BSOCK* socket);
 
 // Asked after each connection is made. Whoever cancels a job sets its status first and then tells those daemons that it
 // is connected to: the others would be left with a job that nobody serves. Consoles go on after a failure.
-inline bool has_ended(const DirJcr* jcr) { return jcr->JobId != 0 && jcr->is_job_canceled(); }
+inline bool has_ended(const DirJcr* jcr) {
+    return jcr->JobId != 0 && jcr->is_job_canceled();
+}
 
 // Until the job runs in both daemons, none of its time limits counts, and a daemon answers each command at once or says
 // every minute that it still looks for a device. While this lives, one that is silent for longer than `longest_silence`
@@ -42,22 +43,20 @@ inline bool has_ended(const DirJcr* jcr) { return jcr->JobId != 0 && jcr->is_job
 inline utime_t longest_silence = 600; // seconds
 class SilenceLimit {
 public:
-   explicit SilenceLimit(BSOCK* socket, utime_t seconds = longest_silence)
-       : socket_(socket), before_(socket->timeout), limit_(seconds)
-   {
-      socket_->timeout = seconds;
-   }
-   ~SilenceLimit()
-   {
-      if (socket_->timeout == limit_) socket_->timeout = before_; // else the job has failed meanwhile and set its own
-   }
-   SilenceLimit(const SilenceLimit&) = delete;
-   SilenceLimit& operator=(const SilenceLimit&) = delete;
+    explicit SilenceLimit(BSOCK* socket, utime_t seconds = longest_silence)
+        : socket_(socket), before_(socket->timeout), limit_(seconds) {
+        socket_->timeout = seconds;
+    }
+    ~SilenceLimit() {
+        if (socket_->timeout == limit_) socket_->timeout = before_; // else the job has failed meanwhile and set its own
+    }
+    SilenceLimit(const SilenceLimit&) = delete;
+    SilenceLimit& operator=(const SilenceLimit&) = delete;
 
 private:
-   BSOCK* socket_;
-   utime_t before_;
-   utime_t limit_;
+    BSOCK* socket_;
+    utime_t before_;
+    utime_t limit_;
 };
 
 // Reads a reply and compares it whole, line end included. False: the job has a message when `display` is set.
@@ -77,11 +76,11 @@ bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_ti
 // and one to write to `wstore` (lists of STORE*, each may be null). `send_bsr`: what is to be read goes first, from
 // RestoreBootstrap.
 bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool send_bsr);
-bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd);  // true also without a file
+bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd); // true also without a file
 
 // From "run" on a thread of the job's own reads the storage connection; nobody else may.
 bool run_storage_and_start_message_thread(DirJcr* jcr, BSOCK* sd);
-bool send_client_addr_to_sd(DirJcr* jcr);  // the storage daemon is to call the client
+bool send_client_addr_to_sd(DirJcr* jcr); // the storage daemon is to call the client
 // The storage daemon is to connect to another one and its job `Job`.
 bool send_store_addr_to_sd(DirJcr* jcr, const char* Job, const char* sd_auth_key, STORE* store,
                            const char* store_address, uint32_t store_port);
@@ -102,20 +101,20 @@ void close_sd_bsock(UAContext* ua);
 // afterwards. False: the job has ended with 'E' and a message.
 bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
 bool send_store_addr_to_fd(DirJcr* jcr, STORE* store, const char* store_address, uint32_t store_port);
-const char* get_storage_address(CLIENT* client, STORE* store);  // as the client must call it; `client` may be null
-bool send_bwlimit(DirJcr* jcr, const char* Job);                // max_bandwidth, to clients that know of it
+const char* get_storage_address(CLIENT* client, STORE* store); // as the client must call it; `client` may be null
+bool send_bwlimit(DirJcr* jcr, const char* Job);               // max_bandwidth, to clients that know of it
 
 // --- File daemon: what a backup is to do (fd_cmds.cc) -------------------------------------------------------------------
 // Decides the level and the time since which files count, from the earlier jobs in the catalog: jr.JobLevel, m_JobLevel,
 // stime and PrevJob. `since` gets the words for the report.
 void get_level_since_time(DirJcr* jcr, char* since, int since_len);
 bool send_level_command(DirJcr* jcr);
-bool send_include_list(DirJcr* jcr);  // the whole file set, excludes too
-bool send_exclude_list(DirJcr* jcr);  // nothing is left for it
-bool send_runscripts_commands(DirJcr* jcr);  // those that the client runs; it runs its before-scripts at once
+bool send_include_list(DirJcr* jcr);        // the whole file set, excludes too
+bool send_exclude_list(DirJcr* jcr);        // nothing is left for it
+bool send_runscripts_commands(DirJcr* jcr); // those that the client runs; it runs its before-scripts at once
 
 // --- File daemon: objects and attributes (fd_objects.cc) ----------------------------------------------------------------
-bool send_restore_objects(DirJcr* jcr);  // of the jobs in JobIds
+bool send_restore_objects(DirJcr* jcr); // of the jobs in JobIds
 bool get_attributes_and_put_in_catalog(DirJcr* jcr);
 
 // --- Catalog requests of the storage daemon (catreq.cc, saved_attributes.cc) --------------------------------------------
@@ -134,7 +133,7 @@ bool despool_attributes_from_file(DirJcr* jcr, const char* file);
 // chooses among the volumes that may be appended to. `create`: volumes may also be moved, made, or purged for it;
 // `prune`: old jobs may be removed for it.
 bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool create, bool prune);
-bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr);  // closes a volume at one of its limits; true when it did
+bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr); // closes a volume at one of its limits; true when it did
 
 // Null, or why the volume may not be written. Recycles it when that is all that it lacks.
 void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char** reason);
@@ -142,15 +141,15 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
 // The steps of the search. True: the record holds a volume to write.
 bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store);
 bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store,
-                          bool unused = false);  // `unused`: only one that no running job works on
+                          bool unused = false); // `unused`: only one that no running job works on
 bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
 bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
-bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);  // for a purged one: its data may be overwritten from now on
-void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr);  // a null storage changes nothing
+bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);       // for a purged one: its data may be overwritten from now on
+void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr); // a null storage changes nothing
 
 // --- Volumes of running jobs (volumes_in_use.cc) ------------------------------------------------------------------------
-void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr);  // the job works on it from now on
-std::set<JobId_t> get_jobs_in_use();  // those that run, and those that a running restore reads
+void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr); // the job works on it from now on
+std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running restore reads
 // True when a running job works on the volume or has data there, and when the catalog can't tell. `by_other_jobs`: that
 // this job works on it doesn't count. `db`: a handle that the caller has locked; null: the job's.
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db = nullptr);

@@ -1,11 +1,11 @@
 // The login of the director at a storage or file daemon. Both go the same way, so one function does it and says how far
 // it came; what a job is told about a failure differs.
 #include "director/job/daemon_links.h"
-#include "lib/jobtext.h"
-#include "lib/login.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/tls.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
+#include "lib/net/tls.h"
+#include "lib/text/scan.h"
 
 #include <cctype>
 #include <string>

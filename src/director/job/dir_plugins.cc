@@ -8,9 +8,9 @@
 
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/plugin.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/process/plugin.h"
 
 struct bpContext {
     void* bContext; // the director's: DirContext

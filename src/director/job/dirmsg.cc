@@ -2,11 +2,11 @@
 // file attributes at any time, so whoever waits for a reply reads through here.
 #include "applog/clog.h"
 #include "director/job/daemon_links.h"
-#include "lib/jobtext.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
 
 #include <cctype>
 #include <cstring>

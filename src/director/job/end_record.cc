@@ -4,9 +4,9 @@
 
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/workqueue.h"
+#include "lib/core/system.h"
+#include "lib/core/workqueue.h"
+#include "lib/messages/report.h"
 
 void await_catalog(DirJcr* jcr) {
     constexpr int SECONDS = 60;

@@ -1,5 +1,5 @@
 // The values of variables in configured texts, above all in the label formats of pools: built-in ones of the job and
-// the date, Counter resources, and the environment. The template language itself is lib/expand.h.
+// the date, Counter resources, and the environment. The template language itself is lib/text/expand.h.
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
@@ -8,9 +8,9 @@
 
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/expand.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/expand.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 // What a file daemon is told about a backup before it begins: level and since time, the file set, its scripts.
 #include "director/job/daemon_links.h"
-#include "lib/child.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/job/jobtext.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/process/child.h"
+#include "lib/text/numbers.h"
 
 #include <algorithm>
 #include <cstring>

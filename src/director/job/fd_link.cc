@@ -2,9 +2,9 @@
 // its storage daemon is and how fast it may send.
 #include "applog/clog.h"
 #include "director/job/daemon_links.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <cstring>
 #include <string_view>

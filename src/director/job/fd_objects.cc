@@ -2,11 +2,11 @@
 // the files on a client, from which a verify job builds what later ones compare with.
 #include "director/job/daemon_links.h"
 #include "findlib/streams.h"
-#include "lib/crypto.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/crypto/crypto.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 #include <charconv>
 #include <cstring>

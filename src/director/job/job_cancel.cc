@@ -8,10 +8,10 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/system.h"
-#include "lib/timers.h"
-#include "lib/workqueue.h"
+#include "lib/core/system.h"
+#include "lib/core/timers.h"
+#include "lib/core/workqueue.h"
+#include "lib/messages/report.h"
 
 // --- Waking the job's threads ---------------------------------------------------------------------------------------
 

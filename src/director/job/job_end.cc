@@ -5,10 +5,10 @@
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/timers.h"
+#include "lib/core/timers.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
 
 namespace {
 

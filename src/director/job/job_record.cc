@@ -3,11 +3,11 @@
 
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/address.h"
-#include "lib/process.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/socket.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/socket.h"
+#include "lib/process/process.h"
 
 DirJcr* new_dir_jcr() {
     lock_jobs();

@@ -1,10 +1,10 @@
 #include "director/job/job_report.h"
 
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 
 std::string with_commas_and_unit(uint64 bytes) {
     char text[EDIT_BUFFER_SIZE];

@@ -6,9 +6,9 @@
 #include "director/console/console.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/deliver.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
 
 // --- Defaults of a Job ----------------------------------------------------------------------------------------------
 

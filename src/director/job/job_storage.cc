@@ -2,7 +2,7 @@
 // in their place. Every choice keeps a text that says where it came from.
 #include "director/console/console.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 // --- Pools ----------------------------------------------------------------------------------------------------------
 

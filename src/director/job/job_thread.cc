@@ -3,11 +3,11 @@
 #include <ctime>
 
 #include "director/console/console.h"
-#include "director/console/restore_ctx.h"
+#include "director/console/restore/restore_ctx.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/timers.h"
+#include "lib/core/timers.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
 
 // --- The job thread -------------------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 // The types of jobs and the three steps that each brings along: its set-up, its run and its end.
 #include "director/job/jobs.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include <cerrno>
 #include <ctime>
 
-#include "lib/report.h"
-#include "lib/runscript.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
 
 jobq_t job_queue;
 

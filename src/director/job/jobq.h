@@ -13,8 +13,8 @@
 #include <atomic>
 
 #include "director/job/jobs.h"
-#include "lib/list.h"
-#include "lib/memory.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
 
 struct jobq_entry : SMARTALLOC {
     dlink link;

@@ -9,21 +9,22 @@ struct UAContext;
 
 // Fills a new record from a Job. False: the Job has no client; the caller frees the record.
 bool set_jcr_defaults(DirJcr* jcr, JOB* job);
-int32_t default_level(int32_t type);  // of a Job of this type that names none
+int32_t default_level(int32_t type); // of a Job of this type that names none
 
 // Names the job, opens its catalog, makes its row and runs its type's own set-up. False: the job is over; its row says
 // how it ended, the caller frees the record.
 bool setup_job(DirJcr* jcr);
-uint32_t run_job(DirJcr* jcr);  // sets up and queues; the JobId, or 0. The caller gives back its use in both cases.
+uint32_t run_job(DirJcr* jcr); // sets up and queues; the JobId, or 0. The caller gives back its use in both cases.
 
 // Names the record "base.date_time_nn". Waits for the next second when this one has no name left.
 void create_unique_job_name(DirJcr* jcr, const char* base_name);
-bool init_term_wait(DirJcr* jcr);  // makes term_mutex and term_wait unless they are; setup_job and jobq_add do it
+bool init_term_wait(DirJcr* jcr); // makes term_mutex and term_wait unless they are; setup_job and jobq_add do it
 void init_jcr_job_record(DirJcr* jcr);
 bool get_or_create_client_record(DirJcr* jcr);
 bool get_or_create_fileset_record(DirJcr* jcr);
-DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name);  // 0: failed, the job has a message
-bool connect_catalog(DirJcr* jcr);  // opens the handle of its Catalog; false: the handle, if there is one, has the reason
+DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name); // 0: failed, the job has a message
+bool connect_catalog(
+    DirJcr* jcr); // opens the handle of its Catalog; false: the handle, if there is one, has the reason
 
 // The end of a job's row (end_record.cc)
 // Gives a database server that is being restarted the time to come back, so that the end of a job reaches its row.
@@ -32,7 +33,7 @@ void update_job_end_record(DirJcr* jcr);
 void update_job_end(DirJcr* jcr, int status);
 // For a record that is released without its row knowing of the end: stores that once the server is back.
 void store_end_later(const DirJcr* jcr);
-extern int late_record_seconds;  // between two tries
+extern int late_record_seconds; // between two tries
 
 // Storage and pool choices (job_storage.cc)
 void apply_pool_overrides(DirJcr* jcr);
@@ -57,10 +58,10 @@ int variable_expansion(DirJcr* jcr, const char* input, POOLMEM** expanded);
 // One row for each type; a type whose file isn't part of this build ends its jobs as failed.
 
 struct JobTypeRow {
-   int32_t type;
-   bool (*init)(DirJcr* jcr);               // during set-up
-   bool (*run)(DirJcr* jcr);                // on the job thread; true: it ended the job itself
-   void (*cleanup)(DirJcr* jcr, int status);  // writes the end record and the report
+    int32_t type;
+    bool (*init)(DirJcr* jcr);                // during set-up
+    bool (*run)(DirJcr* jcr);                 // on the job thread; true: it ended the job itself
+    void (*cleanup)(DirJcr* jcr, int status); // writes the end record and the report
 };
 const JobTypeRow* find_job_type(int32_t type);
 
@@ -100,7 +101,7 @@ void update_bootstrap_file(DirJcr* jcr);
 
 // --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------
 
-struct jobq_t;  // director/job/jobq.h
+struct jobq_t; // director/job/jobq.h
 extern jobq_t job_queue;
 int jobq_init(jobq_t* queue, int max_workers, void* (*engine)(void* jcr));
 
@@ -116,40 +117,40 @@ int jobq_remove(jobq_t* queue, DirJcr* jcr);
 // A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
 // back, or having none, is fine at any time; never call them with the queue's lock held.
 bool inc_read_store(DirJcr* jcr);
-bool wait_for_read_store(DirJcr* jcr, int seconds);  // the same, but waits for one; a cancel ends that
+bool wait_for_read_store(DirJcr* jcr, int seconds); // the same, but waits for one; a cancel ends that
 void dec_read_store(DirJcr* jcr);
 void dec_write_store(DirJcr* jcr);
 
 // --- Job thread, monitor, cancel (job_thread.cc, job_cancel.cc) --------------------------------------------------------
 
-void init_job_server(int max_workers);  // the queue and the job monitor
-int term_job_server();                  // waits until all jobs have ended
-void* job_thread(void* jcr);            // the queue's engine
+void init_job_server(int max_workers); // the queue and the job monitor
+int term_job_server();                 // waits until all jobs have ended
+void* job_thread(void* jcr);           // the queue's engine
 
 // Cancels a job wherever it is: in the queue, or in the daemons and in the threads that work for it here. A daemon that
 // doesn't answer holds up the caller for some twenty seconds, and the job for one. `ua` gets the daemons' answers and
 // may be null. Without `cancel` only the daemons are told, and the job ends with them.
 bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel = true);
-void cancel_job_later(DirJcr* jcr);  // the same on a thread of its own, for callers that can't wait
-void end_stopped_job(DirJcr* jcr);  // a cancelled one, when its daemons were told but don't end it
-void cancel_storage_daemon_job(DirJcr* jcr);  // once for each job, when the file daemon's side has failed
+void cancel_job_later(DirJcr* jcr);          // the same on a thread of its own, for callers that can't wait
+void end_stopped_job(DirJcr* jcr);           // a cancelled one, when its daemons were told but don't end it
+void cancel_storage_daemon_job(DirJcr* jcr); // once for each job, when the file daemon's side has failed
 void sd_msg_thread_send_signal(DirJcr* jcr, int signal);
 
 // Duplicate control. Always true; a job that must not run has the status 'A' and a message.
 bool allow_duplicate_job(DirJcr* jcr);
 void create_clones(DirJcr* jcr);
-int create_restore_bootstrap_file(DirJcr* jcr);  // for previous_jr: the number of files, 0 none, -1 failed
+int create_restore_bootstrap_file(DirJcr* jcr); // for previous_jr: the number of files, 0 none, -1 failed
 bool run_console_command(JCR* jcr, const char* command);
 bool job_check_maxrunschedtime(DirJcr* jcr);
 
 // --- Schedule (scheduler.cc) ----------------------------------------------------------------------------------------
 
-DirJcr* wait_for_next_job(const char* one_shot_job);  // blocks until a job is due; null when the director stops
+DirJcr* wait_for_next_job(const char* one_shot_job); // blocks until a job is due; null when the director stops
 void invalidate_schedules();
-void term_scheduler();  // ends the wait above; callable from any thread
+void term_scheduler(); // ends the wait above; callable from any thread
 // The one test whether a Run is due in the hour (and, from `minute` on, the minute) that `when` lies in.
 bool is_run_due(const RUN* run, utime_t when);
-bool is_run_day(const RUN* run, utime_t when);  // the same for the day that `when` lies in, whatever the hour
+bool is_run_day(const RUN* run, utime_t when); // the same for the day that `when` lies in, whatever the hour
 
 // --- Pruning after a job (autoprune.cc) -----------------------------------------------------------------------------
 
@@ -159,12 +160,12 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
 // --- Director plug-ins (dir_plugins.cc) -----------------------------------------------------------------------------
 
 enum DirPluginEvent : int32_t {
-   DIR_EVENT_JOB_START = 1,      // the job has its row in the catalog
-   DIR_EVENT_JOB_END = 2,        // after its last scripts
-   DIR_EVENT_JOB_INIT = 3,       // its type is set up
-   DIR_EVENT_JOB_RUN = 4,        // before its main work
-   DIR_EVENT_VOLUME_PURGED = 5,  // its name is in VolumeName
-   DIR_EVENT_NEW_VOLUME = 6,     // a legal name left in VolumeName is taken
+    DIR_EVENT_JOB_START = 1,     // the job has its row in the catalog
+    DIR_EVENT_JOB_END = 2,       // after its last scripts
+    DIR_EVENT_JOB_INIT = 3,      // its type is set up
+    DIR_EVENT_JOB_RUN = 4,       // before its main work
+    DIR_EVENT_VOLUME_PURGED = 5, // its name is in VolumeName
+    DIR_EVENT_NEW_VOLUME = 6,    // a legal name left in VolumeName is taken
 };
 
 void load_dir_plugins(const char* plugin_dir);

@@ -11,11 +11,11 @@
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "config/res.h"
 #include "director/config/generation.h"
 #include "director/job/jobs.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
 
 namespace {
 

@@ -13,11 +13,11 @@
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "findlib/streams.h"
-#include "lib/codec.h"
-#include "lib/crypto.h"
-#include "lib/jobtext.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/crypto/crypto.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/codec.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -6,8 +6,8 @@
 #include "config/res.h"
 #include "director/job/jobs.h"
 #include "director/job/run_plan.h"
-#include "lib/report.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include "director/console/console.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 #include <unistd.h>
 

@@ -5,9 +5,9 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/report.h"
-#include "lib/scan.h"
-#include "lib/timers.h"
+#include "lib/core/timers.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
 
 #include <csignal>
 #include <cstring>

@@ -1,7 +1,7 @@
 // Which volumes the running jobs work on. Nothing may take their data away, whatever the catalog says of their age: a
 // job's stretches of a volume reach the catalog only when it has finished with them.
 #include "director/job/daemon_links.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 #include <atomic>
 #include <string>

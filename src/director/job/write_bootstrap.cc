@@ -7,9 +7,9 @@
 
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
-#include "lib/child.h"
-#include "lib/jobtext.h"
-#include "lib/report.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/process/child.h"
 
 namespace {
 

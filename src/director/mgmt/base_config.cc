@@ -11,8 +11,8 @@
 #include <unistd.h>
 
 #include "director/director.h"
-#include "lib/install.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/process/install.h"
 
 namespace {
 
@@ -49,71 +49,97 @@ std::string base_resources(const std::string& base) {
     std::string dbsocket = without_leading_blanks(installed_value(file, "dbsocket", PATH, ""));
 
     std::string text = "Director {\n"
-                       "   Name =" + name + "\n"
-                       "   DIRport =" + port + "\n"
-                       "   QueryFile = \"" + base + "/scripts/query.sql\"\n"
-                       "   WorkingDirectory = \"" + base + "/working\"\n"
-                       "   PidDirectory = \"" + base + "/working\"\n"
-                       "   Maximum Concurrent Jobs =" + jobs + "\n"
-                       "   FD Connect Timeout =" + fd_timeout + " mins\n"
-                       "   SD Connect Timeout =" + sd_timeout + " mins\n"
-                       "   Password =" + password + "\n"
-                       "   Heartbeat Interval =" + heartbeat + "\n"
+                       "   Name =" +
+                       name +
+                       "\n"
+                       "   DIRport =" +
+                       port +
+                       "\n"
+                       "   QueryFile = \"" +
+                       base +
+                       "/scripts/query.sql\"\n"
+                       "   WorkingDirectory = \"" +
+                       base +
+                       "/working\"\n"
+                       "   PidDirectory = \"" +
+                       base +
+                       "/working\"\n"
+                       "   Maximum Concurrent Jobs =" +
+                       jobs +
+                       "\n"
+                       "   FD Connect Timeout =" +
+                       fd_timeout +
+                       " mins\n"
+                       "   SD Connect Timeout =" +
+                       sd_timeout +
+                       " mins\n"
+                       "   Password =" +
+                       password +
+                       "\n"
+                       "   Heartbeat Interval =" +
+                       heartbeat +
+                       "\n"
                        "   Messages = Standard\n"
                        "}\n\n"
                        "Catalog {\n"
                        "   Name = MyCatalog\n"
-                       "   dbname = " + quoted(dbname) + "; dbuser = " + quoted(dbuser) + "; dbpassword = " + quoted(dbpassword) + "\n";
+                       "   dbname = " +
+                       quoted(dbname) + "; dbuser = " + quoted(dbuser) + "; dbpassword = " + quoted(dbpassword) + "\n";
     if (!dbsocket.empty()) {
         text += "   dbsocket = " + quoted(dbsocket) + "\n";
     }
-    return text + "}\n\n"
-                  "Messages {\n"
-                  "   Name = Standard\n"
-                  "   console = all, !skipped\n"
-                  "   catalog = all\n"
-                  "}\n\n"
-                  "Client {\n"
-                  "   Name = default\n"
-                  "   Address = localhost\n"
-                  "   FDPort = 9802\n"
-                  "   Catalog = MyCatalog\n"
-                  "   Password =" + password + "\n"
-                  "   File Retention = 30 days\n"
-                  "   Job Retention = 6 months\n"
-                  "   AutoPrune = no\n"
-                  "}\n\n"
-                  "Storage {\n"
-                  "   Name = default\n"
-                  "   Address = localhost\n"
-                  "   SDPort = 9803\n"
-                  "   Password =" + password + "\n"
-                  "   Device = File\n"
-                  "   Media Type = File\n"
-                  "}\n\n"
-                  "Pool {\n"
-                  "   Name = default\n"
-                  "   Pool Type  = Backup\n"
-                  "}\n\n"
-                  "FileSet {\n"
-                  "   Name = \"default\"\n"
-                  "   Include {\n"
-                  "      Options {\n"
-                  "      }\n"
-                  "   }\n"
-                  "}\n\n"
-                  "Job {\n"
-                  "   Name = \"Restore\"\n"
-                  "   Type = Restore\n"
-                  "   AgentType = file_system\n"
-                  "   Client = default\n"
-                  "   FileSet = default\n"
-                  "   Storage = default\n"
-                  "   Pool = default\n"
-                  "   Messages = Standard\n"
-                  "   Where = /tmp/\n"
-                  "   maximumconcurrentjobs = 1000\n"
-                  "}\n\n";
+    return text +
+           "}\n\n"
+           "Messages {\n"
+           "   Name = Standard\n"
+           "   console = all, !skipped\n"
+           "   catalog = all\n"
+           "}\n\n"
+           "Client {\n"
+           "   Name = default\n"
+           "   Address = localhost\n"
+           "   FDPort = 9802\n"
+           "   Catalog = MyCatalog\n"
+           "   Password =" +
+           password +
+           "\n"
+           "   File Retention = 30 days\n"
+           "   Job Retention = 6 months\n"
+           "   AutoPrune = no\n"
+           "}\n\n"
+           "Storage {\n"
+           "   Name = default\n"
+           "   Address = localhost\n"
+           "   SDPort = 9803\n"
+           "   Password =" +
+           password +
+           "\n"
+           "   Device = File\n"
+           "   Media Type = File\n"
+           "}\n\n"
+           "Pool {\n"
+           "   Name = default\n"
+           "   Pool Type  = Backup\n"
+           "}\n\n"
+           "FileSet {\n"
+           "   Name = \"default\"\n"
+           "   Include {\n"
+           "      Options {\n"
+           "      }\n"
+           "   }\n"
+           "}\n\n"
+           "Job {\n"
+           "   Name = \"Restore\"\n"
+           "   Type = Restore\n"
+           "   AgentType = file_system\n"
+           "   Client = default\n"
+           "   FileSet = default\n"
+           "   Storage = default\n"
+           "   Pool = default\n"
+           "   Messages = Standard\n"
+           "   Where = /tmp/\n"
+           "   maximumconcurrentjobs = 1000\n"
+           "}\n\n";
 }
 
 // --- File -----------------------------------------------------------------------------------------------------------
@@ -134,8 +160,8 @@ bool is_running(const std::string& base) {
         }
         if (FILE* file = fopen((folder + entry->d_name).c_str(), "re")) {
             int pid = 0;
-            running = fscanf(file, "%d", &pid) == 1 && pid > 0 && pid != getpid() &&
-                      (kill(pid, 0) == 0 || errno != ESRCH);
+            running =
+                fscanf(file, "%d", &pid) == 1 && pid > 0 && pid != getpid() && (kill(pid, 0) == 0 || errno != ESRCH);
             fclose(file);
         }
     }

@@ -1,6 +1,6 @@
 // The configuration file that the director writes for itself: a base from the installation file `master.conf`, and
 // behind it what the management tables of the catalog hold. Both lie in the folder `etc` of the installation
-// (get_base_exepath in lib/install.h).
+// (get_base_exepath in lib/process/install.h).
 #pragma once
 
 inline constexpr char GENERATED_CONFIG[] = "daruzuziduve.zeva";

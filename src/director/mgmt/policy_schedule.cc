@@ -16,9 +16,9 @@
 #include <string_view>
 #include <vector>
 
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/scan.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // The schedule text of backup and copy policies: items "type=%d level=%c time=%s info=%s" separated by semicolons.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 inline constexpr int NEXT_RUN_SIZE = 50;
 

@@ -4,11 +4,11 @@
 
 #include <cstring>
 
-#include "lib/jobtext.h"
-#include "lib/login.h"
-#include "lib/scan.h"
-#include "lib/system.h"
-#include "lib/tls.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/net/login.h"
+#include "lib/net/tls.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
 

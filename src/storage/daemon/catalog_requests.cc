@@ -5,10 +5,10 @@
 #include <ctime>
 
 #include "findlib/streams.h"
-#include "lib/codec.h"
-#include "lib/jobtext.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/codec.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"

@@ -3,7 +3,7 @@
 // held.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 class DCR;
 struct DEV_RECORD;

@@ -2,8 +2,8 @@
 // record of the connection, whose dir_bsock holds the line, and answers there; false ends the connection.
 #pragma once
 
-#include "lib/pool.h"
-#include "lib/types.h"
+#include "lib/core/pool.h"
+#include "lib/core/types.h"
 
 class DCR;
 class DEVICE;

@@ -1,4 +1,4 @@
-// What a crash leaves behind besides the traceback of lib/crash.h: a file with the registers, the calls and the memory
+// What a crash leaves behind besides the traceback of lib/process/crash.h: a file with the registers, the calls and the memory
 // map, small enough to be sent. Everything here runs in a broken process, so it takes no lock and no memory.
 #include <execinfo.h>
 #include <fcntl.h>
@@ -10,8 +10,8 @@
 #include <cstdio>
 #include <cstring>
 
-#include "lib/format.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/text/format.h"
 #include "storage/daemon/commands.h"
 
 static constexpr int fatal_signals[] = {SIGSEGV, SIGABRT, SIGFPE, SIGILL, SIGBUS, SIGTRAP};

@@ -2,9 +2,9 @@
 // label_command.cc.
 #include <cstring>
 
-#include "lib/jobtext.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/device_command.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"

@@ -9,10 +9,10 @@
 #include <string>
 
 #include "applog/clog.h"
-#include "lib/jobtext.h"
-#include "lib/netsignals.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/net/netsignals.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"

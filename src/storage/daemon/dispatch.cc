@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "applog/clog.h"
-#include "lib/netsignals.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/net/netsignals.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/sd_plugins.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/sd_plugins.h"
 #include "storage/daemon/volume_list.h"

@@ -2,9 +2,9 @@
 // Every answer is a line that it compares whole.
 #include <cstring>
 
-#include "lib/netsignals.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/net/netsignals.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
 #include "storage/volume/movers.h"

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <string>
 
-#include "lib/install.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
+#include "lib/process/install.h"
 #include "storage/daemon/commands.h"
 
 namespace {

@@ -6,10 +6,10 @@
 #include <cstring>
 #include <filesystem>
 
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/device_command.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "lib/report.h"
+#include "lib/messages/report.h"
 #include "storage/daemon/sd_plugins.h"
 
 void load_sd_plugins(const char* plugin_dir) {

@@ -7,8 +7,8 @@
 #include <cstring>
 #include <vector>
 
-#include "lib/jobtext.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"

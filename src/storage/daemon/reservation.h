@@ -7,7 +7,7 @@
 // that. Its place among the others: lib/lock_order.h.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 class DCR;
 class DEVICE;

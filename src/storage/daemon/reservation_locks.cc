@@ -1,6 +1,6 @@
 // The two locks behind the sharing out of devices and volumes. What each guards stands in reservation.h and
 // volume_list.h.
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"

@@ -2,7 +2,7 @@
 // device has, replaces it, fetches a volume from an idle drive, or is refused with the reason in its errmsg.
 #include <cstring>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"

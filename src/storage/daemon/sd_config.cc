@@ -8,12 +8,12 @@
 #include <cstring>
 
 #include "config/parse_conf.h"
-#include "lib/address.h"
-#include "lib/deliver.h"
-#include "lib/lex.h"
-#include "lib/numbers.h"
-#include "lib/report.h"
-#include "lib/tls.h"
+#include "lib/messages/deliver.h"
+#include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/tls.h"
+#include "lib/text/lex.h"
+#include "lib/text/numbers.h"
 #include "storage/device/device.h"
 #include "storage/volume/block.h"
 

@@ -6,9 +6,9 @@
 
 #include <cstdio>
 
-#include "lib/restypes.h"
-#include "lib/rwlock.h"
-#include "lib/types.h"
+#include "lib/core/restypes.h"
+#include "lib/core/rwlock.h"
+#include "lib/core/types.h"
 
 class DEVICE;
 struct AUTOCHANGER;

@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 struct SD_JCR;
 

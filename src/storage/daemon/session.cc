@@ -10,13 +10,13 @@
 #include <cstring>
 #include <ctime>
 
-#include "lib/address.h"
-#include "lib/jobtext.h"
-#include "lib/netsignals.h"
-#include "lib/numbers.h"
-#include "lib/process.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/net/address.h"
+#include "lib/net/netsignals.h"
+#include "lib/process/process.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/sd_plugins.h"

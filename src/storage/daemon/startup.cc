@@ -9,9 +9,9 @@
 #include <string_view>
 
 #include "config/res.h"
-#include "lib/deliver.h"
-#include "lib/system.h"
-#include "lib/tls.h"
+#include "lib/core/system.h"
+#include "lib/messages/deliver.h"
+#include "lib/net/tls.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/sd_plugins.h"
 #include "storage/daemon/volume_list.h"

@@ -11,14 +11,14 @@
 #include <string>
 #include <vector>
 
-#include "lib/jobtext.h"
-#include "lib/numbers.h"
-#include "lib/plugin.h"
-#include "lib/process.h"
-#include "lib/scan.h"
-#include "lib/system.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/job/jobtext.h"
+#include "lib/process/plugin.h"
+#include "lib/process/process.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"

@@ -2,9 +2,9 @@
 // grow less and less particular, and begins anew whenever a device is released, until one is found or the job ends.
 #include <cstring>
 
-#include "lib/jobtext.h"
-#include "lib/scan.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation.h"
 #include "storage/storage.h"

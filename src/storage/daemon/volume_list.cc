@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"
 

@@ -5,8 +5,8 @@
 // Never hold it while waiting for a peer. Locks taken inside it: the read list's, the changer's, a device's dcrs_mutex.
 #pragma once
 
-#include "lib/list.h"
-#include "lib/types.h"
+#include "lib/core/list.h"
+#include "lib/core/types.h"
 
 class DCR;
 class DEVICE;

@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"

@@ -6,8 +6,8 @@
 
 #include <cstring>
 
-#include "lib/child.h"
-#include "lib/numbers.h"
+#include "lib/process/child.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 

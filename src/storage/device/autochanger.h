@@ -1,7 +1,7 @@
 // Tape libraries: loading and unloading drives through an outside changer program. A plain device answers at once.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 class DCR;
 class DEVICE;

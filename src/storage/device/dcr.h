@@ -6,9 +6,9 @@
 // under the job record's lock, and only while they hold it.
 #pragma once
 
-#include "lib/jcr.h"
-#include "lib/memory.h"
-#include "lib/types.h"
+#include "lib/core/memory.h"
+#include "lib/core/types.h"
+#include "lib/job/jcr.h"
 #include "storage/device/device.h"
 #include "storage/volume/block.h"
 #include "storage/volume/record.h"

@@ -7,9 +7,9 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/system.h"
-#include "lib/timers.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/timers.h"
+#include "lib/core/times.h"
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"

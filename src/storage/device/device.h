@@ -20,11 +20,11 @@
 #include <string>
 #include <vector>
 
-#include "lib/jcr.h"
-#include "lib/memory.h"
-#include "lib/pool.h"
-#include "lib/report.h"
-#include "lib/types.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/core/types.h"
+#include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 #include "storage/volume/label.h"
 
 class DCR;

@@ -11,9 +11,9 @@
 #include <cstring>
 #include <memory>
 
-#include "lib/child.h"
-#include "lib/codec.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/process/child.h"
+#include "lib/text/codec.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"

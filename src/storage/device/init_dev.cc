@@ -4,7 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/sd_plugins.h"
 #include "storage/storage.h"
 

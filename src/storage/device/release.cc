@@ -1,6 +1,6 @@
 // Giving a device up at the end of a job's data: the catalog learns what was written, the last writer closes the
 // volume, and the jobs that wait for the device are woken.
-#include "lib/child.h"
+#include "lib/process/child.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"

@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-#include "lib/child.h"
-#include "lib/system.h"
-#include "lib/timers.h"
+#include "lib/core/system.h"
+#include "lib/core/timers.h"
+#include "lib/process/child.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"
 

@@ -2,9 +2,9 @@
 // the next one is mounted, and the block that didn't fit is written there.
 #include <cerrno>
 
-#include "lib/numbers.h"
-#include "lib/system.h"
-#include "lib/times.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/device/device_events.h"
 

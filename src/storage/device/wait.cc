@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "lib/numbers.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 

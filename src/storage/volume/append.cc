@@ -10,9 +10,9 @@
 #include <ctime>
 
 #include "applog/clog.h"
-#include "lib/crypto.h"
-#include "lib/netsignals.h"
-#include "lib/numbers.h"
+#include "lib/crypto/crypto.h"
+#include "lib/net/netsignals.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"

@@ -4,8 +4,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/codec.h"
-#include "lib/digest.h"
+#include "lib/crypto/digest.h"
+#include "lib/text/codec.h"
 #include "storage/storage.h"
 
 static uint8_t* bytes(char* text) {

@@ -17,7 +17,7 @@
 // behind the block length exists on tapes only; it is zero and belongs to neither.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 class DEVICE;
 class DCR;

@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/storage.h"
 #include "storage/volume/spool.h"
 

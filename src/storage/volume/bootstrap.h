@@ -6,7 +6,7 @@
 
 #include <regex.h>
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 #include "storage/volume/label.h"
 #include "storage/volume/record.h"
 

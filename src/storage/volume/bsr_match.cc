@@ -8,8 +8,8 @@
 #include <cstring>
 #include <vector>
 
-#include "lib/attr.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/attr.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"
 

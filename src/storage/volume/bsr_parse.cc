@@ -5,9 +5,9 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/attr.h"
-#include "lib/lex.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/job/attr.h"
+#include "lib/text/lex.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"
 

@@ -9,7 +9,7 @@
 
 #include <string>
 
-#include "lib/attr.h"
+#include "lib/job/attr.h"
 #include "storage/storage.h"
 
 inline constexpr uint32_t CLOUD_RECORD_HEADER = 20;

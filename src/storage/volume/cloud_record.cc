@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "applog/clog.h"
-#include "lib/codec.h"
+#include "lib/text/codec.h"
 #include "storage/volume/cloud_objects.h"
 
 int DCR::write_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record) {

@@ -5,8 +5,8 @@
 #include <cerrno>
 #include <cstring>
 
-#include "lib/numbers.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/device/device_events.h"
 #include "storage/storage.h"

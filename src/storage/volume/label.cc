@@ -6,7 +6,7 @@
 #include <ctime>
 #include <memory>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"

@@ -12,7 +12,7 @@
 // Versions 9 and 10 are read: dates are pairs of doubles instead of times, and fields are missing (label_record.cc).
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 #include "storage/volume/record.h"
 
 inline constexpr char LABEL_ID[] = "Dozuze 1.0 immortal\n";

@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/codec.h"
-#include "lib/numbers.h"
-#include "lib/system.h"
-#include "lib/times.h"
-#include "lib/version.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/core/version.h"
+#include "lib/text/codec.h"
+#include "lib/text/numbers.h"
 #include "storage/storage.h"
 
 // --- Reading and writing within a record ----------------------------------------------------------------------------

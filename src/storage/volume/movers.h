@@ -3,7 +3,7 @@
 // a callback; the read mover sends them to the peer. They run on the job's thread.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 #include "storage/volume/label.h"
 #include "storage/volume/record.h"
 

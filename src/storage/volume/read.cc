@@ -7,7 +7,7 @@
 #include <ctime>
 
 #include "applog/clog.h"
-#include "lib/netsignals.h"
+#include "lib/net/netsignals.h"
 #include "storage/storage.h"
 #include "storage/volume/cloud_objects.h"
 #include "storage/volume/movers.h"

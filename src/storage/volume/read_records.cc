@@ -9,7 +9,7 @@
 #include <cstring>
 #include <unordered_map>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"

@@ -12,8 +12,8 @@
 #pragma once
 
 #include "findlib/streams.h" // stream numbers
-#include "lib/list.h"
-#include "lib/types.h"
+#include "lib/core/list.h"
+#include "lib/core/types.h"
 #include "storage/volume/block.h"
 
 struct BSR;
@@ -62,7 +62,7 @@ struct DEV_RECORD {
     uint32_t remlen;    // room left in the block at this step
     uint32_t piece_len; // length field of the last header read
     uint32_t state_bits;
-    bool is_headless;   // reading: what REC_LOST says, until the next record begins
+    bool is_headless; // reading: what REC_LOST says, until the next record begins
     rec_state wstate;
     rec_state rstate;
     BSR* bsr;      // the bootstrap entry that matched

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "lib/codec.h"
+#include "lib/text/codec.h"
 #include "storage/storage.h"
 
 // Nothing behind this point of the block can be used.

@@ -2,7 +2,7 @@
 // became full. Here runs every byte of a backup: nothing formats, and each byte is copied once.
 #include <cstring>
 
-#include "lib/codec.h"
+#include "lib/text/codec.h"
 #include "storage/storage.h"
 
 // --- Records --------------------------------------------------------------------------------------------------------

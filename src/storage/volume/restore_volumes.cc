@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lib/system.h"
+#include "lib/core/system.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"

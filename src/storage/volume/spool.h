@@ -2,7 +2,7 @@
 // director takes them. Every call succeeds at once for a job that doesn't spool.
 #pragma once
 
-#include "lib/types.h"
+#include "lib/core/types.h"
 
 class DCR;
 struct SD_JCR;

@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "config_fixture.h"
-#include "lib/address.h"
-#include "lib/list.h"
-#include "lib/memory.h"
-#include "lib/runscript.h"
+#include "lib/core/list.h"
+#include "lib/core/memory.h"
+#include "lib/job/runscript.h"
+#include "lib/net/address.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -9,7 +9,7 @@
 
 #include "director/config/conf.h"
 #include "director/config/generation.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 
 class ConfigFile {
 public:

@@ -8,8 +8,8 @@
 
 #include "config_fixture.h"
 #include "director/director.h"
-#include "lib/memory.h"
-#include "lib/system.h"
+#include "lib/core/memory.h"
+#include "lib/core/system.h"
 
 // These two need a catalog and a scheduler; here they only count.
 static std::atomic<int> catalog_checks, schedule_changes;

@@ -10,8 +10,8 @@
 
 #include "catalog_rows.h"
 #include "director/console/console.h"
-#include "lib/report.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
 #include "support/catalog_server.h"
 
 inline thread_local std::string told;

@@ -14,9 +14,9 @@
 
 #include "director/console/console.h"
 #include "director/job/job_fixture.h"
-#include "lib/deliver.h"
-#include "lib/login.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/deliver.h"
+#include "lib/net/login.h"
 
 // A daemon that lets the director in and answers its commands from a table.
 class ScriptedDaemon {

@@ -10,7 +10,7 @@
 
 #include "../job/job_fixture.h"
 #include "director/console/commands.h"
-#include "lib/socket.h"
+#include "lib/net/socket.h"
 
 class ConsoleTest : public JobLifeTest {
 protected:

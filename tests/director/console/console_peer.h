@@ -10,7 +10,7 @@
 
 #include "director/console/console.h"
 #include "director/director.h"
-#include "lib/socket.h"
+#include "lib/net/socket.h"
 
 class ConsolePeer {
 public:

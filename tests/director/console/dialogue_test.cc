@@ -1,6 +1,6 @@
 // The pieces that commands are made of: questions, arguments, access lists and output.
 #include "console_fixture.h"
-#include "lib/sellist.h"
+#include "lib/text/sellist.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "../job/job_fixture.h"
 #include "console_peer.h"
-#include "lib/deliver.h"
+#include "lib/messages/deliver.h"
 
 namespace {
 

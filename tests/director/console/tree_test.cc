@@ -1,5 +1,5 @@
 // The tree from which an operator picks the files of a restore.
-#include "director/console/tree.h"
+#include "director/console/restore/tree.h"
 
 #include <sys/stat.h>
 

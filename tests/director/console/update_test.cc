@@ -1,7 +1,7 @@
 // The update command, as an operator types it: what it changes in the catalog, and what it refuses.
 #include "catalog_rows.h"
 #include "console_fixture.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <gmock/gmock.h>
 
 #include "director/console/console.h"
-#include "director/console/restore_ctx.h"
+#include "director/console/restore/restore_ctx.h"
 #include "job_fixture.h"
-#include "lib/deliver.h"
+#include "lib/messages/deliver.h"
 
 void invalidate_schedules() {}
 

@@ -2,9 +2,9 @@
 // for word, and the attributes of saved files, whole and damaged.
 #include "director/job/volume_fixture.h"
 
-#include "lib/codec.h"
-#include "lib/report.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
+#include "lib/text/codec.h"
 
 using namespace std::string_literals;
 using testing::ElementsAre;

@@ -1,9 +1,9 @@
 // Conversations with scripted daemons: logins, a job's start, what a daemon sends in between, and every way to fail.
 #include "director/job/link_fixture.h"
 
-#include "lib/login.h"
-#include "lib/report.h"
-#include "lib/timers.h"
+#include "lib/core/timers.h"
+#include "lib/messages/report.h"
+#include "lib/net/login.h"
 
 #include <utility>
 

@@ -16,13 +16,13 @@
 #include <vector>
 
 #include "director/job/job_fixture.h"
-#include "lib/codec.h"
-#include "lib/deliver.h"
-#include "lib/digest.h"
-#include "lib/login.h"
-#include "lib/netsignals.h"
-#include "lib/socket.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/crypto/digest.h"
+#include "lib/messages/deliver.h"
+#include "lib/net/login.h"
+#include "lib/net/netsignals.h"
+#include "lib/net/socket.h"
+#include "lib/text/codec.h"
 
 enum class Fault { none, refuse, vanish, hang };
 

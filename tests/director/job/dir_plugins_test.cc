@@ -6,8 +6,8 @@
 #include <fstream>
 
 #include "job_fixture.h"
-#include "lib/deliver.h"
-#include "lib/plugin.h"
+#include "lib/messages/deliver.h"
+#include "lib/process/plugin.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include "config/res.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
-#include "lib/memory.h"
-#include "lib/timers.h"
+#include "lib/core/memory.h"
+#include "lib/core/timers.h"
 #include "support/catalog_server.h"
 
 class JobTest : public testing::Test {

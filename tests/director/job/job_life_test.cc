@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "job_fixture.h"
-#include "lib/plugin.h"
+#include "lib/process/plugin.h"
 
 namespace {
 

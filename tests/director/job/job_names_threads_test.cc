@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "job_fixture.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
 
 namespace {
 

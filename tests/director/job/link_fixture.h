@@ -18,9 +18,9 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/deliver.h"
-#include "lib/memory.h"
-#include "lib/system.h"
+#include "lib/core/memory.h"
+#include "lib/core/system.h"
+#include "lib/messages/deliver.h"
 
 // One message that a daemon waits for, then what it sends. A signal is written as "<-1>".
 struct Step {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "job_fixture.h"
-#include "lib/times.h"
+#include "lib/core/times.h"
 
 // Each Job has one schedule and is named after it. Clocks in Berlin go forward on 31 March 2024 at 2:00 and back on
 // 27 October 2024 at 3:00.

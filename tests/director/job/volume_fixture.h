@@ -6,7 +6,7 @@
 #include <tuple>
 
 #include "director/job/link_fixture.h"
-#include "lib/report.h"
+#include "lib/messages/report.h"
 #include "support/catalog_server.h"
 
 class VolumeTest : public LinkTest {

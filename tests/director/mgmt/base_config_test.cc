@@ -13,7 +13,7 @@
 
 #include "director/config/config_fixture.h"
 #include "director/director.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
 
 using testing::HasSubstr;
 using testing::Not;

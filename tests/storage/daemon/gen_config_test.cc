@@ -9,7 +9,7 @@
 #include <sstream>
 
 #include "config/parse_conf.h"
-#include "lib/deliver.h"
+#include "lib/messages/deliver.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
 

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <regex>
 
-#include "lib/jobtext.h"
+#include "lib/job/jobtext.h"
 #include "support/sd_harness.h"
 
 // The volumes of each pool, shared by all directors of the test.

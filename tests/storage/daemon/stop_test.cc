@@ -6,7 +6,7 @@
 #include <chrono>
 #include <csignal>
 
-#include "lib/crash.h"
+#include "lib/process/crash.h"
 #include "scripted_mover.h"
 #include "support/held_port.h"
 

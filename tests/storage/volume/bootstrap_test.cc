@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "lib/deliver.h"
-#include "lib/system.h"
+#include "lib/core/system.h"
+#include "lib/messages/deliver.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"
 

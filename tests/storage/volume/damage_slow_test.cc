@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "lib/digest.h"
+#include "lib/crypto/digest.h"
 #include "support/sd_jobs.h"
 
 using namespace sd_harness;

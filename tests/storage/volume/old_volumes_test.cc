@@ -4,8 +4,8 @@
 
 #include <regex>
 
-#include "lib/codec.h"
-#include "lib/digest.h"
+#include "lib/crypto/digest.h"
+#include "lib/text/codec.h"
 #include "support/sd_jobs.h"
 
 using namespace sd_harness;

@@ -1,0 +1,70 @@
+// What a restore is to read: the selection that a restore command builds up, and the bootstrap records made from it.
+#pragma once
+
+#include "director/job/job_record.h"
+#include "lib/core/types.h"
+
+struct UAContext;
+
+struct RBSR_RANGE { // wanted file indexes; the ranges of a record are sorted and don't touch
+    RBSR_RANGE* next;
+    int32_t first;
+    int32_t last;
+};
+
+// Bootstrap record of one job.
+struct RBSR {
+    RBSR* next;
+    JobId_t JobId; // 0 while the head of a chain is still empty
+    uint32_t VolSessionId;
+    uint32_t VolSessionTime;
+    int32_t NumVolParams;
+    VOL_PARAMS* VolParams; // the job's volume stretches, owned
+    RBSR_RANGE* FileIndexes;
+    char* fileregex;
+    RBSR* last_record; // head only: where the previous add_findex ended
+    RBSR_RANGE* last_range;
+};
+
+// One restore command's selection; zeroed at its start, released by free_rx on every way out.
+struct RESTORE_CTX {
+    utime_t JobTDate; // of the newest Full or Differential found so far, as is JobId
+    JobId_t JobId;
+    uint32_t TotalFiles;
+    char ClientName[MAX_NAME_LENGTH]; // whose backup it is
+    char MediaType[MAX_NAME_LENGTH];  // set when the command names another storage than the volume's
+    POOLMEM* JobIds;
+    POOLMEM* BaseJobIds;
+    STORE* store;
+    JOB* restore_job;
+    POOL* pool;
+    int restore_jobs;
+    uint32_t selected_files;
+    char* comment;
+    char* where;
+    char* RegexWhere;
+    char* replace;
+    RBSR* bsr;
+    POOLMEM* query;
+    bool all; // every file is marked from the start
+};
+
+// --- Bootstrap records (job/bsr.cc) -----------------------------------------------------------------------------------
+RBSR* new_bsr();
+void free_bsr(RBSR* bsr);
+void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
+void add_findex_all(RBSR* bsr, uint32_t JobId);
+bool complete_bsr(UAContext* ua, RBSR* bsr);             // session ids and volume stretches from the catalog
+uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx); // the number of files, 0: nothing or an error
+uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list);
+void display_bsr_info(UAContext* ua, RESTORE_CTX& rx);
+uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx);
+
+// --- Restore commands (console/restore/restore.cc, restore_select.cc) ---------------------------------------------------------
+void free_rx(RESTORE_CTX* rx);
+int restore_cmd(UAContext* ua, const char* cmd);
+void find_storage_resource(UAContext* ua, RESTORE_CTX& rx, const char* Storage, const char* MediaType);
+bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date);
+void insert_one_file_or_dir(UAContext* ua, RESTORE_CTX* rx, const char* date, bool dir);
+bool get_client_name(UAContext* ua, RESTORE_CTX* rx);
+bool get_date(UAContext* ua, char* date, int date_len);

@@ -1,0 +1,299 @@
+// Which files a restore reads: single names and folders looked up in the catalog, lists of them, and the tree from
+// which the operator picks.
+//
+// A restore gets the newest version of each file among the jobs in question. A file saved as a chain of differences
+// needs all parts from the last whole copy on, and a hard link the name under which its data was saved.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "director/console/console.h"
+#include "director/console/restore/restore_select.h"
+#include "director/console/restore/tree.h"
+#include "director/director.h"
+#include "findlib/attribs.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
+
+// --- Picking from the catalog's rows --------------------------------------------------------------------------------
+
+namespace {
+
+struct SavedFile {
+    JobId_t JobId;
+    int32_t FileIndex;
+};
+
+// Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
+// delta sequence, attributes.
+class NewestVersions {
+public:
+    explicit NewestVersions(std::vector<SavedFile>& files) : files_(files) {}
+
+    static int take_row(void* context, int, char** row) {
+        static_cast<NewestVersions*>(context)->take(row);
+        return 0;
+    }
+
+    // After the last row.
+    void finish() {
+        if (next_part_ < 0) { // else the beginning of the chain isn't there
+            files_.insert(files_.end(), parts_.rbegin(), parts_.rend());
+        }
+        parts_.clear();
+    }
+
+private:
+    void take(char** row) {
+        bool newest = name_ != row[0];
+        if (newest) {
+            finish();
+            name_ = row[0];
+            next_part_ = static_cast<int32_t>(str_to_int64(row[3]));
+        }
+        SavedFile file = {static_cast<JobId_t>(str_to_uint64(row[1])), static_cast<int32_t>(str_to_int64(row[2]))};
+        if (newest && file.FileIndex <= 0) next_part_ = -1; // the file was gone by then
+        if (next_part_ < 0 || next_part_ != str_to_int64(row[3]) || file.FileIndex <= 0) return;
+        next_part_--;
+        parts_.push_back(file);
+        struct stat status;
+        if (int32_t link = decode_LinkFI(row[4], &status, sizeof(status))) parts_.push_back({file.JobId, link});
+    }
+
+    std::vector<SavedFile>& files_;
+    std::vector<SavedFile> parts_; // of the current file, the newest first
+    std::string name_;
+    int32_t next_part_ = -1; // delta sequence that is still missing; -1: none
+};
+
+int take_table_row(void* context, int, char** row) {
+    static_cast<std::vector<SavedFile>*>(context)->push_back(
+        {static_cast<JobId_t>(str_to_uint64(row[0])), static_cast<int32_t>(str_to_int64(row[1]))});
+    return 0;
+}
+
+// Into the bootstrap records, as far as the session may read the jobs.
+void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files) {
+    std::map<JobId_t, bool> may_read;
+    for (const SavedFile& file : files) {
+        auto [job, is_new] = may_read.try_emplace(file.JobId, false);
+        if (is_new) {
+            JOB_DBR jr;
+            job->second = may_read_job(ua, file.JobId, &jr);
+        }
+        if (!job->second) continue;
+        add_findex(rx->bsr, file.JobId, file.FileIndex);
+        rx->selected_files++;
+    }
+}
+
+// Adds the newest versions of what the condition describes.
+void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const char* date, const char* shown) {
+    EscapedText client(ua->jcr, ua->db, rx->ClientName), before(ua->jcr, ua->db, date);
+    POOL_MEM jobs(PM_MESSAGE);
+    if (*rx->JobIds) {
+        Mmsg(jobs, "Job.JobId IN (%s)", rx->JobIds);
+    } else {
+        pm_strcpy(jobs, "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')");
+    }
+    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str());
+    std::vector<SavedFile> files;
+    NewestVersions versions(files);
+    if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
+        ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
+        return;
+    }
+    versions.finish();
+    if (files.empty()) ua->error_msg("No database record found for: %s\n", shown);
+    add_files(ua, rx, files);
+}
+
+} // namespace
+
+bool insert_file_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* file, const char* date) {
+    std::string name = file;
+    while (name.ends_with('\n')) name.pop_back();
+    size_t slash = name.rfind('/');
+    size_t split = slash == std::string::npos ? name.size() : slash + 1;
+    EscapedText path(ua->jcr, ua->db, name.c_str(), static_cast<int>(split));
+    EscapedText last(ua->jcr, ua->db, name.c_str() + split);
+    POOL_MEM condition(PM_MESSAGE);
+    Mmsg(condition, "Path.Path='%s' AND Filename.Name='%s'", path.c_str(), last.c_str());
+    insert_files(ua, rx, condition.c_str(), date, name.c_str());
+    return true;
+}
+
+bool insert_dir_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* dir, const char* date) {
+    if (!*rx->JobIds) {
+        ua->error_msg("No JobId specified cannot continue.\n");
+        return false;
+    }
+    std::string name = dir;
+    strip_trailing_junk(name.data());
+    name.resize(strlen(name.c_str()));
+    EscapedText path(ua->jcr, ua->db, name.c_str());
+    POOL_MEM condition(PM_MESSAGE);
+    Mmsg(condition, "Path.Path='%s'", path.c_str());
+    insert_files(ua, rx, condition.c_str(), date, name.c_str());
+    return true;
+}
+
+// --- Lists of files -------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Close {
+    void operator()(FILE* file) const { fclose(file); }
+};
+using File = std::unique_ptr<FILE, Close>;
+
+// A console with limited rights may read only what consoles have uploaded into the working directory: other files there
+// tell of other people's jobs.
+File open_list(UAContext* ua, const char* name) {
+    if (ua->console_res) {
+        std::unique_ptr<char, decltype(&free)> file(realpath(name, nullptr), free);
+        std::unique_ptr<char, decltype(&free)> folder(realpath(director->workingdirectory, nullptr), free);
+        if (!file || !folder) return nullptr;
+        std::string path = file.get();
+        if (!path.starts_with(std::string(folder.get()) + "/") || !path.ends_with(".tmp")) {
+            errno = EACCES;
+            return nullptr;
+        }
+    }
+    return File(fopen(name, "re"));
+}
+
+void insert_list(UAContext* ua, RESTORE_CTX* rx, const char* name, const char* date, bool dir) {
+    File file = open_list(ua, name);
+    if (!file) {
+        berrno be;
+        ua->error_msg("Cannot open file %s: ERR=%s\n", name, be.bstrerror());
+        return;
+    }
+    char* line = nullptr;
+    size_t size = 0;
+    int number = 1;
+    for (; getline(&line, &size, file.get()) >= 0; number++) {
+        strip_trailing_newline(line);
+        if (!*line) continue;
+        bool inserted =
+            dir ? insert_dir_into_findex_list(ua, rx, line, date) : insert_file_into_findex_list(ua, rx, line, date);
+        if (!inserted) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
+    }
+    if (ferror(file.get())) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
+    free(line);
+}
+
+// A table of JobIds and file indexes that a program has made.
+void insert_table(UAContext* ua, RESTORE_CTX* rx, const char* name) {
+    std::string quoted = "`";
+    for (const char* c = name; *c; c++) quoted.append(*c == '`' ? 2 : 1, *c);
+    quoted += '`';
+    Mmsg(rx->query, uar_jobid_fileindex_from_table, quoted.c_str());
+    std::vector<SavedFile> files;
+    if (!db_sql_query(ua->db, rx->query, take_table_row, &files)) {
+        ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
+        return;
+    }
+    if (files.empty()) ua->error_msg("No table found: %s\n", name);
+    add_files(ua, rx, files);
+}
+
+} // namespace
+
+void insert_one_file_or_dir(UAContext* ua, RESTORE_CTX* rx, const char* date, bool dir) {
+    std::string entry = ua->cmd;
+    switch (entry[0]) {
+    case '<': insert_list(ua, rx, entry.c_str() + 1, date, dir); break;
+    case '?': insert_table(ua, rx, entry.c_str() + 1); break;
+    default:
+        if (dir) {
+            insert_dir_into_findex_list(ua, rx, entry.c_str(), date);
+        } else {
+            insert_file_into_findex_list(ua, rx, entry.c_str(), date);
+        }
+    }
+}
+
+// --- The tree -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct FreeTree {
+    void operator()(TREE_ROOT* root) const { free_tree(root); }
+};
+
+// Some files of these jobs may have been purged from the catalog: then a selection would leave them out silently. False:
+// that can't be told.
+bool find_purged_files(UAContext* ua, RESTORE_CTX* rx, bool* purged) {
+    db_int64_ctx sum;
+    Mmsg(rx->query, "SELECT SUM(PurgedFiles) FROM Job WHERE JobId IN (%s)", rx->JobIds);
+    if (!db_sql_query(ua->db, rx->query, db_int64_handler, &sum)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return false;
+    }
+    *purged = sum.value != 0;
+    return true;
+}
+
+bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
+    ua->info_msg("\nBuilding directory tree for JobId(s) %s ...  ", rx->JobIds);
+    HeldOutput held(ua); // the rows come with the catalog locked
+    bool complete = db_get_file_list(ua->jcr, ua->db, rx->JobIds, false, true, insert_tree_handler, &tree);
+    if (!complete) ua->error_msg("%s", db_strerror(ua->db));
+    return complete;
+}
+
+void add_all_files(RESTORE_CTX* rx) {
+    const char* position = rx->JobIds;
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) add_findex_all(rx->bsr, JobId);
+}
+
+bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) {
+    std::unique_ptr<TREE_ROOT, FreeTree> root(new_tree(static_cast<int>(std::min<uint32_t>(rx->TotalFiles, INT_MAX))));
+    TREE_CTX tree = {root.get(), root.get(), ua, rx->all, 0};
+    if (!fill_tree(ua, rx, tree)) return false;
+    if (*rx->BaseJobIds) {
+        pm_strcat(rx->JobIds, ",");
+        pm_strcat(rx->JobIds, rx->BaseJobIds);
+    }
+    bool purged = tree.files_inserted == 0;
+    if (!purged && !find_purged_files(ua, rx, &purged)) return false;
+    if (purged) {
+        root.reset();
+        if (!ask_for_fileregex(ua, rx)) return false;
+        add_all_files(rx);
+        return true;
+    }
+    char count[EDIT_BUFFER_SIZE];
+    ua->info_msg("\n%s files inserted into the tree%s.\n", edit_uint64_with_commas(tree.files_inserted, count),
+                 rx->all ? " and marked for extraction" : "");
+    if (!select(&tree)) return false;
+    rx->selected_files += add_marked_files(&tree, rx->bsr);
+    return true;
+}
+
+} // namespace
+
+bool pick_from_tree(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) {
+    if (fill_and_pick(ua, rx, select)) return true;
+    ua->send_msg("Restore not done.\n");
+    return false;
+}
+
+bool px_build_directory_tree(UAContext* ua, RESTORE_CTX* rx) {
+    return pick_from_tree(ua, rx, [ua](TREE_CTX* tree) {
+        ua->send_msg("build tree ok\n");
+        return find_arg(ua, "done") > 0 || px_user_select_files_from_tree(tree);
+    });
+}

@@ -1,0 +1,409 @@
+// Which jobs a restore reads: those that hold the state of a client before a date, or a list that the operator gives;
+// and the client, the date and the storage that go with them.
+#include <regex.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <string>
+
+#include "config/res.h"
+#include "director/console/console.h"
+#include "director/console/restore/restore_select.h"
+#include "lib/core/system.h"
+#include "lib/core/times.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+
+// --- Lists of jobs --------------------------------------------------------------------------------------------------
+
+void add_jobid(RESTORE_CTX* rx, JobId_t JobId) {
+    const char* position = rx->JobIds;
+    for (uint32_t known; get_next_jobid_from_list(&position, &known) > 0;) {
+        if (known == JobId) return;
+    }
+    char number[EDIT_BUFFER_SIZE];
+    if (*rx->JobIds) pm_strcat(rx->JobIds, ",");
+    pm_strcat(rx->JobIds, edit_uint64(JobId, number));
+}
+
+bool may_read_job(UAContext* ua, JobId_t JobId, JOB_DBR* jr) {
+    char number[EDIT_BUFFER_SIZE];
+    edit_uint64(JobId, number);
+    jr->JobId = JobId;
+    if (!db_get_job_record(ua->jcr, ua->db, jr)) {
+        ua->error_msg("Unable to get Job record for JobId=%s: ERR=%s\n", number, db_strerror(ua->db));
+        return false;
+    }
+    if (acl_access_ok(ua, Job_ACL, jr->Name)) return true;
+    ua->error_msg("Access to JobId=%s (Job \"%s\") not authorized. Not selected.\n", number, jr->Name);
+    return false;
+}
+
+bool check_jobids(UAContext* ua, RESTORE_CTX* rx) {
+    std::string wanted = rx->JobIds;
+    std::set<uint32_t> seen;
+    *rx->JobIds = 0;
+    rx->TotalFiles = 0;
+    const char* position = wanted.c_str();
+    uint32_t JobId;
+    int found;
+    while ((found = get_next_jobid_from_list(&position, &JobId)) > 0) {
+        if (!seen.insert(JobId).second) continue;
+        JOB_DBR jr;
+        if (may_read_job(ua, JobId, &jr)) {
+            add_jobid(rx, JobId);
+            rx->TotalFiles += jr.JobFiles;
+        } else if (!*jr.Name) {
+            return false; // there is no such job
+        }
+    }
+    if (found < 0) {
+        ua->error_msg("Invalid JobId in list.\n");
+        return false;
+    }
+    if (!*rx->JobIds) {
+        ua->warning_msg("No Jobs selected.\n");
+        return false;
+    }
+    return true;
+}
+
+void get_and_display_basejobs(UAContext* ua, RESTORE_CTX* rx) {
+    db_list_ctx base;
+    if (!db_get_used_base_jobids(ua->jcr, ua->db, rx->JobIds, &base)) ua->warning_msg("%s", db_strerror(ua->db));
+    if (base.count > 0) {
+        HeldOutput held(ua);
+        POOL_MEM query(PM_MESSAGE);
+        Mmsg(query, uar_print_jobs, base.list);
+        ua->send_msg("The restore will use the following job(s) as Base\n");
+        db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
+    }
+    pm_strcpy(rx->BaseJobIds, base.list);
+}
+
+bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
+    if (find_arg(ua, "all") > 0) return true;
+    ua->send_msg(
+        "\n\nFor one or more of the JobIds selected, no files were found,\nso file selection is not possible.\n"
+        "Most likely your retention policy pruned the files.\n");
+    if (!get_yesno(ua, "\nDo you want to restore all the files? (yes|no): ")) return false;
+    if (ua->pint32_value == 1) return true;
+    while (get_cmd(ua, "\nRegexp matching files to restore? (empty to abort): ") && *ua->cmd) {
+        regex_t compiled;
+        int error = regcomp(&compiled, ua->cmd, REG_EXTENDED | REG_NOSUB);
+        if (error == 0) {
+            regfree(&compiled);
+            bfree_and_null(rx->bsr->fileregex);
+            rx->bsr->fileregex = bstrdup(ua->cmd);
+            return true;
+        }
+        char reason[256];
+        regerror(error, &compiled, reason, sizeof(reason));
+        ua->send_msg("Regex compile error: %s\n", reason);
+    }
+    return false;
+}
+
+// --- The newest backups before a date -------------------------------------------------------------------------------
+
+namespace {
+
+// The tables `temp` (volumes of the jobs chosen) and `temp1` (the Full) exist for this connection only.
+class WorkTables {
+public:
+    explicit WorkTables(UAContext* ua) : db_(ua->db) {
+        drop();
+        for (const SqlByKind& create : {uar_create_temp, uar_create_temp1}) {
+            if (!db_sql_query(db_, create[db_get_type_index(db_)])) ua->error_msg("%s\n", db_strerror(db_));
+        }
+    }
+    ~WorkTables() { drop(); }
+    WorkTables(const WorkTables&) = delete;
+    WorkTables& operator=(const WorkTables&) = delete;
+
+private:
+    void drop() {
+        db_sql_query(db_, uar_del_temp);
+        db_sql_query(db_, uar_del_temp1);
+    }
+    B_DB* db_;
+};
+
+bool may_use_fileset(UAContext* ua, const char* name) {
+    return !ua->console_res || acl_access_ok(ua, FileSet_ACL, name);
+}
+
+int fileset_handler(void* context, int, char** row) {
+    auto* ua = static_cast<UAContext*>(context);
+    if (may_use_fileset(ua, row[0])) add_prompt(ua, row[0]);
+    return 0;
+}
+
+bool ask_fileset(UAContext* ua, const CLIENT_DBR& client, FILESET_DBR& fileset) {
+    char id[EDIT_BUFFER_SIZE];
+    edit_uint64(client.ClientId, id);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, uar_sel_fileset, id, id);
+    start_prompt(ua, "The defined FileSet resources are:\n");
+    if (!db_sql_query(ua->db, query.c_str(), fileset_handler, ua)) ua->error_msg("%s\n", db_strerror(ua->db));
+    fileset = FILESET_DBR();
+    if (do_prompt(ua, "FileSet", "Select FileSet resource", fileset.FileSet, sizeof(fileset.FileSet)) < 0) {
+        ua->error_msg("No FileSet found for client \"%s\".\n", client.Name);
+        return false;
+    }
+    if (!db_get_fileset_record(ua->jcr, ua->db, &fileset)) {
+        ua->warning_msg("Error getting FileSet record: %s\n", db_strerror(ua->db));
+        ua->send_msg("This probably means you modified the FileSet.\nContinuing anyway.\n");
+    }
+    return true;
+}
+
+bool choose_fileset(UAContext* ua, const CLIENT_DBR& client, FILESET_DBR& fileset) {
+    int i = find_arg_with_value(ua, "FileSet");
+    if (i < 0) return ask_fileset(ua, client, fileset);
+    POOL_MEM reason(PM_MESSAGE);
+    if (!is_name_valid(ua->argv[i], reason.addr())) {
+        ua->error_msg("FileSet argument: %s\n", reason.c_str());
+        return true; // no backup has it
+    }
+    if (!may_use_fileset(ua, ua->argv[i])) {
+        ua->error_msg("No authorization. FileSet \"%s\".\n", ua->argv[i]);
+        return false;
+    }
+    bstrncpy(fileset.FileSet, ua->argv[i]);
+    if (db_get_fileset_record(ua->jcr, ua->db, &fileset)) return true;
+    ua->error_msg("Error getting FileSet \"%s\": ERR=%s\n", ua->argv[i], db_strerror(ua->db));
+    return ask_fileset(ua, client, fileset);
+}
+
+// The end of the chain so far. Several jobs may end in one second: among them the JobId decides.
+int last_full_handler(void* context, int, char** row) {
+    auto* rx = static_cast<RESTORE_CTX*>(context);
+    auto JobId = static_cast<JobId_t>(str_to_uint64(row[0]));
+    utime_t JobTDate = str_to_int64(row[1]);
+    if (JobTDate > rx->JobTDate || (JobTDate == rx->JobTDate && JobId > rx->JobId)) {
+        rx->JobTDate = JobTDate;
+        rx->JobId = JobId;
+    }
+    return 0;
+}
+
+int jobid_handler(void* context, int, char** row) {
+    add_jobid(static_cast<RESTORE_CTX*>(context), static_cast<JobId_t>(str_to_uint64(row[0])));
+    return 0;
+}
+
+// The steps of the search; each fills the work tables.
+class BackupSearch {
+public:
+    BackupSearch(UAContext* ua, RESTORE_CTX* rx, const CLIENT_DBR& client, const char* fileset, const char* date)
+        : ua_(ua), rx_(rx), fileset_(ua->jcr, ua->db, fileset), date_(ua->jcr, ua->db, date) {
+        edit_uint64(client.ClientId, client_);
+        restrict_to_pool();
+    }
+
+    bool find_full(const char* date) {
+        bool ready = restrict_to_own_jobs();
+        std::string conditions = own_jobs_ + pool_.c_str();
+        Mmsg(rx_->query, uar_last_full, client_, client_, date_.c_str(), fileset_.c_str(), conditions.c_str());
+        if (!ready || !run() || !run(uar_full) || !run(uar_sel_all_temp1, last_full_handler)) {
+            ua_->error_msg("%s\n", db_strerror(ua_->db));
+            return false;
+        }
+        if (rx_->JobTDate != 0) return true;
+        ua_->error_msg("No Full backup before %s found.\n", date);
+        return false;
+    }
+
+    // What followed the Full. A failure leaves the rest of the state out, so it ends the search.
+    bool find_later() {
+        if (add_later(uar_dif, pool_.c_str()) && run(uar_sel_all_temp, last_full_handler) &&
+            add_later(uar_inc, pool_.c_str()) && add_later(uar_deletions, "") &&
+            run(uar_sel_jobid_temp, jobid_handler)) {
+            return true;
+        }
+        ua_->error_msg("%s\n", db_strerror(ua_->db));
+        return false;
+    }
+
+private:
+    void restrict_to_pool() {
+        if (!rx_->pool) return;
+        POOL_DBR pool;
+        bstrncpy(pool.Name, rx_->pool->hdr.name);
+        if (db_get_pool_record(ua_->jcr, ua_->db, &pool)) {
+            Mmsg(pool_, "AND Media.PoolId=%u ", pool.PoolId);
+        } else {
+            ua_->warning_msg("Pool \"%s\" not found, using any pool.\n", pool.Name);
+        }
+    }
+
+    // A limited console sees the state that the Jobs it may use have saved, not one with holes where others did.
+    bool restrict_to_own_jobs() {
+        if (!ua_->console_res) return true;
+        alist names(10, true);
+        std::string query = std::string("SELECT DISTINCT Name FROM Job WHERE ClientId=") + client_;
+        if (!db_sql_query(ua_->db, query.c_str(), db_string_list_handler, &names)) return false;
+        own_jobs_ = "AND Job.Name IN (''";
+        for (const char* name : items_of<char>(names)) {
+            if (acl_access_ok(ua_, Job_ACL, name)) {
+                own_jobs_ += std::string(",'") + EscapedText(ua_->jcr, ua_->db, name).c_str() + "'";
+            }
+        }
+        own_jobs_ += ") ";
+        return true;
+    }
+
+    bool add_later(const char* statement, const char* volumes) {
+        char since[EDIT_BUFFER_SIZE];
+        edit_int64(rx_->JobTDate, since);
+        POOL_MEM conditions(PM_MESSAGE);
+        Mmsg(conditions, "%s%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", own_jobs_.c_str(), volumes, since, rx_->JobId);
+        Mmsg(rx_->query, runtime_format(statement), since, date_.c_str(), client_, fileset_.c_str(),
+             conditions.c_str());
+        return run();
+    }
+
+    bool run() { return db_sql_query(ua_->db, rx_->query); }
+    bool run(const char* query) { return db_sql_query(ua_->db, query); }
+    bool run(const char* query, DB_RESULT_HANDLER* handler) { return db_sql_query(ua_->db, query, handler, rx_); }
+
+    UAContext* ua_;
+    RESTORE_CTX* rx_;
+    EscapedText fileset_;
+    EscapedText date_;
+    POOL_MEM pool_{PM_MESSAGE};
+    std::string own_jobs_;
+    char client_[EDIT_BUFFER_SIZE];
+};
+
+void list_selected_jobs(UAContext* ua, RESTORE_CTX* rx) {
+    HeldOutput held(ua);
+    if (find_arg(ua, "copies") > 0) db_list_copies_records(ua->jcr, ua->db, 0, rx->JobIds, prtit, ua, HORZ_LIST);
+    db_list_sql_query(ua->jcr, ua->db, uar_list_temp, prtit, ua, true, HORZ_LIST);
+}
+
+} // namespace
+
+bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date) {
+    WorkTables tables(ua);
+    CLIENT_DBR client;
+    bstrncpy(client.Name, rx->ClientName);
+    if (!get_client_dbr(ua, &client)) return false;
+    bstrncpy(rx->ClientName, client.Name);
+    FILESET_DBR fileset;
+    if (!choose_fileset(ua, client, fileset)) return false;
+
+    rx->JobTDate = 0;
+    rx->JobId = 0;
+    *rx->JobIds = 0;
+    BackupSearch search(ua, rx, client, fileset.FileSet, date);
+    if (!search.find_full(date) || !search.find_later()) return false;
+    if (!*rx->JobIds) {
+        ua->warning_msg("No jobs found.\n");
+        return false;
+    }
+    list_selected_jobs(ua, rx);
+    return true;
+}
+
+// --- Client and date ------------------------------------------------------------------------------------------------
+
+bool get_client_name(UAContext* ua, RESTORE_CTX* rx) {
+    int i = find_arg_with_value(ua, "client");
+    if (i < 0) {
+        CLIENT_DBR client;
+        if (!get_client_dbr(ua, &client)) return false;
+        bstrncpy(rx->ClientName, client.Name);
+        return true;
+    }
+    POOL_MEM reason(PM_MESSAGE);
+    if (!is_name_valid(ua->argv[i], reason.addr())) {
+        ua->error_msg("%s argument: %s", ua->argk[i], reason.c_str());
+        return false;
+    }
+    if (!acl_access_ok(ua, Client_ACL, ua->argv[i])) {
+        ua->error_msg("No authorization for Client \"%s\"\n", ua->argv[i]);
+        return false;
+    }
+    bstrncpy(rx->ClientName, ua->argv[i]);
+    return true;
+}
+
+bool get_date(UAContext* ua, char* date, int date_len) {
+    ua->send_msg("The restored files will the most current backup\nBEFORE the date you specify below.\n\n");
+    while (get_cmd(ua, "Enter date as YYYY-MM-DD HH:MM:SS :")) {
+        if (utime_t time = str_to_utime(ua->cmd)) {
+            bstrutime(date, date_len, time);
+            return true;
+        }
+        ua->error_msg("Improper date format.\n");
+    }
+    return false;
+}
+
+// --- The storage to read from ---------------------------------------------------------------------------------------
+
+namespace {
+
+STORE* find_store(const char* name) {
+    return reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, name));
+}
+
+bool may_use(UAContext* ua, const STORE* store) {
+    return acl_access_ok(ua, Storage_ACL, store->hdr.name);
+}
+
+// The storage that the command names takes the place of the volume's own.
+void override_storage(UAContext* ua, RESTORE_CTX& rx, const char* MediaType) {
+    int i = find_arg_with_value(ua, "storage");
+    STORE* store = i > 0 ? find_store(ua->argv[i]) : nullptr;
+    if (!store || store == rx.store || !may_use(ua, store)) return;
+    ua->info_msg("\nWarning Storage is overridden by \"%s\" on the command line.\n", store->hdr.name);
+    rx.store = store;
+    bstrncpy(rx.MediaType, MediaType);
+    if (strcmp(MediaType, store->mediatype) != 0) {
+        ua->info_msg("This may not work because of two different MediaTypes:\n  Storage MediaType=\"%s\"\n"
+                     "  Volume  MediaType=\"%s\".\n\n",
+                     store->mediatype, MediaType);
+    }
+}
+
+STORE* first_with_media_type(const char* MediaType) {
+    ResLockGuard lock;
+    STORE* store;
+    foreach_res(store, R_STORAGE) {
+        if (strcmp(store->mediatype, MediaType) == 0) return store;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void find_storage_resource(UAContext* ua, RESTORE_CTX& rx, const char* Storage, const char* MediaType) {
+    if (rx.store) return;
+    STORE* store = find_store(Storage);
+    if (store && may_use(ua, store)) {
+        rx.store = store;
+        override_storage(ua, rx, MediaType);
+        return;
+    }
+    store = first_with_media_type(MediaType);
+    if (!store) {
+        ua->warning_msg("\nUnable to find Storage resource for\nMediaType \"%s\", needed by the Jobs you selected.\n",
+                        MediaType);
+        rx.store = get_storage_resource(ua, false);
+        return;
+    }
+    if (!may_use(ua, store)) return;
+    rx.store = store;
+    if (*Storage) {
+        ua->warning_msg("Storage \"%s\" not found, using Storage \"%s\" from MediaType \"%s\".\n", Storage,
+                        store->hdr.name, MediaType);
+    } else {
+        ua->warning_msg("Using Storage \"%s\" from MediaType \"%s\".\n", store->hdr.name, MediaType);
+    }
+    override_storage(ua, rx, MediaType);
+}

@@ -1,0 +1,157 @@
+// The tree of a restore: how the catalog's rows become nodes, and how marks spread and become bootstrap records.
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "director/console/console.h"
+#include "director/console/restore/tree.h"
+#include "findlib/attribs.h"
+#include "lib/text/numbers.h"
+
+// --- Filling --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+uint64 link_key(uint32_t JobId, int32_t file_index) {
+    return static_cast<uint64>(JobId) << 32 | static_cast<uint32_t>(file_index);
+}
+
+// The node with the data of the file that was saved under this number; null: it has but one name.
+TREE_NODE* data_of(TREE_ROOT* root, uint32_t JobId, int32_t file_index) {
+    auto* entry = static_cast<HL_ENTRY*>(root->hardlinks.lookup(link_key(JobId, file_index)));
+    return entry ? entry->node : nullptr;
+}
+
+void note_link(TREE_ROOT* root, uint32_t JobId, int32_t file_index, TREE_NODE* data) {
+    auto* entry = static_cast<HL_ENTRY*>(root->hardlinks.hash_malloc(sizeof(HL_ENTRY)));
+    entry->key = link_key(JobId, file_index);
+    entry->node = data;
+    root->hardlinks.insert(entry->key, entry);
+}
+
+// Puts a difference behind the parts that the node has. False: the row is of no use.
+bool continue_chain(TREE_CTX* tree, TREE_NODE* node, const char* name, int32_t delta_seq) {
+    if (delta_seq == node->delta_seq + 1) {
+        tree_add_delta_part(tree->root, node, node->JobId, node->FileIndex);
+        return true;
+    }
+    if (node->delta_seq != -1) {
+        tree->ua->warning_msg("Something is wrong with the Delta sequence of %s, skiping new parts. Current sequence "
+                              "is %d\n",
+                              name, node->delta_seq);
+    } else if (node->inserted) {
+        tree_remove_node(tree->root, node); // its beginning isn't there
+    }
+    return false;
+}
+
+// Within one job the first copy of a hard link counts, and the last one of anything else.
+bool takes_row(const TREE_NODE* node, uint32_t JobId, int32_t file_index, int32_t link) {
+    if (node->inserted || node->JobId != JobId) return true;
+    return link != 0 ? file_index <= node->FileIndex : file_index >= node->FileIndex;
+}
+
+} // namespace
+
+int insert_tree_handler(void* context, int, char** row) {
+    auto* tree = static_cast<TREE_CTX*>(context);
+    const char* path = row[0];
+    const char* name = row[1];
+    auto file_index = static_cast<int32_t>(str_to_int64(row[2]));
+    auto JobId = static_cast<uint32_t>(str_to_uint64(row[3]));
+    auto delta_seq = static_cast<int32_t>(str_to_int64(row[5]));
+    uint8_t type = *name ? TREE_TYPE_FILE : *path == '/' ? TREE_TYPE_DIR : TREE_TYPE_TOPDIR;
+    struct stat status;
+    int32_t link = 0;
+    decode_stat(row[4], &status, sizeof(status), &link);
+
+    TREE_NODE* node = insert_tree_node(path, name, type, tree->root, nullptr);
+    if (delta_seq > 0 && !continue_chain(tree, node, name, delta_seq)) return 0;
+    if (node->inserted) tree->files_inserted++;
+    if (!takes_row(node, JobId, file_index, link)) return 0;
+    if (delta_seq == 0) node->delta_list = nullptr;
+    node->JobId = JobId;
+    node->FileIndex = file_index;
+    node->type = type;
+    node->delta_seq = delta_seq;
+    node->hard_link = link != 0;
+    node->soft_link = S_ISLNK(status.st_mode);
+    node->size = status.st_size;
+    node->time = std::max(status.st_mtime, status.st_ctime);
+    tree_set_kind(tree->root, node,
+                  {status.st_mode, static_cast<uint32_t>(status.st_nlink), status.st_uid, status.st_gid});
+    if (tree->mark_all) {
+        node->extract = true;
+        node->extract_dir = type != TREE_TYPE_FILE;
+    }
+    if (type == TREE_TYPE_FILE && status.st_nlink > 1) {
+        TREE_NODE* data = link == 0 ? node : data_of(tree->root, JobId, link);
+        if (data) {
+            note_link(tree->root, JobId, file_index, data);
+        } else {
+            tree->data_without_name[node] = link;
+        }
+    }
+    return 0;
+}
+
+// --- Marking --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void mark_data(TREE_CTX* tree, const TREE_NODE* link) {
+    TREE_NODE* data = data_of(tree->root, link->JobId, link->FileIndex);
+    if (!data) return;
+    data->extract = true;
+    if (data->type != TREE_TYPE_FILE) data->extract_dir = true;
+}
+
+} // namespace
+
+int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract) {
+    bool is_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
+    node->extract = extract;
+    if (is_folder) node->extract_dir = extract;
+    int count = is_entry(node) ? 1 : 0;
+
+    bool is_file = node->type == TREE_TYPE_FILE;
+    if (is_file && extract && node->hard_link) mark_data(tree, node);
+    if (!is_file || (node->soft_link && !node->child.empty())) {
+        for (void* item = node->child.first(); item; item = node->child.next(item)) {
+            count += set_extract(tree, static_cast<TREE_NODE*>(item), extract);
+        }
+    }
+    if (extract) {
+        for (TREE_NODE* above = node->parent; above && !above->extract_dir; above = above->parent) {
+            above->extract_dir = true;
+        }
+    }
+    return count;
+}
+
+// --- Into the bootstrap records -------------------------------------------------------------------------------------
+
+// The oldest part first.
+static void add_parts(RBSR* bsr, const delta_part* newest) {
+    if (!newest) return;
+    add_parts(bsr, newest->next);
+    add_findex(bsr, newest->JobId, newest->FileIndex);
+}
+
+uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr) {
+    // A link whose data was unmarked later still needs it.
+    for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
+        if (node->extract && node->hard_link) mark_data(tree, node);
+    }
+    uint32_t files = 0;
+    for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
+        if (!is_marked(node) || !is_entry(node)) continue;
+        add_parts(bsr, node->delta_list);
+        if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
+            add_findex(bsr, node->JobId, link->second);
+        }
+        add_findex(bsr, node->JobId, node->FileIndex);
+        if (node->extract) files++;
+    }
+    return files;
+}

@@ -1,0 +1,53 @@
+// Picking the files of a restore: the catalog's rows become a tree in memory (lib/job/restoretree.h), in which the operator
+// moves about and marks what he wants back.
+#pragma once
+
+#include <unordered_map>
+
+#include "director/console/restore/restore_ctx.h"
+#include "lib/job/restoretree.h"
+
+// One selection. Its owner makes the tree and frees it.
+struct TREE_CTX {
+    TREE_ROOT* root;
+    TREE_NODE* node; // the current folder
+    UAContext* ua;   // the session of the restore command
+    bool mark_all;   // every entry is marked as it comes
+    uint32_t files_inserted;
+
+    // Hard links whose data was saved under a name that the tree hasn't got, since it was deleted or saved anew later:
+    // the file index of the data. Without it they couldn't be restored, so that name comes back as well.
+    std::unordered_map<const TREE_NODE*, int32_t> data_without_name = {};
+};
+
+// --- Filling and marking (tree.cc) ----------------------------------------------------------------------------------
+
+// Row handler of db_get_file_list with delta sequences and without digests; the context is a TREE_CTX. Of several rows
+// for one path the last job's counts.
+int insert_tree_handler(void* context, int num_fields, char** row);
+
+// Marks the node and all below it, or takes the marks away. The number of entries.
+int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract);
+
+inline bool is_marked(const TREE_NODE* node) {
+    return node->extract || node->extract_dir;
+}
+
+// An entry of a backup, and no folder that only completes a path.
+inline bool is_entry(const TREE_NODE* node) {
+    return node->type != 0 && node->type != TREE_TYPE_PATHDIR;
+}
+
+// Adds all that is marked to the bootstrap records: also the earlier parts of files saved as differences, and the file
+// that holds the data of a marked hard link. The number of files.
+uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr);
+
+// --- Selecting (tree_cmds.cc) ---------------------------------------------------------------------------------------
+
+// The dialogue. False: the operator has quit, so that nothing is to be restored. The px_ form has no introduction.
+bool user_select_files_from_tree(TREE_CTX* tree);
+bool px_user_select_files_from_tree(TREE_CTX* tree);
+
+// The selection of a program: full paths, those of folders with a final '/', each ended by ';'. What isn't in the tree
+// is left out and logged. False: the text is empty.
+bool user_select_files_from_tree2(TREE_CTX* tree, const char* paths);

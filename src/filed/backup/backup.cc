@@ -1,0 +1,383 @@
+// A backup: the director's command, the append session on the storage daemon, and what becomes of each file that the
+// walk meets. A file's records are made in send_attrs.cc and send_data.cc.
+#include <cerrno>
+#include <cstring>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "filed/acl.h"
+#include "filed/backup/data_path.h"
+#include "filed/backup/send_data.h"
+#include "lib/core/timers.h"
+#include "lib/messages/report.h"
+#include "lib/text/scan.h"
+
+// For a FIFO that nobody writes, or a file that somebody must give up first.
+static constexpr uint32_t OPEN_SECONDS = 60;
+
+// --- What becomes of a file -----------------------------------------------------------------------------------------
+
+enum class Verdict { left_out, saved, saved_with_data };
+
+static Verdict not_saved(FD_JCR* jcr, const FF_PKT* ff, checked_format<const char*, const char*> message) {
+    berrno error;
+    Jmsg(jcr, M_NOTSAVED, 0, message, static_cast<const char*>(ff->fname), error.bstrerror(ff->ff_errno));
+    ++jcr->JobErrors;
+    return Verdict::left_out;
+}
+
+// A directory that the walk doesn't descend is saved itself.
+static Verdict saved_without_entries(FF_PKT* ff) {
+    ff->type = FT_DIREND;
+    return Verdict::saved;
+}
+
+static Verdict judge(FD_JCR* jcr, FF_PKT* ff) {
+    switch (ff->type) {
+    case FT_REGE:
+    case FT_REG:
+    case FT_RAW: return Verdict::saved_with_data;
+    case FT_SPEC:
+        if (!S_ISSOCK(ff->statp.st_mode)) return Verdict::saved;
+        Jmsg(jcr, M_SKIPPED, 0, "     Socket file skipped: %s\n", ff->fname);
+        return Verdict::left_out;
+    case FT_LNKSAVED:
+    case FT_LNK:
+    case FT_FIFO:
+    case FT_DIREND:
+    case FT_REPARSEPT:
+    case FT_JUNCTIONPT:
+    case FT_DELETED:
+    case FT_RESTORE_FIRST:
+    case FT_PLUGIN_CONFIG: return Verdict::saved;
+    case FT_UNCHANGED:
+    case FT_DIRUNCHANGED:
+        Jmsg(jcr, M_SKIPPED, 0, "     Unchanged file skipped: %s\n", ff->fname);
+        return Verdict::left_out;
+    case FT_ARCHIVE: Jmsg(jcr, M_NOTSAVED, 0, "     Archive file not saved: %s\n", ff->fname); return Verdict::left_out;
+    case FT_ACCESSERR: return not_saved(jcr, ff, "     Could not access \"%s\": ERR=%s\n");
+    case FT_LINKERR: return not_saved(jcr, ff, "     Could not follow link \"%s\": ERR=%s\n");
+    case FT_STATERR: return not_saved(jcr, ff, "     Could not stat \"%s\": ERR=%s\n");
+    case FT_OPENERR: return not_saved(jcr, ff, "     Could not open directory \"%s\": ERR=%s\n");
+    case FT_RECURSEOFF:
+        Jmsg(jcr, M_INFO, 0, "     Recursion turned off. Will not descend from %s into %s\n", ff->top_fname, ff->fname);
+        return saved_without_entries(ff);
+    case FT_FSCHANGE:
+        if (!is_in_fileset(ff)) {
+            Jmsg(jcr, M_INFO, 0, "     %s is a different filesystem. Will not descend from %s into it.\n", ff->fname,
+                 ff->top_fname);
+        }
+        return saved_without_entries(ff);
+    case FT_BADFSTYPE:
+        Jmsg(jcr, M_INFO, 0, "     Disallowed filesystem. Will not descend from %s into %s\n", ff->top_fname,
+             ff->fname);
+        return saved_without_entries(ff);
+    case FT_BADDRIVETYPE:
+        Jmsg(jcr, M_INFO, 0, "     Disallowed drive type. Will not descend into %s\n", ff->fname);
+        return Verdict::saved;
+    default:
+        Jmsg(jcr, M_NOTSAVED, 0, "     Unknown file type %d; not saved: %s\n", ff->type, ff->fname);
+        ++jcr->JobErrors;
+        return Verdict::left_out;
+    }
+}
+
+// --- Digests --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct FileDigest {
+    FileDigest() = default;
+    ~FileDigest() { crypto_digest_free(digest); }
+    FileDigest(const FileDigest&) = delete;
+    FileDigest& operator=(const FileDigest&) = delete;
+
+    Digest* digest = nullptr;
+    int stream = STREAM_NONE;
+};
+
+} // namespace
+
+static void start_digest(FD_JCR* jcr, FileDigest& file) {
+    if (file.stream != STREAM_NONE) file.digest = new_file_digest(jcr, file.stream);
+}
+
+static bool send_digest_record(FD_JCR* jcr, const FF_PKT* ff, int stream, const char* bytes, uint32_t length) {
+    if (!begin_record(jcr, ff->FileIndex, stream, 0, static_cast<int32_t>(length))) return report_send_error(jcr);
+    memcpy(jcr->record_batch->begin_message(), bytes, length);
+    jcr->record_batch->end_message(static_cast<int32_t>(length));
+    jcr->record_batch->end_record();
+    return true;
+}
+
+static bool send_digests(FD_JCR* jcr, FF_PKT* ff, FileDigest& file) {
+    if (file.digest) {
+        uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
+        uint32_t length = sizeof(bytes);
+        if (!crypto_digest_finalize(file.digest, bytes, &length)) {
+            Jmsg(jcr, M_FATAL, 0, "An error occurred finalizing signing the stream.\n");
+            return false;
+        }
+        const char* text = reinterpret_cast<const char*>(bytes);
+        ff_pkt_set_link_digest(ff, file.stream, text, length);
+        if (!send_digest_record(jcr, ff, file.stream, text, length)) return false;
+    }
+    if (ff->type != FT_LNKSAVED || !ff->digest) return true;
+    return send_digest_record(jcr, ff, ff->digest_stream, ff->digest, ff->digest_len);
+}
+
+// --- Data -----------------------------------------------------------------------------------------------------------
+
+static bool has_data_to_read(const FF_PKT* ff) {
+    switch (ff->type) {
+    case FT_RAW:
+    case FT_FIFO:
+    case FT_REPARSEPT:
+    case FT_JUNCTIONPT: return true;
+    case FT_DIREND:
+        if (!is_portable_backup(&ff->bfd)) return true;
+        break;
+    case FT_LNKSAVED: break;
+    default:
+        if (S_ISREG(ff->statp.st_mode) && ff->statp.st_size > 0) return true;
+    }
+    return ff->cmd_plugin && !ff->no_read;
+}
+
+static bool open_within(FD_JCR* jcr, FF_PKT* ff, uint64 flags) {
+    btimer_t* timer = start_thread_timer(jcr, pthread_self(), OPEN_SECONDS);
+    bool ok = open_current_file(ff, flags) >= 0;
+    stop_thread_timer(timer);
+    return ok;
+}
+
+// Opens ff->bfd. A regular file may have another one in its place by now: then `ff->statp` becomes that one's, and
+// `*replaced` is set. A link, a FIFO or a device that has taken the place is kept out.
+static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
+    BFILE* bfd = &ff->bfd;
+    bfd->reparse_point = ff->type == FT_REPARSEPT || ff->type == FT_JUNCTIONPT;
+    const uint64 flags = ff->flags & FO_OPEN_NOATIME ? O_NOATIME : 0;
+    if (ff->type == FT_FIFO) return open_within(jcr, ff, flags);
+    if (bfd->cmd_plugin || !S_ISREG(ff->statp.st_mode)) return open_current_file(ff, flags) >= 0;
+
+    bool ok = open_current_file(ff, flags | O_NOFOLLOW | O_NONBLOCK) >= 0;
+    // A file server's client holds it: the system asks for it back, and whoever wants it has to wait.
+    if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_within(jcr, ff, flags | O_NOFOLLOW);
+    if (!ok) return false;
+    struct stat now;
+    if (fstat(bfd->fid, &now) != 0 || !S_ISREG(now.st_mode)) {
+        bclose(bfd);
+        bfd->berrno = ESTALE;
+        return false;
+    }
+    *replaced = now.st_ino != ff->statp.st_ino || now.st_dev != ff->statp.st_dev;
+    ff->statp = now;
+    return true;
+}
+
+static bool save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
+    bool sent;
+    if (is_small_file(jcr, ff)) {
+        sent = send_small_file(jcr, stream, ff, digest.stream);
+        digest.stream = STREAM_NONE; // it is on its way
+    } else {
+        start_digest(jcr, digest);
+        sent = send_data(jcr, stream, ff, digest.digest, nullptr);
+    }
+    if (sent && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
+    bclose(&ff->bfd);
+    return sent;
+}
+
+static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
+    if (ff->cmd_plugin) return true;
+    if (ff->flags & FO_SAVE_ACL && ff->type != FT_LNK &&
+        !passes(jcr, build_acl_streams(jcr, ff), jcr->acl_data->nr_errors)) {
+        return false;
+    }
+    return !(ff->flags & FO_SAVE_XATTR) || passes(jcr, build_xattr_streams(jcr, ff), jcr->xattr_data->nr_errors);
+}
+
+// --- One file -------------------------------------------------------------------------------------------------------
+
+static bool ends_with_attributes(int type) {
+    return type == FT_RESTORE_FIRST || type == FT_PLUGIN_CONFIG || type == FT_DELETED;
+}
+
+// Sends all records of the file. The result is that of save_file.
+static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
+    // Opened first, so that the attributes are those of the data that follow, whatever becomes of the name meanwhile.
+    const bool has_data = !ends_with_attributes(ff->type) && has_data_to_read(ff);
+    bool replaced = false;
+    const bool is_open = has_data && open_file(jcr, ff, &replaced);
+    int data_stream;
+    if (!encode_and_send_attributes(jcr, ff, data_stream)) {
+        bclose(&ff->bfd);
+        return 0;
+    }
+    if (ends_with_attributes(ff->type)) return 1;
+
+    // Of a file with several names the next one is saved whole when this one's data aren't the file's.
+    const int result = ff->linked && (replaced || has_data != is_open) ? -1 : 1;
+    if (has_data && !is_open) {
+        ff->ff_errno = ff->bfd.berrno;
+        not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
+        return result;
+    }
+    if (!is_open) {
+        start_digest(jcr, digest); // that of nothing
+    } else if (!save_data(jcr, ff, data_stream, digest)) {
+        return 0;
+    }
+    return save_acl_and_xattr(jcr, ff) && send_digests(jcr, ff, digest) ? result : 0;
+}
+
+static int save_for_plugin(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
+    if (!set_cmd_plugin(&ff->bfd, jcr) || !send_plugin_name(jcr, jcr->store_bsock, true)) return 0;
+    int result = save_records(jcr, ff, digest);
+    return send_plugin_name(jcr, jcr->store_bsock, false) ? result : 0;
+}
+
+int save_file(JCR* job, FF_PKT* ff, bool) {
+    FD_JCR* jcr = fd(job);
+    if (jcr->is_job_canceled()) return 0;
+    if (ff->type == FT_DIRSTART) return 1; // it comes again after its entries
+    ++jcr->num_files_examined;
+    const Verdict verdict = judge(jcr, ff);
+    if (verdict == Verdict::left_out) return 1;
+
+    FileDigest digest;
+    if (verdict == Verdict::saved_with_data) digest.stream = choose_digest(ff->flags);
+    binit(&ff->bfd);
+    if (ff->flags & FO_PORTABLE_FMT) set_portable_backup(&ff->bfd);
+
+    save_pkt packet = {};
+    bRC answer = bRC_Core;
+    if (ff->cmd_plugin) {
+        answer = bRC_OK;
+    } else if (ff->opt_plugin) {
+        answer = plugin_option_handle_file(jcr, ff, &packet);
+    }
+    int result = answer == bRC_Skip ? 1
+                 : answer == bRC_OK ? save_for_plugin(jcr, ff, digest)
+                                    : save_records(jcr, ff, digest);
+    if (ff->opt_plugin) {
+        jcr->plugin_sp = nullptr;
+        jcr->plugin = nullptr;
+        jcr->plugin_ctx = nullptr;
+        jcr->opt_plugin = false;
+    }
+    if (!jcr->is_job_canceled()) return result;
+    DMSG(100, "Job canceled by user.\n");
+    return 0;
+}
+
+// --- The data phase -------------------------------------------------------------------------------------------------
+
+static void warn_of_errors(FD_JCR* jcr) {
+    if (uint32_t errors = jcr->acl_data->nr_errors) {
+        Jmsg(jcr, M_WARNING, 0, "Encountered %ld acl errors while doing backup\n", errors);
+    }
+    if (uint32_t errors = jcr->xattr_data->nr_errors) {
+        Jmsg(jcr, M_WARNING, 0, "Encountered %ld xattr errors while doing backup\n", errors);
+    }
+}
+
+bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
+    BSOCK* sd = jcr->store_bsock;
+    jcr->setJobStatus(JS_RUNNING);
+    if (!sd->set_buffer_size(me->max_network_buffer_size, 2)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        Jmsg(jcr, M_FATAL, 0, "Cannot set buffer size FD->SD.\n");
+        return false;
+    }
+    new_data_buffers(jcr, sd->msglen);
+    new_acl_and_xattr_data(jcr);
+    set_find_options(jcr->ff, jcr->incremental, jcr->mtime);
+    if (jcr->accurate) set_find_changed_function(jcr->ff, accurate_check_file);
+    start_heartbeat_monitor(jcr);
+    sd->start_gathering();
+
+    if (!find_files(jcr, jcr->ff, save_file, plugin_save)) jcr->setJobStatus(JS_ERROR_TERMINATED);
+    warn_of_errors(jcr);
+    accurate_finish(jcr);
+    stop_heartbeat_monitor(jcr);
+    if (jcr->is_job_canceled()) sd->suppress_error_messages(true);
+    if (!sd->signal(BNET_EOD)) report_send_error(jcr); // some records may not have gone out before
+    sd->stop_gathering();
+
+    free_acl_and_xattr_data(jcr);
+    free_data_buffers(jcr);
+    return !jcr->is_job_canceled();
+}
+
+// --- The append session ---------------------------------------------------------------------------------------------
+
+static bool open_append_session(FD_JCR* jcr, BSOCK* sd) {
+    sd->fsend("append open session\n");
+    if (bget_msg(sd) < 0) {
+        Jmsg(jcr, M_FATAL, 0, "Bad response from stored to open command\n");
+        return false;
+    }
+    if (bsscanf(sd->msg, "3000 OK open ticket = %d\n", &jcr->Ticket) != 1) {
+        Jmsg(jcr, M_FATAL, 0, "Bad response to append open: %s\n", sd->msg);
+        return false;
+    }
+    DMSG(110, "Got Ticket=%d\n", jcr->Ticket);
+    sd->fsend("append data %d\n", jcr->Ticket);
+    return response(jcr, sd, "3000 OK data\n", "Append Data");
+}
+
+static bool end_append_session(FD_JCR* jcr, BSOCK* sd) {
+    if (!response(jcr, sd, "3000 OK append data\n", "Append Data")) return false;
+    sd->fsend("append end session %d\n", jcr->Ticket);
+    return response(jcr, sd, "3000 OK end\n", "Append End");
+}
+
+static void close_append_session(FD_JCR* jcr, BSOCK* sd) {
+    int32_t status = 0;
+    bool answered = false;
+    sd->fsend("append close session %d\n", jcr->Ticket);
+    while (bget_msg(sd) >= 0) {
+        if (bsscanf(sd->msg, "3000 OK close Status = %d\n", &status) == 1) answered = true;
+    }
+    if (!answered) {
+        Jmsg(jcr, M_FATAL, 0, "Append Close with SD failed.\n");
+    } else if (status != JS_TERMINATED && status != JS_WARNINGS) {
+        Jmsg(jcr, M_FATAL, 0, "Bad status %d %c returned from Storage Daemon.\n", status, status);
+    }
+}
+
+static void run_backup(FD_JCR* jcr, BSOCK* sd) {
+    if (!open_append_session(jcr, sd)) return;
+    generate_plugin_event(jcr, bEventStartBackupJob);
+    jcr->setJobStatus(blast_data_to_storage_daemon(jcr, nullptr) ? JS_TERMINATED : JS_ERROR_TERMINATED);
+    if (!jcr->is_JobStatus(JS_TERMINATED) && !jcr->is_JobStatus(JS_WARNINGS)) {
+        sd->suppress_error_messages(true);
+    } else if (end_append_session(jcr, sd)) {
+        close_append_session(jcr, sd);
+    } else {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+}
+
+bool backup_cmd(FD_JCR* jcr) {
+    BSOCK* dir = jcr->dir_bsock;
+    uint32_t FileIndex;
+    if (bsscanf(dir->msg, "backup FileIndex=%ld\n", &FileIndex) == 1) {
+        jcr->JobFiles = FileIndex;
+        DMSG(100, "JobFiles=%ld\n", FileIndex);
+    }
+    jcr->setJobStatus(JS_BLOCKED);
+    jcr->setJobType(JT_BACKUP);
+    if (jcr->store_bsock) {
+        dir->fsend("2000 OK backup\n");
+        run_backup(jcr, jcr->store_bsock);
+    } else {
+        Jmsg(jcr, M_FATAL, 0, "Cannot contact Storage daemon\n");
+        dir->fsend("2902 Bad %s\n", "backup");
+    }
+    generate_plugin_event(jcr, bEventEndBackupJob);
+    return false;
+}

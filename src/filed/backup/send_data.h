@@ -1,0 +1,28 @@
+// The data record of one file: reading its blocks, digesting, compressing and sending them.
+#pragma once
+
+#include "filed/backup/record_batch.h"
+#include "filed/filed.h"
+
+// Memory for a backup's blocks and records: fills the job's `buf_size`, `big_buf`, `compress_buf` and `record_batch`.
+// The first follows from the storage connection's buffer.
+void new_data_buffers(FD_JCR* jcr, int32_t buffer_size);
+void free_data_buffers(FD_JCR* jcr); // ends the digest thread and the deflate stream too
+
+// Sends what ff->bfd is open for, as one record. A read error ends the record and is reported, and the file counts as
+// saved. False: the job can't go on; it has a message, or was cancelled. The last argument is always null: nothing is
+// signed.
+bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* signing_digest);
+
+// The same for a file that fits into one block, with its digest (STREAM_NONE: none), which another thread makes while
+// the job goes on. Not for a file whose digest is wanted back, or that has other records behind its data.
+bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff);
+bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream);
+
+inline constexpr int32_t RECORD_HEAD = 100; // room that a record's own messages take, or a whole digest record
+
+// Begins a record in the job's batch, with room for the messages that follow in it.
+bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_t room);
+
+// Reports that the storage connection failed, unless the job ended first, which breaks it too. Always false.
+bool report_send_error(FD_JCR* jcr);

@@ -1,0 +1,23 @@
+// The times of restored folders. A folder gets them with its own record, behind its files; but a file that another
+// backup of the same restore brings later changes them again. So they are kept, and put back at the end.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+#include <vector>
+
+#include "lib/core/memory.h"
+
+class FolderTimes : public SMARTALLOC {
+public:
+    void add(const char* name, const struct stat& saved); // once the folder has them
+    void put_back() const;                                // where they have changed since
+
+private:
+    struct Times {
+        time_t atime, mtime;
+    };
+    std::vector<Times> times_;
+    std::string names_; // in the same order, each with its NUL
+};

@@ -1,0 +1,489 @@
+// A restore: the director's command, the read session on the storage daemon, and what becomes of each record that it
+// sends. File data goes through restore_data.cc.
+#include "filed/restore/restore.h"
+
+#include <charconv>
+#include <cstring>
+#include <string_view>
+
+#include "filed/acl.h"
+#include "filed/backup/data_path.h"
+#include "filed/restore/folder_times.h"
+#include "findlib/attribs.h"
+#include "findlib/create_file.h"
+#include "lib/core/memory.h"
+#include "lib/core/pool.h"
+#include "lib/job/attr.h"
+#include "lib/job/jobtext.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/rename.h"
+#include "lib/text/scan.h"
+
+namespace {
+
+// The records that can't be restored here, counted for the end of the run.
+struct Unsupported {
+    int32_t data = 0;
+    int32_t rsrc = 0;
+    int32_t finfo = 0;
+    bool progname = false;
+};
+
+struct Restore : r_ctx {
+    explicit Restore(FD_JCR* job) : r_ctx{} {
+        jcr = job;
+        binit(&bfd);
+        binit(&forkbfd);
+        fork_size = -1;
+        attr = new_attr(job);
+    }
+    ~Restore() {
+        bclose(&bfd);
+        bclose(&forkbfd);
+        deallocate_cipher(*this);
+        deallocate_fork_cipher(*this);
+        free_signature(*this);
+        free_session(*this);
+        free_attr(attr);
+    }
+    Restore(const Restore&) = delete;
+    Restore& operator=(const Restore&) = delete;
+
+    Unsupported ignored;
+};
+
+} // namespace
+
+static bool is_acl_stream(int32_t stream) {
+    return stream == STREAM_UNIX_ACCESS_ACL || stream == STREAM_UNIX_DEFAULT_ACL || (stream >= 1000 && stream <= 1019);
+}
+
+static bool is_xattr_stream(int32_t stream) {
+    return stream >= 1989 && stream <= 1999;
+}
+
+// --- Finishing a file -----------------------------------------------------------------------------------------------
+
+// Sets a list or attribute on the file restored last. False: the restore can't go on.
+static bool apply_acl_or_xattr(FD_JCR* jcr, int32_t stream, char* content, uint32_t length) {
+    if (is_acl_stream(stream)) {
+        return passes(jcr, parse_acl_streams(jcr, stream, content, length), jcr->acl_data->nr_errors);
+    }
+    return passes(jcr, parse_xattr_streams(jcr, stream, content, length), jcr->xattr_data->nr_errors);
+}
+
+static bool apply_delayed_streams(FD_JCR* jcr, r_ctx& rctx) {
+    bool ok = true;
+    for (RESTORE_DATA_STREAM& delayed : rctx.delayed_streams) {
+        ok = ok && apply_acl_or_xattr(jcr, delayed.stream, delayed.content.data(),
+                                      static_cast<uint32_t>(delayed.content.size()));
+    }
+    rctx.delayed_streams.clear();
+    return ok;
+}
+
+static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
+    if (rctx.attr->type == FT_DIREND && !jcr->plugin) {
+        if (!jcr->folder_times) jcr->folder_times = new FolderTimes;
+        jcr->folder_times->add(rctx.attr->ofname, rctx.attr->statp);
+    }
+    jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
+}
+
+// Leaves a file that can't be completed as it is, without its owner, mode and times.
+static void give_up_file(r_ctx& rctx) {
+    rctx.extract = false;
+    bclose(&rctx.bfd);
+}
+
+bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
+    if (!rctx.extract) {
+        if (is_bopen(&rctx.bfd)) {
+            Jmsg(jcr, M_ERROR, 0, "Logic error: output file should not be open\n");
+            bclose(&rctx.bfd);
+        }
+        rctx.delayed_streams.clear(); // of a file that was given up
+        return true;
+    }
+    if (rctx.size > 0 && !is_bopen(&rctx.bfd)) Jmsg(jcr, M_ERROR, 0, "Logic error: output file should be open\n");
+    if (rctx.prev_stream != STREAM_ENCRYPTED_SESSION_DATA) {
+        deallocate_cipher(rctx);
+        deallocate_fork_cipher(rctx);
+    }
+    set_restored_attributes(jcr, rctx);
+    rctx.extract = false;
+    const bool ok = apply_delayed_streams(jcr, rctx);
+    rctx.type = rctx.attr->type;
+    verify_signature(jcr, rctx);
+    free_signature(rctx);
+    free_session(rctx);
+    jcr->ff->flags = 0;
+    return ok;
+}
+
+// --- Records --------------------------------------------------------------------------------------------------------
+// Each takes the record in the connection's buffer. False: the restore can't go on.
+
+static int create_output(FD_JCR* jcr, Restore& rctx) {
+    if (!jcr->plugin) return create_file(jcr, rctx.attr, &rctx.bfd, jcr->replace);
+    int result = plugin_create_file(jcr, rctx.attr, &rctx.bfd, jcr->replace);
+    return result == CF_BY_DAEMON ? create_file(jcr, rctx.attr, &rctx.bfd, jcr->replace) : result;
+}
+
+static bool is_data_supported(FD_JCR* jcr, Restore& rctx) {
+    const int stream = rctx.attr->data_stream;
+    if (is_restore_stream_supported(stream)) return true;
+    if (rctx.ignored.data++ == 0) {
+        Jmsg(jcr, M_WARNING, 0, "%s stream not supported on this Client.\n", stream_to_ascii(stream));
+    }
+    return false;
+}
+
+static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
+    if (!close_previous_stream(jcr, rctx)) return false;
+    ATTR* attr = rctx.attr;
+    if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
+    attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
+    if (!is_data_supported(jcr, rctx)) return true;
+
+    if (jcr->where_bregexp) {
+        resolve_parents(attr->fname);
+        if (attr->type == FT_LNKSAVED) resolve_parents(attr->lname);
+    }
+    build_attr_output_fnames(jcr, attr);
+    ++jcr->num_files_examined;
+    const int result = create_output(jcr, rctx);
+    jcr->lock();
+    pm_strcpy(jcr->last_fname, attr->ofname);
+    jcr->last_type = attr->type;
+    jcr->unlock();
+    if (result < CF_SKIPPED || result > CF_CREATED) return true;
+    ++jcr->JobFiles;
+    if (result == CF_SKIPPED || result == CF_ERROR) return true;
+
+    rctx.fileAddr = 0;
+    if (message_wanted(jcr, M_RESTORED)) print_ls_output(jcr, attr);
+    rctx.extract = result == CF_OPEN_FOR_DATA;
+    if (!rctx.extract) set_restored_attributes(jcr, rctx);
+    return true;
+}
+
+static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
+    const bool follows = rctx.prev_stream == rctx.stream || rctx.prev_stream == STREAM_UNIX_ATTRIBUTES ||
+                         rctx.prev_stream == STREAM_UNIX_ATTRIBUTES_EX ||
+                         rctx.prev_stream == STREAM_ENCRYPTED_SESSION_DATA;
+    if (!rctx.extract || !follows) return;
+    rctx.flags = data_stream_flags(rctx.stream);
+    if (rctx.flags & FO_COMPRESS) rctx.comp_stream = rctx.stream;
+    if (rctx.flags & FO_ENCRYPT_DATA && !start_decryption(jcr, rctx)) return give_up_file(rctx);
+    if (rctx.flags & FO_WIN32_SPLIT) {
+        if (have_win32_api()) {
+            rctx.flags &= ~FO_WIN32_SPLIT;
+        } else {
+            set_portable_backup(&rctx.bfd);
+        }
+    }
+    if (extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx) < 0) {
+        give_up_file(rctx);
+    }
+}
+
+static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {
+    const bool directory = jcr->last_type == FT_DIREND;
+    if ((!rctx.extract && !directory) || !*jcr->last_fname) return true;
+    if (directory || rctx.stream == STREAM_XATTR_SOLARIS) return apply_acl_or_xattr(jcr, rctx.stream, data, length);
+    rctx.delayed_streams.push_back({rctx.stream, std::string(data, length)});
+    return true;
+}
+
+static void close_fork(FD_JCR* jcr, Restore& rctx) {
+    if (is_bopen(&rctx.forkbfd)) {
+        deallocate_fork_cipher(rctx);
+        bclose_chksize(jcr, &rctx.forkbfd, rctx.fork_size);
+    }
+    rctx.fork_size = -1;
+    rctx.fork_addr = 0;
+}
+
+static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
+    const int32_t stream = rctx.stream;
+    const auto size = static_cast<uint32_t>(length);
+    if (stream != rctx.prev_stream) close_fork(jcr, rctx);
+    if (data_stream_flags(stream) >= 0) {
+        restore_data(jcr, rctx, data, length);
+        return true;
+    }
+    if (is_acl_stream(stream) || is_xattr_stream(stream)) return restore_acl_or_xattr(jcr, rctx, data, size);
+
+    switch (stream) {
+    case STREAM_UNIX_ATTRIBUTES:
+    case STREAM_UNIX_ATTRIBUTES_EX: return restore_attributes(jcr, rctx, data, length);
+    case STREAM_MD5_DIGEST:
+    case STREAM_SHA1_DIGEST:
+    case STREAM_SHA256_DIGEST:
+    case STREAM_SHA512_DIGEST: return true; // for verify jobs
+    case STREAM_PROGRAM_NAMES:
+    case STREAM_PROGRAM_DATA:
+        if (!rctx.ignored.progname) PMSG(0, "Got Program Name or Data Stream. Ignored.\n");
+        rctx.ignored.progname = true;
+        return true;
+    case STREAM_MACOS_FORK_DATA:
+    case STREAM_ENCRYPTED_MACOS_FORK_DATA: rctx.ignored.rsrc++; return true;
+    case STREAM_HFSPLUS_ATTRIBUTES: rctx.ignored.finfo++; return true;
+    case STREAM_SIGNED_DIGEST: decode_signature(jcr, rctx, data, size); return true;
+    case STREAM_ENCRYPTED_SESSION_DATA:
+        if (!decode_session(jcr, rctx, data, size)) give_up_file(rctx);
+        return true;
+    case STREAM_PLUGIN_NAME:
+        if (!close_previous_stream(jcr, rctx)) return false;
+        plugin_name_stream(jcr, data);
+        return true;
+    case STREAM_RESTORE_OBJECT: return true; // plug-ins get theirs from the director
+    default:
+        if (!close_previous_stream(jcr, rctx)) return false;
+        Jmsg(jcr, M_WARNING, 0, "Unknown stream=%d ignored. This shouldn't happen!\n", stream);
+        return true;
+    }
+}
+
+// --- The run --------------------------------------------------------------------------------------------------------
+
+bool read_record_head(const char* text, int32_t* stream, uint32_t* size) {
+    constexpr std::string_view word = "rechdr";
+    if (!std::string_view(text).starts_with(word)) return false;
+    const char* end = text + strlen(text);
+    int64 numbers[5]; // session id, session time, file index, stream, length
+    text += word.size();
+    for (int64& number : numbers) {
+        if (*text != ' ') return false;
+        auto [rest, error] = std::from_chars(text + 1, end, number);
+        if (error != std::errc()) return false;
+        text = rest;
+    }
+    *stream = static_cast<int32_t>(numbers[3]);
+    *size = static_cast<uint32_t>(numbers[4]);
+    return true;
+}
+
+// Whether the records are over because the storage daemon has said so.
+static bool is_end_of_data(FD_JCR* jcr, BSOCK* sd, int32_t received) {
+    if (received == -1 && (sd->msglen == BNET_EOD || sd->msglen == BNET_EOD_POLL)) return true;
+    if (!jcr->is_job_canceled()) {
+        Jmsg(jcr, M_FATAL, 0, "Lost the connection to the Storage daemon before the end of the data. ERR=%s\n",
+             sd->bstrerror());
+    }
+    return false;
+}
+
+// Reads and restores records until they end. False: something went wrong, or the job was cancelled.
+static bool restore_records(FD_JCR* jcr, Restore& rctx) {
+    BSOCK* sd = jcr->store_bsock;
+    while (!jcr->is_job_canceled()) {
+        if (int32_t received = bget_msg(sd); received < 0) return is_end_of_data(jcr, sd, received);
+        rctx.prev_stream = rctx.stream;
+        if (!read_record_head(sd->msg, &rctx.full_stream, &rctx.size)) {
+            Jmsg(jcr, M_FATAL, 0, "Record header scan error: %s\n", sd->msg);
+            return false;
+        }
+        rctx.stream = rctx.full_stream & STREAMMASK_TYPE;
+
+        if (bget_msg(sd) < 0) {
+            if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "Data record error. ERR=%s\n", sd->bstrerror());
+            return false;
+        }
+        if (static_cast<uint32_t>(sd->msglen) != rctx.size) {
+            Jmsg(jcr, M_FATAL, 0, "Actual data size %d not same as header %d\n", sd->msglen, rctx.size);
+            return false;
+        }
+        if (!restore_record(jcr, rctx, sd->msg, sd->msglen)) return false;
+    }
+    return false;
+}
+
+static void report_ignored(FD_JCR* jcr, const Unsupported& ignored) {
+    if (uint32_t errors = jcr->acl_data->nr_errors) {
+        Jmsg(jcr, M_WARNING, 0, "Encountered %ld acl errors while doing restore\n", errors);
+    }
+    if (uint32_t errors = jcr->xattr_data->nr_errors) {
+        Jmsg(jcr, M_WARNING, 0, "Encountered %ld xattr errors while doing restore\n", errors);
+    }
+    if (ignored.data > 1) {
+        Jmsg(jcr, M_WARNING, 0, "%d non-supported data streams and %d non-supported attrib streams ignored.\n",
+             ignored.data, 0);
+    }
+    if (ignored.rsrc > 0) {
+        Jmsg(jcr, M_INFO, 0, "%d non-supported resource fork streams ignored.\n", ignored.rsrc);
+    }
+    if (ignored.finfo > 0) {
+        Jmsg(jcr, M_INFO, 0, "%d non-supported Finder Info streams ignored.\n", ignored.finfo);
+    }
+}
+
+void do_restore(FD_JCR* jcr) {
+    BSOCK* sd = jcr->store_bsock;
+    jcr->setJobStatus(JS_RUNNING);
+    if (!sd->set_buffer_size(me->max_network_buffer_size, 2)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        return;
+    }
+    jcr->buf_size = sd->msglen;
+    jcr->compress_buf_size = jcr->buf_size + (jcr->buf_size + 999) / 1000 + 112;
+    jcr->compress_buf = get_memory(jcr->compress_buf_size);
+    new_acl_and_xattr_data(jcr);
+    {
+        Restore rctx(jcr);
+        bool ok = restore_records(jcr, rctx);
+        close_fork(jcr, rctx);
+        ok = close_previous_stream(jcr, rctx) && ok; // also names a file whose end is missing
+        if (ok && jcr->folder_times) jcr->folder_times->put_back();
+        jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
+        char bytes[50];
+        DMSG(10, "End Do Restore. Files=%d Bytes=%s\n", jcr->JobFiles.get(), edit_uint64(jcr->JobBytes, bytes));
+        report_ignored(jcr, rctx.ignored);
+        crypto_digest_free(jcr->crypto.digest);
+        jcr->crypto.digest = nullptr;
+    }
+    free_acl_and_xattr_data(jcr);
+    free_inflater(jcr);
+}
+
+// --- The read session -----------------------------------------------------------------------------------------------
+
+bool open_sd_read_session(FD_JCR* jcr) {
+    BSOCK* sd = jcr->store_bsock;
+    if (!sd) {
+        Jmsg(jcr, M_FATAL, 0, "Improper calling sequence.\n");
+        return false;
+    }
+    sd->fsend("read open session = %s %ld %ld %ld %ld %ld %ld\n", "DummyVolume", jcr->VolSessionId, jcr->VolSessionTime,
+              jcr->StartFile, jcr->EndFile, jcr->StartBlock, jcr->EndBlock);
+    if (bget_msg(sd) < 0) {
+        Jmsg(jcr, M_FATAL, 0, "Bad response from stored to read open command\n");
+        return false;
+    }
+    if (bsscanf(sd->msg, "3000 OK open ticket = %d\n", &jcr->Ticket) != 1) {
+        Jmsg(jcr, M_FATAL, 0, "Bad response to SD read open: %s\n", sd->msg);
+        return false;
+    }
+    DMSG(110, "Got Ticket=%d\n", jcr->Ticket);
+    sd->fsend("read data %d\n", jcr->Ticket);
+    return response(jcr, sd, "3000 OK data\n", "Read Data");
+}
+
+static void run_restore(FD_JCR* jcr) {
+    if (!open_sd_read_session(jcr)) {
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        return;
+    }
+    BSOCK* sd = jcr->store_bsock;
+    jcr->setJobStatus(JS_RUNNING);
+    start_dir_heartbeat(jcr);
+    generate_daemon_event(jcr, "JobStart");
+    generate_plugin_event(jcr, bEventStartRestoreJob);
+    generate_plugin_event(jcr, bEventOptionPlugin, jcr->plugin_options);
+    do_restore(jcr);
+    stop_dir_heartbeat(jcr);
+    jcr->setJobStatus(JS_TERMINATED);
+    if (!jcr->is_JobStatus(JS_TERMINATED)) sd->suppress_error_messages(true);
+    sd->fsend("read close session %d\n", jcr->Ticket);
+    bget_msg(sd);
+    sd->signal(BNET_TERMINATE);
+}
+
+// --- The command ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct RestoreLine {
+    explicit RestoreLine(int32_t length) { // no word is longer than the line
+        where.check_size(length + 1);
+        options.check_size(length + 1);
+    }
+    uint32_t files = 0;
+    char replace = 0;
+    int32_t prelinks = 0;
+    bool has_rules = false; // `where` holds rename rules
+    POOL_MEM where;
+    POOL_MEM options;
+};
+
+} // namespace
+
+static bool scan_restore_line(const char* text, int32_t length, RestoreLine& line) {
+    POOL_MEM format;
+    for (bool counted : {true, false}) {
+        for (bool rules : {false, true}) {
+            Mmsg(format, "restore %sreplace=%%c prelinks=%%d pluginoptions=%%%ds %s=%%%ds\n",
+                 counted ? "files=%d " : "", length, rules ? "regexwhere" : "where", length);
+            line.has_rules = rules;
+            if (counted) {
+                if (bsscanf_unchecked(text, format.c_str(), &line.files, &line.replace, &line.prelinks,
+                                      line.options.c_str(), line.where.c_str()) == 5) {
+                    return true;
+                }
+                line.files = 0;
+            } else if (bsscanf_unchecked(text, format.c_str(), &line.replace, &line.prelinks, line.options.c_str(),
+                                         line.where.c_str()) == 4) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+static void free_output_names(FD_JCR* jcr) {
+    bfree_and_null(jcr->where);
+    bfree_and_null(jcr->plugin_options);
+    if (!jcr->where_bregexp) return;
+    free_bregexps(jcr->where_bregexp);
+    delete jcr->where_bregexp;
+    jcr->where_bregexp = nullptr;
+}
+
+// Takes over what the director's line says. False after a message.
+static bool set_up_restore(FD_JCR* jcr) {
+    BSOCK* dir = jcr->dir_bsock;
+    RestoreLine line(dir->msglen);
+    if (!scan_restore_line(dir->msg, dir->msglen, line)) {
+        pm_strcpy(jcr->errmsg, dir->msg);
+        Jmsg(jcr, M_FATAL, 0, "Bad replace command. CMD=%s\n", jcr->errmsg);
+        return false;
+    }
+    char* where = line.where.c_str();
+    if (strcmp(where, "/") == 0) *where = 0;
+    unbash_spaces(where);
+    unbash_spaces(line.options.c_str());
+
+    free_output_names(jcr);
+    jcr->plugin_options = bstrdup(line.options.c_str());
+    jcr->ExpectedFiles = line.files;
+    jcr->replace = line.replace;
+    jcr->prefix_links = line.prelinks != 0;
+    if (line.replace == 'w' || line.replace == 'n') jcr->keep_path_list = true;
+    if (!line.has_rules) {
+        jcr->where = bstrdup(where);
+        return true;
+    }
+    jcr->where_bregexp = get_bregexps(where);
+    if (jcr->where_bregexp) return true;
+    Jmsg(jcr, M_FATAL, 0, "Bad where regexp. where=%s\n", where);
+    return false;
+}
+
+bool restore_cmd(FD_JCR* jcr) {
+    if (!set_up_restore(jcr)) return false;
+    BSOCK* dir = jcr->dir_bsock;
+    dir->fsend("2000 OK restore\n");
+    jcr->setJobType(JT_RESTORE);
+    jcr->setJobStatus(JS_BLOCKED);
+    run_restore(jcr);
+    free_output_names(jcr);
+    if (jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
+
+    // The director waits for this before it names the next storage daemon.
+    if (jcr->multi_restore) dir->fsend("2000 OK storage end\n");
+    const bool more_follows = jcr->multi_restore && !jcr->is_job_canceled();
+    if (!more_follows) end_restore_cmd(jcr);
+    return more_follows;
+}

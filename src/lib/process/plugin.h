@@ -1,0 +1,51 @@
+// Loads a daemon's plug-ins: shared libraries in one folder whose names end in the daemon's suffix. What the records
+// that pass through here hold is the daemon's plug-in interface (filed/fd_plugins.h); this module doesn't look inside.
+//
+// A library exports, with C linkage:
+//   int loadPlugin(void* daemon_info, void* daemon_functions, void** plugin_info, void** plugin_functions)
+//       fills in its two records and returns 0 to be accepted
+//   int unloadPlugin()
+//       the last call before the library is closed, also when it wasn't accepted
+//
+// Loading and unloading belong to the daemon's start and end; meanwhile every thread may read the list.
+#pragma once
+
+#include <cstdio>
+
+#include "lib/core/list.h"
+#include "lib/core/types.h"
+
+using t_loadPlugin = int (*)(void* daemon_info, void* daemon_functions, void** plugin_info, void** plugin_functions);
+using t_unloadPlugin = int (*)();
+
+struct Plugin {
+    char* file;       // file name without folder, such as mysql-plugin.so
+    int32_t file_len; // length of the plug-in's name in it: what stands before the suffix
+    t_unloadPlugin unloadPlugin;
+    void* pinfo;  // the plug-in's information record
+    void* pfuncs; // the plug-in's entry table
+    void* pHandle;
+    bool disabled; // these three are kept by the daemon
+    bool restoreFileStarted;
+    bool createFileCalled;
+};
+
+// The accepted plug-ins in load order. The daemon creates it (alist(10, false)) before load_plugins, and deletes it
+// when nothing was loaded.
+extern alist* bplugin_list;
+
+Plugin* new_plugin();
+
+// Loads every regular file of the folder whose name ends in `suffix`. `is_compatible` decides on a plug-in that has
+// registered itself; null takes all. True when at least one was accepted. A folder that can't be read ends the daemon;
+// a library that can't be loaded gives an error message and is passed over.
+bool load_plugins(void* daemon_info, void* daemon_functions, const char* folder, const char* suffix,
+                  bool (*is_compatible)(Plugin* plugin));
+
+void unload_plugins(); // also deletes the list
+
+// Functions that add to the dump of all plug-ins that a crash writes; at most DBG_MAX_HOOK.
+inline constexpr int DBG_MAX_HOOK = 10;
+using dbg_plugin_hook_t = void(Plugin* plugin, FILE* stream);
+void dbg_plugin_add_hook(dbg_plugin_hook_t* hook);
+void dbg_print_plugin(FILE* stream); // takes no lock: the process is dying

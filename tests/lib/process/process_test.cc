@@ -1,0 +1,249 @@
+#include "lib/process/process.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <grp.h>
+#include <string>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <gtest/gtest.h>
+
+#include "lib/core/memory.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class process : public testing::Test {
+protected:
+    process() {
+        char name[] = "/tmp/process_test.XXXXXX";
+        folder = mkdtemp(name);
+    }
+    ~process() override { fs::remove_all(folder); }
+    std::string file(const char* name) { return folder + "/" + name; }
+
+    std::string folder;
+};
+
+struct Ended {
+    int status;
+    std::string output;
+};
+
+// What a child of its own leaves behind when it runs `work`.
+Ended run(const std::function<void()>& work) {
+    int output[2];
+    EXPECT_EQ(pipe(output), 0);
+    pid_t pid = fork();
+    if (pid == 0) {
+        dup2(output[1], 1);
+        dup2(output[1], 2);
+        close(output[0]);
+        close(output[1]);
+        init_stack_dump();
+        work();
+        _exit(0);
+    }
+    close(output[1]);
+    Ended ended;
+    char piece[1000];
+    while (ssize_t count = read(output[0], piece, sizeof(piece))) {
+        if (count > 0) ended.output.append(piece, count);
+    }
+    close(output[0]);
+    waitpid(pid, &ended.status, 0);
+    return ended;
+}
+
+void finish_jobs(int count) {
+    for (int i = 1; i <= count; i++) {
+        JCR* jcr = new_jcr<JCR>(nullptr);
+        jcr->setJobType(JT_BACKUP);
+        jcr->JobId = i;
+        jcr->JobBytes = 5000000000ULL * i;
+        jcr->setJobStatus(JS_TERMINATED);
+        bsnprintf(jcr->Job, sizeof(jcr->Job), "job.%d", i);
+        free_jcr(jcr);
+    }
+}
+
+void patch(const std::string& path, long offset, uint32_t value) {
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(offset);
+    file.write(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+} // namespace
+
+TEST_F(process, last_jobs_survive_a_restart) {
+    JCR* console = new_jcr<JCR>(nullptr);
+    console->setJobType(JT_CONSOLE);
+    console->JobId = 99;
+    free_jcr(console);
+    finish_jobs(11);
+    EXPECT_EQ(num_jobs_run, 11);
+    write_state_file(folder.c_str(), "fd", 9102);
+    term_last_jobs_list();
+
+    std::string path = file("fd.9102.state");
+    EXPECT_EQ(fs::file_size(path), 192u + 4 + 10 * 200);
+    read_state_file(folder.c_str(), "fd", 9102);
+    ASSERT_EQ(last_jobs->size(), 10);
+    auto* oldest = static_cast<s_last_job*>(last_jobs->first());
+    EXPECT_EQ(oldest->JobId, 2u);
+    EXPECT_STREQ(oldest->Job, "job.2");
+    EXPECT_EQ(oldest->JobBytes, 10000000000ULL);
+    EXPECT_EQ(oldest->JobStatus, 'T');
+    term_last_jobs_list();
+
+    fs::copy(path, file("good"));
+    struct {
+        long offset;
+        uint32_t value;
+    } damages[] = {{0, 0}, {16, 3}, {192, 41}, {192, 11}};
+    for (auto& damage : damages) {
+        fs::copy(file("good"), path, fs::copy_options::overwrite_existing);
+        patch(path, damage.offset, damage.value);
+        read_state_file(folder.c_str(), "fd", 9102);
+        EXPECT_FALSE(fs::exists(path)) << damage.offset << " " << damage.value;
+        term_last_jobs_list();
+    }
+}
+
+TEST_F(process, pid_file_keeps_a_second_copy_out) {
+    std::string path = file("fd.9102.pid");
+    auto start = [&] { create_pid_file(folder.c_str(), "fd", 9102); };
+    EXPECT_FALSE(delete_pid_file(folder.c_str(), "fd", 9102));
+    std::ofstream(path) << getppid() << "\n";
+    Ended second = run(start);
+    EXPECT_EQ(WEXITSTATUS(second.status), 1);
+    EXPECT_NE(second.output.find("fd is already running. pid=" + std::to_string(getppid())), std::string::npos);
+    std::ofstream(path) << "x\n";
+    EXPECT_EQ(WEXITSTATUS(run(start).status), 1);
+
+    std::ofstream(path) << 999999999 << "\n"; // nobody's
+    start();
+    std::string content;
+    std::ifstream(path) >> content;
+    EXPECT_EQ(content, std::to_string(getpid()));
+    EXPECT_TRUE(delete_pid_file(folder.c_str(), "fd", 9102));
+    EXPECT_FALSE(fs::exists(path));
+}
+
+TEST_F(process, dropping_to_a_user_leaves_the_group_root_too) {
+    if (getuid() != 0) GTEST_SKIP() << "needs root";
+    auto shows_ids = [](const char* user, const char* group) {
+        return run([=] {
+                   drop(user, group, false);
+                   gid_t groups[50];
+                   int count = getgroups(50, groups);
+                   bool root = false;
+                   for (int i = 0; i < count; i++) root |= groups[i] == 0;
+                   dprintf(1, "%d %d %d %d %d", getuid(), geteuid(), getgid(), getegid(), root);
+               })
+            .output;
+    };
+    EXPECT_EQ(shows_ids("nobody", nullptr), "65534 65534 65534 65534 0");
+    EXPECT_EQ(shows_ids("nobody", "daemon"), "65534 65534 1 1 0");
+    EXPECT_EQ(shows_ids(nullptr, nullptr).substr(0, 7), "0 0 0 0");
+    EXPECT_EQ(WEXITSTATUS(run([] { drop("no such user", nullptr, false); }).status), 1);
+    EXPECT_EQ(WEXITSTATUS(run([] { drop("nobody", nullptr, true); }).status), 1);
+}
+
+// The termination function takes locks that the interrupted thread may hold.
+TEST_F(process, sigterm_ends_a_daemon_whose_threads_hold_locks) {
+    Ended ended = run([] {
+        static pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+        init_signals([](int signal) {
+            lmgr_p(&lock);
+            dprintf(1, "ended by %d", signal);
+            _exit(3);
+        });
+        lmgr_p(&lock);
+        kill(getpid(), SIGCHLD);
+        kill(getpid(), SIGTERM);
+        kill(getpid(), SIGCHLD); // doesn't cut the end short
+        lmgr_v(&lock);
+        for (;;) pause();
+    });
+    EXPECT_EQ(ended.output, "ended by 15");
+    EXPECT_EQ(WEXITSTATUS(ended.status), 3);
+}
+
+TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
+    std::string pid_path = file("pid"), end_path = file("end");
+    static const char* end_file;
+    end_file = end_path.c_str();
+    Ended parent = run([&] {
+        init_signals([](int signal) {
+            int fd = open(end_file, O_CREAT | O_WRONLY, 0666);
+            dprintf(fd, "%d %d", signal, fcntl(0, F_GETFD) == 0 && fcntl(2, F_GETFD) == 0);
+            _exit(0);
+        });
+        daemon_start();
+        std::ofstream(pid_path + ".new") << getpid() << " " << getsid(0);
+        fs::rename(pid_path + ".new", pid_path);
+        for (;;) pause();
+    });
+    EXPECT_EQ(parent.status, 0);
+    for (int i = 0; i < 3000 && !fs::exists(pid_path); i++) usleep(10000);
+    int pid = 0, session = 0;
+    std::ifstream(pid_path) >> pid >> session;
+    ASSERT_GT(pid, 0);
+    EXPECT_EQ(session, pid);
+    kill(pid, SIGTERM);
+    std::string signal, open_files;
+    for (int i = 0; i < 3000 && open_files.empty(); i++) {
+        usleep(10000);
+        std::ifstream(end_path) >> signal >> open_files;
+    }
+    EXPECT_EQ(signal, "15");
+    EXPECT_EQ(open_files, "1");
+    struct stat status;
+    ASSERT_EQ(stat(end_path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 026, 0u); // closed to others
+}
+
+TEST_F(process, the_call_stack_names_the_program) {
+    std::string output = run(stack_trace).output;
+    EXPECT_EQ(output.find("process/crash.cc:"), output.find(": ") + 2) << output;
+    EXPECT_NE(output.find("lib_process_process_test"), std::string::npos) << output;
+}
+
+TEST_F(process, a_crash_leaves_a_dump_and_ends_in_order) {
+    static std::string path;
+    path = folder;
+    Ended ended = run([] {
+        working_directory = path.c_str();
+        bstrncpy(my_name, "fd", sizeof(my_name));
+        init_signals([](int signal) {
+            dprintf(1, "ended by %d", signal);
+            _exit(3);
+        });
+        JCR* jcr = new_jcr<JCR>(nullptr);
+        jcr->JobId = 17;
+        raise(SIGSEGV);
+    });
+    EXPECT_EQ(WEXITSTATUS(ended.status), 3);
+    EXPECT_NE(ended.output.find("fd got signal 11 - Segmentation violation"), std::string::npos);
+    EXPECT_NE(ended.output.find("ended by 11"), std::string::npos);
+    std::string dump, traceback;
+    for (auto& entry : fs::directory_iterator(folder)) {
+        std::ifstream stream(entry.path());
+        std::string text(std::istreambuf_iterator<char>(stream), {});
+        (entry.path().extension() == ".lockdump" ? dump : traceback) = text;
+    }
+    EXPECT_NE(traceback.find("Traceback of"), std::string::npos) << ended.output;
+    EXPECT_NE(dump.find("njcrs=1"), std::string::npos);
+    EXPECT_NE(dump.find("JobId=17 JobStatus=C"), std::string::npos);
+}
