@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "applog/clog.h"
-#include "cats/mgmt_policies.h"
+#include "cats/mgmt.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"

@@ -1,5 +1,5 @@
 // Backup policies: the schedule of a job, and when it runs next.
-#include "cats/mgmt_policies.h"
+#include "cats/mgmt/policies.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "cats/mgmt_policies.h"
+#include "cats/mgmt/policies.h"
 
 #include "cats/catalog_fixture.h"
 
