@@ -1,0 +1,127 @@
+// One request to an object store and its reply, over HTTP. What both clients have in common ends here: each derives a
+// StoreClient that knows how its store is addressed and what it wants to see signed (oss/oss_client.h, s3/s3_client.h).
+//
+// Connections stay open from one request to the next, whichever client makes it. No request waits for ever: a store must
+// be reached within 10 s, and 15 s of silence end a request.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "objstore/types.h"
+
+// --- The process ----------------------------------------------------------------------------------------------------
+
+// Whoever makes requests starts the HTTP layer first and stops it after his last one. The owners are counted: it goes
+// with the last of them. False: it can't be started, and there is nothing to stop.
+bool start_http();
+void stop_http();
+
+// --- Requests -------------------------------------------------------------------------------------------------------
+
+// What a request sends. A request that has to be sent again reads it again from the start.
+class RequestBody {
+public:
+    virtual ~RequestBody() = default;
+    virtual uint64_t size() const = 0;
+    virtual void rewind() = 0;
+    virtual size_t read(char* to, size_t room) = 0; // 0 before `size` bytes have come: the request fails
+};
+
+class TextBody : public RequestBody {
+public:
+    explicit TextBody(std::string_view text) : text_(text) {} // which must outlive the request
+    uint64_t size() const override { return text_.size(); }
+    void rewind() override { position_ = 0; }
+    size_t read(char* to, size_t room) override;
+
+private:
+    std::string_view text_;
+    size_t position_ = 0;
+};
+
+// The bytes of an open file from `first` up to `end`, which must not lie behind the file's end.
+class FileBody : public RequestBody {
+public:
+    FileBody(int fd, int64_t first, int64_t end) : fd_(fd), first_(first), end_(end), position_(first) {}
+    uint64_t size() const override { return static_cast<uint64_t>(end_ - first_); }
+    void rewind() override { position_ = first_; }
+    size_t read(char* to, size_t room) override;
+
+private:
+    int fd_;
+    int64_t first_, end_, position_;
+};
+
+struct StoreRequest {
+    const char* method = "GET";
+    std::string bucket = {}; // empty: the store itself
+    std::string object = {}; // empty: the bucket itself
+    ParamMap query = {};     // as they are, not encoded; without '=' where the value is empty
+    ParamMap headers = {};
+    RequestBody* body = nullptr;
+    // Takes the content of a good reply piece by piece, which otherwise goes into StoreReply::body. False ends the request.
+    std::function<bool(const char* data, size_t length)> receive = nullptr;
+    int patience = 15; // seconds of silence that end the request
+};
+
+// Codes of requests that have no usable reply.
+enum StoreFailure : int {
+    NO_CONNECTION = -999, // the store wasn't reached
+    BROKEN_OFF = -998,    // the connection ended in the middle, or was silent for too long
+    STOPPED = -997,       // by the caller: StopCheck, StoreRequest::receive or a body that ended early
+    UNREADABLE = -996,    // not the document that belongs to the request
+    WRONG_RANGE = -995,   // other bytes than those asked for
+    NOT_STARTED = -994,   // the HTTP layer isn't there
+};
+
+struct StoreReply {
+    int code = 0; // of HTTP, or a StoreFailure
+    MetaInfoMap headers;
+    std::string body;
+    std::string error_code, error_message, request_id; // empty where the reply names none
+
+    bool is_good() const { return code == 200 || code == 204 || code == 206; }
+    // Worth another try: the store wasn't reached or had a trouble of its own.
+    bool is_passing() const;
+    void fail(StoreFailure failure, std::string name, std::string message);
+};
+
+class StoreClient {
+public:
+    StoreClient(const OssUserInfo& user, StopCheck should_stop);
+    virtual ~StoreClient() = default;
+
+    // Sends a request once and waits for its reply. Any thread may call it at any time.
+    StoreReply send(StoreRequest& request) const;
+
+    // The same for the bytes `range` of an object, which go to `receive`. Any other answer than exactly these bytes is a
+    // failure, though some of them may have been handed over by then.
+    StoreReply send_for_range(StoreRequest& request, const BlockInfo& range) const;
+
+    // Where a request goes, ready to be sent.
+    struct Address {
+        std::string host; // with its port
+        std::string path; // encoded
+    };
+    virtual Address address_of(const StoreRequest& request) const = 0;
+    // Adds the headers that prove who asks.
+    virtual void sign(StoreRequest& request, const Address& address, time_t now) const = 0;
+
+protected:
+    const OssUserInfo& user() const { return user_; }
+    const std::string& host() const { return host_; } // of the endpoint, with its port
+
+private:
+    const OssUserInfo user_;
+    std::string scheme_, host_;
+    StopCheck should_stop_;
+};
+
+// Percent-encodes all but letters, digits, "-_.~" and the bytes in `kept`.
+std::string url_encode(std::string_view text, std::string_view kept = "");
+std::string url_decode(std::string_view text);   // '+' is a blank
+std::string encode_query(const ParamMap& query); // name=value&name=value, in order
