@@ -137,9 +137,10 @@ void DEVICE::close() {
 }
 
 bool DEVICE::is_data_stored() {
-    if (!is_open() || !is_file()) return true;
+    const bool is_in_file = is_file() || dev_type == B_VTAPE_DEV;
+    if (!is_open() || !is_in_file) return true;
     const int copy = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
-    if (copy < 0 || d_close(copy) == 0) return true;
+    if (copy < 0 || DEVICE::d_close(copy) == 0) return true; // a virtual tape's own would end its use
     berrno be;
     dev_errno = errno;
     Mmsg(errmsg, "Error storing Volume \"%s\" on device %s. ERR=%s\n", VolHdr.VolName, print_name(), be.bstrerror());

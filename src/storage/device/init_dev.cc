@@ -6,6 +6,7 @@
 
 #include "lib/core/system.h"
 #include "storage/daemon/sd_plugins.h"
+#include "storage/device/vtape.h"
 #include "storage/storage.h"
 
 DEVICE* init_dev(SD_JCR* jcr, DEVRES* device) {
@@ -45,15 +46,12 @@ static DEVICE* new_device(SD_JCR* jcr, const DEVRES* device) {
     switch (device->dev_type) {
     case B_FILE_DEV:
     case B_FIFO_DEV: return new file_dev;
-    case B_TAPE_DEV:
-    case B_VTAPE_DEV:
+    case B_TAPE_DEV: return new tape_dev;
+    case B_VTAPE_DEV: return new vtape;
     case B_ALI_DEV:
     case B_S3_DEV:
-        Jmsg(jcr, M_ERROR, 0, "Device \"%s\" is left out: %s devices are not available in this daemon.\n",
-             device->hdr.name,
-             device->dev_type == B_TAPE_DEV    ? "tape"
-             : device->dev_type == B_VTAPE_DEV ? "virtual tape"
-                                               : "cloud");
+        Jmsg(jcr, M_ERROR, 0, "Device \"%s\" is left out: cloud devices are not available in this daemon.\n",
+             device->hdr.name);
         return nullptr;
     case B_DVD_DEV: Jmsg(jcr, M_FATAL, 0, "DVD support is now deprecated.\n"); return nullptr;
     case B_ALIGNED_DEV:

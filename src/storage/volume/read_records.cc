@@ -300,16 +300,21 @@ private:
         return end_all_volumes();
     }
 
-    // A volume file that was cut off shows nothing else: its last block may be perfect.
+    // A volume that was cut off shows nothing else: its last block may be perfect.
     bool is_volume_whole() {
         DEVICE* dev = dcr->dev;
-        if (!dev->is_file() || jcr->next_volume_forced) return true;
-        uint64 end = get_bsr_end_addr(jcr->bsr, dev->VolHdr.VolName);
-        boffset_t size = dev->lseek(dcr, 0, SEEK_END);
-        if (size < 0 || end <= static_cast<uint64>(size)) return true;
+        if (!(dev->is_file() || dev->is_tape()) || jcr->next_volume_forced) return true;
+        uint64 wanted = get_bsr_end_addr(jcr->bsr, dev->VolHdr.VolName);
+        uint64 end = uint64{dev->EndFile} << 32 | dev->EndBlock; // of a tape: the last block that was read
+        if (dev->is_file()) {
+            boffset_t size = dev->lseek(dcr, 0, SEEK_END);
+            if (size < 0) return true;
+            end = static_cast<uint64>(size);
+        }
+        if (wanted <= end) return true;
         Jmsg(jcr, forge_on ? M_ERROR : M_FATAL, 0,
-             "Volume data error! Volume \"%s\" ends at %lld, but has data to be read up to %llu.\n",
-             dev->VolHdr.VolName, size, end);
+             "Volume data error! Volume \"%s\" ends at %llu, but has data to be read up to %llu.\n",
+             dev->VolHdr.VolName, end, wanted);
         return forge_on;
     }
 
