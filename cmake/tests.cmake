@@ -8,6 +8,10 @@
 #   NAME_test.sh           a shell test; it finds the build folder in BUILD_DIR, and exits with 77 where it can't run
 # CTest runs each file as one process, so its tests can share what is costly to start, such as a database server.
 enable_testing()
+set(test_timeout 600) # seconds; others may load the machine
+if("$ENV{CI}" STREQUAL "true") # on a machine of its own, where a test that hangs and runs again has to fit in too
+    set(test_timeout 200)
+endif()
 find_package(GTest REQUIRED)
 
 set(tests_lib plx)
@@ -72,7 +76,7 @@ foreach(source ${test_sources})
         add_dependencies(threads_tests ${name})
     endif()
     add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${labels}")
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} LABELS "${labels}")
 endforeach()
 
 file(GLOB_RECURSE test_scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.sh)
@@ -90,7 +94,7 @@ foreach(script ${test_scripts})
         set(whole_system_threads ON)
     endif()
     add_test(NAME ${name} COMMAND bash ${script})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 600 LABELS "${labels}" SKIP_RETURN_CODE 77
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} LABELS "${labels}" SKIP_RETURN_CODE 77
         ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endforeach()
 
