@@ -24,6 +24,11 @@ char* edit_time(char* buffer, int size, utime_t time, const char* format) {
     return buffer;
 }
 
+bool same_clock_text(const struct tm& a, const struct tm& b) {
+    return a.tm_sec == b.tm_sec && a.tm_min == b.tm_min && a.tm_hour == b.tm_hour && a.tm_mday == b.tm_mday &&
+           a.tm_mon == b.tm_mon && a.tm_year == b.tm_year;
+}
+
 bool is_leap_year(int year) {
     return year % 400 == 0 || (year % 4 == 0 && year % 100 != 0);
 }
@@ -75,7 +80,15 @@ utime_t str_to_utime(const char* text) {
     tm.tm_sec = second;
     tm.tm_isdst = -1;
     time_t time = mktime(&tm);
-    return time == -1 ? 0 : time;
+    if (time == -1) return 0;
+    // When clocks are set back, a text comes twice. A backup that builds on a job of that hour must not lose what changed
+    // in between.
+    for (int set_back : {3600, 1800}) {
+        time_t earlier = time - set_back;
+        struct tm then;
+        if (localtime_r(&earlier, &then) && same_clock_text(then, tm)) return earlier;
+    }
+    return time;
 }
 
 // --- Clock ----------------------------------------------------------------------------------------------------------

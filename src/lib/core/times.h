@@ -19,7 +19,7 @@ char* bstrftime_ny(char* buffer, int size, utime_t time); // 21-Dec 13:45
 char* bstrftime_nc(char* buffer, int size, utime_t time); // 21-Dec-23 13:45
 char* bstrutime(char* buffer, int size, utime_t time);    // 2023-12-21 13:45:07, the catalog's form
 
-// Reads the catalog's form as local time. 0 for a text that isn't one.
+// Reads the catalog's form as local time; the earlier one where the clock has shown it twice. 0 for a text that isn't one.
 utime_t str_to_utime(const char* text);
 
 // --- Clock ----------------------------------------------------------------------------------------------------------

@@ -35,6 +35,11 @@ TEST_F(Times, ReadsCatalogTimes) {
     EXPECT_EQ(str_to_utime("2014-02-30 10:00:00"), str_to_utime("2014-03-02 10:00:00"));
     EXPECT_EQ(str_to_utime("2014-1-5 1:2:3"), str_to_utime("2014-01-05 01:02:03"));
     EXPECT_EQ(str_to_utime("2023-07-01 02:00:00"), 1688169600); // summer time
+    EXPECT_EQ(str_to_utime("2023-10-29 02:30:00"), 1698539400); // the first of two
+    EXPECT_EQ(str_to_utime("2023-10-29 03:00:00"), 1698544800);
+    setenv("TZ", "<+1030>-10:30<+11>-11,M10.1.0,M4.1.0", 1); // half an hour
+    tzset();
+    EXPECT_EQ(str_to_utime("2024-04-07 01:45:00"), 1712414700);
     for (const char* no : {"1899-12-31 00:00:00", "2014-00-10 00:00:00", "2014-01-10", "", "now"}) {
         EXPECT_EQ(str_to_utime(no), 0) << no;
     }
