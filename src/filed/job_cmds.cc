@@ -1,6 +1,8 @@
 // The command lines that set a job up: its name and session, its level and since time, the session of a restore.
 #include <strings.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
@@ -74,23 +76,25 @@ static constexpr struct {
     {"OracleLevel1", L_ORACLE_LEVEL1, false},
 };
 
-// How many microseconds this clock is ahead of the director's, from ten questions of which the first two don't count.
-// False when the director doesn't answer.
-static bool measure_clock(BSOCK* dir, btime_t* ahead) {
-    constexpr int SAMPLES = 10, UNCOUNTED = 2;
-    btime_t sum = 0;
-    for (int i = 0; i < SAMPLES; i++) {
+// By how many whole seconds this clock is at least ahead of the director's; below 0 when it is behind. Rounded down: the
+// files' times count in whole seconds, and one that changed just after the last job had read it must not seem older than
+// that job. False when the director doesn't answer.
+static bool measure_clock(BSOCK* dir, utime_t* ahead) {
+    constexpr int QUESTIONS = 10;
+    constexpr btime_t SECOND = 1000000;
+    constexpr btime_t START = 1000; // a job takes longer than this before it reads its first file
+    btime_t least = INT64_MIN;
+    for (int i = 0; i < QUESTIONS; i++) {
         char text[64];
         const btime_t asked = get_current_btime();
         dir->signal(BNET_CLOCK_QUERY);
         if (dir->recv() <= 0 || bsscanf(dir->msg, "btime %63s", text) != 1) return false;
-        if (i < UNCOUNTED) continue;
         const btime_t director = str_to_int64(text);
-        const btime_t turnaround = get_current_btime() - asked;
-        sum += asked - director - turnaround / 2;
-        DMSG(100, "Dirtime=%lld FDtime=%lld rt=%lld\n", director, asked, turnaround);
+        least = std::max(least, asked - director); // the director has looked at its clock later than this one was read
+        DMSG(100, "Dirtime=%lld FDtime=%lld rt=%lld\n", director, asked, get_current_btime() - asked);
     }
-    *ahead = sum / (SAMPLES - UNCOUNTED);
+    least += START;
+    *ahead = least / SECOND - (least % SECOND < 0);
     return true;
 }
 
@@ -105,9 +109,8 @@ static bool set_since_time(FD_JCR* jcr, BSOCK* dir) {
     }
     utime_t since = static_cast<utime_t>(str_to_uint64(text));
     DMSG(100, "since_time=%lld prev_job=%s\n", since, jcr->PrevJob);
-    btime_t ahead;
-    if (!measure_clock(dir, &ahead)) return false;
-    const utime_t adjustment = btime_to_utime(ahead);
+    utime_t adjustment;
+    if (!measure_clock(dir, &adjustment)) return false;
     since += adjustment; // the files' times are of this clock
     if (llabs(adjustment) > NOTED_SECONDS) {
         Jmsg(jcr, llabs(adjustment) > ALARMING_SECONDS ? M_WARNING : M_INFO, 0,

@@ -80,32 +80,24 @@ TEST_F(JobSetup, LevelLines) {
     EXPECT_THAT(director.ask("level = sometimes "), StartsWith("2800 End Job TermCode=102 ")); // no answer
 }
 
-// The files' times are those of this host: a director whose clock is ahead means an earlier time than it says.
+// The files' times are those of this host: a director whose clock is ahead means an earlier time than it says. Never a
+// later one, by however little: what changed in between would be in no backup.
 TEST_F(JobSetup, TheSinceTimeFollowsTheClockOfThisHost) {
     struct {
-        int ahead;
-        const char* type; // of the message
-    } cases[] = {{0, nullptr}, {5, "type=6 "}, {-700, "type=5 "}};
+        double ahead;
+        int earliest, latest; // of the since time, against the director's
+        const char* type;     // of the message
+    } cases[] = {{0, -1, 0, nullptr},      {0.3, -1, -1, nullptr}, {-0.5, 0, 0, nullptr},
+                 {5.3, -6, -6, "type=6 "}, {-1.3, 1, 1, nullptr},  {-700.5, 700, 700, "type=5 "}};
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.ahead);
         Director director;
         director.set_up_job(9, "since.1");
         const utime_t since = time(nullptr) - 1000;
-        director.peer->send("level = since_utime " + std::to_string(since) + " mtime_only=0 prev_job=before.1");
-        int questions = 0;
-        for (;; questions++) {
-            Message message = director.peer->receive();
-            if (message.signal == BNET_EOD) break;
-            if (message.text.starts_with("Jmsg")) {
-                director.messages.push_back(message.text);
-                continue;
-            }
-            ASSERT_EQ(message.signal, BNET_CLOCK_QUERY);
-            timespec now;
-            clock_gettime(CLOCK_REALTIME, &now);
-            director.peer->send("btime " + std::to_string((now.tv_sec + row.ahead) * 1000000LL + now.tv_nsec / 1000));
-        }
-        EXPECT_EQ(director.answer(), "2000 OK level\n");
-        EXPECT_NEAR(static_cast<double>(fd(record("since.1").get())->mtime), static_cast<double>(since - row.ahead), 1);
+        EXPECT_EQ(director.send_since(since, "before.1", row.ahead), "2000 OK level\n");
+        const utime_t moved = fd(record("since.1").get())->mtime - since;
+        EXPECT_GE(moved, row.earliest);
+        EXPECT_LE(moved, row.latest);
         EXPECT_EQ(director.messages.size(), row.type ? 1u : 0u);
         EXPECT_TRUE(!row.type || director.has_message(row.type));
         director.peer->close();

@@ -17,6 +17,7 @@
 #include "filed/filed.h"
 #include "lib/core/system.h"
 #include "lib/core/timers.h"
+#include "lib/core/times.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
@@ -72,6 +73,8 @@ static int listen_somewhere(int* port) {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof(address);
     int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int most = 1 << 17; // on the way, or a sender is through with a large file before its first byte is looked at
+    if (fd >= 0) setsockopt(fd, SOL_SOCKET, SO_RCVBUF, &most, sizeof(most));
     if (fd < 0 || bind(fd, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(fd, 50) != 0 ||
         getsockname(fd, reinterpret_cast<sockaddr*>(&address), &length) != 0) {
         perror("listen");
@@ -207,6 +210,20 @@ std::string Director::send_fileset(const std::vector<std::string>& items) {
     for (const std::string& item : items) peer->send(item + "\n");
     peer->signal(BNET_EOD);
     return answer();
+}
+
+std::string Director::send_since(int64 since, const std::string& previous_job, double ahead) {
+    peer->send("level = since_utime " + std::to_string(since) + " mtime_only=0 prev_job=" + previous_job);
+    for (;;) {
+        Message message = peer->receive();
+        if (message.signal == BNET_CLOCK_QUERY) {
+            peer->send("btime " + std::to_string(get_current_btime() + static_cast<btime_t>(ahead * 1e6)));
+        } else if (message.signal == 0) {
+            messages.push_back(message.text);
+        } else {
+            return message.signal == BNET_EOD ? answer() : "";
+        }
+    }
 }
 
 // --- The storage daemon ---------------------------------------------------------------------------------------------

@@ -93,6 +93,8 @@ public:
     void set_up_job(uint32_t JobId, const std::string& job, const std::string& key = JOB_KEY);
     std::string connect_storage(int port);
     std::string send_fileset(const std::vector<std::string>& items);
+    // The line with the since time of an Incremental, and the answers about this clock, which is `ahead` seconds ahead.
+    std::string send_since(int64 since, const std::string& previous_job, double ahead = 0);
 
     std::unique_ptr<Peer> peer;
     std::string greeting; // answer to the login
