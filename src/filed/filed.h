@@ -17,6 +17,7 @@ struct Digest;
 class DigestThread;
 class FolderTimes;
 class RecordBatch;
+class MissedFiles;
 class htable;
 
 // --- Configuration (filed_conf.cc) ----------------------------------------------------------------------------------
@@ -156,8 +157,9 @@ struct FD_JCR : JCR {
     DIRRES* director;
     bool VSS;
     bool got_metadata;
-    bool multi_restore; // several storage daemons: "endrestore" ends the restore
-    htable* file_list;  // accurate mode: the files of earlier jobs
+    bool multi_restore;        // several storage daemons: "endrestore" ends the restore
+    htable* file_list;         // accurate mode: the files of earlier jobs
+    MissedFiles* missed_files; // of a backup or estimate (missed_files.h)
     uint64 base_size;
     uint32_t unsupported_warned; // UnsupportedRequest bits that the job has been warned about
 };
@@ -241,6 +243,12 @@ bool do_strip(int count, char* in);
 bool accurate_cmd(FD_JCR* jcr);
 bool accurate_check_file(JCR* jcr, FF_PKT* ff);
 bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname);
+void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff);  // the current file stays as the earlier jobs have it
+void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff); // so does what lies at and below it
+
+// Tells the walk which files count as changed (missed_files.cc). Ends with free_missed_files.
+void set_changed_rule(FD_JCR* jcr);
+void free_missed_files(FD_JCR* jcr);
 bool accurate_finish(FD_JCR* jcr);
 void accurate_free(FD_JCR* jcr);
 bool estimate_cmd(FD_JCR* jcr);

@@ -7,6 +7,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <future>
 
@@ -23,6 +25,19 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
+
+// A bad sector: of this file nothing can be read from this position on.
+static std::atomic<ino_t> bad_file;
+static std::atomic<off_t> bad_from;
+
+extern "C" ssize_t read(int fd, void* buffer, size_t count) {
+    struct stat status;
+    if (bad_file != 0 && fstat(fd, &status) == 0 && status.st_ino == bad_file && lseek(fd, 0, SEEK_CUR) >= bad_from) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_read, fd, buffer, count);
+}
 
 namespace {
 
@@ -292,7 +307,7 @@ TEST_F(Data, AccurateJobsTellWhatIsGone) {
 // --- Files that don't hold still ------------------------------------------------------------------------------------
 
 TEST_F(Data, FilesMayShrinkGrowAndVanishMeanwhile) {
-    const std::string content(20'000'000, 'x'); // more than all buffers on the way
+    const std::string content(8'000'000, 'x'); // more than all buffers on the way
     const std::string shrinks = tree.file("shrinks", content), grows = tree.file("grows", content);
     const std::string goes = tree.file("goes", content), gone = tree.file("gone", "x");
     const auto records = back_up({"I", "O M", "N", "F " + shrinks, "F " + grows, "F " + goes, "F " + gone, "N"}, {},
@@ -347,7 +362,55 @@ TEST_F(Data, WhatCannotBeSavedIsNamed) {
     EXPECT_THAT(messages, Contains(HasSubstr("Cannot open \"" + tree / "secret" + "\": ERR=Permission denied")));
     EXPECT_THAT(messages, Contains(HasSubstr("Could not open directory \"" + tree / "closed" + "\": ERR=Permission")));
     EXPECT_THAT(messages, Contains(HasSubstr("Socket file skipped: " + tree / "socket")));
-    EXPECT_EQ(find_record(records, STREAM_FILE_DATA)->data(), "data");
+    EXPECT_THAT(names_of(records), ElementsAre("3 " + tree / "open", "5 " + tree.root + "/"));
+}
+
+// Neither a restore nor the next accurate job may take what could be read for the file.
+TEST_F(Data, AFileThatCannotBeReadToItsEndIsTakenBack) {
+    struct {
+        size_t size;
+        off_t bad_from;
+    } files[] = {{100, 0}, {300'000, 0}, {300'000, 100'000}};
+    for (const auto& file : files) {
+        const std::string bad = tree.file("bad", std::string(file.size, 'x'));
+        bad_file = status_of(bad).st_ino;
+        bad_from = file.bad_from;
+        for (const char* options : {"M", "MsZ1"}) {
+            const auto records =
+                back_up({"I", std::string("O ") + options, "N", "F " + bad, "F " + tree.file("good"), "N"});
+            EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 JobFiles=2 "));
+            EXPECT_THAT(messages, Contains(HasSubstr("Read error on file " + bad + ". ERR=Input/output error")));
+            EXPECT_THAT(names_of(records), ElementsAre("3 " + bad, "7 " + bad, "3 " + tree / "good"));
+            int digests = 0;
+            for (const Record& record : records) {
+                if (record.stream == STREAM_MD5_DIGEST) digests += record.file_index;
+            }
+            EXPECT_EQ(digests, 2) << "only that of the second file";
+        }
+        bad_file = 0;
+    }
+}
+
+// Otherwise it would be in no backup until the next Full.
+TEST_F(Data, WhatAJobCouldNotReadTheNextOneSaves) {
+    const std::string bad = tree.file("bad"), fine = tree.file("fine"), mount = target / "mount";
+    bad_file = status_of(bad).st_ino;
+    bad_from = 0;
+    const std::vector<std::string> fileset = {"I", "O 0", "N", "F " + bad, "F " + fine, "F " + mount, "N"};
+    EXPECT_THAT(names_of(back_up(fileset)), ElementsAre("3 " + bad, "7 " + bad, "3 " + fine));
+    EXPECT_THAT(messages, Contains(HasSubstr("Could not stat \"" + mount)));
+
+    // Each job has missed what it still can't read, and tells the one that builds on it.
+    const auto incremental = [](Director& director) {
+        director.peer->send("level = incremental");
+        EXPECT_EQ(director.send_since(time(nullptr) + 100, "data.1"), "2000 OK level\n");
+    };
+    target.folder("mount");
+    target.file("mount/old");
+    EXPECT_THAT(names_of(back_up(fileset, incremental)),
+                ElementsAre("3 " + bad, "7 " + bad, "3 " + mount + "/old", "5 " + mount + "/"));
+    bad_file = 0;
+    EXPECT_THAT(names_of(back_up(fileset, incremental)), ElementsAre("3 " + bad));
 }
 
 // --- Restores that fail ---------------------------------------------------------------------------------------------

@@ -106,7 +106,6 @@ void store_waiting_file(DirJcr* jcr) {
 // --- The kinds of records -------------------------------------------------------------------------------------------
 
 void take_file(DirJcr* jcr, POOLMEM*& message, const Record& record) {
-    store_waiting_file(jcr);
     Cursor data = record.data;
     int32_t index;
     int32_t type;
@@ -116,6 +115,12 @@ void take_file(DirJcr* jcr, POOLMEM*& message, const Record& record) {
         report_damage(jcr, "attribute");
         return;
     }
+    if (type == FT_ACCESSERR) {
+        // The client couldn't read all of the file that waits: the last good version stays the newest.
+        if (static_cast<uint32_t>(record.FileIndex) == jcr->ar->FileIndex) jcr->cached_attribute = false;
+        return;
+    }
+    store_waiting_file(jcr);
     uint32_t delta = 0;
     char* link;
     char* extended;

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <unordered_set>
 
+#include "filed/backup/missed_files.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "lib/core/hash.h"
@@ -79,13 +80,6 @@ void add_file(AccurateList* list, std::string_view message) {
     list->insert(file->fname, file); // of two entries of one name the first counts
 }
 
-std::string_view without_slashes(std::string_view name) {
-    while (name.ends_with('/')) {
-        name.remove_suffix(1);
-    }
-    return name;
-}
-
 // Names in the list are stripped as the job strips them.
 class StrippedNames {
 public:
@@ -100,13 +94,13 @@ private:
     FF_PKT* ff_;
 };
 
-void keep_unreadable(JCR* jcr, FF_PKT* ff) {
+} // namespace
+
+void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff) {
     if (!fd(jcr)->file_list) return;
     StrippedNames stripped(ff);
     list_of(jcr)->unreadable.emplace(without_slashes(ff->fname));
 }
-
-} // namespace
 
 bool accurate_cmd(FD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
@@ -126,7 +120,7 @@ bool accurate_cmd(FD_JCR* jcr) {
     jcr->file_list = list;
     job_end_push(
         jcr, [](JCR* ended, void*) { accurate_free(fd(ended)); }, nullptr); // when no backup follows
-    jcr->ff->unreadable_fct = keep_unreadable;
+    jcr->ff->unreadable_fct = accurate_keep_unreadable;
     while (bget_msg(dir) >= 0) {
         add_file(list, {dir->msg, static_cast<size_t>(std::max(dir->msglen, 0))});
     }
@@ -234,17 +228,19 @@ bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname) {
     return true;
 }
 
+void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff) {
+    if (!jcr->file_list) return;
+    if (PrivateCurFile* file = find_file(jcr, ff)) file->seen = true;
+}
+
 // --- The end of the backup ------------------------------------------------------------------------------------------
 
 static bool may_still_exist(const AccurateList& list, std::string_view fname) {
-    if (list.unreadable.empty()) return false;
-    fname = without_slashes(fname);
-    for (;;) {
-        if (list.unreadable.contains(fname)) return true;
-        size_t slash = fname.rfind('/');
-        if (slash == std::string_view::npos) return false;
-        fname = without_slashes(fname.substr(0, slash));
+    bool found = false;
+    if (!list.unreadable.empty()) {
+        for_name_and_folders(fname, [&](std::string_view name) { found = found || list.unreadable.contains(name); });
     }
+    return found;
 }
 
 // Sends a record of this type for each listed file that `wanted` names.
@@ -283,7 +279,8 @@ bool accurate_finish(FD_JCR* jcr) {
             return !file.seen && !may_still_exist(*list_of(jcr), file.fname) && !plugin_check_file(jcr, file.fname);
         });
     } else if (jcr->file_list && !jcr->rerunning) {
-        send_list(jcr, FT_BASE, [](PrivateCurFile& file) { return file.seen; });
+        send_list(jcr, FT_BASE,
+                  [&](PrivateCurFile& file) { return file.seen || may_still_exist(*list_of(jcr), file.fname); });
     }
     accurate_free(jcr);
     if (full) {

@@ -8,6 +8,7 @@
 
 #include "filed/acl.h"
 #include "filed/backup/data_path.h"
+#include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
 #include "lib/core/timers.h"
 #include "lib/messages/report.h"
@@ -176,8 +177,8 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     return true;
 }
 
-static bool save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
-    bool sent;
+static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
+    Sent sent;
     if (is_small_file(jcr, ff)) {
         sent = send_small_file(jcr, stream, ff, digest.stream);
         digest.stream = STREAM_NONE; // it is on its way
@@ -185,7 +186,7 @@ static bool save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
         start_digest(jcr, digest);
         sent = send_data(jcr, stream, ff, digest.digest, nullptr);
     }
-    if (sent && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
+    if (sent == Sent::whole && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
     bclose(&ff->bfd);
     return sent;
 }
@@ -199,10 +200,41 @@ static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
     return !(ff->flags & FO_SAVE_XATTR) || passes(jcr, build_xattr_streams(jcr, ff), jcr->xattr_data->nr_errors);
 }
 
+// --- Files that weren't there to be read ----------------------------------------------------------------------------
+
+static void miss_file(FD_JCR* jcr, const FF_PKT* ff) {
+    jcr->missed_files->add(ff->fname, jcr->incremental ? jcr->mtime : 0);
+}
+
+static void keep_unreadable(JCR* jcr, FF_PKT* ff) {
+    accurate_keep_unreadable(jcr, ff);
+    miss_file(fd(jcr), ff);
+}
+
+static void keep_missed_files(FD_JCR* jcr) {
+    if (!jcr->is_job_canceled() && !jcr->missed_files->store(jcr->Job)) {
+        berrno error;
+        Jmsg(jcr, M_WARNING, 0, "Could not keep the list of files that the next job has to save. ERR=%s\n",
+             error.bstrerror());
+    }
+    free_missed_files(jcr);
+}
+
 // --- One file -------------------------------------------------------------------------------------------------------
 
 static bool ends_with_attributes(int type) {
     return type == FT_RESTORE_FIRST || type == FT_PLUGIN_CONFIG || type == FT_DELETED;
+}
+
+// For a file with several names: the next one is saved whole, since this one's data aren't the file's.
+static constexpr int SAVE_NEXT_NAME = -1;
+
+// The result for a file whose data can't be read tonight. It has no record: one without its data would hide the last good
+// version from every restore, and that there is something to save from the next accurate job.
+static int without_data(FD_JCR* jcr, FF_PKT* ff) {
+    accurate_keep_listed(jcr, ff);
+    miss_file(jcr, ff);
+    return ff->linked ? SAVE_NEXT_NAME : 1;
 }
 
 // Sends all records of the file. The result is that of save_file.
@@ -210,7 +242,11 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
     // Opened first, so that the attributes are those of the data that follow, whatever becomes of the name meanwhile.
     const bool has_data = !ends_with_attributes(ff->type) && has_data_to_read(ff);
     bool replaced = false;
-    const bool is_open = has_data && open_file(jcr, ff, &replaced);
+    if (has_data && !open_file(jcr, ff, &replaced)) {
+        ff->ff_errno = ff->bfd.berrno;
+        not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
+        return without_data(jcr, ff);
+    }
     int data_stream;
     if (!encode_and_send_attributes(jcr, ff, data_stream)) {
         bclose(&ff->bfd);
@@ -218,19 +254,15 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
     }
     if (ends_with_attributes(ff->type)) return 1;
 
-    // Of a file with several names the next one is saved whole when this one's data aren't the file's.
-    const int result = ff->linked && (replaced || has_data != is_open) ? -1 : 1;
-    if (has_data && !is_open) {
-        ff->ff_errno = ff->bfd.berrno;
-        not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
-        return result;
-    }
-    if (!is_open) {
+    if (!has_data) {
         start_digest(jcr, digest); // that of nothing
-    } else if (!save_data(jcr, ff, data_stream, digest)) {
-        return 0;
+    } else {
+        const Sent sent = save_data(jcr, ff, data_stream, digest);
+        if (sent == Sent::failed) return 0;
+        if (sent == Sent::cut) return withdraw_attributes(jcr, ff) ? without_data(jcr, ff) : 0;
     }
-    return save_acl_and_xattr(jcr, ff) && send_digests(jcr, ff, digest) ? result : 0;
+    if (!save_acl_and_xattr(jcr, ff) || !send_digests(jcr, ff, digest)) return 0;
+    return ff->linked && replaced ? SAVE_NEXT_NAME : 1;
 }
 
 static int save_for_plugin(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
@@ -294,14 +326,15 @@ bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
     }
     new_data_buffers(jcr, sd->msglen);
     new_acl_and_xattr_data(jcr);
-    set_find_options(jcr->ff, jcr->incremental, jcr->mtime);
-    if (jcr->accurate) set_find_changed_function(jcr->ff, accurate_check_file);
+    set_changed_rule(jcr);
+    jcr->ff->unreadable_fct = keep_unreadable;
     start_heartbeat_monitor(jcr);
     sd->start_gathering();
 
     if (!find_files(jcr, jcr->ff, save_file, plugin_save)) jcr->setJobStatus(JS_ERROR_TERMINATED);
     warn_of_errors(jcr);
     accurate_finish(jcr);
+    keep_missed_files(jcr);
     stop_heartbeat_monitor(jcr);
     if (jcr->is_job_canceled()) sd->suppress_error_messages(true);
     if (!sd->signal(BNET_EOD)) report_send_error(jcr); // some records may not have gone out before

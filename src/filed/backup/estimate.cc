@@ -50,10 +50,10 @@ int tally_file(JCR* job, FF_PKT* ff, bool) {
 
 int make_estimate(FD_JCR* jcr) {
     jcr->setJobStatus(JS_RUNNING);
-    set_find_options(jcr->ff, jcr->incremental, jcr->mtime);
-    if (jcr->accurate) set_find_changed_function(jcr->ff, accurate_check_file);
+    set_changed_rule(jcr);
     int result = find_files(jcr, jcr->ff, tally_file, plugin_estimate);
     accurate_free(jcr);
+    free_missed_files(jcr);
     return result;
 }
 

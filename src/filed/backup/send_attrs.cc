@@ -141,6 +141,16 @@ static bool is_too_large(FD_JCR* jcr, const FF_PKT* ff) {
     return true;
 }
 
+static bool send_file_attributes(FD_JCR* jcr, FF_PKT* ff, const char* attribs) {
+    char attribsEx[1000];
+    const int stream = encode_attribsEx(jcr, attribsEx, ff);
+    const bool keeps_name = ff->type == FT_DELETED; // it is the one in the catalog
+    if (!keeps_name) strip_path(ff);
+    const bool sent = send_attributes(jcr, ff, stream, attribs, attribsEx);
+    if (!keeps_name) unstrip_path(ff);
+    return sent || report_send_error(jcr);
+}
+
 bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream) {
     data_stream = select_data_stream(ff);
     if (data_stream == STREAM_NONE) {
@@ -150,20 +160,21 @@ bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream) {
     const bool is_object = is_restore_object(ff->type);
     if (is_object && is_too_large(jcr, ff)) return true;
 
-    char attribs[STAT_PACKET_SIZE], attribsEx[1000];
+    char attribs[STAT_PACKET_SIZE];
     encode_stat(attribs, &ff->statp, sizeof(ff->statp), ff->LinkFI, data_stream);
     count_file(jcr, ff);
     if (hang_up_on_request(jcr)) return false;
 
-    bool sent;
-    if (is_object) {
-        sent = send_object(jcr->store_bsock, ff);
-    } else {
-        const int stream = encode_attribsEx(jcr, attribsEx, ff);
-        const bool keeps_name = ff->type == FT_DELETED; // it is the one in the catalog
-        if (!keeps_name) strip_path(ff);
-        sent = send_attributes(jcr, ff, stream, attribs, attribsEx);
-        if (!keeps_name) unstrip_path(ff);
-    }
-    return sent || report_send_error(jcr);
+    if (is_object) return send_object(jcr->store_bsock, ff) || report_send_error(jcr);
+    return send_file_attributes(jcr, ff, attribs);
+}
+
+bool withdraw_attributes(FD_JCR* jcr, FF_PKT* ff) {
+    char attribs[STAT_PACKET_SIZE];
+    encode_stat(attribs, &ff->statp, sizeof(ff->statp), ff->LinkFI, STREAM_NONE);
+    const int type = ff->type;
+    ff->type = FT_ACCESSERR;
+    const bool sent = send_file_attributes(jcr, ff, attribs);
+    ff->type = type;
+    return sent;
 }

@@ -250,29 +250,32 @@ bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff) {
            ff->statp.st_size <= std::min(jcr->buf_size - POSITION_SIZE, RecordBatch::MAX_ROOM / 2);
 }
 
-bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
+static Sent send_failed(FD_JCR* jcr) {
+    report_send_error(jcr);
+    return Sent::failed;
+}
+
+Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
     RecordBatch* batch = jcr->record_batch;
     const auto size = static_cast<int32_t>(ff->statp.st_size);
     const int32_t prefix = ff->flags & FO_SPARSE_DATA ? POSITION_SIZE : 0;
     if (!begin_record(jcr, ff->FileIndex, stream, size, prefix + size + RECORD_HEAD)) {
-        return report_send_error(jcr);
+        return send_failed(jcr);
     }
 
     char* message = batch->begin_message();
     char* data = message + prefix;
     BlockReader reader(jcr, ff);
     int32_t length = 0;
-    for (;;) {
-        const Block part = reader.next(data + length, size - length);
-        if (part.length < 0) report_read_error(jcr, ff);
-        if (part.length <= 0) break;
-        length += part.length;
-    }
-    if (jcr->is_job_canceled()) return false;
+    Block part;
+    while ((part = reader.next(data + length, size - length)).length > 0) length += part.length;
+    if (jcr->is_job_canceled()) return Sent::failed;
+    const bool cut = part.length < 0;
+    if (cut) report_read_error(jcr, ff);
     if (prefix) put_position(message, 0);
     batch->end_message(length > 0 ? prefix + length : 0);
     batch->end_record();
-    if (digest_stream != STREAM_NONE) {
+    if (digest_stream != STREAM_NONE && !cut) {
         put_record_head(batch, ff->FileIndex, digest_stream, 0); // its data are still in this room
         batch->add_digest(thread_of_job(jcr), crypto_digest_stream_type(digest_stream), data, length);
         batch->end_record();
@@ -282,7 +285,7 @@ bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
         jcr->JobBytes += static_cast<uint64>(prefix + length);
         report_progress(jcr);
     }
-    return true;
+    return cut ? Sent::cut : Sent::whole;
 }
 
 // --- Any file -------------------------------------------------------------------------------------------------------
@@ -297,22 +300,26 @@ static bool send_block(FD_JCR* jcr, const char* data, int32_t length) {
     return true;
 }
 
-bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
+Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
     const int32_t prefix = ff->flags & (FO_SPARSE_DATA | FO_KEEP_OFFSETS) ? POSITION_SIZE : 0;
     z_stream* deflater = nullptr;
     if (stream == STREAM_GZIP_DATA || stream == STREAM_SPARSE_GZIP_DATA) {
         deflater = start_deflating(jcr, ff->Compress_level);
-        if (!deflater) return false;
+        if (!deflater) return Sent::failed;
     }
-    if (!begin_record(jcr, ff->FileIndex, stream, ff->statp.st_size, 0)) return report_send_error(jcr);
+    if (!begin_record(jcr, ff->FileIndex, stream, ff->statp.st_size, 0)) return send_failed(jcr);
 
     BlockReader reader(jcr, ff);
     BlockDigest digester(jcr, ff, digest);
+    Sent result = Sent::whole;
     for (;;) {
         char* message = digester.next_block();
         const Block block = reader.next(message + prefix, jcr->buf_size - prefix);
-        if (jcr->is_job_canceled()) return false; // that also interrupts a read
-        if (block.length < 0) report_read_error(jcr, ff);
+        if (jcr->is_job_canceled()) return Sent::failed; // that also interrupts a read
+        if (block.length < 0) {
+            report_read_error(jcr, ff);
+            result = Sent::cut;
+        }
         if (block.length <= 0) break;
 
         jcr->ReadBytes += static_cast<uint64>(block.length);
@@ -322,15 +329,15 @@ bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
             message = jcr->compress_buf;
             length =
                 deflate_block(jcr, deflater, block.data, length, message + prefix, jcr->compress_buf_size - prefix);
-            if (length < 0) return false;
+            if (length < 0) return Sent::failed;
         }
         if (prefix) put_position(message, block.position);
         length += prefix;
-        if (!send_block(jcr, message, length)) return report_send_error(jcr);
+        if (!send_block(jcr, message, length)) return send_failed(jcr);
         jcr->JobBytes += static_cast<uint64>(length);
         report_progress(jcr);
     }
-    if (!jcr->record_batch->make_room(RECORD_HEAD)) return report_send_error(jcr);
+    if (!jcr->record_batch->make_room(RECORD_HEAD)) return send_failed(jcr);
     jcr->record_batch->end_record();
-    return true;
+    return result;
 }

@@ -9,20 +9,28 @@
 void new_data_buffers(FD_JCR* jcr, int32_t buffer_size);
 void free_data_buffers(FD_JCR* jcr); // ends the digest thread and the deflate stream too
 
-// Sends what ff->bfd is open for, as one record. A read error ends the record and is reported, and the file counts as
-// saved. False: the job can't go on; it has a message, or was cancelled. The last argument is always null: nothing is
-// signed.
-bool send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* signing_digest);
+enum class Sent {
+    whole, // up to the file's end, wherever that is by now
+    cut,   // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
+    failed // the job can't go on; it has a message, or was cancelled
+};
+
+// Sends what ff->bfd is open for, as one record. The last argument is always null: nothing is signed.
+Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* signing_digest);
 
 // The same for a file that fits into one block, with its digest (STREAM_NONE: none), which another thread makes while
 // the job goes on. Not for a file whose digest is wanted back, or that has other records behind its data.
 bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff);
-bool send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream);
+Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream);
 
 inline constexpr int32_t RECORD_HEAD = 100; // room that a record's own messages take, or a whole digest record
 
 // Begins a record in the job's batch, with room for the messages that follow in it.
 bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_t room);
+
+// Takes back the attributes that were sent last, before their digest: the file's name with type FT_ACCESSERR under the
+// same file index. The catalog then keeps what it knows from earlier jobs, and an accurate job takes the file again.
+bool withdraw_attributes(FD_JCR* jcr, FF_PKT* ff);
 
 // Reports that the storage connection failed, unless the job ended first, which breaks it too. Always false.
 bool report_send_error(FD_JCR* jcr);

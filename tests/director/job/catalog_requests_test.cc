@@ -169,6 +169,8 @@ TEST_F(CatalogRequests, SavedFilesReachTheCatalogByConnectionAndBySpoolFile) {
         send(daemon, record(3, 1, file_data(3, "/home/c")));
         send(daemon, record(9, 3, md5)); // of no file
         send(daemon, record(3, 18, sha512));
+        send(daemon, record(4, 1, file_data(4, "/home/half")));
+        send(daemon, record(4, 1, "4 7 /home/half\0A B C\0\0\0"s + "0\0"s)); // the client couldn't read the rest
         send(daemon, "2000 OK\n");
     });
     EXPECT_GT(bget_dirmsg(jcr->store_bsock), 0);

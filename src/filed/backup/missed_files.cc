@@ -1,0 +1,124 @@
+#include "filed/backup/missed_files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "filed/filed.h"
+#include "lib/messages/report.h"
+
+namespace {
+
+constexpr std::string_view ENDING = ".missed";
+constexpr time_t UNUSED_SECONDS = 400 * 86400; // a Full may serve its Differentials for a year
+
+// Empty for a name that would lead out of the folder.
+std::string list_path(std::string_view job) {
+    if (job.empty() || job.starts_with('.') || job.find('/') != job.npos) return "";
+    return std::string(working_directory).append("/").append(job).append(ENDING);
+}
+
+void remove_unused() {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(working_directory, error)) {
+        struct stat status;
+        const std::string& path = entry.path().native();
+        if (path.ends_with(ENDING) && lstat(path.c_str(), &status) == 0 &&
+            status.st_mtime + UNUSED_SECONDS < time(nullptr)) {
+            unlink(path.c_str());
+        }
+    }
+}
+
+bool write_file(const std::string& path, std::string_view text) {
+    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (fd < 0) return false;
+    bool ok = true;
+    while (ok && !text.empty()) {
+        const ssize_t count = write(fd, text.data(), text.size());
+        if (count > 0) text.remove_prefix(static_cast<size_t>(count));
+        ok = count > 0 || errno == EINTR;
+    }
+    ok = ok && fsync(fd) == 0;
+    const int error = errno;
+    close(fd);
+    errno = error;
+    return ok;
+}
+
+} // namespace
+
+void MissedFiles::load(const char* job) {
+    earlier_.clear();
+    const std::string path = list_path(job);
+    if (path.empty()) return;
+    std::ifstream file(path, std::ios::binary);
+    std::string entry;
+    while (std::getline(file, entry, '\0')) {
+        utime_t since;
+        auto [rest, error] = std::from_chars(entry.data(), entry.data() + entry.size(), since);
+        if (error == std::errc() && *rest == ' ') earlier_.emplace(rest + 1, since);
+    }
+    if (!earlier_.empty()) utimensat(AT_FDCWD, path.c_str(), nullptr, 0); // it is in use
+}
+
+utime_t MissedFiles::since(std::string_view name, utime_t since) const {
+    for_name_and_folders(name, [&](std::string_view part) {
+        if (auto found = earlier_.find(part); found != earlier_.end()) since = std::min(since, found->second);
+    });
+    return since;
+}
+
+void MissedFiles::add(std::string_view name, utime_t since) {
+    now_.emplace(without_slashes(name), this->since(name, since));
+}
+
+bool MissedFiles::store(const char* job) const {
+    if (now_.empty()) return true;
+    remove_unused();
+    std::string text;
+    for (const auto& [name, since] : now_) text.append(std::to_string(since)).append(" ").append(name).push_back('\0');
+    const std::string path = list_path(job);
+    if (path.empty()) {
+        errno = EINVAL;
+        return false;
+    }
+    return write_file(path, text);
+}
+
+// --- The rule for changed files -------------------------------------------------------------------------------------
+
+// The usual rule, with a since time of the file's own.
+static bool check_missed_file(JCR* jcr, FF_PKT* ff) {
+    const utime_t since = ff->save_time;
+    ff->save_time = fd(jcr)->missed_files->since(ff->fname, since);
+    ff->check_fct = nullptr;
+    const bool changed = check_changes(jcr, ff);
+    ff->check_fct = check_missed_file;
+    ff->save_time = since;
+    return changed;
+}
+
+void set_changed_rule(FD_JCR* jcr) {
+    set_find_options(jcr->ff, jcr->incremental, jcr->mtime);
+    jcr->missed_files = new MissedFiles;
+    if (jcr->incremental) jcr->missed_files->load(jcr->PrevJob);
+    if (jcr->accurate) {
+        set_find_changed_function(jcr->ff, accurate_check_file);
+    } else if (!jcr->missed_files->empty()) {
+        set_find_changed_function(jcr->ff, check_missed_file);
+    }
+}
+
+void free_missed_files(FD_JCR* jcr) {
+    delete jcr->missed_files;
+    jcr->missed_files = nullptr;
+}
