@@ -2,7 +2,7 @@
 // StoreClient that knows how its store is addressed and what it wants to see signed (oss/oss_client.h, s3/s3_client.h).
 //
 // Connections stay open from one request to the next, whichever client makes it. No request waits for ever: a store must
-// be reached within 10 s, and 15 s of silence end a request.
+// be reached within 10 s, and must not be silent for too long.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +19,10 @@
 // with the last of them. False: it can't be started, and there is nothing to stop.
 bool start_http();
 void stop_http();
+
+// Set before any request is made, if at all.
+inline int longest_silence = 15;       // seconds after which a request has failed
+inline int pause_between_tries = 1000; // milliseconds; see wait_for_try
 
 // --- Requests -------------------------------------------------------------------------------------------------------
 
@@ -56,6 +60,8 @@ private:
     int64_t first_, end_, position_;
 };
 
+struct StoreReply;
+
 struct StoreRequest {
     const char* method = "GET";
     std::string bucket = {}; // empty: the store itself
@@ -63,19 +69,20 @@ struct StoreRequest {
     ParamMap query = {};     // as they are, not encoded; without '=' where the value is empty
     ParamMap headers = {};
     RequestBody* body = nullptr;
-    // Takes the content of a good reply piece by piece, which otherwise goes into StoreReply::body. False ends the request.
-    std::function<bool(const char* data, size_t length)> receive = nullptr;
-    int patience = 15; // seconds of silence that end the request
+    // Takes the content of a good reply piece by piece; code and headers of the reply are there by then. False ends the
+    // request. Without it the reply is an XML document, or nothing, and goes into StoreReply::body.
+    std::function<bool(const StoreReply& reply, const char* data, size_t length)> receive = nullptr;
+    bool takes_long = false; // the store may think for some minutes before it answers
 };
 
 // Codes of requests that have no usable reply.
 enum StoreFailure : int {
-    NO_CONNECTION = -999, // the store wasn't reached
-    BROKEN_OFF = -998,    // the connection ended in the middle, or was silent for too long
-    STOPPED = -997,       // by the caller: StopCheck, StoreRequest::receive or a body that ended early
-    UNREADABLE = -996,    // not the document that belongs to the request
+    NOT_STARTED = -999,   // the HTTP layer isn't there
+    NO_CONNECTION = -998, // the store wasn't reached
+    BROKEN_OFF = -997,    // the connection ended too early, or was silent for too long
+    STOPPED = -996,       // by the caller: StopCheck, `receive`, or a body that ended early
     WRONG_RANGE = -995,   // other bytes than those asked for
-    NOT_STARTED = -994,   // the HTTP layer isn't there
+    UNREADABLE = -994,    // not the document that belongs to the request
 };
 
 struct StoreReply {
@@ -85,10 +92,17 @@ struct StoreReply {
     std::string error_code, error_message, request_id; // empty where the reply names none
 
     bool is_good() const { return code == 200 || code == 204 || code == 206; }
-    // Worth another try: the store wasn't reached or had a trouble of its own.
-    bool is_passing() const;
+    // Worth another try: the store wasn't reached, or had a trouble of its own.
+    bool is_passing_trouble() const;
+    std::string header(const char* name) const; // empty: there is none
     void fail(StoreFailure failure, std::string name, std::string message);
 };
+
+// A request that has failed from a passing trouble may be tried again, MOST_TRIES times in all. The second try follows at
+// once, the third and the fourth after a pause that grows. Returns whether the try `number` may begin: false when there
+// have been enough, or the caller is to stop.
+inline constexpr int MOST_TRIES = 4;
+bool wait_for_try(int number, const StopCheck& should_stop);
 
 class StoreClient {
 public:
@@ -96,32 +110,34 @@ public:
     virtual ~StoreClient() = default;
 
     // Sends a request once and waits for its reply. Any thread may call it at any time.
-    StoreReply send(StoreRequest& request) const;
+    StoreReply send(const StoreRequest& request) const;
 
-    // The same for the bytes `range` of an object, which go to `receive`. Any other answer than exactly these bytes is a
-    // failure, though some of them may have been handed over by then.
-    StoreReply send_for_range(StoreRequest& request, const BlockInfo& range) const;
+    // Reads the bytes `range` of the object that the request names into `content`, which is replaced on success. Any other
+    // answer than exactly these bytes is a failure. With `object_size`, which the reply then sets, the range may end
+    // behind the object's end.
+    StoreReply read_range(StoreRequest request, const BlockInfo& range, std::string& content,
+                          int64_t* object_size = nullptr) const;
 
-    // Where a request goes, ready to be sent.
+    // Where a request goes.
     struct Address {
         std::string host; // with its port
         std::string path; // encoded
     };
     virtual Address address_of(const StoreRequest& request) const = 0;
-    // Adds the headers that prove who asks.
-    virtual void sign(StoreRequest& request, const Address& address, time_t now) const = 0;
+    // All headers of a request that is sent at the time `now`, with those that prove who asks.
+    virtual ParamMap signed_headers(const StoreRequest& request, const Address& address, time_t now) const = 0;
 
 protected:
     const OssUserInfo& user() const { return user_; }
     const std::string& host() const { return host_; } // of the endpoint, with its port
+    const StopCheck& should_stop() const { return should_stop_; }
 
 private:
     const OssUserInfo user_;
     std::string scheme_, host_;
-    StopCheck should_stop_;
+    const StopCheck should_stop_;
 };
 
-// Percent-encodes all but letters, digits, "-_.~" and the bytes in `kept`.
+// Percent-encodes all but letters, digits, "-_.~" and the characters in `kept`.
 std::string url_encode(std::string_view text, std::string_view kept = "");
-std::string url_decode(std::string_view text);   // '+' is a blank
-std::string encode_query(const ParamMap& query); // name=value&name=value, in order
+std::string url_decode(std::string_view text); // '+' is a blank

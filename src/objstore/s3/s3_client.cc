@@ -1,0 +1,99 @@
+#include "objstore/s3/s3_client.h"
+
+#include <ctime>
+#include <regex>
+
+#include "objstore/digests.h"
+
+S3Client::S3Client(const OssUserInfo& user, StopCheck should_stop)
+    : StoreClient(user, std::move(should_stop)), region_(region_of(host())) {}
+
+std::string region_of(const std::string& host) {
+    static const std::regex with_region("s3[.-](dualstack\\.|fips\\.)?([a-z]{2}-[a-z-]+(-[0-9]+)?)\\..+\\..+");
+    std::smatch found;
+    return std::regex_match(host, found, with_region) ? found[2].str() : "us-east-1";
+}
+
+S3Client::Address S3Client::address_of(const StoreRequest& request) const {
+    if (request.bucket.empty()) return {host(), "/"};
+    std::string path = "/" + url_encode(request.bucket);
+    if (!request.object.empty()) path += "/" + url_encode(request.object, "/");
+    return {host(), path};
+}
+
+// --- The signature --------------------------------------------------------------------------------------------------
+
+static std::string signed_query(const ParamMap& query) {
+    std::string result;
+    for (const auto& [name, value] : query) {
+        if (!result.empty()) result += '&';
+        result += url_encode(name) + "=" + url_encode(value);
+    }
+    return result;
+}
+
+ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& address, time_t now) const {
+    tm utc;
+    gmtime_r(&now, &utc);
+    char time[20], day[10];
+    strftime(time, sizeof time, "%Y%m%dT%H%M%SZ", &utc);
+    strftime(day, sizeof day, "%Y%m%d", &utc);
+    const std::string body_digest =
+        hex(request.body ? digest(Digest::sha256, *request.body) : digest(Digest::sha256, ""));
+
+    ParamMap headers = request.headers;
+    headers["x-amz-date"] = time;
+    headers["x-amz-content-sha256"] = body_digest;
+    std::string lines = "host:" + address.host + "\n", names = "host";
+    for (const auto& [name, value] : headers) {
+        if (!name.starts_with("x-amz-")) continue;
+        lines += name + ":" + value + "\n";
+        names += ";" + name;
+    }
+    const std::string text = std::string(request.method) + "\n" + address.path + "\n" + signed_query(request.query) +
+                             "\n" + lines + "\n" + names + "\n" + body_digest;
+
+    const std::string scope = std::string(day) + "/" + region_ + "/s3/aws4_request";
+    std::string key = "AWS4" + user().getKeySecret();
+    for (const std::string& part : {std::string(day), region_, std::string("s3"), std::string("aws4_request")}) {
+        key = hmac(Digest::sha256, key, part);
+    }
+    const std::string signature =
+        hex(hmac(Digest::sha256, key,
+                 std::string("AWS4-HMAC-SHA256\n") + time + "\n" + scope + "\n" + hex(digest(Digest::sha256, text))));
+    headers["Host"] = address.host;
+    headers["Authorization"] = "AWS4-HMAC-SHA256 Credential=" + user().getKeyId() + "/" + scope +
+                               ", SignedHeaders=" + names + ", Signature=" + signature;
+    return headers;
+}
+
+// --- Sending --------------------------------------------------------------------------------------------------------
+
+StoreReply S3Client::repeat(const std::function<StoreReply()>& attempt) const {
+    StoreReply reply = attempt();
+    for (int number = 2; reply.is_passing_trouble() && wait_for_try(number, should_stop()); number++) {
+        reply = attempt();
+    }
+    return reply;
+}
+
+StoreReply S3Client::send_patiently(const StoreRequest& request) const {
+    return repeat([&] { return send(request); });
+}
+
+static std::string name_of_trouble(const StoreReply& reply) {
+    if (reply.code < 0) return reply.error_code;
+    if (reply.error_code != "HttpError") return "Error" + reply.error_code;
+    switch (reply.code) { // there was no document: a question for an object's headers
+    case 403: return "HttpErrorForbidden";
+    case 404: return "HttpErrorNotFound";
+    default: return "HttpErrorUnknown";
+    }
+}
+
+bool set_status(const StoreReply& reply, HttpStatus& status) {
+    if (reply.is_good()) return true;
+    status.setErrorCode(std::to_string(reply.code) + " ");
+    status.setErrorMsg(name_of_trouble(reply));
+    return false;
+}

@@ -1,0 +1,64 @@
+// An object store on the loopback, for tests and measures: it keeps everything in memory, checks who asks, and fails on
+// demand. tests/tools/object_store is the same as a program.
+//
+//    ObjectStore store(ObjectStore::Kind::s3);
+//    store.create_bucket("bucket");
+//    OssUserInfo user(store.endpoint(), store.key_id, store.key_secret);
+//    ...
+//    store.trouble(ObjectStore::Trouble::error, "partNumber=2");      // the next request for a second part
+//    EXPECT_EQ(store.content("bucket", "7/etc/hosts"), ...);
+//
+// It works out each signature again from what has arrived, and knows nothing of the clients' code.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+class ObjectStore {
+public:
+    enum class Kind { oss, s3 };
+    explicit ObjectStore(Kind kind);
+    ~ObjectStore(); // ends all connections
+    ObjectStore(const ObjectStore&) = delete;
+    ObjectStore& operator=(const ObjectStore&) = delete;
+
+    std::string endpoint() const; // "127.0.0.1:PORT"
+    const std::string key_id = "key1", key_secret = "secret1";
+
+    // --- Limits, as the real stores have them. Set them before the first request.
+    size_t smallest_part; // but for the last one
+    size_t most_parts = 10000;
+    size_t longest_page = 1000;     // of keys and of parts
+    bool lets_everybody_in = false; // serves requests without a signature too, and checks no body
+
+    // --- What it holds
+    void create_bucket(const std::string& bucket);
+    void put(const std::string& bucket, const std::string& key, const std::string& content);
+    std::vector<std::string> keys(const std::string& bucket);
+    std::string content(const std::string& bucket, const std::string& key); // empty: also when it isn't there
+    size_t unfinished_uploads();
+    // All requests so far, as "PUT /bucket/key?partNumber=1&uploadId=1" without any encoding.
+    std::vector<std::string> requests();
+    size_t count_requests(const std::string& part_of_them);
+
+    // --- Faults
+    enum class Trouble {
+        error,        // 500 and an error document
+        denied,       // 403: not a passing one
+        cut,          // the connection ends in the middle of the reply
+        silence,      // no reply, until the client has gone
+        whole_object, // 200 with everything where a range was asked for
+        short_range,  // fewer bytes than asked for, and a reply that fits them
+        other_range,  // what lies elsewhere: the range begins with another digit
+        late_error,   // 200, and then an error document
+        lost_part,    // a list of parts without its first one
+    };
+    // The next `times` requests that hold `part` go wrong; -1: all of them. The troubles are looked through in order.
+    void trouble(Trouble trouble, const std::string& part, int times = 1);
+    void no_more_trouble();
+
+private:
+    struct Inside;
+    std::unique_ptr<Inside> inside_;
+};
