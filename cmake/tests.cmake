@@ -105,7 +105,8 @@ foreach(source ${tool_sources})
     add_executable(tool_${name} ${source})
     set_target_properties(tool_${name} PROPERTIES
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/tools)
-    target_link_libraries(tool_${name} PRIVATE lib_plain)
+    target_include_directories(tool_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(tool_${name} PRIVATE test_support lib_plain OpenSSL::Crypto)
 endforeach()
 
 if(whole_system_threads)

@@ -63,6 +63,9 @@ int DEVICE::cloud_write(uint32_t, const char*, const char*, uint32_t) {
 int DEVICE::cloud_close(uint32_t, const char*) {
     return 1;
 }
+int DEVICE::cloud_abandon(uint32_t, const char*) {
+    return 1;
+}
 
 // --- Opening and closing --------------------------------------------------------------------------------------------
 
@@ -173,9 +176,7 @@ std::string DEVICE::label_name() {
 void DEVICE::term() {
     DMSG(900, "term dev: %s\n", print_name());
     close();
-    for (POOLMEM** text : {&dev_name, &cloud_node, &cloud_keyid, &cloud_keyinfo, &prt_name, &errmsg}) {
-        free_and_null_pool_memory(*text);
-    }
+    for (POOLMEM** text : {&dev_name, &prt_name, &errmsg}) free_and_null_pool_memory(*text);
     for (pthread_mutex_t* mutex :
          {&m_mutex, &spool_mutex, &acquire_mutex, &read_acquire_mutex, &volcat_mutex, &dcrs_mutex}) {
         pthread_mutex_destroy(mutex);

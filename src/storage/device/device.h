@@ -197,10 +197,7 @@ public:
     std::atomic<bool> initiated; // completely built
     int32_t label_type;          // LabelType of the mounted volume
     uint32_t drive_index;
-    POOLMEM* dev_name;   // archive device: folder, drive, file or bucket
-    POOLMEM* cloud_node; // cloud devices only, as the next two
-    POOLMEM* cloud_keyid;
-    POOLMEM* cloud_keyinfo;                  // secret: never logged
+    POOLMEM* dev_name;                       // archive device: folder, drive, file or bucket
     POOLMEM* prt_name;                       // "name" (archive device), for messages
     POOLMEM* errmsg;                         // reason of the last failure
     Shared<uint32_t> block_num;              // disk: low half of the position
@@ -254,6 +251,7 @@ public:
     virtual int cloud_read(uint32_t JobId, const char* name, char* buffer, uint32_t length);
     virtual int cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length);
     virtual int cloud_close(uint32_t JobId, const char* name);
+    virtual int cloud_abandon(uint32_t JobId, const char* name); // closes an object that won't be complete
 
     // --- Life (dev.cc). The caller owns the device.
     void term();               // closes, frees and deletes the device; at shutdown

@@ -6,6 +6,8 @@
 
 #include "lib/core/system.h"
 #include "storage/daemon/sd_plugins.h"
+#include "storage/device/ali_dev.h"
+#include "storage/device/s3_dev.h"
 #include "storage/device/vtape.h"
 #include "storage/storage.h"
 
@@ -42,17 +44,24 @@ static bool find_device_type(SD_JCR* jcr, DEVRES* device) {
     return true;
 }
 
+// A device that lacks one of its settings is there, but its store refuses it.
+static DEVICE* new_cloud_device(SD_JCR* jcr, const DEVRES* device, cloud_dev* dev) {
+    if (!dev) {
+        Jmsg(jcr, M_ERROR, 0, "Device \"%s\" is left out: this daemon can't send HTTP requests.\n", device->hdr.name);
+    } else if (device->cloud_node && device->cloud_keyid && device->cloud_keyinfo) {
+        dev->init_device(device->cloud_node, device->cloud_keyid, device->cloud_keyinfo, device->device_name);
+    }
+    return dev;
+}
+
 static DEVICE* new_device(SD_JCR* jcr, const DEVRES* device) {
     switch (device->dev_type) {
     case B_FILE_DEV:
     case B_FIFO_DEV: return new file_dev;
     case B_TAPE_DEV: return new tape_dev;
     case B_VTAPE_DEV: return new vtape;
-    case B_ALI_DEV:
-    case B_S3_DEV:
-        Jmsg(jcr, M_ERROR, 0, "Device \"%s\" is left out: cloud devices are not available in this daemon.\n",
-             device->hdr.name);
-        return nullptr;
+    case B_ALI_DEV: return new_cloud_device(jcr, device, ali_dev::create());
+    case B_S3_DEV: return new_cloud_device(jcr, device, s3_dev::create());
     case B_DVD_DEV: Jmsg(jcr, M_FATAL, 0, "DVD support is now deprecated.\n"); return nullptr;
     case B_ALIGNED_DEV:
         Jmsg(jcr, M_FATAL, 0, "Aligned device not supported. Please use \"DeviceType = File\"\n");

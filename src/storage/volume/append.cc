@@ -222,7 +222,10 @@ static bool receive_session(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, bool ok) 
     dcr->VolFirstIndex = dcr->VolLastIndex = 0;
     jcr->run_time = time(nullptr);
     ok = ok && store_all(jcr, dcr, cloud);
-    if (cloud) ok = cloud->finish() && ok;
+    if (cloud) {
+        ok = ok && !jcr->is_job_canceled() && cloud->finish();
+        cloud->abandon(); // what a cancel or a lost client has cut
+    }
 
     jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
     if (ok) {

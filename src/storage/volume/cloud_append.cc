@@ -9,8 +9,17 @@
 CloudWriter::CloudWriter(SD_JCR* jcr, DCR* dcr) : jcr_(jcr), dcr_(dcr), attr_(new_attr(jcr)) {}
 
 CloudWriter::~CloudWriter() {
-    finish();
+    abandon();
     free_attr(attr_);
+}
+
+// The device has left its reason in the job's errmsg.
+bool CloudWriter::fail(const char* name) {
+    if (!jcr_->is_job_canceled()) {
+        Jmsg(jcr_, M_ERROR, 0, "Error storing %s in the bucket of device %s: ERR=%s\n", name, dcr_->dev->print_name(),
+             jcr_->errmsg);
+    }
+    return false;
 }
 
 bool CloudWriter::store(DEV_RECORD* record) {
@@ -52,7 +61,7 @@ bool CloudWriter::begin_object(DEV_RECORD* record) {
     if (LogWanted(AL_DEBUG)) LOGMSG(AL_DEBUG, "cloud_open jobid:%d. ofname:%s", jcr_->JobId.get(), attr_->ofname);
     if (dcr_->dev->cloud_open(jcr_->JobId, attr_->ofname, OPEN_WRITE_ONLY) == -1) {
         LOGMSG(AL_ERROR, "cloud_open jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-        return false;
+        return fail(attr_->ofname);
     }
     is_open_ = true;
     if (is_held_) {
@@ -64,9 +73,13 @@ bool CloudWriter::begin_object(DEV_RECORD* record) {
 }
 
 bool CloudWriter::write(DEV_RECORD* record) {
-    if (is_open_ && dcr_->write_cloud_record(jcr_->JobId, attr_->ofname, record) != -1) return true;
+    if (!is_open_) {
+        Jmsg(jcr_, M_ERROR, 0, "Data of file index %d came without its name.\n", record->FileIndex);
+        return false;
+    }
+    if (dcr_->write_cloud_record(jcr_->JobId, attr_->ofname, record) != -1) return true;
     LOGMSG(AL_ERROR, "write_cloud_record jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-    return false;
+    return fail(attr_->ofname);
 }
 
 bool CloudWriter::finish() {
@@ -75,5 +88,10 @@ bool CloudWriter::finish() {
     if (LogWanted(AL_DEBUG)) LOGMSG(AL_DEBUG, "cloud_close jobid:%d,ofname:%s.", jcr_->JobId.get(), attr_->ofname);
     if (dcr_->dev->cloud_close(jcr_->JobId, attr_->ofname) != -1) return true;
     LOGMSG(AL_ERROR, "cloud_close jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-    return false;
+    return fail(attr_->ofname);
+}
+
+void CloudWriter::abandon() {
+    if (is_open_) dcr_->dev->cloud_abandon(jcr_->JobId, attr_->ofname);
+    is_open_ = false;
 }

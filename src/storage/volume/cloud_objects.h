@@ -4,7 +4,7 @@
 // A record in an object: session id, session time, file index, stream, length of the data, each a big-endian word of 4
 // bytes; the data follows at once. DCR::write_cloud_record and read_cloud_record know nothing else.
 //
-// Failures are told in the application log; the job learns of them through the result.
+// Failures end the job, which is told why; the application log has the steps that led there.
 #pragma once
 
 #include <string>
@@ -29,12 +29,14 @@ public:
     // A file's attributes begin its object; everything else goes into the one that is open. The data must be followed
     // by a zero byte.
     bool store(DEV_RECORD* record);
-    bool finish(); // closes the last object; false: it isn't complete
+    bool finish();  // closes the last object; false: it isn't complete
+    void abandon(); // drops the last object, in whose place nothing remains
 
 private:
     bool begin_object(DEV_RECORD* record);
     bool store_plugin_name(DEV_RECORD* record);
     bool write(DEV_RECORD* record);
+    bool fail(const char* name);
 
     SD_JCR* jcr_;
     DCR* dcr_;

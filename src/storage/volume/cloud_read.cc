@@ -21,13 +21,24 @@ static bool read_object(DCR* dcr, const char* name, DEV_RECORD* record, bool sen
     return false;
 }
 
+// A damaged object leaves no reason in errmsg.
+static bool fail(DCR* dcr, const char* name) {
+    SD_JCR* jcr = dcr->jcr;
+    if (!jcr->is_job_canceled() && !jcr->file_bsock->is_error()) {
+        Jmsg(jcr, M_ERROR, 0, "Error reading %s from the bucket of device %s: ERR=%s\n", name, dcr->dev->print_name(),
+             *jcr->errmsg ? jcr->errmsg : "what it holds are no records of this backup");
+    }
+    return false;
+}
+
 static bool restore_object(DCR* dcr, const char* name, bool send(DCR* dcr, DEV_RECORD* record)) {
     SD_JCR* jcr = dcr->jcr;
     int backup_id = static_cast<int>(jcr->CloudJobId);
+    *jcr->errmsg = 0;
     LOGMSG(AL_DEBUG, "cloud_open. resjobid:%d, filename:%s.", backup_id, name);
     if (dcr->dev->cloud_open(jcr->CloudJobId, name, OPEN_READ_ONLY) == -1) {
         LOGMSG(AL_ERROR, "cloud_open. resjobid:%d,filename:%s failed.", backup_id, name);
-        return false;
+        return fail(dcr, name);
     }
     DEV_RECORD* record = new_record();
     record->VolSessionId = jcr->cloud_VolSessionId;
@@ -39,8 +50,9 @@ static bool restore_object(DCR* dcr, const char* name, bool send(DCR* dcr, DEV_R
         LOGMSG(AL_ERROR, "cloud_close. jobid:%d,filename:%s.", static_cast<int>(jcr->JobId), name);
         return false;
     }
-    if (!ok) LOGMSG(AL_ERROR, "ok=false or nreadlen <0");
-    return ok;
+    if (ok) return true;
+    LOGMSG(AL_ERROR, "ok=false or nreadlen <0");
+    return fail(dcr, name);
 }
 
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record)) {

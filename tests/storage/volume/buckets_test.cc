@@ -31,6 +31,12 @@ int DEVICE::cloud_open(uint32_t JobId, const char* name, int mode) {
 int DEVICE::cloud_close(uint32_t JobId, const char* name) {
     return positions.erase(key_of(JobId, name)) == 1 && broken != "close" ? 1 : -1;
 }
+int DEVICE::cloud_abandon(uint32_t JobId, const char* name) {
+    std::string key = key_of(JobId, name);
+    if (positions.erase(key) != 1) return -1;
+    objects.erase(key);
+    return 1;
+}
 int DEVICE::cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length) {
     std::string key = key_of(JobId, name);
     if (broken == "write" || !positions.contains(key)) return -1;

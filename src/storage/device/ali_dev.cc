@@ -1,0 +1,15 @@
+#include "storage/device/ali_dev.h"
+
+#include "objstore/oss/oss_helper.h"
+
+ali_dev* ali_dev::create() {
+    return OssHelper::initialize() ? new ali_dev : nullptr;
+}
+
+ali_dev::~ali_dev() {
+    OssHelper::uninitialize();
+}
+
+std::unique_ptr<StoreLink> ali_dev::new_link(const OssUserInfo& user, const ObjectPlace& place, StopCheck should_stop) {
+    return std::make_unique<HelperLink<OssHelper>>(user, place, std::move(should_stop));
+}

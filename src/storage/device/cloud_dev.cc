@@ -1,0 +1,176 @@
+#include "storage/device/cloud_dev.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+#include "applog/clog.h"
+#include "objstore/digests.h"
+#include "storage/storage.h"
+
+// --- Names ----------------------------------------------------------------------------------------------------------
+
+// The length of the character at the start of the text; 0: it isn't UTF-8.
+static size_t character_length(std::string_view text) {
+    const auto first = static_cast<unsigned char>(text[0]);
+    const auto second = static_cast<unsigned char>(text.size() > 1 ? text[1] : 0);
+    size_t length = first < 0x80                    ? 1
+                    : first >= 0xC2 && first < 0xE0 ? 2
+                    : first >= 0xE0 && first < 0xF0 ? 3
+                    : first >= 0xF0 && first < 0xF5 ? 4
+                                                    : 0;
+    if (length == 0 || length > text.size()) return 0;
+    for (size_t i = 1; i < length; i++) {
+        if ((text[i] & 0xC0) != 0x80) return 0;
+    }
+    bool is_other_form = (first == 0xE0 && second < 0xA0) || (first == 0xED && second >= 0xA0) || // surrogates
+                         (first == 0xF0 && second < 0x90) || (first == 0xF4 && second >= 0x90);
+    return is_other_form ? 0 : length;
+}
+
+static std::string as_utf8(std::string_view path) {
+    std::string name;
+    while (!path.empty()) {
+        const size_t length = character_length(path);
+        bool is_taken = path.starts_with("\xEF\x9E") || path.starts_with("\xEF\x9F"); // U+F780 to U+F7FF
+        if (length > 0 && !is_taken) {
+            name += path.substr(0, length);
+            path.remove_prefix(length);
+            continue;
+        }
+        const auto byte = static_cast<unsigned char>(path[0]);
+        name += '\xEF';
+        name += static_cast<char>(0x9C + (byte >> 6));
+        name += static_cast<char>(0x80 + (byte & 0x3F));
+        path.remove_prefix(1);
+    }
+    return name;
+}
+
+static std::string shortened(const std::string& name) {
+    static constexpr size_t LONGEST_NAME = 1023, KEPT = 950;
+    if (name.size() <= LONGEST_NAME) return name;
+    size_t end = KEPT;
+    while ((name[end] & 0xC0) == 0x80) end--;
+    return name.substr(0, end) + "~" + hex(digest(Digest::sha256, name));
+}
+
+static bool is_windows_path(const char* path) {
+    return (isalpha(static_cast<unsigned char>(path[0])) && path[1] == ':') || strncmp(path, "\\\\", 2) == 0;
+}
+
+std::string makeObjectName(uint32_t JobId, const char* path) {
+    if (!path || !*path) return "";
+    std::string name = path;
+    if (is_windows_path(path)) std::replace(name.begin(), name.end(), '\\', '/');
+    name = std::to_string(static_cast<int32_t>(JobId)) + (name[0] == '/' ? "" : "/") + as_utf8(name);
+    return shortened(name);
+}
+
+// --- Open objects ---------------------------------------------------------------------------------------------------
+
+cloud_dev::~cloud_dev() = default;
+
+int cloud_dev::init_device(const char* node, const char* key_id, const char* key_info, const char* bucket) {
+    endpoint_ = node;
+    key_id_ = key_id;
+    key_secret_ = key_info;
+    bucket_ = bucket;
+    LOGMSG(AL_DEBUG, "%s::init_device(%s,%s,%s,%s).", device_class_, node, key_id, "***", bucket);
+    return 1;
+}
+
+cloud_dev::OpenObject* cloud_dev::getOssObject(const std::string& name, const char* operation) {
+    {
+        MutexGuard guard(objects_mutex_);
+        auto found = objects_.find({get_jcr_from_tsd(), name});
+        if (found != objects_.end()) return found->second.get();
+    }
+    LOGMSG(AL_ERROR, "%s::%s faild , %s is not exist!.", device_class_, operation, name.c_str());
+    return nullptr;
+}
+
+std::unique_ptr<cloud_dev::OpenObject> cloud_dev::take_object(const std::string& name) {
+    MutexGuard guard(objects_mutex_);
+    auto found = objects_.find({get_jcr_from_tsd(), name});
+    if (found == objects_.end()) return nullptr;
+    std::unique_ptr<OpenObject> object = std::move(found->second);
+    objects_.erase(found);
+    return object;
+}
+
+// The job that works on this thread tells why an operation failed.
+static int fail(const std::string& reason) {
+    if (JCR* jcr = get_jcr_from_tsd()) pm_strcpy(jcr->errmsg, reason.c_str());
+    return -1;
+}
+
+int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
+    const std::string name = makeObjectName(JobId, path);
+    if (LogWanted(AL_DEBUG)) {
+        LOGMSG(AL_DEBUG, "%s::cloud_open(%d,%s, %d).", device_class_, static_cast<int>(JobId), path, mode);
+        LOGMSG(AL_DEBUG, "%s::makeObjectName %s succ.", device_class_, name.c_str());
+    }
+    if (name.empty()) return fail("a file without a name");
+    const bool writes = mode == OPEN_WRITE_ONLY;
+    if (!writes && path[strlen(path) - 1] == '/' && name.back() != '/') return fail("a folder with too long a name");
+
+    const JCR* jcr = get_jcr_from_tsd();
+    auto object = std::make_unique<OpenObject>();
+    object->place = {device_class_, bucket_, static_cast<int>(JobId), name};
+    object->link = new_link(OssUserInfo(endpoint_, key_id_, key_secret_), object->place,
+                            [jcr] { return jcr && jcr->is_job_canceled(); });
+    object->place.say("cloud_open", ")");
+    if (writes) {
+        object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
+        if (!object->writer->begin()) return fail(object->writer->error());
+    } else {
+        object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
+        if (!object->reader->open()) return fail(object->reader->error());
+    }
+    MutexGuard guard(objects_mutex_);
+    std::swap(objects_[{jcr, name}], object); // one that was open before goes once the mutex is free
+    guard.unlock();
+    return 1;
+}
+
+int cloud_dev::cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) {
+    const std::string name = makeObjectName(JobId, path);
+    if (LogWanted(AL_DEBUG)) {
+        LOGMSG(AL_DEBUG, "%s::cloud_write(buffer len = %i), jobid= %d,pathname = %s.", device_class_,
+               static_cast<int>(length), static_cast<int>(JobId), path);
+    }
+    OpenObject* object = getOssObject(name, "cloud_write");
+    if (!object || !object->writer) return fail("the object isn't open for writing");
+    if (!object->writer->write(buffer, length)) return fail(object->writer->error());
+    return static_cast<int>(length);
+}
+
+int cloud_dev::cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) {
+    const std::string name = makeObjectName(JobId, path);
+    if (LogWanted(AL_DEBUG)) {
+        LOGMSG(AL_DEBUG, "%s::cloud_read(%i), jobid= %d,pathname = %s.", device_class_, static_cast<int>(length),
+               static_cast<int>(JobId), path);
+    }
+    OpenObject* object = getOssObject(name, "cloud_read");
+    if (!object || !object->reader) return fail("the object isn't open for reading");
+    int count = object->reader->read(buffer, length);
+    return count < 0 ? fail(object->reader->error()) : count;
+}
+
+int cloud_dev::cloud_close(uint32_t JobId, const char* path) {
+    const std::string name = makeObjectName(JobId, path);
+    if (LogWanted(AL_DEBUG)) {
+        LOGMSG(AL_DEBUG, "%s::cloud_close(),jobid = %i,pathname = %s", device_class_, static_cast<int>(JobId), path);
+    }
+    if (!getOssObject(name, "cloud_close")) return fail("the object isn't open");
+    std::unique_ptr<OpenObject> object = take_object(name);
+    const bool ok = !object->writer || object->writer->complete();
+    object->place.say("cloud_close", ")");
+    return ok ? 1 : fail(object->writer->error());
+}
+
+int cloud_dev::cloud_abandon(uint32_t JobId, const char* path) {
+    take_object(makeObjectName(JobId, path));
+    return 1;
+}

@@ -1,0 +1,67 @@
+// A device whose volume is a bucket. Each backed-up file is an object, named by its job and its path, with the file's
+// records as content (storage/volume/cloud_objects.h). There are no blocks, labels or positions, and jobs neither acquire
+// nor mount the device: they open objects on it, any number of jobs at a time.
+//
+// The name of an object: JOBID/PATH without a second slash between them, "7/etc/hosts" and "7/C:/a.txt". Of a Windows
+// path the backslashes become slashes. Stores take only UTF-8 and no names beyond 1,023 bytes, files do, so that
+// - a byte that belongs to no character becomes the character U+F700 plus its value, and so does each byte of a character
+//   from that range;
+// - of a longer name the first 950 bytes or a few less remain, then "~" and the SHA-256 of the whole in hexadecimal.
+// So two paths share an object only when they differ by their first slash alone.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "storage/device/device.h"
+#include "storage/device/object_reader.h"
+#include "storage/device/object_writer.h"
+
+std::string makeObjectName(uint32_t JobId, const char* path); // empty for an empty path
+
+class cloud_dev : public DEVICE {
+public:
+    // --- There is nothing to open or to position.
+    int d_ioctl(int, unsigned long, void*) override { return -1; }
+    int d_open(const char*, int) override { return -1; }
+    int d_close(int) override { return -1; }
+    ssize_t d_read(int, void*, size_t) override { return -1; }
+    ssize_t d_write(int, const void*, size_t) override { return -1; }
+    boffset_t lseek(DCR*, boffset_t, int) override { return -1; }
+
+    int init_device(const char* node, const char* key_id, const char* key_info, const char* bucket) override;
+
+    // An object stays open for the job that opened it, until it closes or abandons it. OPEN_WRITE_ONLY begins a new one;
+    // all other modes read, and then a name that ends in '/' stands for all objects below that folder.
+    // After a failure (-1) the job's errmsg says why.
+    int cloud_open(uint32_t JobId, const char* path, int mode) override;
+    int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
+    int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
+    int cloud_close(uint32_t JobId, const char* path) override; // -1: a written object isn't complete, and isn't there
+    int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
+
+    size_t part_size; // more bytes than this make the first part of an object
+
+protected:
+    cloud_dev(const char* device_class, size_t part_size) : part_size(part_size), device_class_(device_class) {}
+    ~cloud_dev() override;
+    virtual std::unique_ptr<StoreLink> new_link(const OssUserInfo& user, const ObjectPlace& place,
+                                                StopCheck should_stop) = 0;
+
+private:
+    struct OpenObject {
+        ObjectPlace place;
+        std::unique_ptr<StoreLink> link;
+        std::unique_ptr<ObjectWriter> writer; // one of the two
+        std::unique_ptr<ObjectReader> reader;
+    };
+    using Key = std::pair<const JCR*, std::string>; // several jobs may read the same object
+    OpenObject* getOssObject(const std::string& name, const char* operation);
+    std::unique_ptr<OpenObject> take_object(const std::string& name);
+
+    const char* const device_class_;
+    std::string endpoint_, key_id_, key_secret_, bucket_;
+    pthread_mutex_t objects_mutex_ = PTHREAD_MUTEX_INITIALIZER; // only for the map; the objects belong to their jobs
+    std::map<Key, std::unique_ptr<OpenObject>> objects_;
+};

@@ -1,0 +1,133 @@
+#include "storage/device/object_reader.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+static int64_t size_of(const ObjectInfo& object) {
+    return strtoll(object.getSize().c_str(), nullptr, 10);
+}
+
+bool ObjectReader::fail(const HttpStatus& status) {
+    error_ = status.getErrorMsg().empty() ? "unknown error" : status.getErrorMsg();
+    return false;
+}
+
+// --- Opening --------------------------------------------------------------------------------------------------------
+
+bool ObjectReader::open() {
+    name_ = place_.name;
+    return name_.ends_with('/') ? open_folder() : open_object();
+}
+
+// One request both finds a small object and reads it.
+bool ObjectReader::open_object() {
+    auto start = std::make_unique<Range>();
+    int64_t size = 0;
+    HttpStatus status;
+    bool is_read = link_.read_start(RANGE_SIZE, start->data, size, status);
+    if (!is_read && !persist(link_, link_.tries, status, [&] { return link_.find_size(size, status); })) {
+        place_.say("cloud_open", ") getObjectMetaInfo failed ,erro = %s.", status.getErrorMsg().c_str());
+        return fail(status);
+    }
+    place_.say("cloud_open", ") getObjectMetaInfo succ , object len = %lld.", static_cast<long long>(size));
+    if (size > 0) objects_.emplace_back(place_.name, std::to_string(size));
+    if (is_read) {
+        offset_ = static_cast<int64_t>(start->data.size());
+        start->index = 0;
+        start->ends_object = offset_ == size;
+        if (start->ends_object) next_ = 1;
+        current_ = std::move(start);
+    }
+    request_ranges();
+    return true;
+}
+
+bool ObjectReader::open_folder() {
+    HttpStatus status;
+    ObjectList listed;
+    auto list = [&] {
+        listed.clear();
+        return link_.list(listed, status);
+    };
+    if (!persist(link_, link_.tries, status, list)) {
+        place_.say("cloud_open", ") getBucketObjects failed ,erro = %s.", status.getErrorMsg().c_str());
+        return fail(status);
+    }
+    for (ObjectInfo& object : listed) {
+        if (size_of(object) > 0) objects_.push_back(std::move(object));
+    }
+    if (objects_.empty()) {
+        place_.say("cloud_open", ") getBucketObjects succ , object size = 0.");
+        return true;
+    }
+    place_.say_of("cloud_open", 0, objects_[0].getKey(), ") getBucketObjects succ , object size = %s,list size = %zu.",
+                  objects_[0].getSize().c_str(), objects_.size());
+    request_ranges();
+    return true;
+}
+
+// --- Ranges ---------------------------------------------------------------------------------------------------------
+
+void ObjectReader::request_ranges() {
+    while (next_ < objects_.size() && ranges_.size() < MOST_REQUESTS && bytes_on_their_way_ < 2 * RANGE_SIZE) {
+        const int64_t size = size_of(objects_[next_]), end = std::min(offset_ + RANGE_SIZE, size);
+        auto range = std::make_unique<Range>();
+        range->index = next_;
+        range->bytes = {offset_, end - 1, 1};
+        range->ends_object = end == size;
+        offset_ = range->ends_object ? 0 : end;
+        if (range->ends_object) next_++;
+        bytes_on_their_way_ += range->bytes.file_last - range->bytes.file_pos + 1;
+        range->arrived = std::async([this, range = range.get()] { return fetch(*range); });
+        ranges_.push_back(std::move(range));
+    }
+}
+
+bool ObjectReader::fetch(Range& range) {
+    const std::string& name = objects_[range.index].getKey();
+    auto request = [&] { return link_.read_range(name, range.bytes, range.data, range.status); };
+    auto failed = [&](int number) {
+        place_.say_of("cloud_read", range.index, name, ") getObjectRangeToBuffer failed , retry %d times, error = %s.",
+                      number, range.status.getErrorMsg().c_str());
+    };
+    if (!persist(link_, link_.tries, range.status, request, failed)) return false;
+    place_.say_of("cloud_read", range.index, name, ") getObjectRangeToBuffer succ ,range = [%lld,%lld].",
+                  static_cast<long long>(range.bytes.file_pos), static_cast<long long>(range.bytes.file_last));
+    return true;
+}
+
+bool ObjectReader::take_next_range() {
+    request_ranges();
+    if (ranges_.empty()) return false;
+    std::unique_ptr<Range> range = std::move(ranges_.front());
+    ranges_.pop_front();
+    if (!range->arrived.get()) return fail(range->status);
+    bytes_on_their_way_ -= static_cast<int64_t>(range->data.size());
+    if (!current_ || range->index != current_->index) {
+        name_ = objects_[range->index].getKey();
+        place_.say_of("cloud_read", range->index, name_, ",object_size = %s)",
+                      objects_[range->index].getSize().c_str());
+    }
+    current_ = std::move(range);
+    position_ = 0;
+    request_ranges();
+    return true;
+}
+
+int ObjectReader::read(char* to, uint32_t length) {
+    size_t count = 0;
+    while (count < length && error_.empty()) {
+        if (!current_ || position_ == current_->data.size()) {
+            bool is_at_end = current_ && current_->ends_object;
+            if ((is_at_end && count > 0) || !take_next_range()) break;
+        }
+        size_t taken = current_->data.copy(to + count, length - count, position_);
+        position_ += taken;
+        count += taken;
+    }
+    if (!error_.empty()) return -1;
+    if (count == 0 && length > 0) place_.say("cloud_read", ") succ , the end of restore object.");
+    return static_cast<int>(count);
+}
+
+ObjectReader::~ObjectReader() = default; // a future of std::async waits for its thread

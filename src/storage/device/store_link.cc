@@ -1,0 +1,51 @@
+#include "storage/device/store_link.h"
+
+#include <cstdarg>
+#include <cstdio>
+
+#include "applog/clog.h"
+
+// --- Lines of the application log -----------------------------------------------------------------------------------
+
+static void write_line(const ObjectPlace& place, const char* operation, const std::string& index,
+                       const std::string& name, const char* format, va_list arguments) {
+    char text[1000];
+    vsnprintf(text, sizeof text, format, arguments);
+    LOGMSG(AL_DEBUG, "%s::%s(bucket_name = %s,jobid = %i,%sobject_name = %s%s", place.device_class, operation,
+           place.bucket.c_str(), place.JobId, index.c_str(), name.c_str(), text);
+}
+
+void ObjectPlace::say(const char* operation, const char* format, ...) const {
+    if (!LogWanted(AL_DEBUG)) return;
+    va_list arguments;
+    va_start(arguments, format);
+    write_line(*this, operation, "", name, format, arguments);
+    va_end(arguments);
+}
+
+void ObjectPlace::say_of(const char* operation, size_t index, const std::string& name, const char* format, ...) const {
+    if (!LogWanted(AL_DEBUG)) return;
+    va_list arguments;
+    va_start(arguments, format);
+    write_line(*this, operation, "index = " + std::to_string(index) + ",", name, format, arguments);
+    va_end(arguments);
+}
+
+// --- Further tries --------------------------------------------------------------------------------------------------
+
+// The store understood the request and won't have it.
+static bool is_refused(const HttpStatus& status) {
+    int code = status.getStatusCode() ? status.getStatusCode() : atoi(status.getErrorCode().c_str());
+    return code >= 400 && code < 500 && code != 408 && code != 429;
+}
+
+bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
+             const std::function<void(int number)>& failed) {
+    const StopCheck is_stopped = [&link] { return link.is_stopped(); };
+    for (int number = 1;; number++) {
+        status = {};
+        if (request()) return true;
+        if (failed) failed(number);
+        if (number == tries || is_refused(status) || !wait_for_try(number + 1, is_stopped)) return false;
+    }
+}

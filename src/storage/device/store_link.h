@@ -1,0 +1,103 @@
+// What a cloud device asks of its store for one open object, and how it asks again after a failure. HelperLink does it
+// with the client of that store.
+#pragma once
+
+#include <atomic>
+#include <cstdlib>
+#include <ctime>
+#include <functional>
+#include <string>
+
+#include "objstore/http.h"
+#include "objstore/oss/oss_helper.h"
+#include "objstore/types.h"
+
+// Where an object lies, and the lines that the application log gets of it.
+struct ObjectPlace {
+    const char* device_class; // "ali_dev" or "s3_dev"
+    std::string bucket;
+    int JobId;
+    std::string name;
+
+    // Writes "CLASS::OPERATION(bucket_name = B,jobid = J,object_name = N" and then the text, which closes the bracket.
+    // Nothing is formatted unless such lines are wanted.
+    void say(const char* operation, const char* format, ...) const __attribute__((format(printf, 3, 4)));
+    // The same for an object of a list: its name, and its place in the list before that.
+    void say_of(const char* operation, size_t index, const std::string& name, const char* format, ...) const
+        __attribute__((format(printf, 5, 6)));
+};
+
+// Every call sends its request and returns whether it succeeded; `status` says what the store told. Calls for ranges may
+// overlap.
+class StoreLink {
+public:
+    StoreLink(StopCheck should_stop, int tries) : tries(tries), should_stop_(std::move(should_stop)) {}
+    virtual ~StoreLink() = default;
+    virtual bool begin_upload(HttpStatus& status) = 0;
+    virtual bool send_part(int number, const std::string& data, HttpStatus& status) = 0;
+    virtual bool complete_upload(HttpStatus& status) = 0;
+    virtual bool abort_upload(HttpStatus& status) = 0;
+    virtual bool find_size(int64_t& size, HttpStatus& status) = 0;
+    // At most `length` bytes, and the size of the object; fails when it is empty.
+    virtual bool read_start(int64_t length, std::string& data, int64_t& size, HttpStatus& status) = 0;
+    virtual bool read_range(const std::string& name, BlockInfo range, std::string& data, HttpStatus& status) = 0;
+    virtual bool list(ObjectList& objects, HttpStatus& status) = 0; // those whose names begin with the object's
+
+    // Requests end when this turns true, which it does when the job is cancelled. What has to be said to the store even
+    // then gets some seconds.
+    bool is_stopped() const { return time(nullptr) >= goes_on_until_ && should_stop_ && should_stop_(); }
+    void go_on_for(int seconds) { goes_on_until_ = time(nullptr) + seconds; }
+
+    const int tries; // for each request but that for a part, which has MOST_TRIES; 1: the client itself tries again
+
+private:
+    const StopCheck should_stop_;
+    std::atomic<time_t> goes_on_until_ = 0;
+};
+
+// Sends a request up to `tries` times, unless the store refuses it for good. `request` gets an empty status; `failed`
+// hears of every failure, with the number of the try. Returns whether a try succeeded.
+bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
+             const std::function<void(int number)>& failed = nullptr);
+
+template<class Helper>
+class HelperLink : public StoreLink {
+public:
+    // `place` must outlive the link.
+    HelperLink(const OssUserInfo& user, const ObjectPlace& place, StopCheck should_stop)
+        : StoreLink(std::move(should_stop), std::is_same_v<Helper, OssHelper> ? MOST_TRIES : 1),
+          helper_(user, [this] { return is_stopped(); }), place_(place) {}
+
+    bool begin_upload(HttpStatus& status) override {
+        return helper_.initMultiPartUpload(place_.bucket, place_.name, status);
+    }
+    bool send_part(int number, const std::string& data, HttpStatus& status) override {
+        return helper_.multiPartUploadFromBuffer(place_.bucket, place_.name, number, data, status);
+    }
+    bool complete_upload(HttpStatus& status) override {
+        return helper_.completeMultiPartUpload(place_.bucket, place_.name, status);
+    }
+    bool abort_upload(HttpStatus& status) override {
+        return helper_.abortMultiPartUpload(place_.bucket, place_.name, status);
+    }
+    bool find_size(int64_t& size, HttpStatus& status) override {
+        MetaInfoMap headers;
+        if (!helper_.getObjectMetaInfo(place_.bucket, place_.name, headers, status)) return false;
+        auto length = headers.find("Content-Length");
+        size = length == headers.end() ? 0 : strtoll(length->second.c_str(), nullptr, 10);
+        return length != headers.end() || headers.empty(); // one client leaves the header of an empty object out
+    }
+    bool read_start(int64_t length, std::string& data, int64_t& size, HttpStatus& status) override {
+        return helper_.getObjectStartToBuffer(place_.bucket, place_.name, length, data, size, status);
+    }
+    bool read_range(const std::string& name, BlockInfo range, std::string& data, HttpStatus& status) override {
+        return helper_.getObjectRangeToBuffer(place_.bucket, name, range, data, status);
+    }
+    bool list(ObjectList& objects, HttpStatus& status) override {
+        return helper_.getBucketObjects(place_.bucket, place_.name, objects, status);
+    }
+
+private:
+    Helper helper_;
+    const ObjectPlace& place_;
+};

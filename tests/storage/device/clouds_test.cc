@@ -1,0 +1,209 @@
+// Cloud devices against a store of each kind: names, parts, what becomes of failures, and what a restore reads.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "storage/device/ali_dev.h"
+#include "storage/device/s3_dev.h"
+#include "storage/storage.h"
+#include "support/object_store.h"
+
+using std::string;
+using testing::ElementsAre;
+using Trouble = ObjectStore::Trouble;
+
+static string random_bytes(size_t size) {
+    std::mt19937_64 random(size);
+    string bytes(size, '\0');
+    for (char& byte : bytes) byte = static_cast<char>(random());
+    return bytes;
+}
+
+TEST(ObjectNames, EveryPathHasItsOwn) {
+    const std::pair<string, string> cases[] = {
+        {"/etc/hosts", "7/etc/hosts"},
+        {"/etc/", "7/etc/"},
+        {"a/b", "7/a/b"},
+        {"Z:\\a\\b.txt", "7/Z:/a/b.txt"},
+        {"/a\\b", "7/a\\b"}, // which isn't a folder here
+        {"/ä//+% ", "7/ä//+% "},
+        {"/\xE4", "7/\xEF\x9F\xA4"},
+        {"/\xEF\x9F\xA4", "7/\xEF\x9F\xAF\xEF\x9E\x9F\xEF\x9E\xA4"},
+        {"/\xED\xA0\x80", "7/\xEF\x9F\xAD\xEF\x9E\xA0\xEF\x9E\x80"}, // half a character
+        {"", ""},
+    };
+    for (const auto& [path, name] : cases) EXPECT_EQ(makeObjectName(7, path.c_str()), name) << path;
+
+    string longest = "/" + string(1021, 'x');
+    EXPECT_EQ(makeObjectName(7, longest.c_str()), "7" + longest);
+    for (int i = 0; i < 400; i++) longest += "ä";
+    string name = makeObjectName(7, longest.c_str()), other = makeObjectName(7, (longest + "x").c_str());
+    EXPECT_LE(name.size(), 1023u);
+    EXPECT_NE(name, other);
+    EXPECT_EQ(name.substr(0, 950), other.substr(0, 950));
+}
+
+template<class Device>
+class Clouds : public testing::Test {
+protected:
+    ObjectStore server{std::is_same_v<Device, ali_dev> ? ObjectStore::Kind::oss : ObjectStore::Kind::s3};
+    Device* dev = Device::create();
+    JCR* jcr = new_jcr<JCR>(nullptr);
+
+    Clouds() {
+        set_jcr_in_tsd(jcr);
+        pause_between_tries = 1;
+        server.smallest_part = 0;
+        server.create_bucket("bucket");
+        dev->init_device(server.endpoint().c_str(), "key1", "secret1", "bucket");
+        dev->part_size = 1000;
+    }
+    ~Clouds() override {
+        delete dev;
+        free_jcr(jcr);
+    }
+
+    bool store(const char* path, const string& content, size_t step = 300) {
+        if (dev->cloud_open(7, path, OPEN_WRITE_ONLY) == -1) return false;
+        bool ok = true;
+        for (size_t at = 0; ok && at < content.size(); at += step) {
+            auto length = static_cast<uint32_t>(std::min(step, content.size() - at));
+            ok = dev->cloud_write(7, path, &content[at], length) == static_cast<int>(length);
+        }
+        return dev->cloud_close(7, path) == 1 && ok;
+    }
+
+    // What reads of `step` bytes give, with a '|' behind each short one.
+    string fetch(const char* path, uint32_t step) {
+        if (dev->cloud_open(7, path, OPEN_READ_ONLY) == -1) return "not open";
+        string all, piece(step, '\0');
+        for (int count; (count = dev->cloud_read(7, path, piece.data(), step)) != 0;) {
+            if (count < 0) {
+                all += "failed";
+                break;
+            }
+            all.append(piece, 0, static_cast<size_t>(count));
+            if (count < static_cast<int>(step)) all += '|';
+        }
+        EXPECT_EQ(dev->cloud_close(7, path), 1);
+        return all;
+    }
+};
+using Devices = testing::Types<ali_dev, s3_dev>;
+TYPED_TEST_SUITE(Clouds, Devices);
+
+TYPED_TEST(Clouds, PartsAreWholeWritesAndMoreThanTheirSize) {
+    for (size_t size : {1, 1000, 1001, 1200, 5000}) {
+        string path = "/" + std::to_string(size), content = random_bytes(size);
+        EXPECT_TRUE(this->store(path.c_str(), content, 500)) << this->jcr->errmsg;
+        EXPECT_TRUE(this->server.content("bucket", "7" + path) == content);
+        size_t parts = size <= 1000 ? 1 : (size + 1499) / 1500;
+        EXPECT_EQ(this->server.count_requests("PUT /bucket/7" + path + "?"), parts) << size;
+    }
+    EXPECT_FALSE(this->store("/nothing", ""));
+    EXPECT_EQ(this->dev->cloud_write(7, "/closed", "x", 1), -1);
+    EXPECT_EQ(this->dev->cloud_close(7, "/closed"), -1);
+    EXPECT_EQ(this->dev->cloud_open(7, "", OPEN_WRITE_ONLY), -1);
+}
+
+// With parts of one size the store would refuse the last third.
+TYPED_TEST(Clouds, LongFilesNeedNoMorePartsThanAStoreTakes) {
+    this->server.most_parts = 2000;
+    const string content = random_bytes(2'900'000);
+    EXPECT_TRUE(this->store("/long", content, 1001)) << this->jcr->errmsg;
+    EXPECT_TRUE(this->server.content("bucket", "7/long") == content);
+}
+
+TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
+    const string content = random_bytes(5000);
+    this->server.trouble(Trouble::error, "?uploads");
+    this->server.trouble(Trouble::error, "partNumber=3&", 3);
+    this->server.trouble(Trouble::error, "partNumber=5&");
+    this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
+    EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
+    EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
+
+    this->server.trouble(Trouble::error, "GET /bucket/7/file", 2);
+    EXPECT_TRUE(this->fetch("/file", 1000) == content);
+    this->server.trouble(Trouble::short_range, "GET /bucket/7/file");
+    EXPECT_TRUE(this->fetch("/file", 1000) == content);
+}
+
+TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
+    const string content = random_bytes(5000);
+    const struct {
+        Trouble trouble;
+        const char* request;
+    } cases[] = {{Trouble::error, "?uploads"},
+                 {Trouble::error, "partNumber=2&"},
+                 {Trouble::denied, "partNumber=2&"},
+                 {Trouble::error, "partNumber=5&"},
+                 {Trouble::late_error, "?uploadId=up"}};
+    for (const auto& each : cases) {
+        this->server.no_more_trouble();
+        this->server.trouble(each.trouble, each.request, -1);
+        *this->jcr->errmsg = 0;
+        EXPECT_FALSE(this->store("/file", content)) << each.request;
+        EXPECT_STRNE(this->jcr->errmsg, "") << each.request;
+    }
+    EXPECT_THAT(this->server.keys("bucket"), ElementsAre());
+}
+
+TYPED_TEST(Clouds, AbandonedObjectsDontAppear) {
+    EXPECT_EQ(this->dev->cloud_open(7, "/cut", OPEN_WRITE_ONLY), 1);
+    const string content = random_bytes(2500);
+    EXPECT_EQ(this->dev->cloud_write(7, "/cut", content.data(), 2500), 2500);
+    this->jcr->setJobStatus(JS_CANCELED);
+    this->dev->cloud_abandon(7, "/cut");
+    EXPECT_THAT(this->server.keys("bucket"), ElementsAre());
+    EXPECT_EQ(this->server.unfinished_uploads(), (std::is_same_v<TypeParam, ali_dev> ? 0u : 1u)); // S3 keeps the parts
+    EXPECT_EQ(this->dev->cloud_close(7, "/cut"), -1);
+}
+
+TYPED_TEST(Clouds, AFolderReadsAsOneStream) {
+    for (auto [name, size] : std::initializer_list<std::pair<const char*, size_t>>{
+             {"7/dir/", 50}, {"7/dir/empty", 0}, {"7/dir/f", 70}, {"7/dir/sub/g", 200}, {"7/directory", 9}}) {
+        this->server.put("bucket", name, string(size, name[std::char_traits<char>::length(name) - 1]));
+    }
+    EXPECT_EQ(this->fetch("/dir/", 100), string(50, '/') + "|" + string(70, 'f') + "|" + string(200, 'g'));
+    EXPECT_EQ(this->fetch("/none/", 100), "");
+    EXPECT_EQ(this->fetch("/directory", 9), "yyyyyyyyy");
+    EXPECT_EQ(this->fetch("/dir/empty", 100), "");
+    EXPECT_EQ(this->fetch("/missing", 100), "not open");
+    this->server.trouble(Trouble::denied, "/sub/g", -1);
+    EXPECT_EQ(this->fetch("/dir/", 100), string(50, '/') + "|" + string(70, 'f') + "|failed");
+}
+
+// Reads go on over the ends of ranges, and a store that lies isn't believed.
+TYPED_TEST(Clouds, LargeObjects) {
+    const string content = random_bytes(3 * ObjectReader::RANGE_SIZE + 12345);
+    this->server.put("bucket", "7/large", content);
+    EXPECT_TRUE(this->fetch("/large", 999'999) == content + "|");
+    EXPECT_EQ(this->server.count_requests("GET"), 4u);
+    for (Trouble lie : {Trouble::whole_object, Trouble::short_range, Trouble::late_error, Trouble::cut}) {
+        this->server.no_more_trouble();
+        this->server.trouble(lie, "GET", -1);
+        EXPECT_EQ(this->fetch("/large", 1000), "failed") << static_cast<int>(lie);
+    }
+}
+
+// Two restores of one backup have the same object open.
+TYPED_TEST(Clouds, JobsShareNoObjects) {
+    this->server.put("bucket", "7/digits", "0123456789");
+    char first[5], second[5];
+    EXPECT_EQ(this->dev->cloud_open(7, "/digits", OPEN_READ_ONLY), 1);
+    EXPECT_EQ(this->dev->cloud_read(7, "/digits", first, 5), 5);
+    std::thread([&] {
+        JCR* other = new_jcr<JCR>(nullptr);
+        set_jcr_in_tsd(other);
+        EXPECT_EQ(this->dev->cloud_open(7, "/digits", OPEN_READ_ONLY), 1);
+        EXPECT_EQ(this->dev->cloud_read(7, "/digits", second, 5), 5);
+        EXPECT_EQ(this->dev->cloud_close(7, "/digits"), 1);
+        free_jcr(other);
+    }).join();
+    EXPECT_EQ(string(second, 5), "01234");
+    EXPECT_EQ(this->dev->cloud_read(7, "/digits", first, 5), 5);
+    EXPECT_EQ(string(first, 5), "56789");
+    EXPECT_EQ(this->dev->cloud_close(7, "/digits"), 1);
+}
