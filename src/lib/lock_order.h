@@ -20,6 +20,7 @@
 //   11  volume-list lock             storage/daemon            re-entrant
 //   12  read-list lock, changer lock storage/daemon
 //   13  volcat_mutex, spool_mutex    storage/device/device.h   of a device
+//       store_mutex                  storage/device/device.h   of a device; held while the disk works
 //   14  dcrs_mutex                   storage/device/device.h   of a device; nothing is called while it is held
 //   library
 //   15  connection locks             lib/net/socket_link.h         send before receive

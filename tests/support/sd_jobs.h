@@ -120,6 +120,12 @@ public:
         }
         return "";
     }
+    void set(const std::string& volume, const std::string& field, const std::string& value) {
+        std::lock_guard guard(mutex_);
+        for (auto& each : volumes_) {
+            if (each["VolName"] == volume) each[field] = value;
+        }
+    }
     std::vector<std::string> volumes() {
         std::lock_guard guard(mutex_);
         std::vector<std::string> names;
@@ -163,7 +169,7 @@ private:
             volume["VolStatus"] == "Append") {
             volume["VolStatus"] = "Used";
         }
-        return volume["VolStatus"] == "Append";
+        return volume["VolStatus"] == "Append" || volume["VolStatus"] == "Recycle";
     }
     Volume* appendable(unsigned long number) {
         for (;;) {

@@ -150,7 +150,6 @@ bool clean_device(DCR* dcr);              // the same, but the DCR lives on with
 
 bool user_volume_size_reached(DCR* dcr, bool quiet);
 bool terminate_writing_volume(DCR* dcr);
-void check_stored_data(DCR* dcr); // a loss fails every job that has written to the volume
 void reread_last_block(DCR* dcr);
 bool check_for_newvol_or_newfile(DCR* dcr);
 bool do_new_file_bookkeeping(DCR* dcr);
@@ -160,6 +159,14 @@ bool fixup_device_block_write_error(DCR* dcr, int retries = 4);
 void set_start_vol_position(DCR* dcr);
 void set_new_file_parameters(DCR* dcr);
 void set_new_volume_parameters(DCR* dcr); // may wait for a volume name, without the mutex
+
+// --- That the disk has what was written (device/storing.cc) ---------------------------------------------------------
+
+// Waits until the volume is stored. A loss fails every job that has written to it. The caller owns the device.
+void check_stored_data(DCR* dcr);
+// The same in two steps, for the end of a job: the first waits without any lock, while the others go on writing.
+void store_before_release(DCR* dcr);
+void report_lost_data(DCR* dcr);
 
 // --- Waits (device/wait.cc) -----------------------------------------------------------------------------------------
 

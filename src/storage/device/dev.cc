@@ -131,23 +131,13 @@ void DEVICE::close() {
     file_size = 0;
     EndBlock = EndFile = 0;
     openmode = 0;
+    store_error = 0;
     clear_volhdr();
     replaceVolCatInfo({});
     if (tid) {
         stop_thread_timer(tid);
         tid = nullptr;
     }
-}
-
-bool DEVICE::is_data_stored() {
-    const bool is_in_file = is_file() || dev_type == B_VTAPE_DEV;
-    if (!is_open() || !is_in_file) return true;
-    const int copy = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
-    if (copy < 0 || DEVICE::d_close(copy) == 0) return true; // a virtual tape's own would end its use
-    berrno be;
-    dev_errno = errno;
-    Mmsg(errmsg, "Error storing Volume \"%s\" on device %s. ERR=%s\n", VolHdr.VolName, print_name(), be.bstrerror());
-    return false;
 }
 
 void DEVICE::close_part(DCR*) {
@@ -178,7 +168,8 @@ void DEVICE::term() {
     close();
     for (POOLMEM** text : {&dev_name, &prt_name, &errmsg}) free_and_null_pool_memory(*text);
     for (pthread_mutex_t* mutex :
-         {&m_mutex, &spool_mutex, &acquire_mutex, &read_acquire_mutex, &volcat_mutex, &dcrs_mutex}) {
+         {&m_mutex, &spool_mutex, &store_mutex, &acquire_mutex, &read_acquire_mutex, &volcat_mutex,
+          &dcrs_mutex}) {
         pthread_mutex_destroy(mutex);
     }
     pthread_cond_destroy(&wait);

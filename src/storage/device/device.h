@@ -149,6 +149,14 @@ struct WaitTimers {
     int32_t num_wait;
 };
 
+// A second descriptor of the open volume, and how often the disk had been asked to store it. -1: there is none, because
+// of `error` or because there is nothing to store.
+struct Unstored {
+    int fd = -1;
+    int error = 0;
+    uint32_t stores = 0;
+};
+
 // The state of a device that a director's command has borrowed from a waiting job.
 struct s_steal_lock {
     pthread_t no_wait_id;
@@ -180,6 +188,9 @@ public:
     DEVICE* swap_dev;                   // the drive that this device's volume comes from; volume-list lock
     std::vector<DCR*> attached_dcrs;    // the DCRs of the jobs that use the device
     pthread_mutex_t spool_mutex;        // spool_size, and job_spool_size of the attached DCRs
+    pthread_mutex_t store_mutex;        // held while the disk stores the volume
+    Shared<uint32_t> stores;            // how often it did; changed under store_mutex
+    Shared<int32_t> store_error;        // why the disk hasn't got all of the open volume; 0: it has what was stored
     pthread_cond_t wait;                // the blocking state changed
     pthread_cond_t wait_next_vol;       // an operator or another job acted: look for your volume again
     pthread_t no_wait_id;               // who blocked the device
@@ -232,6 +243,7 @@ public:
     virtual int d_close(int fd);
     virtual ssize_t d_read(int fd, void* buffer, size_t length);
     virtual ssize_t d_write(int fd, const void* buffer, size_t length);
+    virtual int d_sync(int fd); // returns when the disk has what was written; -1: it hasn't
     virtual boffset_t lseek(DCR* dcr, boffset_t offset, int whence); // -1 where there are no byte positions
     virtual bool update_pos(DCR* dcr);                               // takes the position from the medium
     virtual bool rewind(DCR* dcr);
@@ -268,10 +280,14 @@ public:
     btime_t get_timer_count();
     bool mount(int timeout); // run the mount or unmount command where one is needed
     bool unmount(int timeout);
-    // Network file systems store later, and tell only who closes the file when they couldn't. False: something that was
-    // written is lost. It is told once, so whoever asks must tell the other writers.
-    bool is_data_stored();
     void edit_mount_codes(POOL_MEM& out, const char* command);
+
+    // --- That the disk has what was written (storing.cc)
+    void begin_storing(uint32_t written); // after each write to a disk; waits for nothing
+    Unstored unstored() const;            // of what was written so far; the caller owns the device
+    // Waits until the disk has it, and closes the descriptor. A loss goes into store_error and to all who write there.
+    // No lock need be held.
+    void store(Unstored unstored);
 
     // --- File devices (file_dev.cc)
     void open_file_device(DCR* dcr, int mode);

@@ -67,12 +67,20 @@ static bool volume_path(DEVICE* dev, POOL_MEM& path) {
     return true;
 }
 
+// A new file's name must outlive a power cut as its data does. Where folders can't be stored alone, it goes with the file.
+static void store_name(const char* folder) {
+    const int fd = ::open(folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd < 0) return;
+    fsync(fd);
+    ::close(fd);
+}
+
 void DEVICE::open_file_device(DCR* dcr, int mode) {
     get_autochanger_loaded_slot(dcr);
     POOL_MEM path(PM_FNAME);
     clear_opened();
     if (!volume_path(this, path)) return;
-    mount(1);
+    if (!mount(1)) return; // the empty mount point lies on another disk
     openmode = mode;
     set_mode(mode);
     DMSG(100, "open disk: mode=%s open(%s, 0x%x, 0640)\n", mode_to_str(mode), path.c_str(), oflags);
@@ -84,6 +92,7 @@ void DEVICE::open_file_device(DCR* dcr, int mode) {
         return;
     }
     m_fd = fd;
+    if (mode == CREATE_READ_WRITE) store_name(archive_name());
     bstrncpy(open_volume, names_file(device) ? getVolCatName() : "");
     dev_errno = 0;
     file = 0;

@@ -96,7 +96,7 @@ static void copy_settings(DEVICE* dev, DEVRES* device) {
     dev->max_part_size = dev->is_tape() ? 0 : device->max_part_size;
     dev->vol_poll_interval = device->vol_poll_interval;
     if (dev->vol_poll_interval != 0 && dev->vol_poll_interval < 60) dev->vol_poll_interval = 60;
-    if (dev->is_fifo()) dev->capabilities = dev->capabilities | CAP_STREAM;
+    if (dev->is_fifo()) dev->capabilities = (dev->capabilities | CAP_STREAM) & ~CAP_POSITIONBLOCKS;
 }
 
 // Reports a mount point that is missing today, or commands that are. The other devices go on.
@@ -152,6 +152,7 @@ static bool init_locks(SD_JCR* jcr, DEVICE* dev) {
         {pthread_cond_init(&dev->wait, nullptr), "cond variable"},
         {pthread_cond_init(&dev->wait_next_vol, nullptr), "cond variable"},
         {pthread_mutex_init(&dev->spool_mutex, nullptr), "spool mutex"},
+        {pthread_mutex_init(&dev->store_mutex, nullptr), "store mutex"},
         {dev->init_acquire_mutex(), "acquire mutex"},
         {dev->init_read_acquire_mutex(), "read acquire mutex"},
         {dev->init_volcat_mutex(), "volcat mutex"},

@@ -177,10 +177,14 @@ static bool open_for_writing(DCR* dcr) {
 static bool open_or_label(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (open_for_writing(dcr)) return true;
-    dcr->try_autolabel(false);
-    if (open_for_writing(dcr)) return true;
-    if (dev->is_file() && dev->is_removable() && dev->scan_dir_for_volume(dcr) && open_for_writing(dcr)) return true;
-    if (dcr->try_autolabel(false) == AUTOLABEL_READ) return true;
+    if (!dev->is_file() || !dev->requires_mount() || dev->is_mounted()) {
+        dcr->try_autolabel(false);
+        if (open_for_writing(dcr)) return true;
+        if (dev->is_file() && dev->is_removable() && dev->scan_dir_for_volume(dcr) && open_for_writing(dcr)) {
+            return true;
+        }
+        if (dcr->try_autolabel(false) == AUTOLABEL_READ) return true;
+    }
     Qmsg(dcr->jcr, M_WARNING, 0, "Open of %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
          dev->print_name(), dcr->VolumeName, dev->bstrerror());
     return false;

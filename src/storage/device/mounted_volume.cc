@@ -97,13 +97,13 @@ int DCR::check_volume_label(bool&, bool& autochanger) {
 int DCR::try_autolabel(bool opened) {
     if (dev->poll && !dev->is_tape()) return AUTOLABEL_DEFAULT;
     if (dev->is_tape() && !opened) return AUTOLABEL_DEFAULT;
-    bool holds_data =
-        VolCatInfo.VolCatBytes != 0 && (dev->is_tape() || strcmp(VolCatInfo.VolCatStatus, "Recycle") != 0);
-    if (dev->has_cap(CAP_LABEL) && !holds_data) {
-        if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, false, false)) {
+    const bool recycle = !dev->is_tape() && strcmp(VolCatInfo.VolCatStatus, "Recycle") == 0;
+    if (dev->has_cap(CAP_LABEL) && (recycle || VolCatInfo.VolCatBytes == 0)) {
+        if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, recycle && opened, false)) {
             if (opened) mark_volume_in_error();
             return AUTOLABEL_NEXT;
         }
+        VolCatInfo.VolCatBytes = VolCatInfo.VolCatAmetaBytes = 0; // what a recycled one held before is gone
         dev->replaceVolCatInfo(VolCatInfo);
         if (!dir_update_volume_info(this, true, true)) return AUTOLABEL_ERROR;
         Qmsg(jcr, M_INFO, 0, "Labeled new Volume \"%s\" on %s device %s.\n", VolumeName, dev->print_type(),

@@ -32,7 +32,7 @@ static void end_reading(DCR* dcr) {
 static void end_writing(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    check_stored_data(dcr);
+    report_lost_data(dcr);
     --dev->num_writers;
     // Another job may have ended the volume since our last block, and even have mounted the next one.
     if (!dir_create_jobmedia_record(dcr)) {
@@ -89,6 +89,7 @@ static void give_back_device(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     DMSG(100, "release_device device %s is %s\n", dev->print_name(), dev->is_tape() ? "tape" : "disk");
 
+    store_before_release(dcr);
     bool mine = take_device(dev);
     int32_t previous = dev->blocked();
     if (mine) {

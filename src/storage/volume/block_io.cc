@@ -156,6 +156,7 @@ static void note_written_block(DCR* dcr, uint32_t length) {
     dev->file_addr += length;
     dev->file_size += length;
     dev->part_size += length;
+    dev->begin_storing(length);
     dev->setVolCatInfo(false);
 }
 

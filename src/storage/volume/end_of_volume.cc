@@ -40,21 +40,6 @@ static bool record_range(DCR* dcr, const char* VolumeName) {
     return false;
 }
 
-void check_stored_data(DCR* dcr) {
-    DEVICE* dev = dcr->dev;
-    SD_JCR* jcr = dcr->jcr;
-    if (!dev->is_data_stored()) {
-        Qmsg(jcr, M_ERROR, 0, "%s", dev->errmsg);
-        dev->VolCatInfo.VolCatErrors++;
-        dev->setVolCatStatus("Error");
-        dev->notify_lost_data_in_attached_dcrs();
-    }
-    if (!dcr->lost_data) return;
-    dcr->lost_data = false;
-    fail_job(jcr, "Data of this job may be lost: the file system of device %s hasn't stored all of it.\n",
-             dev->print_name());
-}
-
 bool terminate_writing_volume(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (dev->is_ateot()) return true;

@@ -2,6 +2,8 @@
 // are bracketed by theirs. How labels look is left to label_record.cc.
 //
 // The reason of a failure is left in the job's errmsg, or reported where the caller couldn't know it.
+#include <sys/stat.h>
+
 #include <cstring>
 #include <ctime>
 #include <memory>
@@ -137,7 +139,7 @@ int read_dev_volume_label(DCR* dcr) {
         }
     }
     if (!reserve_found_volume(dcr)) return refuse_volume(dcr, VOL_NAME_ERROR);
-    empty_block(dcr->block);
+    if (!dev->has_cap(CAP_STREAM)) empty_block(dcr->block); // there the first data may follow in the label's block
     return VOL_OK;
 }
 
@@ -188,13 +190,26 @@ static bool empty_old_volume(DCR* dcr, const char* VolName) {
     return true;
 }
 
+// What has no label that can be read may be anybody's, or a volume that has one bad byte.
+static bool is_file_empty(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    struct stat status;
+    if (!dev->is_file() || (fstat(dev->fd(), &status) == 0 && status.st_size == 0)) return true;
+    Mmsg(dev->errmsg,
+         "The file of Volume \"%s\" on device %s isn't empty. It gets no new label: move it away if it isn't needed.\n",
+         dcr->getVolCatName(), dev->print_name());
+    Qmsg(dcr->jcr, M_WARNING, 0, "%s", dev->errmsg);
+    return false;
+}
+
 static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel) {
     DEVICE* dev = dcr->dev;
     if (relabel && !empty_old_volume(dcr, VolName)) return false;
     dev->setVolCatName(VolName);
     dcr->setVolCatName(VolName);
     dev->clearVolCatBytes();
-    if (!open_to_label(dcr) || !write_new_label_block(dcr, VolName, PoolName, no_prelabel)) return false;
+    if (!open_to_label(dcr) || (!relabel && !is_file_empty(dcr))) return false;
+    if (!write_new_label_block(dcr, VolName, PoolName, no_prelabel)) return false;
     if (dev->weof(1)) {
         dev->set_labeled();
         write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName);
@@ -266,7 +281,8 @@ static void reset_counters(DEVICE* dev, bool recycle) {
 
 bool DCR::rewrite_volume_label(bool recycle) {
     ASSERT(VolumeName[0] != 0);
-    if (!dev->open(this, OPEN_READ_WRITE)) {
+    const bool is_stream = dev->has_cap(CAP_STREAM);
+    if (!dev->open(this, is_stream ? OPEN_WRITE_ONLY : OPEN_READ_WRITE)) { // who reads from a FIFO must see no end here
         Qmsg(jcr, M_WARNING, 0, "Open %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
              dev->print_name(), VolumeName, dev->bstrerror());
         return false;
@@ -275,17 +291,14 @@ bool DCR::rewrite_volume_label(bool recycle) {
     dev->set_append();
     dev->clearVolCatBytes();
     dev->setVolCatStatus("Append");
-    bool is_stream = dev->has_cap(CAP_STREAM);
     if (!is_stream && !go_to_start(this, recycle)) return false;
     if (!write_volume_label_to_block(this)) return false;
     dev->setVolCatInfo(false);
-    if (!is_stream) { // there the label goes out with the first data
-        if (!pass_foreign_labels(this, dev->VolHdr.VolName)) return false;
-        if (!write_block_to_dev()) {
-            Qmsg(jcr, M_ERROR, 0, "Unable to write %s device %s: ERR=%s\n", dev->print_type(), dev->print_name(),
-                 dev->print_errmsg());
-            return false;
-        }
+    if (!pass_foreign_labels(this, dev->VolHdr.VolName)) return false;
+    if (!write_block_to_dev()) {
+        Qmsg(jcr, M_ERROR, 0, "Unable to write %s device %s: ERR=%s\n", dev->print_type(), dev->print_name(),
+             dev->print_errmsg());
+        return false;
     }
     dev->set_labeled();
     reset_counters(dev, recycle);

@@ -99,7 +99,8 @@ void dump_label_record(DEVICE* dev, DEV_RECORD* record, bool verbose);
 // job. dcr->VolumeName is the volume wanted; empty or beginning with "*" takes any. Returns a VolumeLabelStatus; the
 // reason of a failure is in the job's errmsg.
 int read_dev_volume_label(DCR* dcr);
-// Labels the medium as a new volume of the pool, and reserves it. The reason of a failure is in the job's errmsg.
+// Labels the medium as a new volume of the pool, and reserves it. A disk volume that holds anything is only labelled with
+// `relabel`, which empties it first. The reason of a failure is in the job's errmsg.
 bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel);
 bool write_volume_label_to_block(DCR* dcr);   // empties the DCR's block first
 bool write_session_label(DCR* dcr, int kind); // SOS_LABEL or EOS_LABEL, never split over two blocks

@@ -162,6 +162,8 @@ private:
     void go_to_first_file() {
         position_to_first_file(jcr, dcr);
         limit = get_bsr_limit(jcr->bsr, dcr->dev->VolHdr.VolName);
+        // A stream can't go back to its label, and in older ones the first data lies in the same block.
+        if (dcr->dev->has_cap(CAP_STREAM) && dcr->block->binbuf > 0) read_block();
     }
 
     // --- Blocks
@@ -318,9 +320,13 @@ private:
         return forge_on;
     }
 
-    // The label is the first record of the volume. The device may have changed.
+    // The label is the first record of the volume, and a stream is behind it already. The device may have changed.
     bool begin_volume() {
         jcr->next_volume_forced = false;
+        if (dcr->dev->has_cap(CAP_STREAM)) {
+            go_to_first_file();
+            return true;
+        }
         DEV_RECORD* record = new_record();
         bool is_read = dcr->read_block_from_device(false) && read_record_from_block(dcr, record);
         bool accepted = false;

@@ -33,6 +33,13 @@ int DEVICE::d_close(int fd) {
     return fails ? -1 : 0;
 }
 
+// And every request to store one.
+static std::function<bool(int fd)> sync_fails;
+int DEVICE::d_sync(int fd) {
+    errno = EIO;
+    return sync_fails && sync_fails(fd) ? -1 : 0;
+}
+
 static std::string small_disk;
 
 class VolumeEnds : public testing::Test {
@@ -48,7 +55,7 @@ protected:
     static void TearDownTestSuite() { fs::remove_all(small_disk); }
     void TearDown() override {
         next_write = nullptr;
-        close_fails = nullptr;
+        close_fails = sync_fails = nullptr;
         EXPECT_TRUE(daemon_is_idle());
     }
     static bool ended_well(const JobLink& job) { return job.end.find(" JobStatus=84 ") != std::string::npos; }
@@ -126,20 +133,22 @@ TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
     }
 }
 
-// As over a network: the writes succeed, and who closes the file hears that there was no space. Only one of the jobs
-// that have written to it does.
-TEST_F(VolumeEnds, ALossThatOnlyClosingShows) {
+// The writes succeed, and who has the file stored hears that there was no space; over some networks only who closes it.
+// The file system tells that once, so one of the jobs that have written does.
+TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
     const Records sent = some_records(6, 40, 15000);
-    for (const char* max_bytes : {"0", "100000"}) { // at the jobs' ends, and when the volume is full
-        SCOPED_TRACE(max_bytes);
+    for (int round = 0; round < 4; round++) {
+        const char* max_bytes = round % 2 ? "100000" : "0"; // at the jobs' ends, and when the volume is full
+        auto& fails = round / 2 ? sync_fails : close_fails;
+        SCOPED_TRACE(round);
         Catalog catalog;
-        catalog.prefix = std::string("Lost") + max_bytes;
+        catalog.prefix = "Lost" + std::to_string(round);
         catalog.max_volume_bytes = std::stoul(max_bytes);
         Backup first(catalog, catalog.prefix + ".1", "disk2"), second(catalog, catalog.prefix + ".2", "disk2");
         ASSERT_EQ(second.started, "3000 OK data\n");
         send_records(*second.file, {{1, 2, std::string(30000, 'x')}}); // it waits while the other one fills the volume
         EXPECT_EQ(second.file->receive().text, "3000 OK append data\n");
-        close_fails = [told = false](int) mutable { return !std::exchange(told, true); };
+        fails = [told = false](int) mutable { return !std::exchange(told, true); };
         first.store(sent);
         second.file->close();
         second.wait_for_end();
@@ -148,7 +157,7 @@ TEST_F(VolumeEnds, ALossThatOnlyClosingShows) {
             EXPECT_TRUE(job->has_message("Data of this job may be lost")) << testing::PrintToString(job->messages);
         }
         EXPECT_EQ(catalog.get(catalog.prefix + "-0001", "VolStatus"), "Error");
-        close_fails = nullptr;
+        fails = nullptr;
 
         Backup third(catalog, catalog.prefix + ".3", "disk2");
         third.store(sent);
@@ -237,6 +246,43 @@ TEST_F(VolumeEnds, AVolumeMustHoldWhatTheCatalogSays) {
             EXPECT_EQ(fs::exists(path(volume)) ? fs::file_size(path(volume)) : 0, left) << "it was written to";
         }
     }
+}
+
+// A new volume's name is that of a file with something in it, which can't be read as a volume.
+TEST_F(VolumeEnds, NoFileIsOverwrittenByANewVolume) {
+    const Records sent = some_records(7, 20, 15000);
+    Catalog catalog;
+    catalog.prefix = "New";
+    Backup first(catalog, "new.1", "disk2");
+    first.store(sent);
+    ASSERT_TRUE(ended_well(first)) << first.end;
+    std::string damaged = read_file(path("New-0001"));
+    damaged[50] ^= 1;
+    for (const std::string& content : {std::string("a letter to my aunt"), damaged}) {
+        Catalog fresh;
+        fresh.prefix = "Taken" + std::to_string(content.size());
+        const std::string volume = fresh.prefix + "-0001";
+        write_file(path(volume), content);
+        Backup backup(fresh, fresh.prefix, "disk2");
+        backup.store(sent);
+        EXPECT_TRUE(ended_well(backup)) << backup.end;
+        EXPECT_TRUE(backup.has_message("isn't empty")) << testing::PrintToString(backup.messages);
+        EXPECT_TRUE(read_file(path(volume)) == content);
+        EXPECT_EQ(fresh.get(volume, "VolStatus"), "Error");
+        expect_back(fresh, backup.job, sent);
+        EXPECT_THAT(DirectorLink().ask("label disk2 VolumeName=" + volume + " PoolName=p MediaType=Disk Slot=0 drive=0"),
+                    StartsWith("3912 "));
+        EXPECT_TRUE(read_file(path(volume)) == content);
+    }
+
+    // What the catalog gives free is used again, whatever it holds.
+    write_file(path("New-0001"), damaged);
+    catalog.set("New-0001", "VolStatus", "Recycle");
+    Backup again(catalog, "new.2", "disk2");
+    again.store(sent);
+    EXPECT_TRUE(ended_well(again)) << again.end << testing::PrintToString(again.messages);
+    EXPECT_THAT(catalog.volumes(), ElementsAre("New-0001")) << testing::PrintToString(again.messages);
+    expect_back(catalog, "new.2", sent);
 }
 
 // Another job is writing right behind what a restore wants, or its daemon was killed while it did.
