@@ -168,8 +168,7 @@ void DEVICE::term() {
     close();
     for (POOLMEM** text : {&dev_name, &prt_name, &errmsg}) free_and_null_pool_memory(*text);
     for (pthread_mutex_t* mutex :
-         {&m_mutex, &spool_mutex, &store_mutex, &acquire_mutex, &read_acquire_mutex, &volcat_mutex,
-          &dcrs_mutex}) {
+         {&m_mutex, &spool_mutex, &store_mutex, &acquire_mutex, &read_acquire_mutex, &volcat_mutex, &dcrs_mutex}) {
         pthread_mutex_destroy(mutex);
     }
     pthread_cond_destroy(&wait);

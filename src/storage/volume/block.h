@@ -27,6 +27,7 @@ inline constexpr uint32_t BLKHDR1_LENGTH = 16;
 inline constexpr uint32_t BLKHDR2_LENGTH = 24; // also the fill of an empty write buffer
 inline constexpr uint32_t MAX_BLOCK_LENGTH = 20'000'000;
 inline constexpr uint32_t DEFAULT_BLOCK_SIZE = 516'096; // where the device configures no maximum
+inline constexpr uint32_t BLKHDR_ID_OFFSET = 12;
 inline constexpr char BLKHDR1_ID[] = "BB01";
 inline constexpr char BLKHDR2_ID[] = "BB02";
 static_assert(DEFAULT_BLOCK_SIZE % 1024 == 0);
@@ -69,6 +70,10 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block);
 // The number of bytes to write for this block, never more than buf_len. Only tapes pad; the padding is zeroed here and
 // its size stored in `pad`.
 uint32_t get_len_and_clear_block(DEV_BLOCK* block, DEVICE* dev, uint32_t& pad);
+
+// The address of the first sound block of a disk volume from `address` on, or the volume's end. Steps over what the disk
+// can't read, and leaves the position anywhere. The caller owns the device (salvage.cc).
+uint64 find_next_whole_block(DCR* dcr, uint64 address);
 
 void dump_block(DEV_BLOCK* block, const char* label);              // at debug level 250 and above
 void print_block_read_errors(SD_JCR* jcr, const DEV_BLOCK* block); // at the end of a reading pass

@@ -351,19 +351,15 @@ static bool is_foreign_tape_label(const DCR* dcr) {
            (dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->dev->device->label_type != LABELTYPE_OWN);
 }
 
-// Behind a damaged header on a disk the next block may begin anywhere: it is looked for in what was read.
-static bool skip_bad_block(DCR* dcr) {
+// Goes on behind a place of which nothing can be used (option -p).
+static bool step_over(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    DEV_BLOCK* block = dcr->block;
-    uint32_t step = block->read_len;
-    if (dev->is_file()) {
-        constexpr uint32_t ID_OFFSET = 12;
-        const char* from = block->buf + ID_OFFSET + 1;
-        const void* id = memmem(from, block->read_len - ID_OFFSET - 1, BLKHDR2_ID, 4);
-        if (id) step = static_cast<uint32_t>(static_cast<const char*>(id) - block->buf) - ID_OFFSET;
-    }
-    dev->file_addr += step;
-    dev->file_size += step;
+    const uint64 start = dev->file_addr;
+    const uint64 next = dev->is_file() ? find_next_whole_block(dcr, start + 1) : start + dcr->block->read_len;
+    Qmsg(dcr->jcr, M_ERROR, 0, "%llu bytes at %llu of Volume \"%s\" can't be used and are left out.\n", next - start,
+         start, dev->getVolCatName());
+    dev->file_addr = next;
+    dev->file_size += next - start;
     return !dev->is_file() || seek_to_file_addr(dcr);
 }
 
@@ -376,7 +372,11 @@ static bool read_next_block(DCR* dcr) {
             return report_read_error(dcr);
         }
         ssize_t count = read_block_bytes(dev, block);
-        if (count < 0) return read_gave_error(dcr);
+        if (count < 0) {
+            read_gave_error(dcr);
+            if (!forge_on || !dev->is_file() || !step_over(dcr)) return false;
+            continue;
+        }
         if (count == 0) return read_gave_nothing(dcr);
         block->read_len = static_cast<uint32_t>(count);
         if (is_foreign_tape_label(dcr)) {
@@ -385,7 +385,7 @@ static bool read_next_block(DCR* dcr) {
         }
         if (block->read_len < BLKHDR2_LENGTH) return short_block(dcr, "Very short block");
         if (!unser_block_header(dcr->jcr, dev, block)) {
-            if (!forge_on || !skip_bad_block(dcr)) return false;
+            if (!forge_on || !step_over(dcr)) return false;
             continue;
         }
         if (block->block_len > block->buf_len) {
@@ -393,7 +393,11 @@ static bool read_next_block(DCR* dcr) {
             enlarged++;
             continue;
         }
-        if (block->block_len > block->read_len) return short_block(dcr, "Short block");
+        if (block->block_len > block->read_len) {
+            short_block(dcr, "Short block");
+            if (!forge_on || !dev->is_file() || !step_over(dcr)) return false;
+            continue;
+        }
         return note_read_block(dcr);
     }
 }

@@ -152,6 +152,8 @@ uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file = nullptr, uint32_t* bl
 uint64 get_bsr_end_addr(const BSR* root, const char* volume);
 // The address behind which no unfinished entry wants anything on the volume; UINT64_MAX where that isn't known.
 uint64 get_bsr_limit(const BSR* root, const char* volume);
+// How many files the bootstrap wants; 0 where it doesn't say.
+uint32_t count_wanted_files(const BSR* root);
 // False: no entry wants the session of this block.
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block);
 void free_bsr_search(BSR* root); // before the chain changes; the next match makes a new one

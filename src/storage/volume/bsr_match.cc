@@ -362,6 +362,21 @@ uint64 get_bsr_limit(const BSR* root, const char* volume) {
     return limit == 0 ? UINT64_MAX : limit;
 }
 
+// A file that goes on in the next stretch of its session stands in both entries.
+uint32_t count_wanted_files(const BSR* root) {
+    uint32_t files = 0;
+    int32_t last = 0; // index of the entry before
+    const BSR* previous = nullptr;
+    for (const BSR* bsr = root; bsr; previous = bsr, bsr = bsr->next) {
+        if (bsr->count == 0 || !bsr->FileIndex || !bsr->sessid || !bsr->sesstime || bsr->fileregex) return 0;
+        const bool goes_on = previous && previous->sessid->sessid == bsr->sessid->sessid &&
+                             previous->sesstime->sesstime == bsr->sesstime->sesstime && bsr->FileIndex->findex == last;
+        files += bsr->count - goes_on;
+        for (const BSR_FINDEX* range = bsr->FileIndex; range; range = range->next) last = range->findex2;
+    }
+    return files;
+}
+
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
 bool match_bsr_block(const BSR* root, const DEV_BLOCK* block) {

@@ -63,6 +63,25 @@ static bool read_label_record(DCR* dcr) {
     return false;
 }
 
+// A damaged label doesn't keep a daemon that goes on past errors (option -p) from the sound data behind it: on a disk the
+// file's name says which volume it is.
+static bool does_without_label(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!forge_on || !dcr->is_reading() || !dev->is_file() || !*dcr->VolumeName || *dcr->VolumeName == '*')
+        return false;
+    const bool is_whole = find_next_whole_block(dcr, 0) == 0;
+    dev->rewind(dcr);
+    if (is_whole) return false;
+    Qmsg(dcr->jcr, M_ERROR, 0, "The label of Volume \"%s\" on device %s is damaged. Going on without it.\n",
+         dcr->VolumeName, dev->print_name());
+    Volume_Label label{};
+    label.LabelType = VOL_LABEL;
+    label.VerNum = LABEL_VERSION;
+    bstrncpy(label.VolName, dcr->VolumeName);
+    dev->set_label(label);
+    return true;
+}
+
 // Reserves the volume that was found for the job.
 static bool reserve_found_volume(DCR* dcr) {
     DEVICE* dev = dcr->dev;
@@ -90,6 +109,12 @@ int read_dev_volume_label(DCR* dcr) {
         Mmsg(jcr->errmsg, "Couldn't rewind %s device %s: ERR=%s\n", dev->print_type(), dev->print_name(),
              dev->print_errmsg());
         return VOL_NO_MEDIA;
+    }
+    if (does_without_label(dcr)) {
+        dev->set_labeled();
+        if (!reserve_found_volume(dcr)) return refuse_volume(dcr, VOL_NAME_ERROR);
+        empty_block(dcr->block);
+        return VOL_OK;
     }
     bstrncpy(dev->VolHdr.Id, "**error**");
 

@@ -23,7 +23,7 @@ using RecordCallback = bool(DCR* dcr, DEV_RECORD* record); // false stops the re
 using MountCallback = bool(DCR* dcr);                      // mounts the next volume; false: there is none
 
 // Walks the job's volumes and hands each wanted record and each label record to `record_callback`. False: something
-// stopped the job, which has been told.
+// stopped the job, which has been told. With jcr->read_incomplete all went on, but something is missing or damaged.
 bool read_records(DCR* dcr, RecordCallback* record_callback, MountCallback* mount_callback);
 void position_to_first_file(SD_JCR* jcr, DCR* dcr);
 bool try_repositioning(SD_JCR* jcr, DEV_RECORD* record, DCR* dcr); // true: leave this volume

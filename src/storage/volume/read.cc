@@ -139,5 +139,7 @@ bool do_read_data(SD_JCR* jcr) {
     report_transfer_rate(jcr);
     if (!peer->signal(BNET_EOD) && ok) ok = report_send_error(jcr);
     peer->stop_gathering();
-    return bucket ? ok : release_device(dcr) && ok;
+    if (!bucket) release_device(dcr);
+    if (jcr->read_incomplete) jcr->setJobStatus(JS_ERROR_TERMINATED); // the peer got all the same what there is
+    return ok;
 }

@@ -136,6 +136,25 @@ public:
 
     bool run() {
         jcr->next_volume_forced = false;
+        const uint32_t old_errors = dcr->block->read_errors;
+        const bool is_read = read_all();
+        if (dcr->block->read_errors != old_errors) jcr->read_incomplete = true;
+        if (is_read) compare_counts();
+        return is_read;
+    }
+
+private:
+    DCR* dcr;
+    SD_JCR* jcr;
+    RecordCallback* record_callback;
+    MountCallback* mount_callback;
+    std::unordered_map<uint64, Session> sessions; // by time and id
+    uint64 limit = UINT64_MAX; // what lies behind it isn't wanted, and another job may just be writing it
+    uint32_t files = 0;        // handed on
+    bool ok = true;
+    bool done = false; // without a failure
+
+    bool read_all() {
         go_to_first_file();
         while (ok && !done) {
             if (jcr->is_job_canceled()) return false;
@@ -149,15 +168,13 @@ public:
         return ok;
     }
 
-private:
-    DCR* dcr;
-    SD_JCR* jcr;
-    RecordCallback* record_callback;
-    MountCallback* mount_callback;
-    std::unordered_map<uint64, Session> sessions; // by time and id
-    uint64 limit = UINT64_MAX; // what lies behind it isn't wanted, and another job may just be writing it
-    bool ok = true;
-    bool done = false; // without a failure
+    // Damage shows only where a record is cut: whole files may be missing between two others, or all of them.
+    void compare_counts() {
+        const uint32_t wanted = count_wanted_files(jcr->bsr);
+        if (files >= wanted) return;
+        jcr->read_incomplete = true;
+        Jmsg(jcr, M_ERROR, 0, "%u of the %u files to be read are not on the Volumes.\n", wanted - files, wanted);
+    }
 
     void go_to_first_file() {
         position_to_first_file(jcr, dcr);
@@ -192,6 +209,7 @@ private:
         }
         if (!has_record || record->FileIndex == EOM_LABEL) return false;
         if (record->FileIndex < 0) return read_label(session);
+        session.has_ended = false; // the end label was that of a session copied into this one
 
         if (jcr->bsr) {
             int result = match_bsr(jcr->bsr, record, &dcr->dev->VolHdr, &session.label, jcr);
@@ -247,6 +265,7 @@ private:
         }
         record->bsr = session.file_bsr = wanted_by;
         session.file_index = record->FileIndex;
+        files++;
         return true;
     }
 
@@ -261,6 +280,7 @@ private:
              record->File, record->Block, part, dcr->dev->VolHdr.VolName, index, record->VolSessionId,
              record->VolSessionTime);
         session.damaged_index = index;
+        jcr->read_incomplete = true;
         ok = go_on;
         return go_on;
     }
@@ -317,13 +337,14 @@ private:
         Jmsg(jcr, forge_on ? M_ERROR : M_FATAL, 0,
              "Volume data error! Volume \"%s\" ends at %llu, but has data to be read up to %llu.\n",
              dev->VolHdr.VolName, end, wanted);
+        jcr->read_incomplete = true;
         return forge_on;
     }
 
     // The label is the first record of the volume, and a stream is behind it already. The device may have changed.
     bool begin_volume() {
         jcr->next_volume_forced = false;
-        if (dcr->dev->has_cap(CAP_STREAM)) {
+        if (dcr->dev->has_cap(CAP_STREAM) || forge_on) { // with the option -p a volume may do without one
             go_to_first_file();
             return true;
         }

@@ -13,9 +13,10 @@ int bmicrosleep(int32_t seconds, int32_t microseconds) {
 }
 
 TEST(MountCommand, NothingIsWrittenIntoAnEmptyMountPoint) {
-    start_storage_daemon("", "Device { Name = removable; Media Type = Disk; Device Type = File; Archive Device = FOLDER/point\n"
-                             "  Mount Point = FOLDER/point; Requires Mount = yes; Mount Command = \"test -e FOLDER/disk\"\n"
-                             "  Unmount Command = true; LabelMedia = yes; AlwaysOpen = no; Random Access = yes }\n");
+    start_storage_daemon(
+        "", "Device { Name = removable; Media Type = Disk; Device Type = File; Archive Device = FOLDER/point\n"
+            "  Mount Point = FOLDER/point; Requires Mount = yes; Mount Command = \"test -e FOLDER/disk\"\n"
+            "  Unmount Command = true; LabelMedia = yes; AlwaysOpen = no; Random Access = yes }\n");
     fs::create_directory(folder + "/point");
     const Records sent = files(1, 10, 3000);
     Catalog catalog;

@@ -270,8 +270,9 @@ TEST_F(VolumeEnds, NoFileIsOverwrittenByANewVolume) {
         EXPECT_TRUE(read_file(path(volume)) == content);
         EXPECT_EQ(fresh.get(volume, "VolStatus"), "Error");
         expect_back(fresh, backup.job, sent);
-        EXPECT_THAT(DirectorLink().ask("label disk2 VolumeName=" + volume + " PoolName=p MediaType=Disk Slot=0 drive=0"),
-                    StartsWith("3912 "));
+        EXPECT_THAT(
+            DirectorLink().ask("label disk2 VolumeName=" + volume + " PoolName=p MediaType=Disk Slot=0 drive=0"),
+            StartsWith("3912 "));
         EXPECT_TRUE(read_file(path(volume)) == content);
     }
 

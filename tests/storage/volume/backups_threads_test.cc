@@ -9,6 +9,7 @@
 #include <regex>
 #include <set>
 
+#include "lib/crypto/digest.h"
 #include "support/sd_jobs.h"
 
 using namespace sd_harness;
@@ -245,6 +246,58 @@ TEST_F(Backups, ACopyHoldsTheSame) {
     Restore restore(copies, copies.bootstrap("copy.writer", {{1, 15}}), "reader");
     EXPECT_TRUE(restore.fetch() == expected);
     EXPECT_TRUE(restore.is_flawless()) << restore.end;
+}
+
+// --- Volumes that other programs or times have made -----------------------------------------------------------------
+
+static uint32_t number_at(const std::string& volume, size_t at) {
+    uint32_t value;
+    memcpy(&value, volume.data() + at, 4);
+    return ntohl(value);
+}
+static void finish_block(std::string& block) { // length and checksum
+    auto put = [&](size_t at, uint32_t value) {
+        value = htonl(value);
+        memcpy(block.data() + at, &value, 4);
+    };
+    put(4, static_cast<uint32_t>(block.size()));
+    put(0, bcrc32(reinterpret_cast<uint8_t*>(block.data()) + 4, static_cast<int32_t>(block.size() - 4)));
+}
+
+// Several sessions were copied into one together with their labels: an end label stands before a record that goes on in
+// the next block.
+TEST_F(Backups, AnEndLabelInTheMiddleOfASession) {
+    Catalog catalog;
+    catalog.prefix = "Joined";
+    const Records sent = files(14, 30, 9000);
+    Backup backup(catalog, "joined", "small");
+    backup.store(sent);
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
+    const std::string path = volume_path("Joined-0001"), whole = read_file(path);
+    std::vector<std::string> blocks;
+    std::vector<size_t> last_records; // where they begin in their blocks
+    for (size_t at = 0; at < whole.size(); at += number_at(whole, at + 4)) {
+        blocks.push_back(whole.substr(at, number_at(whole, at + 4)));
+        size_t record = BLKHDR2_LENGTH, next;
+        while ((next = record + WRITE_RECHDR_LENGTH + number_at(blocks.back(), record + 8)) < blocks.back().size()) {
+            record = next;
+        }
+        last_records.push_back(record);
+    }
+    const std::string end_label = blocks.back().substr(last_records.back());
+    ASSERT_EQ(static_cast<int32_t>(number_at(end_label, 0)), EOS_LABEL);
+    std::string joined = blocks[0];
+    for (size_t i = 1; i < blocks.size(); i++) {
+        const bool begins_record = last_records[i] > BLKHDR2_LENGTH; // else it may be the middle of one
+        if (i + 1 < blocks.size() && begins_record) blocks[i].insert(last_records[i], end_label);
+        finish_block(blocks[i]);
+        joined += blocks[i];
+    }
+    write_file(path, joined);
+    Restore restore(catalog, std::regex_replace(catalog.bootstrap("joined", {{1, 30}}), std::regex("VolAddr.*\n"), ""),
+                    "reader");
+    EXPECT_TRUE(restore.fetch() == sent);
+    EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
 }
 
 // --- Damage ---------------------------------------------------------------------------------------------------------
