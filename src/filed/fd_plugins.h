@@ -11,21 +11,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "lib/process/plugin_records.h"
+
 inline constexpr uint32_t FD_PLUGIN_INTERFACE_VERSION = 12;
 #define FD_PLUGIN_MAGIC "*FDPluginData*"
-
-enum bRC : int32_t {
-    bRC_OK = 0,
-    bRC_Stop = 1,
-    bRC_Error = 2,
-    bRC_More = 3, // more items follow in a backup
-    bRC_Term = 4,
-    bRC_Seen = 5, // the file is known to the plug-in, or unchanged
-    bRC_Core = 6,
-    bRC_Skip = 7,
-    bRC_Cancel = 8,
-    bRC_Max = 9999,
-};
 
 enum bEventType : uint32_t {
     bEventJobStart = 1, // text "JobId=%d Job=%s"
@@ -86,15 +75,6 @@ enum PluginIo : int32_t { IO_OPEN = 1, IO_READ = 2, IO_WRITE = 3, IO_CLOSE = 4, 
 
 // create_status of restore_pkt: the results of create_file (findlib/create_file.h), and this one.
 inline constexpr int CF_BY_DAEMON = 5; // the daemon creates the file, or sets its attributes
-
-struct bpContext {
-    void* bContext; // the daemon's; the plug-in leaves it alone
-    void* pContext; // the plug-in's own state, set in newPlugin
-};
-
-struct bEvent {
-    uint32_t eventType;
-};
 
 // One file or object of a plug-in backup. The daemon owns it and fills the sizes and `cmd`, the plug-in the rest.
 struct save_pkt {
@@ -172,11 +152,6 @@ extern "C" {
 
 using SendInfoToSock = void(void* socket, const char* text); // sends one reply of a browse request
 
-struct bInfo {
-    uint32_t size;
-    uint32_t version;
-};
-
 // What the daemon offers.
 struct bFuncs {
     uint32_t size;
@@ -202,18 +177,6 @@ struct bFuncs {
     bool (*check_script_isfinished)();
     bool (*StopScript)(bpContext* ctx);
     bool (*CheckParentJobEnd)(uint32_t JobId);
-};
-
-// What a plug-in is.
-struct pInfo {
-    uint32_t size;
-    uint32_t version;
-    const char* plugin_magic;
-    const char* plugin_license;
-    const char* plugin_author;
-    const char* plugin_date;
-    const char* plugin_version;
-    const char* plugin_description;
 };
 
 // What a plug-in does. All entries that the daemon calls must be there, checkFile excepted.
@@ -242,7 +205,6 @@ using loadPlugin_t = bRC(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo, pFuncs** p
 using unloadPlugin_t = bRC();
 }
 
-static_assert(sizeof(bInfo) == 8);
 #if __SIZEOF_POINTER__ == 8
-static_assert(sizeof(pInfo) == 56 && sizeof(pFuncs) == 128 && sizeof(bFuncs) == 176);
+static_assert(sizeof(pFuncs) == 128 && sizeof(bFuncs) == 176);
 #endif

@@ -162,6 +162,10 @@ struct FD_JCR : JCR {
     MissedFiles* missed_files; // of a backup or estimate (missed_files.h)
     uint64 base_size;
     uint32_t unsupported_warned; // UnsupportedRequest bits that the job has been warned about
+    int plugin_visitors;         // cancel commands that its plug-ins are being told of (fd_plugins.cc)
+    bool plugin_failed;          // a plug-in hasn't handed out everything: the backup will fail
+    bool data_are_saved;         // a backup is over: a failure may no longer cost what was saved
+    POOLMEM* unserved_command;   // the last plug-in command whose items couldn't be restored
 };
 
 enum UnsupportedRequest : uint32_t { UNSUPPORTED_ACL = 1, UNSUPPORTED_XATTR = 2, UNSUPPORTED_PLUGIN = 4 };
@@ -284,17 +288,31 @@ bool status_cmd(FD_JCR* jcr);
 bool qstatus_cmd(FD_JCR* jcr);
 int handle_master_request(BSOCK* socket);
 
-// --- Plug-in host (fd_plugins.cc, plugin_io.cc) ---------------------------------------------------------------------
+// --- Plug-in host (plugins/; its inside: plugin_host.h) ---------------------------------------------------------------
 
-void load_fd_plugins(const char* plugin_dir);
-void new_plugins(FD_JCR* jcr);
+void load_fd_plugins(const char* plugin_dir); // once, before the first job; null: none
+void new_plugins(FD_JCR* jcr);                // gives the job a context for each plug-in
 void free_plugins(FD_JCR* jcr);
+// Tells the plug-ins, or the one that the value names. A cancelled or failed job's hear only of the end of its backup,
+// restore or verify. bEventCancelCommand may come from any thread that holds the job, all others from the job's own.
 void generate_plugin_event(FD_JCR* jcr, bEventType event, void* value = nullptr);
-bool plugin_check_file(FD_JCR* jcr, char* fname);
+bool plugin_check_file(FD_JCR* jcr, char* fname); // a plug-in knows the file: it isn't deleted
+
+// The walk's callbacks for a plug-in command. Always 1; what went wrong is in the job's messages.
 int plugin_save(JCR* jcr, FF_PKT* ff, bool top_level);
 int plugin_estimate(JCR* jcr, FF_PKT* ff, bool top_level);
-bool send_plugin_name(FD_JCR* jcr, BSOCK* sd, bool start);
-bool plugin_name_stream(FD_JCR* jcr, char* name);
-int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
-bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd);
+// At the end of a backup, when the storage daemon has confirmed its data: the job fails if those of plug-ins are missing.
+// Then tells the plug-ins.
+void end_plugin_backup(FD_JCR* jcr);
+// Asks the option plug-in about the walk's current file and fills `sp` for it. bRC_OK: the plug-in reads it, and is the
+// job's current one until the file is done. bRC_Skip: it isn't saved. Else the daemon saves it itself.
 bRC plugin_option_handle_file(FD_JCR* jcr, FF_PKT* ff, save_pkt* sp);
+// Sends the record before or behind an item. False after a message, or when the job has ended.
+bool send_plugin_name(FD_JCR* jcr, BSOCK* sd, bool start);
+
+// Takes such a record in a restore. Behind one that begins an item, the job's `plugin` is set: the item's files go to
+// plugin_create_file, which refuses them when their plug-in can't take them. True for a beginning.
+bool plugin_name_stream(FD_JCR* jcr, char* name);
+// The result of create_file, or CF_BY_DAEMON: the caller creates the file.
+int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
+bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd); // also closes the file

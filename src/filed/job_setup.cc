@@ -184,6 +184,7 @@ void filed_free_jcr(JCR* common) {
     jcr->free_bsock(jcr->callback_bsock);
     forget_key(jcr);
     free_and_null_pool_memory(jcr->last_fname);
+    free_and_null_pool_memory(jcr->unserved_command);
     free_runscripts(jcr->RunScripts);
     delete jcr->RunScripts;
     jcr->RunScripts = nullptr;

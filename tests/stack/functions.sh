@@ -84,6 +84,26 @@ restore() { # ARGUMENTS, such as "jobid=7" or "select current"
     expect_ok "$id" "the restore of $1"
 }
 
+catalog() { # STATEMENT
+    mariadb --no-defaults --socket="$catalog_socket" --user=root "$catalog_db" --batch --raw --skip-column-names -e "$1"
+}
+
+# Starts a restore of everything that these jobs have saved, with options for a plug-in, and prints its JobId. Without a
+# folder everything goes to where it was.
+start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]
+    local bootstrap
+    bootstrap=$(mktemp "$work/bootstrap.XXXXXX")
+    catalog "SELECT CONCAT('Storage=\"$storage\"\nVolume=\"', VolumeName, '\"\nMediaType=\"', MediaType,
+                '\"\nVolSessionId=', VolSessionId, '\nVolSessionTime=', VolSessionTime,
+                '\nVolAddr=', (StartFile << 32) + StartBlock, '-', (JobMedia.EndFile << 32) + JobMedia.EndBlock,
+                '\nFileIndex=', FirstIndex, '-', LastIndex)
+        FROM JobMedia JOIN Job USING (JobId) JOIN Media USING (MediaId) WHERE JobId IN ($1) ORDER BY JobMediaId" >"$bootstrap"
+    start_job "run job=Restore bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" yes"
+}
+
+# Asks the file daemon for the management console: see tests/tools/ask_client.cc.
+ask_client() { "$build/tests/tools/ask_client" "$dir" "$@"; }
+
 # One line for each entry of a folder: all that a restore has to bring back. Times count in whole seconds, those of links
 # not at all, and links of one file show its first name.
 entries() { # FOLDER

@@ -187,8 +187,11 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
         sent = send_data(jcr, stream, ff, digest.digest, nullptr);
     }
     if (sent == Sent::whole && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
-    bclose(&ff->bfd);
-    return sent;
+    if (bclose(&ff->bfd) == 0 || sent != Sent::whole) return sent;
+    // Only now a plug-in knows that its program failed.
+    ff->ff_errno = ff->bfd.berrno;
+    not_saved(jcr, ff, "     Could not read all of \"%s\": ERR=%s.\n");
+    return Sent::cut;
 }
 
 static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
@@ -411,6 +414,6 @@ bool backup_cmd(FD_JCR* jcr) {
         Jmsg(jcr, M_FATAL, 0, "Cannot contact Storage daemon\n");
         dir->fsend("2902 Bad %s\n", "backup");
     }
-    generate_plugin_event(jcr, bEventEndBackupJob);
+    end_plugin_backup(jcr);
     return false;
 }

@@ -132,15 +132,6 @@ static void count_file(FD_JCR* jcr, FF_PKT* ff) {
     jcr->unlock();
 }
 
-// One that the receivers would take for nonsense, and with it the whole connection.
-static bool is_too_large(FD_JCR* jcr, const FF_PKT* ff) {
-    constexpr int32_t most = MAX_RECV_LENGTH - 10000;
-    if (ff->object_len >= 0 && ff->object_len <= most) return false;
-    Jmsg(jcr, M_ERROR, 0, "Restore object \"%s\" of %d bytes is too large and was not saved.\n", ff->object_name,
-         ff->object_len);
-    return true;
-}
-
 static bool send_file_attributes(FD_JCR* jcr, FF_PKT* ff, const char* attribs) {
     char attribsEx[1000];
     const int stream = encode_attribsEx(jcr, attribsEx, ff);
@@ -158,7 +149,6 @@ bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream) {
         return false;
     }
     const bool is_object = is_restore_object(ff->type);
-    if (is_object && is_too_large(jcr, ff)) return true;
 
     char attribs[STAT_PACKET_SIZE];
     encode_stat(attribs, &ff->statp, sizeof(ff->statp), ff->LinkFI, data_stream);

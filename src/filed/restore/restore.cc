@@ -474,6 +474,8 @@ static bool set_up_restore(FD_JCR* jcr) {
         jcr->where = bstrdup(where);
         return true;
     }
+    bfree_and_null(jcr->RegexWhere);
+    jcr->RegexWhere = bstrdup(where); // for the plug-ins
     jcr->where_bregexp = get_bregexps(where);
     if (jcr->where_bregexp) return true;
     Jmsg(jcr, M_FATAL, 0, "Bad where regexp. where=%s\n", where);

@@ -5,11 +5,13 @@
 #include <dlfcn.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <cstring>
 
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"
+#include "lib/process/plugin_records.h"
 
 alist* bplugin_list = nullptr;
 
@@ -106,9 +108,10 @@ bool load_plugins(void* daemon_info, void* daemon_functions, const char* folder,
     DMSG(debug, "load_plugins\n");
     DIR* entries = opendir(folder);
     if (!entries) {
+        const int type = errno == ENOENT ? M_INFO : M_WARNING;
         berrno be;
         DMSG(debug, "Failed to open Plugin directory %s: ERR=%s\n", folder, be.bstrerror());
-        Jmsg(nullptr, M_ERROR_TERM, 0, "Failed to open Plugin directory %s: ERR=%s\n", folder, be.bstrerror());
+        Jmsg(nullptr, type, 0, "Failed to open Plugin directory %s: ERR=%s\n", folder, be.bstrerror());
         return false;
     }
     bool found = false;
@@ -139,6 +142,61 @@ bool load_plugins(void* daemon_info, void* daemon_functions, const char* folder,
         DMSG(debug, "Failed to find any plugins in %s\n", folder);
     }
     return found;
+}
+
+// --- A daemon's list ------------------------------------------------------------------------------------------------
+
+static const pInfo* info_of(const Plugin* plugin) {
+    return static_cast<pInfo*>(plugin->pinfo);
+}
+
+static const char* shown(const char* text) {
+    return text ? text : "";
+}
+
+bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version) {
+    const pInfo* info = info_of(plugin);
+    if (!info || !info->plugin_magic || strcmp(info->plugin_magic, magic) != 0) {
+        Jmsg(nullptr, M_ERROR, 0, "Plugin magic wrong. Plugin=%s wanted=%s got=%s\n", plugin->file, magic,
+             info ? shown(info->plugin_magic) : "");
+        return false;
+    }
+    if (info->version != version) {
+        Jmsg(nullptr, M_ERROR, 0, "Plugin version incorrect. Plugin=%s wanted=%d got=%d\n", plugin->file, version,
+             info->version);
+        return false;
+    }
+    if (info->size != sizeof(pInfo)) {
+        Jmsg(nullptr, M_ERROR, 0, "Plugin size incorrect. Plugin=%s wanted=%d got=%d\n", plugin->file,
+             static_cast<int>(sizeof(pInfo)), info->size);
+        return false;
+    }
+    return true;
+}
+
+static void dump_info(Plugin* plugin, FILE* stream) {
+    const pInfo* info = info_of(plugin);
+    fprintf(stream, "\tversion=%d\n\tdate=%s\n\tmagic=%s\n\tauthor=%s\n\tlicence=%s\n\tversion=%s\n\tdescription=%s\n",
+            static_cast<int>(info->version), shown(info->plugin_date), shown(info->plugin_magic),
+            shown(info->plugin_author), shown(info->plugin_license), shown(info->plugin_version),
+            shown(info->plugin_description));
+}
+
+bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* folder, const char* suffix,
+                      bool (*is_compatible)(Plugin*)) {
+    bplugin_list = new alist(10, false);
+    if (!load_plugins(daemon_info, daemon_functions, folder, suffix, is_compatible)) {
+        delete bplugin_list;
+        bplugin_list = nullptr;
+        DMSG(debug, "No plugins loaded\n");
+        return false;
+    }
+    for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
+        Jmsg(nullptr, M_INFO, 0, "Loaded plugin: %s\n", plugin->file);
+    }
+    static const bool shown_in_dumps = (dbg_plugin_add_hook(dump_info), true);
+    (void)shown_in_dumps;
+    return true;
 }
 
 void unload_plugins() {

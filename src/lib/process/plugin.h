@@ -1,5 +1,5 @@
-// Loads a daemon's plug-ins: shared libraries in one folder whose names end in the daemon's suffix. What the records
-// that pass through here hold is the daemon's plug-in interface (filed/fd_plugins.h); this module doesn't look inside.
+// Loads a daemon's plug-ins: shared libraries in one folder whose names end in the daemon's suffix. What they have in
+// common is in plugin_records.h; the rest of their interface is each daemon's own (filed/fd_plugins.h).
 //
 // A library exports, with C linkage:
 //   int loadPlugin(void* daemon_info, void* daemon_functions, void** plugin_info, void** plugin_functions)
@@ -25,9 +25,7 @@ struct Plugin {
     void* pinfo;  // the plug-in's information record
     void* pfuncs; // the plug-in's entry table
     void* pHandle;
-    bool disabled; // these three are kept by the daemon
-    bool restoreFileStarted;
-    bool createFileCalled;
+    bool disabled; // for the daemon
 };
 
 // The accepted plug-ins in load order. The daemon creates it (alist(10, false)) before load_plugins, and deletes it
@@ -37,10 +35,18 @@ extern alist* bplugin_list;
 Plugin* new_plugin();
 
 // Loads every regular file of the folder whose name ends in `suffix`. `is_compatible` decides on a plug-in that has
-// registered itself; null takes all. True when at least one was accepted. A folder that can't be read ends the daemon;
-// a library that can't be loaded gives an error message and is passed over.
+// registered itself; null takes all. True when at least one was accepted. A folder that isn't there or can't be read is
+// one without plug-ins, and a library that can't be loaded is passed over: a message says so, and the daemon goes on.
 bool load_plugins(void* daemon_info, void* daemon_functions, const char* folder, const char* suffix,
                   bool (*is_compatible)(Plugin* plugin));
+
+// A daemon's start: makes the list, loads into it and names what was loaded; the dump then shows the plug-ins' records.
+// False, and no list, when there is nothing to load.
+bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* folder, const char* suffix,
+                      bool (*is_compatible)(Plugin* plugin));
+
+// For `is_compatible`: whether the plug-in's information record is one for this daemon. False after an error message.
+bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version);
 
 void unload_plugins(); // also deletes the list
 
