@@ -53,5 +53,5 @@ bool db_get_tape_media_labelinfo_record(JCR* jcr, B_DB* db, alist* rlist, const 
 bool db_get_disk_media_labelinfo_record(JCR* jcr, B_DB* db, MEDIA_DBR* mr);
 
 // Reads the settings that the catalog has; the others keep the caller's values. False when they don't name one pool and
-// one storage unit that there are.
+// one storage unit that there are; db_strerror is empty then, unless it was a query that failed.
 bool db_get_sysbackupinfo_record(JCR* jcr, B_DB* db, SysBackupInfo* info);

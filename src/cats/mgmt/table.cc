@@ -11,11 +11,6 @@
 
 namespace {
 
-template<class... A>
-void log(CallSite site, unsigned level, const char* format, A... args) {
-    GenericLogImpl(site.file, site.line, site.function)(level, format, args...);
-}
-
 // --- Records
 
 const void* field_of(const Column& column, const void* record) {
@@ -115,12 +110,11 @@ private:
     std::optional<StatementSecret> secret_;
 };
 
-// A letter goes into the statement as it is, and it may come from anywhere.
+// The letters may come from anywhere.
 bool letters_are_letters(B_DB* db, const ManagementTable& table, const void* record, CallSite site) {
     for (const Column& column : table.columns) {
         if (!(column.use & LETTER)) continue;
-        int32_t letter = number_in(column, record);
-        if ((letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z') || letter == ' ') continue;
+        if (is_letter(number_in(column, record))) continue;
         refuse(db, site, AL_ERROR,
                std::string(table.name) + " record " + name_of(table, record) + ": " + column.name + " is no letter");
         return false;
@@ -155,19 +149,19 @@ std::optional<int32_t> find_key(JCR* jcr, B_DB* db, const ManagementTable& table
             Mmsg(db->errmsg, "No %s record %s exists\n", table.name, name);
         }
     }
-    log(site, AL_ERROR, "%s", db->errmsg);
+    log_line(site, AL_ERROR, "%s", db->errmsg);
     return std::nullopt;
 }
 
 } // namespace
 
 void log_statement(B_DB* db, CallSite site, const char* format, const std::string& statement) {
-    log(site, AL_DEBUG, format, db_shown(db, statement.c_str()).c_str());
+    log_line(site, AL_DEBUG, format, db_shown(db, statement.c_str()).c_str());
 }
 
 void refuse(B_DB* db, CallSite site, unsigned level, const std::string& text, const char* end) {
     m_msg(site.file, static_cast<int>(site.line), db->errmsg, "%s%s", text.c_str(), end);
-    log(site, level, "%s.", text.c_str());
+    log_line(site, level, "%s.", text.c_str());
 }
 
 bool name_is_taken(JCR* jcr, B_DB* db, const ManagementTable& table, const char* name, const char* label,
@@ -183,7 +177,7 @@ bool name_is_taken(JCR* jcr, B_DB* db, const ManagementTable& table, const char*
 }
 
 bool create_row(JCR* jcr, B_DB* db, const ManagementTable& table, void* record, CallSite site) {
-    log(site, AL_DEBUG, table.creating);
+    log_line(site, AL_DEBUG, table.creating);
     {
         CatalogLock lock(db);
         const char* name = name_of(table, record);
@@ -208,12 +202,12 @@ bool create_row(JCR* jcr, B_DB* db, const ManagementTable& table, void* record, 
         }
         key_of(table, record) = key;
     }
-    log(site, AL_DEBUG, table.created);
+    log_line(site, AL_DEBUG, table.created);
     return true;
 }
 
 bool update_row(JCR* jcr, B_DB* db, const ManagementTable& table, const void* record, const char* only, CallSite site) {
-    log(site, AL_DEBUG, table.updating);
+    log_line(site, AL_DEBUG, table.updating);
     CatalogLock lock(db);
     const char* name = name_of(table, record);
     if (!only && !letters_are_letters(db, table, record, site)) return false;
@@ -232,14 +226,14 @@ bool delete_row(JCR* jcr, B_DB* db, const ManagementTable& table, void* record, 
     if (!key) return false;
     Mmsg(db->cmd, "DELETE FROM %s WHERE %s.%s = %d", table.name, table.name, table.columns.front().name, *key);
     deleted = DELETE_DB(jcr, db, db->cmd);
-    log(site, AL_DEBUG, "Deleted %d %s records.", deleted, table.name);
+    log_line(site, AL_DEBUG, "Deleted %d %s records.", deleted, table.name);
     return deleted >= 0;
 }
 
 bool list_rows(JCR* jcr, B_DB* db, const ManagementTable& table, alist* rlist, std::optional<int32_t> user,
                const char* extra, CallSite site) {
     if (!rlist) {
-        log(site, AL_DEBUG, "rlist is null. please new first.");
+        log_line(site, AL_DEBUG, "rlist is null. please new first.");
         return false;
     }
     std::vector<const Column*> columns;
@@ -259,11 +253,11 @@ bool list_rows(JCR* jcr, B_DB* db, const ManagementTable& table, alist* rlist, s
     CatalogLock lock(db);
     log_statement(db, site, table.listing, query);
     if (!QUERY_DB(jcr, db, query.c_str())) {
-        log(site, AL_ERROR, "%s.", db->errmsg);
+        log_line(site, AL_ERROR, "%s.", db->errmsg);
         return false;
     }
     ResultGuard result(db);
-    if (sql_num_rows(db) == 0) log(site, AL_WARNING, table.none);
+    if (sql_num_rows(db) == 0) log_line(site, AL_WARNING, table.none);
     while (SQL_ROW row = sql_fetch_row(db)) {
         void* record = bcalloc(1, table.record_size);
         for (const Column* column : columns) read_column(*column, *row++, record);

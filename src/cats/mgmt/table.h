@@ -77,6 +77,11 @@ struct CallSite {
         : file(file), line(line), function(function) {}
 };
 
+template<class... A>
+void log_line(CallSite site, unsigned level, const char* format, A... args) {
+    GenericLogImpl(site.file, site.line, site.function)(level, format, args...);
+}
+
 // --- Operations. `record` is one of the table's own type. -----------------------------------------------------------
 
 bool create_row(JCR* jcr, B_DB* db, const ManagementTable& table, void* record, CallSite site = CallSite());
@@ -91,6 +96,11 @@ bool delete_row(JCR* jcr, B_DB* db, const ManagementTable& table, void* record, 
 // to join theirs.
 bool list_rows(JCR* jcr, B_DB* db, const ManagementTable& table, alist* rlist, std::optional<int32_t> user,
                const char* extra = nullptr, CallSite site = CallSite());
+
+// Whether a number is a letter (lib/core/types.h) or a blank. Letters enter statements as they are.
+inline bool is_letter(int32_t letter) {
+    return (letter >= 'A' && letter <= 'Z') || (letter >= 'a' && letter <= 'z') || letter == ' ';
+}
 
 // The argument `user` of lists that show everybody's rows to user 0.
 inline std::optional<int32_t> user_or_all(int32_t UserId) {
