@@ -44,6 +44,7 @@ bool OSSMultiPartMgr::multiPartUpload(const std::string& bucket, const std::stri
     request.query = {{"partNumber", std::to_string(part)}, {"uploadId", m_szUploadId}};
     StoreReply reply = client_.ask(request, status);
     if (!reply.is_good()) return false;
+    std::lock_guard guard(mutex_);
     sent_[part] = reply.header("ETag");
     return true;
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <map>
+#include <mutex>
 
 #include "objstore/oss/oss_client.h"
 
@@ -29,5 +30,6 @@ private:
 
     const OssClient& client_;
     std::string m_szUploadId;         // of the upload that was begun last
+    std::mutex mutex_;                // guards sent_
     std::map<int, std::string> sent_; // its parts, with the ETags that the store gave them
 };

@@ -13,8 +13,8 @@
 // tells what the store said; pass a fresh one where an old message would mislead. Nothing is tried again and nothing is
 // logged: that is the caller's part. Results are filled on success only, and listings with each page that arrived.
 //
-// Threads: calls may overlap, each with a status and results of its own, but for the uploads in parts. There an instance
-// remembers the upload that it began last, so it serves one upload at a time, from one thread at a time.
+// Threads: calls may overlap, each with a status and results of its own. But an instance remembers the upload in parts that
+// it began last, so it serves one at a time; several of its parts may be on their way together.
 #pragma once
 
 #include <memory>

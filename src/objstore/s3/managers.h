@@ -1,6 +1,9 @@
 // What S3Helper's operations do (s3_helper.h), in three parts.
 #pragma once
 
+#include <map>
+#include <mutex>
+
 #include "objstore/s3/growbuffer.h"
 #include "objstore/s3/s3_client.h"
 
@@ -43,6 +46,7 @@ public:
 
 private:
     const S3Client& client_;
-    std::string m_szUploadId; // of the upload that was begun last
-    UpLoadPartList parts_;    // sent since the last completion; their numbers are their places
+    std::string m_szUploadId;          // of the upload that was begun last
+    std::mutex mutex_;                 // guards parts_
+    std::map<int, std::string> parts_; // sent since the last completion, with the ETags that the store gave them
 };

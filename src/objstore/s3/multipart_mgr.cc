@@ -7,6 +7,7 @@ bool S3MultiPartMgr::initMultiPartUpload(const std::string& bucket, const std::s
     read_document(reply, "InitiateMultipartUploadResult", document);
     if (!set_status(reply, status)) return false;
     m_szUploadId = document.root().text_of("UploadId");
+    parts_.clear();
     return !m_szUploadId.empty();
 }
 
@@ -20,13 +21,16 @@ bool S3MultiPartMgr::multiPartUpload(const std::string& bucket, const std::strin
         reply.fail(UNREADABLE, "NoETag", "The store didn't name the part that it took.");
     }
     if (!set_status(reply, status)) return false;
-    parts_.emplace_back(etag, std::to_string(parts_.size() + 1));
+    std::lock_guard guard(mutex_);
+    parts_[part] = etag;
     return true;
 }
 
 bool S3MultiPartMgr::completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status) {
-    const std::string text = completion_document(parts_);
+    UpLoadPartList parts;
+    for (const auto& [number, etag] : parts_) parts.emplace_back(etag, std::to_string(number));
     parts_.clear();
+    const std::string text = completion_document(parts);
     TextBody body(text);
     StoreRequest request{.method = "POST", .bucket = bucket, .object = object, .query = {{"uploadId", m_szUploadId}}};
     request.body = &body;

@@ -1,7 +1,6 @@
 // The client of a store that speaks S3: the same operations as OssHelper (oss/oss_helper.h), with these differences.
 //
-// - One call at a time for each instance. It remembers the parts that it has sent, and completes an upload with them:
-//   send parts 1, 2, 3 and so on, each until it has succeeded once.
+// - An instance remembers the parts that it has sent, and completes an upload with them.
 // - Requests that change nothing when they come twice are tried again while the store has a passing trouble. Parts and
 //   whole files are sent once: whether to try again is the caller's decision.
 // - On failure `status` holds a number and a blank as error code, and the name of the trouble as message. Nothing else.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <system_error>
 
 static int64_t size_of(const ObjectInfo& object) {
     return strtoll(object.getSize().c_str(), nullptr, 10);
@@ -15,8 +16,10 @@ bool ObjectReader::fail(const HttpStatus& status) {
 // --- Opening --------------------------------------------------------------------------------------------------------
 
 bool ObjectReader::open() {
-    name_ = place_.name;
-    return name_.ends_with('/') ? open_folder() : open_object();
+    if (!(place_.name.ends_with('/') ? open_folder() : open_object())) return false;
+    std::lock_guard guard(mutex_);
+    plan();
+    return true;
 }
 
 // One request both finds a small object and reads it.
@@ -38,7 +41,6 @@ bool ObjectReader::open_object() {
         if (start->ends_object) next_ = 1;
         current_ = std::move(start);
     }
-    request_ranges();
     return true;
 }
 
@@ -62,66 +64,109 @@ bool ObjectReader::open_folder() {
     }
     place_.say_of("cloud_open", 0, objects_[0].getKey(), ") getBucketObjects succ , object size = %s,list size = %zu.",
                   objects_[0].getSize().c_str(), objects_.size());
-    request_ranges();
     return true;
 }
 
 // --- Ranges ---------------------------------------------------------------------------------------------------------
 
-void ObjectReader::request_ranges() {
-    while (next_ < objects_.size() && ranges_.size() < MOST_REQUESTS && bytes_on_their_way_ < 2 * RANGE_SIZE) {
+// Only the job's thread plans, and it holds the mutex.
+void ObjectReader::plan() {
+    while (next_ < objects_.size() && ranges_.size() < MOST_RANGES && bytes_ < MOST_BYTES) {
         const int64_t size = size_of(objects_[next_]), end = std::min(offset_ + RANGE_SIZE, size);
         auto range = std::make_unique<Range>();
         range->index = next_;
         range->bytes = {offset_, end - 1, 1};
         range->ends_object = end == size;
+        range->state = Range::planned;
+        bytes_ += end - offset_;
         offset_ = range->ends_object ? 0 : end;
         if (range->ends_object) next_++;
-        bytes_on_their_way_ += range->bytes.file_last - range->bytes.file_pos + 1;
-        range->arrived = std::async([this, range = range.get()] { return fetch(*range); });
         ranges_.push_back(std::move(range));
     }
+    if (ranges_.size() < 2) return;
+    try {
+        while (helpers_.size() < HELPERS) helpers_.emplace_back([this] { help(); });
+    } catch (const std::system_error&) {
+        // no more threads to be had: the job does what is left to do
+    }
+    changed_.notify_all();
 }
 
-bool ObjectReader::fetch(Range& range) {
+void ObjectReader::fetch(std::unique_lock<std::mutex>& lock, Range& range) {
+    range.state = Range::running;
+    lock.unlock();
     const std::string& name = objects_[range.index].getKey();
     auto request = [&] { return link_.read_range(name, range.bytes, range.data, range.status); };
     auto failed = [&](int number) {
         place_.say_of("cloud_read", range.index, name, ") getObjectRangeToBuffer failed , retry %d times, error = %s.",
                       number, range.status.getErrorMsg().c_str());
     };
-    if (!persist(link_, link_.tries, range.status, request, failed)) return false;
-    place_.say_of("cloud_read", range.index, name, ") getObjectRangeToBuffer succ ,range = [%lld,%lld].",
-                  static_cast<long long>(range.bytes.file_pos), static_cast<long long>(range.bytes.file_last));
-    return true;
+    const bool ok = persist(link_, link_.tries, range.status, request, failed);
+    if (ok) {
+        place_.say_of("cloud_read", range.index, name, ") getObjectRangeToBuffer succ ,range = [%lld,%lld].",
+                      static_cast<long long>(range.bytes.file_pos), static_cast<long long>(range.bytes.file_last));
+    }
+    lock.lock();
+    range.state = ok ? Range::good : Range::bad;
+    changed_.notify_all();
 }
 
+void ObjectReader::help() {
+    std::unique_lock lock(mutex_);
+    while (!ends_) {
+        auto next = std::find_if(ranges_.begin(), ranges_.end(),
+                                 [](const auto& range) { return range->state == Range::planned; });
+        if (next == ranges_.end()) {
+            changed_.wait(lock);
+        } else {
+            fetch(lock, **next);
+        }
+    }
+}
+
+// What no helper has begun, the job fetches itself.
 bool ObjectReader::take_next_range() {
-    request_ranges();
+    std::unique_lock lock(mutex_);
     if (ranges_.empty()) return false;
+    Range& first = *ranges_.front();
+    if (first.state == Range::planned) fetch(lock, first);
+    changed_.wait(lock, [&first] { return first.state != Range::running; });
+    if (first.state == Range::bad) return fail(first.status);
+
     std::unique_ptr<Range> range = std::move(ranges_.front());
     ranges_.pop_front();
-    if (!range->arrived.get()) return fail(range->status);
-    bytes_on_their_way_ -= static_cast<int64_t>(range->data.size());
+    bytes_ -= static_cast<int64_t>(range->data.size());
+    plan();
+    lock.unlock();
     if (!current_ || range->index != current_->index) {
-        name_ = objects_[range->index].getKey();
-        place_.say_of("cloud_read", range->index, name_, ",object_size = %s)",
-                      objects_[range->index].getSize().c_str());
+        const ObjectInfo& object = objects_[range->index];
+        place_.say_of("cloud_read", range->index, object.getKey(), ",object_size = %s)", object.getSize().c_str());
     }
     current_ = std::move(range);
     position_ = 0;
-    request_ranges();
     return true;
 }
+
+ObjectReader::~ObjectReader() {
+    link_.give_up();
+    {
+        std::lock_guard guard(mutex_);
+        ends_ = true;
+    }
+    changed_.notify_all();
+    for (std::thread& helper : helpers_) helper.join();
+}
+
+// --- What the job reads ---------------------------------------------------------------------------------------------
 
 int ObjectReader::read(char* to, uint32_t length) {
     size_t count = 0;
     while (count < length && error_.empty()) {
         if (!current_ || position_ == current_->data.size()) {
-            bool is_at_end = current_ && current_->ends_object;
+            const bool is_at_end = current_ && current_->ends_object;
             if ((is_at_end && count > 0) || !take_next_range()) break;
         }
-        size_t taken = current_->data.copy(to + count, length - count, position_);
+        const size_t taken = current_->data.copy(to + count, length - count, position_);
         position_ += taken;
         count += taken;
     }
@@ -129,5 +174,3 @@ int ObjectReader::read(char* to, uint32_t length) {
     if (count == 0 && length > 0) place_.say("cloud_read", ") succ , the end of restore object.");
     return static_cast<int>(count);
 }
-
-ObjectReader::~ObjectReader() = default; // a future of std::async waits for its thread

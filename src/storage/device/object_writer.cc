@@ -21,33 +21,47 @@ bool ObjectWriter::begin() {
 
 // --- Parts ----------------------------------------------------------------------------------------------------------
 
-bool ObjectWriter::send_part(int number) {
+std::unique_ptr<ObjectWriter::Part> ObjectWriter::take_part() {
+    auto part = std::make_unique<Part>();
+    part->number = ++number_;
+    part->data = std::move(filling_);
+    size_ += static_cast<int64_t>(part->data.size());
+    filling_ = std::move(spare_);
+    filling_.clear();
+    return part;
+}
+
+bool ObjectWriter::send(Part& part) {
+    auto request = [&] { return link_.send_part(part.number, part.data, part.status); };
     auto failed = [&](int tries) {
-        place_.say("cloud_write", ",pos = %d) multiPartUploadFromBuffer failed ,retry %d times, error = %s.", number,
-                   tries, part_status_.getErrorMsg().c_str());
+        place_.say("cloud_write", ",pos = %d) multiPartUploadFromBuffer failed ,retry %d times, error = %s.",
+                   part.number, tries, part.status.getErrorMsg().c_str());
     };
-    if (!persist(
-            link_, MOST_TRIES, part_status_, [&] { return link_.send_part(number, sending_, part_status_); }, failed)) {
-        return false;
-    }
-    place_.say("cloud_write", ",pos = %d) multiPartUploadFromBuffer succ ,len = %zu.", number, sending_.size());
+    if (!persist(link_, MOST_TRIES, part.status, request, failed)) return false;
+    place_.say("cloud_write", ",pos = %d) multiPartUploadFromBuffer succ ,len = %zu.", part.number, part.data.size());
     return true;
 }
 
-bool ObjectWriter::wait_for_part() {
-    return !sent_.valid() || sent_.get() || fail(part_status_);
+bool ObjectWriter::wait_for_oldest() {
+    std::unique_ptr<Part> part = std::move(sent_.front());
+    sent_.pop_front();
+    if (!part->sent.get()) return fail(part->status);
+    spare_ = std::move(part->data);
+    return true;
 }
 
 bool ObjectWriter::write(const char* data, size_t length) {
     if (has_failed_) return false;
     filling_.append(data, length);
     if (filling_.size() <= part_size_) return true;
-    if (!wait_for_part()) return false;
-    std::swap(filling_, sending_);
-    filling_.clear();
-    size_ += static_cast<int64_t>(sending_.size());
-    if (++number_ % PARTS_OF_A_SIZE == 0) part_size_ = std::min(part_size_ * 2, LARGEST_PART);
-    sent_ = std::async(std::launch::async, [this, number = number_] { return send_part(number); });
+    const size_t at_once = std::clamp<size_t>(BYTES_AT_ONCE / part_size_, 1, PARTS_AT_ONCE);
+    while (sent_.size() >= at_once) {
+        if (!wait_for_oldest()) return false;
+    }
+    sent_.push_back(take_part());
+    Part* part = sent_.back().get();
+    part->sent = std::async([this, part] { return send(*part); });
+    if (number_ % PARTS_OF_A_SIZE == 0) part_size_ = std::min(part_size_ * 2, LARGEST_PART);
     return true;
 }
 
@@ -62,17 +76,17 @@ bool ObjectWriter::is_there(const HttpStatus& status) {
 }
 
 bool ObjectWriter::complete() {
-    if (!wait_for_part() || has_failed_) return false;
-    if (!filling_.empty()) {
-        std::swap(filling_, sending_);
-        size_ += static_cast<int64_t>(sending_.size());
-        if (!send_part(++number_)) {
+    if (!has_failed_ && !filling_.empty()) {
+        std::unique_ptr<Part> last = take_part();
+        if (!send(*last)) {
             place_.say("cloud_close", ") multiPartUploadFromBuffer faild, error = %s.",
-                       part_status_.getErrorMsg().c_str());
-            return fail(part_status_);
+                       last->status.getErrorMsg().c_str());
+            return fail(last->status);
         }
-        place_.say("cloud_close", ") multiPartUploadFromBuffer succ ,the len = %zu.", sending_.size());
+        place_.say("cloud_close", ") multiPartUploadFromBuffer succ ,the len = %zu.", last->data.size());
     }
+    while (!has_failed_ && !sent_.empty()) wait_for_oldest();
+    if (has_failed_) return false;
     HttpStatus status;
     if (!persist(link_, link_.tries, status, [&] { return link_.complete_upload(status); }) && !is_there(status)) {
         place_.say("cloud_close", ") completeMultiPartUpload faild , error = %s.", status.getErrorMsg().c_str());
@@ -84,7 +98,8 @@ bool ObjectWriter::complete() {
 }
 
 ObjectWriter::~ObjectWriter() {
-    wait_for_part();
+    link_.give_up();
+    while (!sent_.empty()) wait_for_oldest();
     if (!has_begun_) return;
     link_.go_on_for(5);
     HttpStatus ignored;

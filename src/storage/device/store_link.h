@@ -43,15 +43,19 @@ public:
     virtual bool read_range(const std::string& name, BlockInfo range, std::string& data, HttpStatus& status) = 0;
     virtual bool list(ObjectList& objects, HttpStatus& status) = 0; // those whose names begin with the object's
 
-    // Requests end when this turns true, which it does when the job is cancelled. What has to be said to the store even
-    // then gets some seconds.
-    bool is_stopped() const { return time(nullptr) >= goes_on_until_ && should_stop_ && should_stop_(); }
+    // Requests end when this turns true: the job is cancelled, or nobody wants their results any more. What has to be said
+    // to the store even then gets some seconds.
+    bool is_stopped() const {
+        return time(nullptr) >= goes_on_until_ && (is_given_up_ || (should_stop_ && should_stop_()));
+    }
+    void give_up() { is_given_up_ = true; }
     void go_on_for(int seconds) { goes_on_until_ = time(nullptr) + seconds; }
 
     const int tries; // for each request but that for a part, which has MOST_TRIES; 1: the client itself tries again
 
 private:
     const StopCheck should_stop_;
+    std::atomic<bool> is_given_up_ = false;
     std::atomic<time_t> goes_on_until_ = 0;
 };
 

@@ -237,12 +237,23 @@ static bool receive_session(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, bool ok) 
     return ok;
 }
 
+// What waits in the attribute spool goes to the director when the session is whole.
+static bool hand_over_attributes(SD_JCR* jcr, bool ok) {
+    if (!ok || jcr->is_job_canceled()) {
+        discard_attribute_spool(jcr);
+        return ok;
+    }
+    if (commit_attribute_spool(jcr)) return true;
+    jcr->setJobStatus(JS_ERROR_TERMINATED);
+    return false;
+}
+
 static bool append_to_bucket(SD_JCR* jcr, DCR* dcr) {
     jcr->sendJobStatus(JS_RUNNING);
     CloudWriter cloud(jcr, dcr);
-    bool ok = receive_session(jcr, dcr, &cloud, true);
+    const bool ok = receive_session(jcr, dcr, &cloud, begin_attribute_spool(jcr));
     report_transfer_rate(jcr);
-    return ok;
+    return hand_over_attributes(jcr, ok);
 }
 
 static bool append_to_volume(SD_JCR* jcr, DCR* dcr) {
@@ -256,13 +267,7 @@ static bool append_to_volume(SD_JCR* jcr, DCR* dcr) {
     ok = finish_volume(jcr, dcr, ok);
     report_transfer_rate(jcr);
     release_device(dcr);
-    if (!ok || jcr->is_job_canceled()) {
-        discard_attribute_spool(jcr);
-    } else if (!commit_attribute_spool(jcr)) {
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-        ok = false;
-    }
-    return ok;
+    return hand_over_attributes(jcr, ok);
 }
 
 bool do_append_data(SD_JCR* jcr) {

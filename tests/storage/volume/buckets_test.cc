@@ -78,8 +78,8 @@ protected:
     Catalog catalog;
 };
 
-static std::string attributes(int32_t index, const std::string& name) {
-    return std::to_string(index) + " 3 " + name + "\0P0A A EHt C A A A a BAA I BiTxbI BiTxbI BiTxbI A A C\0\0"s;
+static std::string attributes(int32_t index, const std::string& name, const std::string& type = "3") {
+    return std::to_string(index) + " " + type + " " + name + "\0P0A A EHt C A A A a BAA I BiTxbI BiTxbI BiTxbI A A C\0\0"s;
 }
 
 static Records pieces_of(const std::string& object) {
@@ -107,26 +107,28 @@ static const Records sent = {
     {3, STREAM_PLUGIN_NAME, "3 1 0 plugin:gone\0"s}, // nothing was saved
     {3, STREAM_PLUGIN_NAME, "3 0"},
     {3, STREAM_UNIX_ATTRIBUTES, attributes(3, "/c")},
+    {4, STREAM_UNIX_ATTRIBUTES, attributes(4, "/link", "1")},
 };
 
 TEST_F(Buckets, EachFileIsAnObject) {
     {
         Job job(catalog, "bucket.1", 'B');
         EXPECT_EQ(back_up(job, sent), "3000 OK append data\n") << testing::PrintToString(job.messages);
-        EXPECT_EQ(job.attributes.size(), 3u);
+        EXPECT_EQ(job.attributes.size(), 4u);
     }
     EXPECT_TRUE(positions.empty());
-    ASSERT_EQ(objects.size(), 3u);
+    ASSERT_EQ(objects.size(), 4u);
     auto object = objects.begin();
     unsigned long JobId = std::stoul(object->first);
     EXPECT_EQ(pieces_of(object->second), Records(sent.begin(), sent.begin() + 2));
     EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 2, sent.begin() + 6));
-    EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 8, sent.end()));
+    EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 8, sent.end() - 1));
 
     auto restore = [&](const std::string& name, Records& back) {
         Job job(catalog, name, 'R');
         job.send("cloudflist VolSessionId=" + std::to_string(catalog.session("bucket.1").first) + " VolSessionTime=" +
                  std::to_string(catalog.session("bucket.1").second) + " jobid=" + std::to_string(JobId) + " ");
+        job.send("/link");
         job.send("/b");
         job.send("/a");
         job.socket->signal(BNET_EOD);
@@ -141,9 +143,10 @@ TEST_F(Buckets, EachFileIsAnObject) {
         return job.end;
     };
     Records back;
-    EXPECT_THAT(restore("bucket.2", back), HasSubstr(" JobStatus=84 JobFiles=2 "));
+    EXPECT_THAT(restore("bucket.2", back), HasSubstr(" JobStatus=84 JobFiles=3 "));
     Records expected(sent.begin() + 2, sent.begin() + 6);
     expected.insert(expected.end(), sent.begin(), sent.begin() + 2);
+    expected.push_back(sent.back()); // a link needs the file that it names
     EXPECT_EQ(back, expected);
 
     std::string& first = objects.begin()->second;
