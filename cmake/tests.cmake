@@ -106,7 +106,7 @@ foreach(source ${tool_sources})
     set_target_properties(tool_${name} PROPERTIES
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/tools)
     target_include_directories(tool_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(tool_${name} PRIVATE test_support lib_plain OpenSSL::Crypto)
+    target_link_libraries(tool_${name} PRIVATE test_support lib_plain director_proto director_proto_headers OpenSSL::Crypto)
 endforeach()
 
 if(whole_system_threads)

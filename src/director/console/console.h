@@ -50,6 +50,7 @@ struct UAContext {
     int64 int64_value;
     ConnectionKind conn_kind;
     bool mgmt_logged_in;
+    char mgmt_user[MAX_NAME_LENGTH]; // who logged in to the management server
     B_DB* job_db;             // handle of the job that an internal session works for; stays the job's
     std::string* held_output; // messages kept back while a HeldOutput lives (output.cc)
 

@@ -340,7 +340,9 @@ bool open_db(UAContext* ua) {
     ua->db = db;
     if (!ua->job_db) ua->jcr->db = db;
     (ua->want_own_db ? ua->own_db : ua->common_db) = db;
-    if (ua->api == 0) ua->send_msg("Using Catalog \"%s\"\n", catalog->hdr.name);
+    // A management console waits for its reply.
+    bool typed = ua->conn_kind == ConnectionKind::console || !ua->sock;
+    if (ua->api == 0 && typed) ua->send_msg("Using Catalog \"%s\"\n", catalog->hdr.name);
     return true;
 }
 

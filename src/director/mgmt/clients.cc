@@ -1,0 +1,149 @@
+// Client groups and clients: the hosts that are backed up. Each client becomes a resource of the configuration.
+#include "cats/mgmt.h"
+#include "director/mgmt/family.h"
+
+using namespace NET_PROTO;
+
+namespace {
+
+const FieldMap& group_fields() {
+    static const FieldMap map(ResClientGroup::descriptor(),
+                              {RECORD_FIELD(RESCLIENTGROUP_DBR, ClientGroupId),
+                               RECORD_FIELD(RESCLIENTGROUP_DBR, UserId), RECORD_FIELD(RESCLIENTGROUP_DBR, Name),
+                               RECORD_FIELD(RESCLIENTGROUP_DBR, Description)});
+    return map;
+}
+
+const FieldMap& client_fields() {
+    static const FieldMap map(
+        ResClient::descriptor(),
+        {RECORD_FIELD(RESCLIENT_DBR, ClientId), RECORD_FIELD(RESCLIENT_DBR, UserId), RECORD_FIELD(RESCLIENT_DBR, Name),
+         RECORD_FIELD(RESCLIENT_DBR, Address), RECORD_FIELD(RESCLIENT_DBR, FDPort),
+         RECORD_FIELD(RESCLIENT_DBR, Catalog), RECORD_FIELD(RESCLIENT_DBR, Password),
+         RECORD_FIELD(RESCLIENT_DBR, FileRetention), RECORD_FIELD(RESCLIENT_DBR, JobRetention),
+         RECORD_FIELD(RESCLIENT_DBR, AutoPrune), RECORD_FIELD(RESCLIENT_DBR, MaximumConcurrentJobs),
+         RECORD_FIELD(RESCLIENT_DBR, MaximumBandwidthPerJob), RECORD_FIELD(RESCLIENT_DBR, Priority),
+         RECORD_FIELD(RESCLIENT_DBR, ClientGroupId), RECORD_FIELD(RESCLIENT_DBR, ClientGroupName),
+         RECORD_FIELD(RESCLIENT_DBR, HostName), RECORD_FIELD(RESCLIENT_DBR, UseHostName),
+         RECORD_FIELD(RESCLIENT_DBR, SystemInfo), RECORD_FIELD(RESCLIENT_DBR, Online)});
+    return map;
+}
+
+} // namespace
+
+int process_list_clientgroup_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list clientgroup message failed.",
+        .request = "listresclientgroupreq",
+        .reply = "listresclientgroupresp",
+        .done = "List all resclient group success.",
+    };
+    return list_rows<ListResClientGroupReq, ListResClientGroupResp, RESCLIENTGROUP_DBR>(
+        ua, 0x0020, texts, "Get all ResClient group record failed.", group_fields(),
+        [&](const ListResClientGroupReq& request, alist* rows) {
+            if (!db_list_all_resclient_group_record(ua->jcr, ua->db, rows, request.userid())) return false;
+            LOGMSG(AL_TRACE, "List ResClientGroup Size=%d by UserId=%d.", rows->size(), request.userid());
+            return true;
+        },
+        &ListResClientGroupResp::add_resclientgroup);
+}
+
+int process_add_clientgroup_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add resclient group message failed.",
+        .request = "AddResClientGroupReq",
+        .reply = "AddResClientGroupResp",
+        .step = "process package add resclient group req.",
+        .done = "add resclientgroup success.",
+    };
+    static constexpr RowChange change = {"db_create_resclientgroup_record failed.", MGMT_FAILED, nullptr};
+    return change_row<AddResClientGroupReq, AddResClientGroupResp, RESCLIENTGROUP_DBR>(
+        ua, 0x0021, texts, change, group_fields(), &AddResClientGroupReq::resclientgroup,
+        db_create_resclientgroup_record);
+}
+
+int process_mod_clientgroup_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod resclient group message failed.",
+        .request = "ModResClientGroupReq",
+        .reply = "ModResClientGroupResp",
+        .step = "process package mod resclient group req.",
+        .done = "update resclientgroup success.",
+    };
+    static constexpr RowChange change = {"db_update_resclientgroup_record failed.", MGMT_UPDATE_FAILED, nullptr};
+    return change_row<ModResClientGroupReq, ModResClientGroupResp, RESCLIENTGROUP_DBR>(
+        ua, 0x0022, texts, change, group_fields(), &ModResClientGroupReq::resclientgroup,
+        db_update_resclientgroup_record);
+}
+
+int process_del_clientgroup_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del resclient group message failed.",
+        .request = "DelResClientGroupReq",
+        .reply = "DelResClientGroupResp",
+        .step = "process package del resclient group req.",
+        .done = "del resclient group success.",
+    };
+    static constexpr RowChange change = {"db_delete_resclientgroup_record failed.", MGMT_DELETE_FAILED, nullptr};
+    return delete_rows<DelResClientGroupReq, DelResClientGroupResp, RESCLIENTGROUP_DBR>(
+        ua, 0x0023, texts, change, &DelResClientGroupReq::resclientgroupname, db_delete_resclientgroup_record);
+}
+
+int process_list_resclient_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list resclient message failed.",
+        .request = "listresclientreq",
+        .reply = "listresclientresp",
+        .done = "List all resclient success.",
+    };
+    return list_rows<ListResClientReq, ListResClientResp, RESCLIENT_DBR>(
+        ua, 0x0011, texts, "Get all ResClient record failed.", client_fields(),
+        [&](const ListResClientReq& request, alist* rows) {
+            if (!db_list_all_resclient_record(ua->jcr, ua->db, rows, request.userid())) return false;
+            LOGMSG(AL_TRACE, "List ResClient Size=%d by UserId=%d.", rows->size(), request.userid());
+            return true;
+        },
+        &ListResClientResp::add_resclient);
+}
+
+int process_add_resclient_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add resclient message failed.",
+        .request = "AddResClientReq",
+        .reply = "AddResClientResp",
+        .step = "process package add resclient req.",
+        .done = "add resclient success.",
+    };
+    static constexpr RowChange change = {"db_create_resclient_record failed.", MGMT_FAILED,
+                                         "add_resclient_record failed.", "invalid client name \"default\"."};
+    return change_row<AddResClientReq, AddResClientResp, RESCLIENT_DBR>(
+        ua, 0x0014, texts, change, client_fields(), &AddResClientReq::resclient, db_create_resclient_record);
+}
+
+int process_mod_resclient_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod resclient message failed.",
+        .request = "ModResClientReq",
+        .reply = "ModResClientResp",
+        .step = "process package mod resclient req.",
+        .done = "update resclient success.",
+    };
+    static constexpr RowChange change = {"db_update_resclient_record failed.", MGMT_UPDATE_FAILED,
+                                         "mod_resclient_record failed."};
+    return change_row<ModResClientReq, ModResClientResp, RESCLIENT_DBR>(
+        ua, 0x0015, texts, change, client_fields(), &ModResClientReq::resclient, db_update_resclient_record);
+}
+
+int process_del_resclient_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del resclient message failed.",
+        .request = "DelResClientReq",
+        .reply = "DelResClientResp",
+        .step = "process package del resclient req.",
+        .done = "del resclient success.",
+    };
+    static constexpr RowChange change = {"db_delete_resclient_record failed.", MGMT_DELETE_FAILED,
+                                         "del_resclient failed."};
+    return delete_rows<DelResClientReq, DelResClientResp, RESCLIENT_DBR>(
+        ua, 0x0016, texts, change, &DelResClientReq::resclientname, db_delete_resclient_record);
+}

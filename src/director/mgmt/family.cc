@@ -1,0 +1,63 @@
+#include "director/mgmt/family.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+
+using google::protobuf::Descriptor;
+using google::protobuf::Message;
+
+FieldMap::FieldMap(const Descriptor* message, std::initializer_list<RecordField> fields) {
+    for (int i = 0; i < message->field_count(); i++) {
+        auto field = message->field(i);
+        auto same = std::find_if(fields.begin(), fields.end(), [&](const RecordField& of_record) {
+            return strcasecmp(of_record.name, field->name().c_str()) == 0;
+        });
+        ASSERT(same != fields.end());
+        ASSERT((same->size == 0) == (field->cpp_type() == field->CPPTYPE_INT32));
+        pairs_.push_back({field, *same});
+    }
+}
+
+void FieldMap::to_record(const Message& message, void* record) const {
+    const auto* access = message.GetReflection();
+    std::string scratch;
+    for (const Pair& pair : pairs_) {
+        char* place = static_cast<char*>(record) + pair.of_record.offset;
+        if (pair.of_record.size == 0) {
+            *reinterpret_cast<int32_t*>(place) = access->GetInt32(message, pair.of_message);
+        } else {
+            const std::string& text = access->GetStringReference(message, pair.of_message, &scratch);
+            bstrncpy(place, text.c_str(), static_cast<int>(pair.of_record.size));
+        }
+    }
+}
+
+void FieldMap::to_message(const void* record, Message& message) const {
+    const auto* access = message.GetReflection();
+    for (const Pair& pair : pairs_) {
+        const char* place = static_cast<const char*>(record) + pair.of_record.offset;
+        if (pair.of_record.size == 0) {
+            access->SetInt32(&message, pair.of_message, *reinterpret_cast<const int32_t*>(place));
+        } else {
+            access->SetString(&message, pair.of_message, place);
+        }
+    }
+}
+
+bool is_name_free(const char* name) {
+    return strcmp(name, "default") != 0 && is_name_valid(name);
+}
+
+void set_failed_name(Message& reply, const char* name) {
+    const Descriptor* type = reply.GetDescriptor();
+    for (int i = 0; i < type->field_count(); i++) {
+        auto field = type->field(i);
+        if (field->cpp_type() == field->CPPTYPE_STRING && field->name() != "sequence")
+            return reply.GetReflection()->SetString(&reply, field, name);
+    }
+}

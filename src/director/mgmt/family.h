@@ -1,0 +1,106 @@
+// What the handlers of users, clients, storages and pools share: a message and its row of the catalog have the same
+// fields, and lists, changes and deletions go alike.
+#pragma once
+
+#include <type_traits>
+#include <vector>
+
+#include "director/mgmt/base_config.h"
+#include "director/mgmt/exchange.h"
+#include "lib/core/list.h"
+#include "lib/process/install.h"
+
+// A field of a catalog record: a text of `size` bytes, or an int32_t when that is 0. The message's field has the same name
+// in small letters.
+struct RecordField {
+    const char* name;
+    size_t offset;
+    size_t size;
+};
+#define RECORD_FIELD(Record, Member)                                                                                   \
+    RecordField {                                                                                                      \
+#Member, offsetof(Record, Member), std::is_same_v < decltype(Record::Member),                                  \
+            int32_t> ? 0 : sizeof(Record::Member)                                                                      \
+    }
+
+class FieldMap {
+public:
+    // Every field of the message must be among the record's.
+    FieldMap(const google::protobuf::Descriptor* message, std::initializer_list<RecordField> fields);
+
+    void to_record(const google::protobuf::Message& message, void* record) const; // texts cut to their fields
+    void to_message(const void* record, google::protobuf::Message& message) const;
+
+private:
+    struct Pair {
+        const google::protobuf::FieldDescriptor* of_message;
+        RecordField of_record;
+    };
+    std::vector<Pair> pairs_;
+};
+
+// What a change says when it fails, and what has to follow it.
+struct RowChange {
+    const char* failed;             // "db_create_resclient_record failed."
+    int error;                      // the reply's number then
+    const char* reload_failed;      // null: the configuration doesn't know these rows
+    const char* reserved = nullptr; // for a new row whose name no resource can have; null: any name will do
+};
+
+// "default" is taken, and what the parser refuses would never come into force.
+bool is_name_free(const char* name);
+
+// What the catalog holds now comes into force.
+inline int put_in_force(const char* failed) {
+    return load_conf_from_database() ? static_cast<int>(MGMT_OK) : failure(failed, MGMT_FAILED);
+}
+
+// Adds or modifies the row that `row_of` finds in the request. `prepare` has the last word on the record.
+template<class Request, class Reply, class Record, class Row, class Operation, class Prepare>
+int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
+               const FieldMap& fields, const Row& (Request::*row_of)() const, Operation operation, Prepare prepare) {
+    return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
+        Record record;
+        fields.to_record((request.*row_of)(), &record);
+        prepare(record);
+        if (change.reserved && !is_name_free(record.Name)) return failure(change.reserved, MGMT_FAILED);
+        if (!operation(ua->jcr, ua->db, &record)) return failure(change.failed, change.error);
+        return change.reload_failed ? put_in_force(change.reload_failed) : static_cast<int>(MGMT_OK);
+    });
+}
+template<class Request, class Reply, class Record, class Row, class Operation>
+int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
+               const FieldMap& fields, const Row& (Request::*row_of)() const, Operation operation) {
+    return change_row<Request, Reply, Record>(ua, code, texts, change, fields, row_of, operation, [](Record&) {});
+}
+
+void set_failed_name(google::protobuf::Message& reply, const char* name); // in its one text beside `sequence`
+
+// Deletes the rows that `names_of` finds in the request until one fails; its name is then in the reply.
+template<class Request, class Reply, class Record, class Names, class Operation>
+int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
+                const Names& (Request::*names_of)() const, Operation operation) {
+    return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply& reply) {
+        for (const std::string& name : (request.*names_of)()) {
+            Record record;
+            copy_text(record.Name, name);
+            if (!operation(ua->jcr, ua->db, &record)) {
+                set_failed_name(reply, record.Name);
+                return failure(change.failed, change.error);
+            }
+        }
+        return change.reload_failed ? put_in_force(change.reload_failed) : static_cast<int>(MGMT_OK);
+    });
+}
+
+// Lists rows: `list` fills an alist with records for the request, `add` makes a new entry of the reply.
+template<class Request, class Reply, class Record, class List, class Row>
+int list_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const char* failed, const FieldMap& fields,
+              List list, Row* (Reply::*add)()) {
+    return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply& reply) {
+        alist rows(100);
+        if (!list(request, &rows)) return failure(failed, MGMT_QUERY_FAILED);
+        for (int i = 0; i < rows.size(); i++) fields.to_message(rows.get(i), *(reply.*add)());
+        return static_cast<int>(MGMT_OK);
+    });
+}

@@ -1,0 +1,96 @@
+// Pools of volumes. Each becomes a resource of the configuration, from which the director makes the pool that jobs use.
+#include "cats/mgmt.h"
+#include "director/mgmt/family.h"
+
+using namespace NET_PROTO;
+
+namespace {
+
+const FieldMap& pool_fields() {
+    static const FieldMap map(ResPool::descriptor(), {RECORD_FIELD(RESPOOL_DBR, PoolId),
+                                                      RECORD_FIELD(RESPOOL_DBR, UserId),
+                                                      RECORD_FIELD(RESPOOL_DBR, Name),
+                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVoumes),
+                                                      RECORD_FIELD(RESPOOL_DBR, PoolType),
+                                                      RECORD_FIELD(RESPOOL_DBR, Storage),
+                                                      RECORD_FIELD(RESPOOL_DBR, UseVolumeOnce),
+                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeJobs),
+                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeFiles),
+                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeBytes),
+                                                      RECORD_FIELD(RESPOOL_DBR, VolumeUseDuration),
+                                                      RECORD_FIELD(RESPOOL_DBR, CatalogFiles),
+                                                      RECORD_FIELD(RESPOOL_DBR, AutoPrune),
+                                                      RECORD_FIELD(RESPOOL_DBR, VolumeRetention),
+                                                      RECORD_FIELD(RESPOOL_DBR, ActionOnPurge),
+                                                      RECORD_FIELD(RESPOOL_DBR, ScratchPool),
+                                                      RECORD_FIELD(RESPOOL_DBR, RecyclePool),
+                                                      RECORD_FIELD(RESPOOL_DBR, Recycle),
+                                                      RECORD_FIELD(RESPOOL_DBR, RecycleOldestVolume),
+                                                      RECORD_FIELD(RESPOOL_DBR, RecycleCurrentVolume),
+                                                      RECORD_FIELD(RESPOOL_DBR, PurgeOldestVolume),
+                                                      RECORD_FIELD(RESPOOL_DBR, FileRetention),
+                                                      RECORD_FIELD(RESPOOL_DBR, JobRetention),
+                                                      RECORD_FIELD(RESPOOL_DBR, CleaningPrefix),
+                                                      RECORD_FIELD(RESPOOL_DBR, LabelFormat),
+                                                      RECORD_FIELD(RESPOOL_DBR, NumVols)});
+    return map;
+}
+
+} // namespace
+
+int process_list_respool_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list respool message failed.",
+        .request = "ListResPoolReq",
+        .reply = "ListResPoolResp",
+        .done = "List all respool success.",
+    };
+    return list_rows<ListResPoolReq, ListResPoolResp, RESPOOL_DBR>(
+        ua, 0x0035, texts, "Get all respool record failed.", pool_fields(),
+        [&](const ListResPoolReq& request, alist* rows) {
+            if (!db_list_all_respool_record(ua->jcr, ua->db, rows, request.userid(), false)) return false;
+            LOGMSG(AL_TRACE, "List respool Size=%d by UserId=%d.", rows->size(), request.userid());
+            return true;
+        },
+        &ListResPoolResp::add_respool);
+}
+
+int process_add_respool_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add respool message failed.",
+        .request = "AddResPoolReq",
+        .reply = "AddResPoolResp",
+        .step = "process package add respool req.",
+        .done = "add db_create_respool_record success.",
+    };
+    static constexpr RowChange change = {"db_create_respool_record failed.", 100, "add respool failed.",
+                                         "invalid res name \"default\"."};
+    return change_row<AddResPoolReq, AddResPoolResp, RESPOOL_DBR>(ua, 0x0036, texts, change, pool_fields(),
+                                                                  &AddResPoolReq::respool, db_create_respool_record);
+}
+
+int process_mod_respool_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod respool message failed.",
+        .request = "ModResPoolReq",
+        .reply = "ModResPoolResp",
+        .step = "process package mod respool req.",
+        .done = "mod respool success.",
+    };
+    static constexpr RowChange change = {"db_update_respool_record failed.", MGMT_UPDATE_FAILED, "mod respool failed."};
+    return change_row<ModResPoolReq, ModResPoolResp, RESPOOL_DBR>(ua, 0x0037, texts, change, pool_fields(),
+                                                                  &ModResPoolReq::respool, db_update_respool_record);
+}
+
+int process_del_respool_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del respool message failed.",
+        .request = "DelResPoolReq",
+        .reply = "DelResPoolResp",
+        .step = "process package del respool req.",
+        .done = "del respool success.",
+    };
+    static constexpr RowChange change = {"db_delete_respool_record failed.", MGMT_DELETE_FAILED, "del respool failed."};
+    return delete_rows<DelResPoolReq, DelResPoolResp, RESPOOL_DBR>(
+        ua, 0x0038, texts, change, &DelResPoolReq::respoolname, db_delete_respool_record);
+}

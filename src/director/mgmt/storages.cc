@@ -1,0 +1,154 @@
+// Storage servers and their storage units. Each unit becomes a resource of the configuration.
+#include "cats/mgmt.h"
+#include "director/mgmt/family.h"
+
+using namespace NET_PROTO;
+
+namespace {
+
+const FieldMap& server_fields() {
+    static const FieldMap map(
+        ResStorageServer::descriptor(),
+        {RECORD_FIELD(RESSTORAGESERVER_DBR, StorageServerId), RECORD_FIELD(RESSTORAGESERVER_DBR, UserId),
+         RECORD_FIELD(RESSTORAGESERVER_DBR, Name), RECORD_FIELD(RESSTORAGESERVER_DBR, Address),
+         RECORD_FIELD(RESSTORAGESERVER_DBR, SDPort), RECORD_FIELD(RESSTORAGESERVER_DBR, HostName),
+         RECORD_FIELD(RESSTORAGESERVER_DBR, UseHostName), RECORD_FIELD(RESSTORAGESERVER_DBR, SystemInfo),
+         RECORD_FIELD(RESSTORAGESERVER_DBR, Online)});
+    return map;
+}
+
+const FieldMap& unit_fields() {
+    static const FieldMap map(
+        ResStorageUnit::descriptor(),
+        {RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageUnitId), RECORD_FIELD(RESSTORAGEUNIT_DBR, UserId),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, Name), RECORD_FIELD(RESSTORAGEUNIT_DBR, Address),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, SDPort), RECORD_FIELD(RESSTORAGEUNIT_DBR, Password),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, Device), RECORD_FIELD(RESSTORAGEUNIT_DBR, DevPath),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, MediaType), RECORD_FIELD(RESSTORAGEUNIT_DBR, Autochanger),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, MaximumConcurrentJobs), RECORD_FIELD(RESSTORAGEUNIT_DBR, AllowCompression),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, HeartbeatInterval), RECORD_FIELD(RESSTORAGEUNIT_DBR, Type),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageServerId), RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageServer),
+         RECORD_FIELD(RESSTORAGEUNIT_DBR, Description)});
+    return map;
+}
+
+} // namespace
+
+int process_list_resstorageserver_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list resstorageserver message failed.",
+        .request = "ListResStorageServerReq",
+        .reply = "ListResStorageServerResp",
+        .done = "List all resstorageserver success.",
+    };
+    return list_rows<ListResStorageServerReq, ListResStorageServerResp, RESSTORAGESERVER_DBR>(
+        ua, 0x0024, texts, "Get all resstorageserver record failed.", server_fields(),
+        [&](const ListResStorageServerReq& request, alist* rows) {
+            if (!db_list_all_resstorageserver_record(ua->jcr, ua->db, rows, request.userid())) return false;
+            LOGMSG(AL_TRACE, "List resstorageserver Size=%d by UserId=%d.", rows->size(), request.userid());
+            return true;
+        },
+        &ListResStorageServerResp::add_resstorageserver);
+}
+
+int process_add_resstorageserver_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add resstorageserver message failed.",
+        .request = "AddResStorageServerReq",
+        .reply = "AddResStorageServerResp",
+        .step = "process package add resstorageserver req.",
+        .done = "add db_create_resstorageserver_record success.",
+    };
+    static constexpr RowChange change = {"db_create_resstorageserver_record failed.", MGMT_FAILED, nullptr};
+    return change_row<AddResStorageServerReq, AddResStorageServerResp, RESSTORAGESERVER_DBR>(
+        ua, 0x0025, texts, change, server_fields(), &AddResStorageServerReq::resstorageserver,
+        db_create_resstorageserver_record);
+}
+
+int process_mod_resstorageserver_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod resstorageserver message failed.",
+        .request = "ModResStorageServerReq",
+        .reply = "ModResStorageServerResp",
+        .step = "process package mod resstorageserver req.",
+        .done = "mod resstorageserver success.",
+    };
+    static constexpr RowChange change = {"db_update_resstorageserver_record failed.", MGMT_UPDATE_FAILED, nullptr};
+    return change_row<ModResStorageServerReq, ModResStorageServerResp, RESSTORAGESERVER_DBR>(
+        ua, 0x0026, texts, change, server_fields(), &ModResStorageServerReq::resstorageserver,
+        db_update_resstorageserver_record);
+}
+
+int process_del_resstorageserver_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del resstorageserver message failed.",
+        .request = "DelResStorageServerReq",
+        .reply = "DelResStorageServerResp",
+        .step = "process package del resstorageserver req.",
+        .done = "del resstorageserver success.",
+    };
+    static constexpr RowChange change = {"db_delete_resstorageserver_record failed.", MGMT_DELETE_FAILED, nullptr};
+    return delete_rows<DelResStorageServerReq, DelResStorageServerResp, RESSTORAGESERVER_DBR>(
+        ua, 0x0027, texts, change, &DelResStorageServerReq::resstorageservername, db_delete_resstorageserver_record);
+}
+
+int process_list_resstorageunit_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list resstorageunit message failed.",
+        .request = "ListResStorageUnitReq",
+        .reply = "ListResStorageUnitResp",
+        .done = "List all resstorageunit success.",
+    };
+    return list_rows<ListResStorageUnitReq, ListResStorageUnitResp, RESSTORAGEUNIT_DBR>(
+        ua, 0x0031, texts, "Get all resstorageunit record failed.", unit_fields(),
+        [&](const ListResStorageUnitReq& request, alist* rows) {
+            if (!db_list_all_resstorageunit_record(ua->jcr, ua->db, rows, request.userid())) return false;
+            LOGMSG(AL_TRACE, "List resstorageunit Size=%d by UserId=%d.", rows->size(), request.userid());
+            return true;
+        },
+        &ListResStorageUnitResp::add_resstorageunit);
+}
+
+int process_add_resstorageunit_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add resstorageunit message failed.",
+        .request = "AddResStorageUnitReq",
+        .reply = "AddResStorageUnitResp",
+        .step = "process package add resstorageunit req.",
+        .done = "add db_create_resstorageunit_record success.",
+    };
+    static constexpr RowChange change = {"db_create_resstorageunit_record failed.", MGMT_FAILED,
+                                         "add resstorageunit failed.", "invalid res name \"default\"."};
+    return change_row<AddResStorageUnitReq, AddResStorageUnitResp, RESSTORAGEUNIT_DBR>(
+        ua, 0x0032, texts, change, unit_fields(), &AddResStorageUnitReq::resstorageunit,
+        db_create_resstorageunit_record);
+}
+
+int process_mod_resstorageunit_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod resstorageunit message failed.",
+        .request = "ModResStorageUnitReq",
+        .reply = "ModResStorageUnitResp",
+        .step = "process package mod resstorageunit req.",
+        .done = "mod resstorageunit success.",
+    };
+    static constexpr RowChange change = {"db_update_resstorageunit_record failed.", MGMT_UPDATE_FAILED,
+                                         "mod resstorageunit failed."};
+    return change_row<ModResStorageUnitReq, ModResStorageUnitResp, RESSTORAGEUNIT_DBR>(
+        ua, 0x0033, texts, change, unit_fields(), &ModResStorageUnitReq::resstorageunit,
+        db_update_resstorageunit_record);
+}
+
+int process_del_resstorageunit_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del resstorageunit message failed.",
+        .request = "DelResStorageUnitReq",
+        .reply = "DelResStorageUnitResp",
+        .step = "process package del resstorageunit req.",
+        .done = "del resstorageunit success.",
+    };
+    static constexpr RowChange change = {"db_delete_resstorageunit_record failed.", MGMT_DELETE_FAILED,
+                                         "del resstorageunit failed."};
+    return delete_rows<DelResStorageUnitReq, DelResStorageUnitResp, RESSTORAGEUNIT_DBR>(
+        ua, 0x0034, texts, change, &DelResStorageUnitReq::resstorageunitname, db_delete_resstorageunit_record);
+}

@@ -1,0 +1,43 @@
+#!/usr/bin/env bash
+# A management console at the director's port: what it may do before and after its login, and that every request gets one
+# reply of its type, whatever it holds.
+source "$(dirname "$0")/functions.sh"
+
+STACK_DAEMONS=director start_system
+manage() { "$build/tests/tools/manage" "$dir" "$@"; }
+sql() { mariadb --no-defaults --socket="$catalog_socket" --user=root "$catalog_db" -N -e "$1"; }
+sql "INSERT INTO User (Name, PassWord) VALUES ('anna', 'Secret 1'), ('open', '')"
+
+expect() { # WHAT PATTERN TEXT
+    [[ $3 == *$2* ]] || fail "$1: expected '$2' in: $3"
+}
+
+answer=$(manage 'KeepAliveReq { keep_alive: 7 sequence: "a1" }' 'KeepAliveReq' 'LoginReq { name: "anna" }' \
+    'LoginReq { name: "anna" pwd: "Secret 1" sequence: "x" }' 'ListUserReq { list_req: 1 sequence: "y" }' 'ListUserReq {}')
+expect "a keep-alive" $'keep_alive: 1\nsequence: "a1"' "$answer"
+expect "an unreadable keep-alive" $'keep_alive: 0\nsequence: ""' "$answer"
+expect "a login without a password" $'login_status: 1\nerrornum: 1001' "$answer"
+expect "the login" $'login_status: 0\nuserid: 1\nerrornum: 0\nsequence: "x"' "$answer"
+[[ $answer != *'| '* ]] || fail "texts come between the replies: $answer"
+
+# Before the login anything else ends the connection, and who can't log in learns nothing of the reason.
+for refused in 'ListUserReq { list_req: 1 }' 'GetServerInfoReq {}'; do
+    ! manage "$refused" >"$work/out" 2>&1 || fail "$refused is answered before the login"
+done
+for user in 'name: "anna" pwd: "secret 1"' 'name: "nobody" pwd: "Secret 1"' 'name: "open" pwd: ""'; do
+    { manage "LoginReq { $user }" 'ListUserReq { list_req: 1 }' || true; } >"$work/out.$((++n))" 2>&1 &
+done
+wait
+for i in 1 2 3; do
+    expect "a refused login" $'login_status: 1\nerrornum: 1003\nsequence: ""' "$(<"$work/out.$i")"
+    expect "the request behind it" "no reply to ListUserReq" "$(<"$work/out.$i")"
+done
+
+# Every request without a body: one reply of the right type, and the director lives.
+printf 'management_user=anna\nmanagement_password=Secret 1\n' >>"$dir/env"
+for request in $(sed -n 's|^message \([A-Za-z]*\)Req {.*|\1|p' "$top/src/director/proto/net_proto.proto"); do
+    answer=$(manage "${request}Req") || fail "$request without a body has no reply"
+    expect "$request without a body" "${request}Resp {" "$answer"
+done
+expect "a text console beside them" "Version" "$(console version)"
+! grep -r "Secret 1" "$dir"/log "$dir"/working || fail "the log holds a password"
