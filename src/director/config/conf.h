@@ -25,6 +25,8 @@ public:
     void report() const; // one daemon message for each
     void print() const;  // to standard output
 
+    int line = 0; // of the file, where the parser found the first one; 0 for any other
+
     int type = M_FATAL; // of the messages; M_ERROR for what the parser finds
 
 private:

@@ -45,6 +45,7 @@ static void collect_error(const char*, int, LEX* lexer, const char* format, ...)
         problems_of_parse->add("Config error: %s\n", message);
         return;
     }
+    if (problems_of_parse->empty()) problems_of_parse->line = lexer->line_no;
     char begin[100] = "";
     if (lexer->line_no > lexer->begin_line_no) {
         bsnprintf(begin, sizeof(begin), "Problem probably begins at line %d.\n", lexer->begin_line_no);

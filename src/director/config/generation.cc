@@ -213,7 +213,7 @@ void prepare_catalogs(cat_op operation) {
     unpin_configuration(generation);
 }
 
-static bool reload() {
+static bool reload(int* line, std::string* fault) {
     DMSG(100, "Reload of %s\n", configfile);
     ConfigProblems problems;
     CounterValues counters = counter_values();
@@ -221,6 +221,11 @@ static bool reload() {
     if (fresh && !check_catalog(fresh->heads, CAT_UPDATE, problems)) {
         free_generation(fresh);
         fresh = nullptr;
+    }
+    if (!fresh && line && problems.line > 0) {
+        *line = problems.line;
+        *fault = problems.texts()[0];
+        return false;
     }
     if (!fresh) {
         problems.report();
@@ -234,9 +239,14 @@ static bool reload() {
 }
 
 bool reload_configuration() {
+    return reload_configuration(nullptr, nullptr);
+}
+
+bool reload_configuration(int* line, std::string* fault) {
+    if (line) *line = 0;
     MutexGuard one_at_a_time(reload_mutex);
     RES** held = look_up_resources_in(nullptr); // a console command asks for it under its ConfigurationHold
-    bool done = reload();
+    bool done = reload(line, fault);
     look_up_resources_in(held);
     return done;
 }

@@ -11,6 +11,8 @@
 // under any lock.
 #pragma once
 
+#include <string>
+
 #include "director/config/resources.h"
 #include "lib/core/memory.h"
 #include "lib/core/types.h"
@@ -66,6 +68,10 @@ void start_configuration();
 // stays in force. Reloads wait for each other: call it without any lock. `reload_config(int)` is the signal's form: it
 // only wakes the thread that start_reload_thread has made.
 bool reload_configuration();
+
+// The same for who has written the file himself and can mend it: a fault that the parser finds isn't reported, but given
+// back with its line (from 1). `line` is 0 when the fault was another one; it has been reported then.
+bool reload_configuration(int* line, std::string* fault);
 extern "C" void reload_config(int signal);
 void start_reload_thread();
 

@@ -173,6 +173,15 @@ bool is_running(const std::string& base) {
 
 } // namespace
 
+std::string generated_config_path() {
+    std::string base = base_folder();
+    return base.empty() ? base : generated_path(base);
+}
+
+std::string base_config_text() {
+    return base_resources(base_folder());
+}
+
 void create_base_config() {
     std::string base = base_folder();
     if (!base.empty()) {
@@ -182,8 +191,12 @@ void create_base_config() {
 
 void start_base_config(bool test) {
     std::string base = base_folder();
-    bool exists = !base.empty() && is_file_exist(generated_path(base).c_str());
-    if (!exists || !(test || is_running(base))) {
-        create_base_config();
+    if (base.empty()) return;
+    std::string path = generated_path(base), last = path + LAST_CONFIG;
+    if (is_file_exist(path.c_str())) {
+        if (test || is_running(base)) return;
+        // When there is one already, no catalog has answered since, and what stands in the file is only the base.
+        if (!is_file_exist(last.c_str())) rename(path.c_str(), last.c_str());
     }
+    create_base_config();
 }

@@ -1,6 +1,9 @@
 // The schedule text of backup and copy policies: items "type=%d level=%c time=%s info=%s" separated by semicolons.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "lib/core/types.h"
 
 inline constexpr int NEXT_RUN_SIZE = 50;
@@ -9,3 +12,12 @@ inline constexpr int NEXT_RUN_SIZE = 50;
 // empty text there, when it never does.
 const char* getnextruntime(char* next_run, const char* schedule);
 const char* next_run_after(utime_t now, char* next_run, const char* schedule); // as seen at that moment
+
+// Appends the Run lines of one item of a schedule text to a Schedule resource: none for an item that the scheduler
+// couldn't follow.
+void print_schedule_info(std::string& out, const char* item);
+
+int getMonMaxDay(int year, int month); // days of a month (1 to 12); 0 for another number
+
+// The parts of a list text such as "a;b;;c", without the empty ones.
+std::vector<std::string> split_items(const std::string& text, char separator);
