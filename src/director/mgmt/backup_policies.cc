@@ -1,29 +1,167 @@
-// Backup policies: the jobs that run by a schedule.
-#include "director/mgmt/exchange.h"
-#include "director/mgmt/mgmt.h"
+// Backup policies: each becomes a Job of its name, with a file set and a schedule.
+#include "cats/mgmt.h"
+#include "director/config/resources.h"
+#include "director/mgmt/family.h"
+#include "director/mgmt/run_policy.h"
 
 using namespace NET_PROTO;
 
+namespace {
+
+const FieldMap& policy_fields() {
+    static const FieldMap map(BackupPolicy::descriptor(), {RECORD_FIELD(BACKUPPOLICY_DBR, BackupPolicyId),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, UserId),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Name),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Enabled),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Type),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, AgentType),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Level),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Accurate),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Estimate),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, ClientId),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Client),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Include),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Exclude),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Base),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, PoolId),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Pool),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, FullBackupPool),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, DiffBackupPool),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, IncBackupPool),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunMod),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Schedule),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, ShowSchedule),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, StorageUnitId),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, StorageUnit),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, MaxRunTime),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Priority),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RescheduleTimes),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RescheduleInterval),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Compression),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Signature),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, VSS),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Onefs),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Hardlinks),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Sparse),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunBeforeScript),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunAfterScript),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, CreateTime),
+                                                           RECORD_FIELD(BACKUPPOLICY_DBR, BackupOption)});
+    return map;
+}
+
+template<class Record>
+void take_time(Record& policy) {
+    time_of_change(policy.CreateTime, sizeof policy.CreateTime);
+}
+
+} // namespace
+
 int process_list_backuppolicy_request(UAContext* ua) {
-    return refuse_request<ListBackupPolicyReq, ListBackupPolicyResp>(ua, 0x0039);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the list backuppolicy message failed.",
+        .request = "ListBackupPolicyReq",
+        .reply = "ListBackupPolicyResp",
+        .done = "List all backuppolicy success.",
+    };
+    return list_rows<ListBackupPolicyReq, ListBackupPolicyResp, BACKUPPOLICY_DBR>(
+        ua, 0x0039, texts, "Get all backuppolicy record failed.", policy_fields(),
+        [&](const ListBackupPolicyReq& request, alist* rows) {
+            if (!db_list_all_backuppolicy_record(ua->jcr, ua->db, rows, request.userid())) return false;
+            LOGMSG(AL_TRACE, "backuppolicy Size=%d.", rows->size());
+            return true;
+        },
+        &ListBackupPolicyResp::add_backuppolicy);
 }
 
 int process_add_backuppolicy_request(UAContext* ua) {
-    return refuse_request<AddBackupPolicyReq, AddBackupPolicyResp>(ua, 0x0040);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the add backuppolicy message failed.",
+        .request = "AddBackupPolicyReq",
+        .reply = "AddBackupPolicyResp",
+        .step = "process package add backuppolicy req.",
+        .done = "add backuppolicy success.",
+    };
+    static constexpr RowChange change = {
+        .failed = "db_create_backuppolicy_record failed.",
+        .error = MGMT_FAILED,
+        .reload_failed = "add backuppolicy failed.",
+        .reserved = "invalid res name \"Restore\".",
+        .reserved_name = "Restore",
+        .resource_type = R_JOB,
+    };
+    return change_row<AddBackupPolicyReq, AddBackupPolicyResp, BACKUPPOLICY_DBR>(
+        ua, 0x0040, texts, change, policy_fields(), &AddBackupPolicyReq::backuppolicy, db_create_backuppolicy_record,
+        take_time<BACKUPPOLICY_DBR>);
 }
 
 int process_mod_backuppolicy_request(UAContext* ua) {
-    return refuse_request<ModBackupPolicyReq, ModBackupPolicyResp>(ua, 0x0041);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the mod backuppolicy message failed.",
+        .request = "ModBackupPolicyReq",
+        .reply = "ModBackupPolicyResp",
+        .step = "process package mod backuppolicy req.",
+        .done = "mod backuppolicy success.",
+    };
+    static constexpr RowChange change = {
+        .failed = "db_update_backuppolicy_record failed.",
+        .error = MGMT_UPDATE_FAILED,
+        .reload_failed = "mod backuppolicy failed.",
+        .resource_type = R_JOB,
+    };
+    return change_row<ModBackupPolicyReq, ModBackupPolicyResp, BACKUPPOLICY_DBR>(
+        ua, 0x0041, texts, change, policy_fields(), &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record);
 }
 
 int process_del_backuppolicy_request(UAContext* ua) {
-    return refuse_request<DelBackupPolicyReq, DelBackupPolicyResp>(ua, 0x0042);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the del backuppolicy  message failed.",
+        .request = "DelBackupPolicyReq",
+        .reply = "DelBackupPolicyResp",
+        .step = "process package del backuppolicy  req.",
+        .done = "del backuppolicy  success.",
+    };
+    static constexpr RowChange change = {
+        .failed = "db_delete_backuppolicy_record failed.",
+        .error = MGMT_DELETE_FAILED,
+        .reload_failed = "del backuppolicy failed.",
+    };
+    return delete_rows<DelBackupPolicyReq, DelBackupPolicyResp, BACKUPPOLICY_DBR>(
+        ua, 0x0042, texts, change, &DelBackupPolicyReq::backuppolicyname, db_delete_backuppolicy_record);
 }
 
 int process_run_backuppolicy_request(UAContext* ua) {
-    return refuse_request<RunBackupPolicyReq, RunBackupPolicyResp>(ua, 0x0043);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the run backuppolicy group message failed.",
+        .request = "RunBackupPolicyReq",
+        .reply = "RunBackupPolicyResp",
+        .step = "process package run backuppolicy  req.",
+        .needs_catalog = false,
+        .sequence_when_unreadable = false,
+    };
+    return answer_request<RunBackupPolicyReq, RunBackupPolicyResp>(
+        ua, 0x0043, texts, [&](const RunBackupPolicyReq& request, RunBackupPolicyResp&) {
+            return run_policy(ua, "BackupPolicy", text_of(request.backuppolicyname()), request.level());
+        });
 }
 
 int process_change_backuppolicy_state_request(UAContext* ua) {
-    return refuse_request<ChangeBackupPolicyStateReq, ChangeBackupPolicyStateResp>(ua, 0x0051);
+    static constexpr ExchangeTexts texts = {
+        .parse_failed = "Parse the change backuppolicy state message failed.",
+        .request = "ChangeBackupPolicyStateReq",
+        .reply = "ChangeBackupPolicyStateResp",
+        .step = "process package change backuppolicy state req.",
+        .done = "change backuppolicy_state success.",
+    };
+    using Request = ChangeBackupPolicyStateReq;
+    return answer_request<Request, ChangeBackupPolicyStateResp>(ua, 0x0051, texts, [&](const Request& request, auto&) {
+        BACKUPPOLICY_DBR policy;
+        copy_text(policy.Name, request.backuppolicyname());
+        policy.Enabled = request.state();
+        if (!has_job(policy.Name)) return static_cast<int>(MGMT_NO_JOB);
+        if (!db_update_backuppolicy_state_record(ua->jcr, ua->db, &policy))
+            return failure("db_update_backuppolicy_state_record failed.", MGMT_UPDATE_FAILED);
+        enable_job(policy.Name, request.state() == 1);
+        return static_cast<int>(MGMT_OK);
+    });
 }

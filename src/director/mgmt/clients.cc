@@ -1,5 +1,6 @@
 // Client groups and clients: the hosts that are backed up. Each client becomes a resource of the configuration.
 #include "cats/mgmt.h"
+#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -114,8 +115,11 @@ int process_add_resclient_request(UAContext* ua) {
         .step = "process package add resclient req.",
         .done = "add resclient success.",
     };
-    static constexpr RowChange change = {"db_create_resclient_record failed.", MGMT_FAILED,
-                                         "add_resclient_record failed.", "invalid client name \"default\"."};
+    static constexpr RowChange change = {.failed = "db_create_resclient_record failed.",
+                                         .error = MGMT_FAILED,
+                                         .reload_failed = "add_resclient_record failed.",
+                                         .reserved = "invalid client name \"default\".",
+                                         .resource_type = R_CLIENT};
     return change_row<AddResClientReq, AddResClientResp, RESCLIENT_DBR>(
         ua, 0x0014, texts, change, client_fields(), &AddResClientReq::resclient, db_create_resclient_record);
 }
@@ -128,8 +132,11 @@ int process_mod_resclient_request(UAContext* ua) {
         .step = "process package mod resclient req.",
         .done = "update resclient success.",
     };
-    static constexpr RowChange change = {"db_update_resclient_record failed.", MGMT_UPDATE_FAILED,
-                                         "mod_resclient_record failed."};
+    static constexpr RowChange change = {.failed = "db_update_resclient_record failed.",
+                                         .error = MGMT_UPDATE_FAILED,
+                                         .reload_failed = "mod_resclient_record failed.",
+                                         .reserved = nullptr,
+                                         .resource_type = R_CLIENT};
     return change_row<ModResClientReq, ModResClientResp, RESCLIENT_DBR>(
         ua, 0x0015, texts, change, client_fields(), &ModResClientReq::resclient, db_update_resclient_record);
 }

@@ -23,14 +23,15 @@
 
 // Lines of the application log. Null ones aren't written.
 struct ExchangeTexts {
-    const char* parse_failed;         // "Parse the add user message failed."
-    const char* request;              // the label of the request's text form: "AddUserReq"
-    const char* reply;                // and of the reply's: "AddUserResp"
-    const char* step = nullptr;       // "process package add user req."
-    const char* done = nullptr;       // "add user  success."
-    int unreadable = MGMT_UNREADABLE; // error number when the body can't be read
-    bool needs_catalog = true;        // open it before the work begins
-    unsigned level = AL_DEBUG;        // of the two text forms
+    const char* parse_failed;             // "Parse the add user message failed."
+    const char* request;                  // the label of the request's text form: "AddUserReq"
+    const char* reply;                    // and of the reply's: "AddUserResp"
+    const char* step = nullptr;           // "process package add user req."
+    const char* done = nullptr;           // "add user  success."
+    int unreadable = MGMT_UNREADABLE;     // error number when the body can't be read
+    bool needs_catalog = true;            // open it before the work begins
+    bool sequence_when_unreadable = true; // copy what could be read of it
+    unsigned level = AL_DEBUG;            // of the two text forms
 };
 
 // --- Texts ------------------------------------------------------------------------------------------------------------
@@ -99,7 +100,7 @@ int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Wor
         }
     }
     set_outcome(reply, error);
-    reply.set_sequence(text_of(request.sequence()));
+    if (error != texts.unreadable || texts.sequence_when_unreadable) reply.set_sequence(text_of(request.sequence()));
     log_message(texts.level, texts.reply, reply);
     send_reply(reply, REPLY_BIT | code, ua);
     return 1;

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "director/config/generation.h"
+#include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -28,7 +30,12 @@ void FieldMap::to_record(const Message& message, void* record) const {
     std::string scratch;
     for (const Pair& pair : pairs_) {
         char* place = static_cast<char*>(record) + pair.of_record.offset;
-        if (pair.of_record.size == 0) {
+        if (pair.of_record.size == ANY_LENGTH) {
+            const std::string& text = access->GetStringReference(message, pair.of_message, &scratch);
+            POOLMEM* buffer = get_pool_memory(PM_MESSAGE);
+            pm_strcpy(buffer, text.c_str());
+            *reinterpret_cast<POOLMEM**>(place) = buffer;
+        } else if (pair.of_record.size == 0) {
             *reinterpret_cast<int32_t*>(place) = access->GetInt32(message, pair.of_message);
         } else {
             const std::string& text = access->GetStringReference(message, pair.of_message, &scratch);
@@ -41,7 +48,10 @@ void FieldMap::to_message(const void* record, Message& message) const {
     const auto* access = message.GetReflection();
     for (const Pair& pair : pairs_) {
         const char* place = static_cast<const char*>(record) + pair.of_record.offset;
-        if (pair.of_record.size == 0) {
+        if (pair.of_record.size == ANY_LENGTH) {
+            const POOLMEM* text = *reinterpret_cast<POOLMEM* const*>(place);
+            access->SetString(&message, pair.of_message, text ? text : "");
+        } else if (pair.of_record.size == 0) {
             access->SetInt32(&message, pair.of_message, *reinterpret_cast<const int32_t*>(place));
         } else {
             access->SetString(&message, pair.of_message, place);
@@ -49,8 +59,17 @@ void FieldMap::to_message(const void* record, Message& message) const {
     }
 }
 
-bool is_name_free(const char* name) {
-    return strcmp(name, "default") != 0 && is_name_valid(name);
+bool is_name_free(const char* name, const char* reserved) {
+    return strcmp(name, reserved) != 0 && is_name_valid(name);
+}
+
+bool put_in_force(const RowChange& change, const char* name) {
+    if (!load_conf_from_database()) return false;
+    if (!name || change.resource_type == 0) return true;
+    ConfigGeneration* generation = pin_configuration();
+    bool there = find_resource(generation, change.resource_type, name) != nullptr;
+    unpin_configuration(generation);
+    return there;
 }
 
 void set_failed_name(Message& reply, const char* name) {

@@ -10,13 +10,18 @@
 #include "lib/core/list.h"
 #include "lib/process/install.h"
 
-// A field of a catalog record: a text of `size` bytes, or an int32_t when that is 0. The message's field has the same name
+// A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH. The message's field has the same name
 // in small letters.
 struct RecordField {
     const char* name;
     size_t offset;
     size_t size;
 };
+inline constexpr size_t ANY_LENGTH = SIZE_MAX;
+template<class Field>
+constexpr size_t text_size() {
+    return std::is_same_v<Field, int32_t> ? 0 : std::is_same_v<Field, POOLMEM*> ? ANY_LENGTH : sizeof(Field);
+}
 #define RECORD_FIELD(Record, Member)                                                                                   \
     RecordField {                                                                                                      \
 #Member, offsetof(Record, Member), std::is_same_v < decltype(Record::Member),                                  \
@@ -28,7 +33,8 @@ public:
     // Every field of the message must be among the record's.
     FieldMap(const google::protobuf::Descriptor* message, std::initializer_list<RecordField> fields);
 
-    void to_record(const google::protobuf::Message& message, void* record) const; // texts cut to their fields
+    // Texts are cut to their fields; those of any length get new pool buffers.
+    void to_record(const google::protobuf::Message& message, void* record) const;
     void to_message(const void* record, google::protobuf::Message& message) const;
 
 private:
@@ -45,15 +51,24 @@ struct RowChange {
     int error;                      // the reply's number then
     const char* reload_failed;      // null: the configuration doesn't know these rows
     const char* reserved = nullptr; // for a new row whose name no resource can have; null: any name will do
+    const char* reserved_name = "default";
+    int resource_type = 0; // of the resource that the row must have become; 0: none
 };
 
-// "default" is taken, and what the parser refuses would never come into force.
-bool is_name_free(const char* name);
+// Whether a resource of the configuration may have that name.
+bool is_name_free(const char* name, const char* reserved);
 
-// What the catalog holds now comes into force.
-inline int put_in_force(const char* failed) {
-    return load_conf_from_database() ? static_cast<int>(MGMT_OK) : failure(failed, MGMT_FAILED);
-}
+// What the catalog holds now comes into force. False also when this row was left out.
+bool put_in_force(const RowChange& change, const char* name);
+
+// Frees the pool buffers that a record may have.
+template<class Record>
+struct RecordBuffers {
+    Record& record;
+    ~RecordBuffers() {
+        if constexpr (requires { record.free_buffers(); }) record.free_buffers();
+    }
+};
 
 // Adds or modifies the row that `row_of` finds in the request. `prepare` has the last word on the record.
 template<class Request, class Reply, class Record, class Row, class Operation, class Prepare>
@@ -61,11 +76,14 @@ int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const R
                const FieldMap& fields, const Row& (Request::*row_of)() const, Operation operation, Prepare prepare) {
     return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
         Record record;
+        RecordBuffers<Record> buffers{record};
         fields.to_record((request.*row_of)(), &record);
         prepare(record);
-        if (change.reserved && !is_name_free(record.Name)) return failure(change.reserved, MGMT_FAILED);
+        if (change.reserved && !is_name_free(record.Name, change.reserved_name))
+            return failure(change.reserved, MGMT_FAILED);
         if (!operation(ua->jcr, ua->db, &record)) return failure(change.failed, change.error);
-        return change.reload_failed ? put_in_force(change.reload_failed) : static_cast<int>(MGMT_OK);
+        return change.reload_failed && !put_in_force(change, record.Name) ? failure(change.reload_failed, MGMT_FAILED)
+                                                                          : static_cast<int>(MGMT_OK);
     });
 }
 template<class Request, class Reply, class Record, class Row, class Operation>
@@ -89,7 +107,8 @@ int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const 
                 return failure(change.failed, change.error);
             }
         }
-        return change.reload_failed ? put_in_force(change.reload_failed) : static_cast<int>(MGMT_OK);
+        return change.reload_failed && !put_in_force(change, nullptr) ? failure(change.reload_failed, MGMT_FAILED)
+                                                                      : static_cast<int>(MGMT_OK);
     });
 }
 
@@ -100,7 +119,11 @@ int list_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const ch
     return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply& reply) {
         alist rows(100);
         if (!list(request, &rows)) return failure(failed, MGMT_QUERY_FAILED);
-        for (int i = 0; i < rows.size(); i++) fields.to_message(rows.get(i), *(reply.*add)());
+        for (int i = 0; i < rows.size(); i++) {
+            auto* record = static_cast<Record*>(rows.get(i));
+            RecordBuffers<Record> buffers{*record};
+            fields.to_message(record, *(reply.*add)());
+        }
         return static_cast<int>(MGMT_OK);
     });
 }

@@ -26,6 +26,11 @@ enum MgmtError : int {
     MGMT_FAILED = 1005,        // the operation itself: a new record, the configuration after a change, a restore
     MGMT_UPDATE_FAILED = 1006, // of a record, or there is none
     MGMT_DELETE_FAILED = 1007, // the same
+    MGMT_NO_STORAGE = 1008,
+    MGMT_NOT_ALLOWED = 1009, // by the session's access lists
+    MGMT_NO_POOL = 1011,
+    MGMT_NO_JOB = 1015, // the configuration has none of that name
+    MGMT_RUN_FAILED = 1018,
 };
 
 // Offered every message that a connection receives, in ua->sock->msg. True: it was a management request and has been

@@ -1,5 +1,6 @@
 // Pools of volumes. Each becomes a resource of the configuration, from which the director makes the pool that jobs use.
 #include "cats/mgmt.h"
+#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -63,8 +64,11 @@ int process_add_respool_request(UAContext* ua) {
         .step = "process package add respool req.",
         .done = "add db_create_respool_record success.",
     };
-    static constexpr RowChange change = {"db_create_respool_record failed.", 100, "add respool failed.",
-                                         "invalid res name \"default\"."};
+    static constexpr RowChange change = {.failed = "db_create_respool_record failed.",
+                                         .error = 100,
+                                         .reload_failed = "add respool failed.",
+                                         .reserved = "invalid res name \"default\".",
+                                         .resource_type = R_POOL};
     return change_row<AddResPoolReq, AddResPoolResp, RESPOOL_DBR>(ua, 0x0036, texts, change, pool_fields(),
                                                                   &AddResPoolReq::respool, db_create_respool_record);
 }
@@ -77,7 +81,11 @@ int process_mod_respool_request(UAContext* ua) {
         .step = "process package mod respool req.",
         .done = "mod respool success.",
     };
-    static constexpr RowChange change = {"db_update_respool_record failed.", MGMT_UPDATE_FAILED, "mod respool failed."};
+    static constexpr RowChange change = {.failed = "db_update_respool_record failed.",
+                                         .error = MGMT_UPDATE_FAILED,
+                                         .reload_failed = "mod respool failed.",
+                                         .reserved = nullptr,
+                                         .resource_type = R_POOL};
     return change_row<ModResPoolReq, ModResPoolResp, RESPOOL_DBR>(ua, 0x0037, texts, change, pool_fields(),
                                                                   &ModResPoolReq::respool, db_update_respool_record);
 }

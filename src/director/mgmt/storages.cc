@@ -1,5 +1,6 @@
 // Storage servers and their storage units. Each unit becomes a resource of the configuration.
 #include "cats/mgmt.h"
+#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -117,8 +118,11 @@ int process_add_resstorageunit_request(UAContext* ua) {
         .step = "process package add resstorageunit req.",
         .done = "add db_create_resstorageunit_record success.",
     };
-    static constexpr RowChange change = {"db_create_resstorageunit_record failed.", MGMT_FAILED,
-                                         "add resstorageunit failed.", "invalid res name \"default\"."};
+    static constexpr RowChange change = {.failed = "db_create_resstorageunit_record failed.",
+                                         .error = MGMT_FAILED,
+                                         .reload_failed = "add resstorageunit failed.",
+                                         .reserved = "invalid res name \"default\".",
+                                         .resource_type = R_STORAGE};
     return change_row<AddResStorageUnitReq, AddResStorageUnitResp, RESSTORAGEUNIT_DBR>(
         ua, 0x0032, texts, change, unit_fields(), &AddResStorageUnitReq::resstorageunit,
         db_create_resstorageunit_record);
@@ -132,8 +136,11 @@ int process_mod_resstorageunit_request(UAContext* ua) {
         .step = "process package mod resstorageunit req.",
         .done = "mod resstorageunit success.",
     };
-    static constexpr RowChange change = {"db_update_resstorageunit_record failed.", MGMT_UPDATE_FAILED,
-                                         "mod resstorageunit failed."};
+    static constexpr RowChange change = {.failed = "db_update_resstorageunit_record failed.",
+                                         .error = MGMT_UPDATE_FAILED,
+                                         .reload_failed = "mod resstorageunit failed.",
+                                         .reserved = nullptr,
+                                         .resource_type = R_STORAGE};
     return change_row<ModResStorageUnitReq, ModResStorageUnitResp, RESSTORAGEUNIT_DBR>(
         ua, 0x0033, texts, change, unit_fields(), &ModResStorageUnitReq::resstorageunit,
         db_update_resstorageunit_record);

@@ -1,6 +1,7 @@
 // User groups and users: the accounts that log in on management connections.
 #include "cats/mgmt.h"
 #include "director/mgmt/family.h"
+#include "director/mgmt/run_policy.h"
 
 using namespace NET_PROTO;
 
@@ -108,14 +109,9 @@ int process_add_user_request(UAContext* ua) {
         .done = "add user  success.",
     };
     static constexpr RowChange change = {"db_create_user_record failed.", MGMT_FAILED, nullptr};
-    return change_row<AddUserReq, AddUserResp, USER_DBR>(ua, 0x0008, texts, change, user_fields(), &AddUserReq::user,
-                                                         db_create_user_record, [](USER_DBR& user) {
-                                                             char now[20];
-                                                             get_current_time(now, sizeof now);
-                                                             for (char* at = now; *at; at++)
-                                                                 if (*at == '-') *at = '/';
-                                                             bstrncpy(user.RDate, now);
-                                                         });
+    return change_row<AddUserReq, AddUserResp, USER_DBR>(
+        ua, 0x0008, texts, change, user_fields(), &AddUserReq::user, db_create_user_record,
+        [](USER_DBR& user) { time_of_change(user.RDate, sizeof user.RDate); });
 }
 
 int process_mod_user_request(UAContext* ua) {

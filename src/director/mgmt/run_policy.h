@@ -1,0 +1,14 @@
+// The Jobs of policies: run at once, and taken out of the schedule or put back.
+#pragma once
+
+#include <string>
+
+#include "director/console/console.h"
+
+// Starts the policy's Job at that level, also a disabled one. `kind` is for the log. Returns the reply's error number.
+int run_policy(UAContext* ua, const char* kind, const std::string& name, int32_t level);
+
+bool has_job(const char* policy);                 // the configuration in force has its Job
+void enable_job(const char* policy, bool enable); // in the configuration in force
+
+void time_of_change(char* text, size_t size); // now, as "2026/12/31 23:59:59"
