@@ -4,6 +4,7 @@
 // close_sd_bsock when the command ends. Lines that the director doesn't read itself are passed on to the console.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,18 @@ struct LabelReply {
     bool is_dvd;
 };
 bool scan_label_reply(const char* line, LabelReply* reply);
+
+// Has the storage daemon write a label. `omr` is the volume that it replaces, or null. Each line of the daemon goes to
+// `show`. False: no label was written.
+struct LabelOrder {
+    const MEDIA_DBR* mr;
+    const MEDIA_DBR* omr;
+    const POOL_DBR* pr;
+    int drive;
+    bool force = false; // also over what is there; not for a relabel
+};
+bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
+                 const std::function<void(const char* line)>& show);
 
 // Writes the label and brings the catalog up to date. `mr` describes the new volume; `omr` is the one that it replaces
 // (only with `relabel`). `media_record_exists`: the catalog has a row for the new name. False: the console was told

@@ -54,27 +54,27 @@ std::string word(const char* name) {
     return text;
 }
 
-// Sends the command and waits for its end. False: no label was written.
-bool write_label(UAContext* ua, const MEDIA_DBR* mr, const MEDIA_DBR* omr, const POOL_DBR* pr, bool relabel, int drive,
-                 LabelReply* reply) {
+} // namespace
+
+bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
+                 const std::function<void(const char* line)>& show) {
     BSOCK* sd = open_sd_bsock(ua);
     if (!sd) return false;
+    const MEDIA_DBR* mr = order.mr;
     std::string device = device_word(ua->jcr->wstore);
     std::string name = word(mr->VolumeName);
-    std::string pool = word(pr->Name);
+    std::string pool = word(order.pr->Name);
     std::string type = word(mr->MediaType);
-    if (relabel) {
+    if (order.omr) {
         sd->fsend("relabel %s OldName=%s NewName=%s PoolName=%s MediaType=%s Slot=%d drive=%d", device.c_str(),
-                  word(omr->VolumeName).c_str(), name.c_str(), pool.c_str(), type.c_str(), mr->Slot, drive);
-        ua->send_msg(N_("Sending relabel command from \"%s\" to \"%s\" ...\n"), omr->VolumeName, mr->VolumeName);
+                  word(order.omr->VolumeName).c_str(), name.c_str(), pool.c_str(), type.c_str(), mr->Slot, order.drive);
     } else {
-        sd->fsend("label %s VolumeName=%s PoolName=%s MediaType=%s Slot=%d drive=%d", device.c_str(), name.c_str(),
-                  pool.c_str(), type.c_str(), mr->Slot, drive);
-        ua->send_msg(N_("Sending label command for Volume \"%s\" Slot %d ...\n"), mr->VolumeName, mr->Slot);
+        sd->fsend("label %s VolumeName=%s PoolName=%s MediaType=%s Slot=%d drive=%d%s", device.c_str(), name.c_str(),
+                  pool.c_str(), type.c_str(), mr->Slot, order.drive, order.force ? " force=1" : "");
     }
     bool labelled = false;
     while (bget_msg(sd) >= 0) {
-        ua->send_msg("%s", sd->msg);
+        show(sd->msg);
         LabelReply line;
         if (scan_label_reply(sd->msg, &line)) {
             *reply = line;
@@ -84,12 +84,17 @@ bool write_label(UAContext* ua, const MEDIA_DBR* mr, const MEDIA_DBR* omr, const
     return labelled;
 }
 
-} // namespace
-
 bool send_label_request(UAContext* ua, MEDIA_DBR* mr, MEDIA_DBR* omr, POOL_DBR* pr, bool relabel,
                         bool media_record_exists, int drive) {
     LabelReply reply;
-    if (!write_label(ua, mr, omr, pr, relabel, drive, &reply)) {
+    bool connected = open_sd_bsock(ua);
+    if (connected && relabel) {
+        ua->send_msg(N_("Sending relabel command from \"%s\" to \"%s\" ...\n"), omr->VolumeName, mr->VolumeName);
+    } else if (connected) {
+        ua->send_msg(N_("Sending label command for Volume \"%s\" Slot %d ...\n"), mr->VolumeName, mr->Slot);
+    }
+    LabelOrder order = {mr, relabel ? omr : nullptr, pr, drive};
+    if (!connected || !write_label(ua, order, &reply, [&](const char* line) { ua->send_msg("%s", line); })) {
         ua->error_msg(N_("Label command failed for Volume %s.\n"), mr->VolumeName);
         return false;
     }

@@ -64,7 +64,9 @@ void take_progress(DirJcr* jcr, const char* message) {
     jcr->LastRate = rate;
     if (!named) return;
     unbash_spaces(name);
+    jcr->lock(); // lists of running jobs read it
     bstrncpy(jcr->FileName, name);
+    jcr->unlock();
     LOGMSG(AL_DEBUG, "JobId=%u FileName=%s", jcr->JobId.get(), jcr->FileName);
 }
 

@@ -50,6 +50,7 @@ struct DirJcr : JCR {
     Shared<int32_t> SDJobStatus;
     Shared<int32_t> FDJobStatus;
     uint32_t ExpectedFiles;
+    uint64 ExpectedBytes; // known only of restores that a program started
     uint32_t MediaId;   // last volume handed to the storage daemon
     uint32_t FileIndex; // of the attribute record being received
     utime_t MaxRunSchedTime;
