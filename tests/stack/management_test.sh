@@ -17,15 +17,17 @@ answer=$(manage 'KeepAliveReq { keep_alive: 7 sequence: "a1" }' 'KeepAliveReq' '
 expect "a keep-alive" $'keep_alive: 1\nsequence: "a1"' "$answer"
 expect "an unreadable keep-alive" $'keep_alive: 0\nsequence: ""' "$answer"
 expect "a login without a password" $'login_status: 1\nerrornum: 1001' "$answer"
-expect "the login" $'login_status: 0\nuserid: 1\nerrornum: 0\nsequence: "x"' "$answer"
+expect "the login" $'login_status: 0\nuserid: 2\nerrornum: 0\nsequence: "x"' "$answer"
 [[ $answer != *'| '* ]] || fail "texts come between the replies: $answer"
 
 # Before the login anything else ends the connection, and who can't log in learns nothing of the reason.
 for refused in 'ListUserReq { list_req: 1 }' 'GetServerInfoReq {}'; do
     ! manage "$refused" >"$work/out" 2>&1 || fail "$refused is answered before the login"
 done
+n=0
 for user in 'name: "anna" pwd: "secret 1"' 'name: "nobody" pwd: "Secret 1"' 'name: "open" pwd: ""'; do
-    { manage "LoginReq { $user }" 'ListUserReq { list_req: 1 }' || true; } >"$work/out.$((++n))" 2>&1 &
+    n=$((n + 1))
+    { manage "LoginReq { $user }" 'ListUserReq { list_req: 1 }' || true; } >"$work/out.$n" 2>&1 &
 done
 wait
 for i in 1 2 3; do

@@ -108,8 +108,8 @@ constexpr Command commands[] = {
     {"version", version_cmd, "Print Director version", "", true},
     {"wait", wait_cmd, "Wait until no jobs are running", "jobname=<name> | jobid=<nnn> | ujobid=<complete_name>",
      false},
-    {"filerestore", nullptr, "file restore cmd.", "", false},
-    {"orarestore", nullptr, "oracle restore cmd.", "", false},
+    {"filerestore", filerestore_cmd, "file restore cmd.", "", false},
+    {"orarestore", orarestore_cmd, "oracle restore cmd.", "", false},
 };
 
 struct DotCommand {

@@ -22,7 +22,8 @@ CommandHandler estimate_cmd;                                        // estimate.
 CommandHandler label_cmd, relabel_cmd;                              // label.cc
 CommandHandler querycmd, sqlquerycmd;                               // query.cc
 CommandHandler status_cmd;                                          // status.cc
-CommandHandler restore_cmd;                                         // restore.cc
+CommandHandler restore_cmd;                                         // restore/restore.cc
+CommandHandler filerestore_cmd, orarestore_cmd;                     // restore/pmrestore.cc
 CommandHandler run_cmd;                                             // run.cc
 CommandHandler prunecmd;                                            // prune_cmd.cc
 CommandHandler purge_cmd, truncate_cmd;                             // purge_cmd.cc

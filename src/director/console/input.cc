@@ -225,7 +225,8 @@ static bool offer_choices(UAContext* ua, const char* automsg) {
 static int pick_choice(UAContext* ua, const char* automsg, const char* message) {
     int choices = ua->num_prompts - 1;
     if (choices == 1) {
-        ua->send_msg("Automatically selected %s: %s\n", automsg, ua->prompts[1]);
+        if (ua->conn_kind != ConnectionKind::management)
+            ua->send_msg("Automatically selected %s: %s\n", automsg, ua->prompts[1]);
         return 1;
     }
     if (!offer_choices(ua, automsg)) return 0;
@@ -281,7 +282,8 @@ static int pick_choices(UAContext* ua, const char* automsg, const char* message,
     }
     if (choices == 1) {
         selected->append(bstrdup(ua->prompts[1]));
-        ua->send_msg("Automatically selected %s: %s\n", automsg, ua->prompts[1]);
+        if (ua->conn_kind != ConnectionKind::management)
+            ua->send_msg("Automatically selected %s: %s\n", automsg, ua->prompts[1]);
         return 1;
     }
     if (!offer_choices(ua, automsg)) return -1;

@@ -114,3 +114,7 @@ void drop_job(UAContext* ua, DirJcr* jcr); // "Job not run."; the record may be 
 
 enum class RunAnswer { start, again, stop };
 RunAnswer confirm_run(UAContext* ua, DirJcr* jcr, run_ctx& rc);
+
+// Starts the job that the session's arguments describe, without summary or question; a restore also gets the identity
+// of the backup that it reads. The JobId, or 0 after a message.
+uint32_t run_resjob(UAContext* ua, const char* command);

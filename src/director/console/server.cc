@@ -341,8 +341,8 @@ bool open_db(UAContext* ua) {
     if (!ua->job_db) ua->jcr->db = db;
     (ua->want_own_db ? ua->own_db : ua->common_db) = db;
     // A management console waits for its reply.
-    bool typed = ua->conn_kind == ConnectionKind::console || (ua->conn_kind == ConnectionKind::undecided && !ua->sock);
-    if (ua->api == 0 && typed) ua->send_msg("Using Catalog \"%s\"\n", catalog->hdr.name);
+    if (ua->api == 0 && ua->conn_kind != ConnectionKind::management)
+        ua->send_msg("Using Catalog \"%s\"\n", catalog->hdr.name);
     return true;
 }
 

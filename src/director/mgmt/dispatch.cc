@@ -202,12 +202,15 @@ bool handle_sock_message(UAContext* ua) {
     if (type->changes)
         LOGMSG(AL_INFO, "Request 0x%04x of user \"%s\" at %s", code, ua->mgmt_user, known ? peer : socket->who());
     bool batch = ua->batch;
+    ConnectionKind kind = ua->conn_kind;
     ua->batch = true; // nobody answers questions here: the next message is the next request
+    ua->conn_kind = ConnectionKind::management;
     forget_arguments(ua);
     LOGMSG(AL_TRACE, "%s", type->begin);
     type->handler(ua);
     LOGMSG(AL_TRACE, "%s", type->end);
     forget_arguments(ua);
     ua->batch = batch;
+    ua->conn_kind = kind;
     return true;
 }

@@ -10,7 +10,8 @@
 #include "lib/core/list.h"
 #include "lib/process/install.h"
 
-// A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH. The message's field has the same name
+// A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH.
+// The message's field has the same name
 // in small letters.
 struct RecordField {
     const char* name;
@@ -22,11 +23,11 @@ template<class Field>
 constexpr size_t text_size() {
     return std::is_same_v<Field, int32_t> ? 0 : std::is_same_v<Field, POOLMEM*> ? ANY_LENGTH : sizeof(Field);
 }
-#define RECORD_FIELD(Record, Member)                                                                                   \
-    RecordField {                                                                                                      \
-#Member, offsetof(Record, Member), std::is_same_v < decltype(Record::Member),                                  \
-            int32_t> ? 0 : sizeof(Record::Member)                                                                      \
-    }
+template<class Field>
+constexpr RecordField record_field(const char* name, size_t offset) {
+    return {name, offset, text_size<Field>()};
+}
+#define RECORD_FIELD(Record, Member) record_field<decltype(Record::Member)>(#Member, offsetof(Record, Member))
 
 class FieldMap {
 public:

@@ -176,6 +176,15 @@ private:
 // Parts that the parser has refused, by their texts: a row that stays bad costs one more parse only once.
 std::map<std::string, std::string> refused_texts; // and why; only the rebuild at work uses it
 
+std::string on_one_line(const std::string& text) {
+    std::string line;
+    for (char ch : text) {
+        bool blank = isspace(static_cast<unsigned char>(ch));
+        if (!blank || (!line.empty() && line.back() != ' ')) line += blank ? ' ' : ch;
+    }
+    return line;
+}
+
 void leave_out(Part& part, const std::string& why) {
     part.left_out = true;
     report_bad_row(part.row, why);
@@ -250,6 +259,7 @@ bool put_in_force(std::vector<Part>& parts, const std::string& path) {
             if (line > 0) EMSG(M_ERROR, -1, "%s", fault.c_str());
             return false;
         }
+        fault = on_one_line(fault);
         refused_texts[bad->text] = fault;
         leave_out(*bad, fault);
     }

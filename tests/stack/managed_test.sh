@@ -1,0 +1,101 @@
+#!/usr/bin/env bash
+# A system that is run by its management server alone: a console registers hosts, volumes and a policy, whose job runs by
+# its schedule; the lists show it, a restore brings the tree back, and all of it stands after a restart. Rows that the
+# director can't read keep no other job from running.
+source "$(dirname "$0")/functions.sh"
+
+clean_up() { rm -f "/tmp/managed$$"; } # the default device of an installed storage daemon writes there
+
+mkdir -p "$tree/folder"
+random_files "$tree/folder" 5 3000
+ln -s folder/1 "$tree/link"
+entries "$tree" >"$work/saved"
+STACK_MANAGED=1 start_system
+password=$(sed -n 's/^Password=//p' "$dir/etc/master.conf")
+manage() { "$build/tests/tools/manage" "$dir" "$@"; }
+sql() { mariadb --no-defaults --socket="$catalog_socket" --user=root "$catalog_db" -N -e "$1"; }
+
+expect() { # WHAT PATTERN TEXT
+    [[ $3 == *$2* ]] || fail "$1: expected '$2' in: $3"
+}
+succeeds() { # REQUEST ...
+    local answer
+    answer=$(manage "$@") || fail "no reply to $*"
+    [[ $answer != *_status:\ 0* ]] || fail "refused: $* : $answer"
+}
+
+client_request() { # NAME PORT
+    echo "AddResClientReq { resclient { clientid: 0 userid: 1 name: \"$1\" address: \"127.0.0.1\" fdport: \"$2\" catalog: \"MyCatalog\"
+        password: \"$password\" fileretention: 30 jobretention: 180 autoprune: 0 maximumconcurrentjobs: 10 maximumbandwidthperjob: 0
+        priority: 10 clientgroupid: 0 clientgroupname: \"\" hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }"
+}
+policy_request() { # NAME CLIENT SCHEDULE
+    echo "AddBackupPolicyReq { backuppolicy { backuppolicyid: 0 userid: 1 name: \"$1\" enabled: 1 type: 66 agenttype: 70 level: 70
+        accurate: 0 estimate: 0 clientid: 0 client: \"$2\" include: \"$tree\" exclude: \"\" base: \"\" poolid: 0 pool: \"pool one\"
+        fullbackuppool: \"\" diffbackuppool: \"\" incbackuppool: \"\" runmod: 1 schedule: \"$3\" showschedule: \"\" storageunitid: 0
+        storageunit: \"unit\" maxruntime: 0 priority: 10 rescheduletimes: 0 rescheduleinterval: 0 compression: 1 signature: 2 vss: 0
+        onefs: 0 hardlinks: 0 sparse: 0 runbeforescript: \"\" runafterscript: \"\" createtime: \"\" backupoption: \"\" } }"
+}
+
+succeeds "$(client_request host "$client_port")" \
+    "AddResStorageServerReq { resstorageserver { storageserverid: 0 userid: 1 name: \"server\" address: \"127.0.0.1\" sdport: \"$storage_port\"
+        hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }" \
+    "AddResStorageUnitReq { resstorageunit { storageunitid: 0 userid: 1 name: \"unit\" address: \"127.0.0.1\" sdport: \"$storage_port\"
+        password: \"$password\" device: \"dozuze_defdev\" devpath: \"\" mediatype: \"Disk\" autochanger: 0 maximumconcurrentjobs: 10 allowcompression: 0
+        heartbeatinterval: 0 type: \"disk\" storageserverid: 1 storageserver: \"server\" description: \"\" } }" \
+    "AddResPoolReq { respool { poolid: 0 userid: 1 name: \"pool one\" maximumvoumes: 0 pooltype: \"Backup\" storage: \"\" usevolumeonce: 0
+        maximumvolumejobs: 0 maximumvolumefiles: 0 maximumvolumebytes: 0 volumeuseduration: \"\" catalogfiles: \"\" autoprune: 1
+        volumeretention: \"3650\" actiononpurge: \"\" scratchpool: \"\" recyclepool: \"\" recycle: 1 recycleoldestvolume: 0
+        recyclecurrentvolume: 0 purgeoldestvolume: 0 fileretention: \"\" jobretention: \"\" cleaningprefix: \"\" labelformat: \"\" numvols: 0 } }" \
+    "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"pool one\" labelname: \"managed$$\" drive: 0 slot: 0 barcode: \"\"
+        capacitybytes: 10000000000 forcelabel: 0 mediatype: 0 }"
+
+# Rows that were made beside the protocol, each wrong in its own way
+sql "INSERT INTO ResClient (UserId, Name, Address, FDPort, Password) VALUES (1, 'no port', '127.0.0.1', 'many', 'x'), (1, 'a/b', 'x', '9802', 'x');
+     INSERT INTO BackupPolicy (UserId, Name, Enabled, Type, AgentType, Level, Client, Include, Pool, StorageUnit, Priority)
+        VALUES (1, 'orphan', 1, 'B', 'F', 'F', 'nobody', '/etc', 'pool one', 'unit', 10), (-5, 'negative', 1, 'B', 'F', 'F', 'host', '/etc', 'pool one', 'unit', 10),
+               (1, 'runs|things', 1, 'B', 'F', 'F', 'host', '|touch $work/planted', 'pool one', 'unit', 10)"
+minute=$(date -d '+70 seconds' +%-M)
+succeeds "$(policy_request nightly host "type=2 level=F time= info=$minute")"
+[[ ! -e $work/planted ]] || fail "an include item ran a program"
+for row in 'client "no port"' 'client "a/b"' 'policy "orphan"' 'policy "negative"'; do
+    grep -rqF "$row" "$dir"/log || fail "no log names the bad row $row"
+done
+
+# The job runs by its schedule, and is listed for its owner.
+listed() { manage 'GetJobListReq { userid: 1 type: 66 policyname: "nightly" client: "" pool: "" jobstatus: 0 agenttype: 0 starttime: "" endtime: "" limit: 0 }'; }
+ended() { [[ $(listed) == *jobstatus:* ]]; }
+wait_until ${SECONDS_FOR_JOB:-200} "the end of the policy's job" ended
+answer=$(listed)
+expect "the list of jobs" "jobstatus: 84" "$answer"
+expect "the list of jobs" 'pool: "pool one"' "$answer"
+jobid=$(sed -n 's/^ *jobid: //p' <<<"$answer" | head -n 1)
+
+restore_request() { # SELECTION
+    echo "RestoreReq { jobid: $jobid resname: \"back\" srcclient: \"host\" desclient: \"host\" where: \"$work/back\" replace: \"always\"
+        before_script: \"\" after_script: \"\" unit_name: \"unit\" restore_option: \"\" restoreinfo: \"$1\" }"
+}
+restored_jobs() { manage 'GetJobListReq { userid: 1 type: 82 policyname: "" client: "" pool: "" jobstatus: 0 agenttype: 0 starttime: "" endtime: "" limit: 0 }' | grep -c 'jobstatus: 84'; }
+succeeds "$(restore_request '*')"
+one_restored() { (($(restored_jobs) == 1)); }
+wait_until 100 "the restore" one_restored
+expect_same "$work/saved" "$work/back$tree" "the restored tree"
+
+# Files alone, after a restart of everything
+for daemon in director client storage; do kill_daemon $daemon; done
+for daemon in storage client director; do start_daemon $daemon; done
+rm -r "$work/back"
+succeeds "$(restore_request "$tree/folder/2;")"
+two_restored() { (($(restored_jobs) == 2)); }
+wait_until 100 "the restore of one file" two_restored
+[[ $(find "$work/back" -type f) == "$work/back$tree/folder/2" ]] || fail "not only the selected file was restored: $(find "$work/back")"
+
+# A catalog that can't tell the clients: the configuration of before stays in force, also after a restart.
+sql "RENAME TABLE ResClient TO Hidden"
+kill_daemon director
+start_daemon director
+succeeds 'RunBackupPolicyReq { backuppolicyname: "nightly" level: 70 }'
+[[ $(manage 'ResReloadConfigReq { restype: RES_CLIENT resname: "" }') == *"errornum: 1005"* ]] || fail "a rebuild without clients succeeds"
+sql "RENAME TABLE Hidden TO ResClient"
+succeeds 'ResReloadConfigReq { restype: RES_CLIENT resname: "" }'
+! grep -r "$password" "$dir/log" || fail "a log holds the password"
