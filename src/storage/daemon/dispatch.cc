@@ -1,6 +1,8 @@
 // What happens on a connection to the storage daemon. Its first message says who calls: somebody with a job's data, or
 // a director. A director's connection carries one job from its job line to its end line, or a few device and status
 // commands, or one management request.
+#include <netinet/tcp.h>
+
 #include <cstring>
 
 #include "applog/clog.h"
@@ -13,7 +15,7 @@
 #include "storage/storage.h"
 
 static constexpr int debug = 100;
-static constexpr int GREETING_SECONDS = 600;
+static constexpr int GREETING_SECONDS = 30;
 static constexpr int REFUSAL_SECONDS = 5;
 static constexpr int MIN_FIRST_MESSAGE = 6;
 static constexpr int MAX_FIRST_MESSAGE = 500;
@@ -146,8 +148,16 @@ static void refuse(BSOCK* peer) {
     peer->destroy();
 }
 
+// A host that loses its power says no goodbye. The system asks silent ones after five minutes, and after five more the
+// connection counts as ended: its job mustn't hold a device for hours.
+static void notice_vanished_peer(const BSOCK* peer) {
+    const struct { int option, value; } settings[] = {{TCP_KEEPIDLE, 300}, {TCP_KEEPINTVL, 60}, {TCP_KEEPCNT, 5}};
+    for (auto [option, value] : settings) setsockopt(peer->m_fd, IPPROTO_TCP, option, &value, sizeof(value));
+}
+
 void* handle_connection_request(void* socket) {
     auto* peer = static_cast<BSOCK*>(socket);
+    notice_vanished_peer(peer);
     set_jcr_in_tsd(NO_JCR_MARKER);
     peer->start_timer(GREETING_SECONDS); // somebody who says nothing must not keep a worker
     int32_t length = peer->recv();

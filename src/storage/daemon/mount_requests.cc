@@ -101,7 +101,7 @@ bool dir_ask_sysop_to_create_appendable_volume(DCR* dcr) {
         result = wait_for_sysop(dcr);
         if (!dev->poll && !may_wait_longer(dcr, result, "mount_next_volume.")) return false;
     }
-    if (!dev->is_removable()) dev->poll = false; // nobody need put it in: it may be labelled at once
+    if (!dev->is_tape()) dev->poll = false; // as at a first try: what goes wrong with the new volume is told
     jcr->sendJobStatus(JS_RUNNING);
     return true;
 }

@@ -25,6 +25,7 @@
 #include "storage/volume/movers.h"
 
 static constexpr int MAX_KEY = 200;
+static constexpr int DIRECTOR_CHECK_SECONDS = 30;
 
 static pthread_mutex_t job_start_mutex = PTHREAD_MUTEX_INITIALIZER;
 
@@ -169,9 +170,13 @@ static void wait_for_file_daemon(SD_JCR* jcr) {
     clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += me->ClientConnectTimeout;
     MutexGuard guard(job_start_mutex);
-    int status = 0;
-    while (status == 0 && !jcr->authenticated && !jcr->is_job_canceled()) {
-        status = pthread_cond_clockwait(&jcr->job_start_wait, &job_start_mutex, CLOCK_MONOTONIC, &deadline);
+    for (bool is_over = false; !is_over && !jcr->authenticated; end_without_director(jcr)) {
+        if (jcr->is_job_canceled()) break;
+        timespec look;
+        clock_gettime(CLOCK_MONOTONIC, &look);
+        look.tv_sec += DIRECTOR_CHECK_SECONDS;
+        is_over = look.tv_sec >= deadline.tv_sec;
+        pthread_cond_clockwait(&jcr->job_start_wait, &job_start_mutex, CLOCK_MONOTONIC, is_over ? &deadline : &look);
     }
     DMSG(50, "Auth=%d canceled=%d\n", jcr->authenticated.get(), jcr->is_job_canceled());
 }

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -46,8 +47,10 @@ void serve_connections() {
     sem_init(&listener_ended, 0, 0);
     server_tid = pthread_self();
     serving = true;
-    bnet_thread_server(me->sdaddrs, static_cast<int>(2 * me->max_concurrent_jobs + 1), &dird_workq,
-                       handle_connection_request);
+    // A job keeps its worker while it waits for a device or a client, and what brings it on comes over another
+    // connection: with any limit here enough jobs would stand still for good. How many run is limited by the directors
+    // and the devices, how many connections there are by the system.
+    bnet_thread_server(me->sdaddrs, INT_MAX, &dird_workq, handle_connection_request);
     if (!stopping) exit(1);
     sem_post(&listener_ended); // all its workers have ended
     for (;;) pause();          // the thread that stops the daemon ends the process

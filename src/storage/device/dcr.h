@@ -180,6 +180,10 @@ enum SysopWait : int {
 };
 int wait_for_sysop(DCR* dcr); // no lock may be held
 
+// All waits call it again and again: a job whose director is gone ends, or it would keep its device for days, and nobody
+// could cancel it.
+void end_without_director(SD_JCR* jcr);
+
 // Releases of devices so far. Read it before a look at the devices and give it to the wait after it: then no release in
 // between is missed.
 uint64 device_release_count();

@@ -185,6 +185,7 @@ static bool open_or_label(DCR* dcr) {
         }
         if (dcr->try_autolabel(false) == AUTOLABEL_READ) return true;
     }
+    if (dev->poll) return false;
     Qmsg(dcr->jcr, M_WARNING, 0, "Open of %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
          dev->print_name(), dcr->VolumeName, dev->bstrerror());
     return false;

@@ -95,7 +95,6 @@ int DCR::check_volume_label(bool&, bool& autochanger) {
 }
 
 int DCR::try_autolabel(bool opened) {
-    if (dev->poll && !dev->is_tape()) return AUTOLABEL_DEFAULT;
     if (dev->is_tape() && !opened) return AUTOLABEL_DEFAULT;
     const bool recycle = !dev->is_tape() && strcmp(VolCatInfo.VolCatStatus, "Recycle") == 0;
     if (dev->has_cap(CAP_LABEL) && (recycle || VolCatInfo.VolCatBytes == 0)) {

@@ -1,5 +1,7 @@
 // Waits that can take hours: for an operator to bring a volume, and for a device that another job gives back. The
 // sleepers keep their connections alive with heartbeats and notice that their job was cancelled.
+#include <poll.h>
+
 #include <algorithm>
 #include <cerrno>
 
@@ -15,6 +17,15 @@ static timespec deadline_in(utime_t seconds) {
     clock_gettime(CLOCK_REALTIME, &deadline);
     deadline.tv_sec += seconds;
     return deadline;
+}
+
+void end_without_director(SD_JCR* jcr) {
+    const BSOCK* dir = jcr->dir_bsock;
+    if (!dir || jcr->is_job_canceled()) return;
+    pollfd connection{dir->m_fd, POLLRDHUP, 0};
+    if (!dir->is_stop() && poll(&connection, 1, 0) <= 0) return;
+    EMSG(M_ERROR, 0, "Job %s ends: its Director has gone while it waited.\n", jcr->Job);
+    jcr->setJobStatus(JS_FATAL_ERROR);
 }
 
 // --- For an operator ------------------------------------------------------------------------------------------------
@@ -67,7 +78,7 @@ int wait_for_sysop(DCR* dcr) {
         pthread_cond_broadcast(&dev->wait); // jobs that only want to leave the device needn't wait for the operator
     }
 
-    while (!jcr->is_job_canceled()) {
+    for (end_without_director(jcr); !jcr->is_job_canceled(); end_without_director(jcr)) {
         utime_t now = time(nullptr);
         utime_t sleep = std::min<utime_t>(dev->rem_wait_sec, longest_sleep);
         if (heartbeat != 0) sleep = std::min(sleep, heartbeat);
@@ -143,6 +154,7 @@ bool wait_for_any_device(SD_JCR* jcr, int& retries, uint64 seen_count) {
     if (++retries % 5 == 0) {
         Jmsg(jcr, M_MOUNT, 0, "JobId=%s, Job %s waiting to reserve a device.\n", edit_uint64(jcr->JobId, id), jcr->Job);
     }
+    end_without_director(jcr);
     if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
     return true;
 }
@@ -157,6 +169,7 @@ bool wait_for_device(DCR* dcr, int& retries, uint64 seen_count) {
         Jmsg(jcr, M_MOUNT, 0, "JobId=%s, Job %s waiting device %s.\n", edit_uint64(jcr->JobId, id), jcr->Job,
              dev->print_name());
     }
+    end_without_director(jcr);
     if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
     return true;
 }

@@ -201,6 +201,7 @@ static bool write_new_label_block(DCR* dcr, const char* VolName, const char* Poo
 static bool open_to_label(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (dev->open(dcr, OPEN_READ_WRITE) || (!dev->is_tape() && dev->open(dcr, CREATE_READ_WRITE))) return true;
+    if (dev->poll) return false;
     Qmsg(dcr->jcr, M_WARNING, 0, "Open %s device %s Volume \"%s\" failed: ERR=%s\n", dev->print_type(),
          dev->print_name(), dcr->VolumeName, dev->bstrerror());
     return false;

@@ -36,7 +36,9 @@ static BSOCK* call(int port) {
 TEST(Stop, ADaemonWithARunningJobEndsInTime) {
     const HeldPort held;
     const int port = held.number;
-    configure("SDAddresses = { ipv4 = { addr = 127.0.0.1; port = " + std::to_string(port) + " } }");
+    // The connections are more than twice the jobs.
+    configure("Maximum Concurrent Jobs = 1\nSDAddresses = { ipv4 = { addr = 127.0.0.1; port = " + std::to_string(port) +
+              " } }");
     std::string files = folder + "/dozuzedevice." + std::to_string(port);
     pid_t daemon = fork();
     if (daemon == 0) run_daemon();

@@ -55,6 +55,7 @@ protected:
         EXPECT_TRUE(is_vol_list_empty());
         disk->vol_poll_interval = 0;
         disk->max_volume_size = 0;
+        disk->capabilities = disk->capabilities & ~CAP_REM;
     }
     bool waits() {
         return comes_true([&] { return disk->blocked() == BST_WAITING_FOR_SYSOP; });
@@ -212,4 +213,49 @@ TEST_F(Operators, AWaitHasAnEnd) {
     job.join();
     EXPECT_EQ(backup->store(some_records(1, 10)), "3000 OK append data\n");
     EXPECT_TRUE(ended_well(*backup)) << backup->end;
+}
+
+// The director is killed while its job waits for a volume: nobody is left who could cancel it.
+TEST_F(Operators, AJobWithoutItsDirectorGivesTheDeviceBack) {
+    Catalog catalog;
+    catalog.makes_volumes = false;
+    JobLink orphan(catalog, "orphan", 'B');
+    EXPECT_THAT(orphan.use_device("disk2", true), StartsWith("3000 OK use device"));
+    orphan.run();
+    std::thread client([&] {
+        FileLink file(orphan.job, orphan.key);
+        file.ask("append open session\n");
+        EXPECT_NE(file.ask("append data 1\n"), "3000 OK data\n");
+    });
+    ASSERT_TRUE(waits());
+    shutdown(orphan.socket->m_fd, SHUT_RDWR);
+    client.join();
+    catalog.makes_volumes = true;
+    Backup next(catalog, "next", "disk2");
+    EXPECT_EQ(next.store(some_records(3, 1000)), "3000 OK append data\n");
+    EXPECT_TRUE(ended_well(next)) << next.end;
+}
+
+// A disk that can be taken out: the director's new volume comes late, or the disk does.
+TEST_F(Operators, APolledDiskGetsItsNewVolume) {
+    disk->capabilities = disk->capabilities | CAP_REM;
+    disk->vol_poll_interval = 1;
+    const std::string disk_folder = folder + "/volumes", away = folder + "/away";
+    for (const bool is_disk_late : {false, true}) {
+        SCOPED_TRACE(is_disk_late);
+        Catalog catalog;
+        catalog.prefix = is_disk_late ? "Disk" : "Volume";
+        catalog.makes_volumes = is_disk_late;
+        if (is_disk_late) std::filesystem::rename(disk_folder, away);
+        std::unique_ptr<Backup> backup;
+        std::thread job([&] { backup = std::make_unique<Backup>(catalog, catalog.prefix, "disk2"); });
+        EXPECT_TRUE(waits());
+        bmicrosleep(1, 500'000); // longer than a poll
+        catalog.makes_volumes = true;
+        if (is_disk_late) std::filesystem::rename(away, disk_folder);
+        job.join();
+        EXPECT_EQ(backup->store(some_records(1, 10)), "3000 OK append data\n");
+        EXPECT_TRUE(ended_well(*backup)) << backup->end;
+        EXPECT_TRUE(backup->has_message("Please")) << testing::PrintToString(backup->messages);
+    }
 }

@@ -63,10 +63,14 @@ static void send_file(BSOCK* socket, const Records& records, int32_t index) {
     }
 }
 
-TEST(OldVolumes, SessionsThatLieMixed) {
+static void start() {
     start_storage_daemon("", "Device { Name = small; Media Type = Disk; Device Type = File; Archive Device = "
                              "FOLDER/volumes; LabelMedia = yes; Random Access = yes; RemovableMedia = no; "
                              "AlwaysOpen = no; Maximum Concurrent Jobs = 9; Maximum Block Size = 4096 }\n");
+}
+
+TEST(OldVolumes, SessionsThatLieMixed) {
+    start();
     constexpr int FILES = 30;
     Catalog catalog;
     Records sent[] = {files(1, FILES, 5000), files(2, FILES, 5000)};
@@ -89,6 +93,28 @@ TEST(OldVolumes, SessionsThatLieMixed) {
         std::string bootstrap = catalog.bootstrap(i ? "second" : "first", {{1, FILES}});
         Restore restore(catalog, std::regex_replace(bootstrap, std::regex("VolAddr.*\n"), ""), "disk1");
         EXPECT_TRUE(restore.fetch() == sent[i]);
+        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
+    }
+}
+
+// Written while the device made no checksums. They are switched on now, and both jobs must find their volume sound.
+TEST(OldVolumes, BlocksWithoutChecksum) {
+    start();
+    Catalog catalog;
+    catalog.prefix = "Plain";
+    const Records sent = files(3, 30, 5000);
+    DEVICE* dev = next_device(next_device(nullptr))->dev;
+    for (const bool has_checksums : {false, true}) {
+        dev->capabilities =
+            has_checksums ? dev->capabilities | CAP_BLOCKCHECKSUM : dev->capabilities & ~CAP_BLOCKCHECKSUM;
+        Backup backup(catalog, has_checksums ? "after" : "before", "small");
+        backup.store(sent);
+        EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
+    }
+    EXPECT_EQ(catalog.volumes().size(), 1u);
+    for (const char* job : {"before", "after"}) {
+        Restore restore(catalog, catalog.bootstrap(job, {{1, 30}}), "disk1");
+        EXPECT_TRUE(restore.fetch() == sent);
         EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
     }
 }
