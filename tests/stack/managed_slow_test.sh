@@ -4,7 +4,7 @@
 # director can't read keep no other job from running.
 source "$(dirname "$0")/functions.sh"
 
-clean_up() { rm -f "/tmp/managed$$"; } # the default device of an installed storage daemon writes there
+clean_up() { "$dir/scripts/device.sh" stop; } # the storage daemon that a request has started again
 
 mkdir -p "$tree/folder"
 random_files "$tree/folder" 5 3000
@@ -37,11 +37,29 @@ policy_request() { # NAME CLIENT SCHEDULE
         onefs: 0 hardlinks: 0 sparse: 0 runbeforescript: \"\" runafterscript: \"\" createtime: \"\" backupoption: \"\" } }"
 }
 
+# The hosts say what they are, and a disk of the storage server becomes a device.
+at_storage="serverip: \"127.0.0.1\" serverport: \"$storage_port\""
+mkdir "$dir/volumes/of disk1"
+answer=$(manage "SearchResClientReq { clientip: \"127.0.0.1\" clientport: \"$client_port\" }" "SearchResStorageServerReq { $at_storage }" \
+    "ApmAgentInfoReq { clientip: \"127.0.0.1\" clientport: \"$client_port\" agentmsg: \"agenttype=F,msg=$tree/\" }")
+for host in searchclient searchstorageserver; do
+    expect "what the hosts say" "$host {"$'\n'"  hostname: \"$(uname -n)\"" "$answer"
+done
+expect "the folders of a host" "folder" "$answer"
+succeeds "AddDiskDeviceReq { $at_storage devicename: \"disk1\" devicepath: \"$dir/volumes/of disk1\" userid: 1 }" \
+    "GetDiskDeviceSizeReq { $at_storage devicepath: \"$dir/volumes\" }"
+for refused in 'disk1 of disk1 4001' 'disk2 of disk1 4001' 'dozuze_defdev other 4001' 'disk2 missing 4002'; do
+    read -r name folder number <<<"${refused/of disk1/of_disk1}"
+    expect "a device that can't be" "errornum: $number" \
+        "$(manage "AddDiskDeviceReq { $at_storage devicename: \"$name\" devicepath: \"$dir/volumes/${folder/_/ }\" userid: 1 }")"
+done
+expect "a host that is off" "errornum: 1013" "$(manage 'GetDeviceInfoReq { serverip: "127.0.0.1" serverport: "1" userid: 1 }')"
+
 succeeds "$(client_request host "$client_port")" \
     "AddResStorageServerReq { resstorageserver { storageserverid: 0 userid: 1 name: \"server\" address: \"127.0.0.1\" sdport: \"$storage_port\"
         hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }" \
     "AddResStorageUnitReq { resstorageunit { storageunitid: 0 userid: 1 name: \"unit\" address: \"127.0.0.1\" sdport: \"$storage_port\"
-        password: \"$password\" device: \"dozuze_defdev\" devpath: \"\" mediatype: \"Disk\" autochanger: 0 maximumconcurrentjobs: 10 allowcompression: 0
+        password: \"$password\" device: \"disk1\" devpath: \"\" mediatype: \"Disk\" autochanger: 0 maximumconcurrentjobs: 10 allowcompression: 0
         heartbeatinterval: 0 type: \"disk\" storageserverid: 1 storageserver: \"server\" description: \"\" } }" \
     "AddResPoolReq { respool { poolid: 0 userid: 1 name: \"pool one\" maximumvoumes: 0 pooltype: \"Backup\" storage: \"\" usevolumeonce: 0
         maximumvolumejobs: 0 maximumvolumefiles: 0 maximumvolumebytes: 0 volumeuseduration: \"\" catalogfiles: \"\" autoprune: 1
@@ -82,8 +100,10 @@ wait_until 100 "the restore" one_restored
 expect_same "$work/saved" "$work/back$tree" "the restored tree"
 
 # Files alone, after a restart of everything
-for daemon in director client storage; do kill_daemon $daemon; done
-for daemon in storage client director; do start_daemon $daemon; done
+succeeds "RebootStorageServerReq { $at_storage }"
+for daemon in director client; do kill_daemon $daemon; done
+for daemon in client director; do start_daemon $daemon; done
+expect "the devices after a restart" 'devicename: "disk1"' "$(manage "GetDeviceInfoReq { $at_storage userid: 1 }")"
 rm -r "$work/back"
 succeeds "$(restore_request "$tree/folder/2;")"
 two_restored() { (($(restored_jobs) == 2)); }
@@ -98,4 +118,10 @@ succeeds 'RunBackupPolicyReq { backuppolicyname: "nightly" level: 70 }'
 [[ $(manage 'ResReloadConfigReq { restype: RES_CLIENT resname: "" }') == *"errornum: 1005"* ]] || fail "a rebuild without clients succeeds"
 sql "RENAME TABLE Hidden TO ResClient"
 succeeds 'ResReloadConfigReq { restype: RES_CLIENT resname: "" }'
+# Only volumes of disk devices can be deleted by a request.
+touch "$dir/volumes/of disk1/NDISK1" "$work/NDISK2"
+expect "the volumes of a folder" 'filename: "NDISK1"' "$(manage "GetDiskFileInfoReq { $at_storage devicepath: \"$dir/volumes/of disk1\" }")"
+succeeds "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/NDISK1\" }"
+[[ ! -e $dir/volumes/of\ disk1/NDISK1 ]] || fail "the volume is still there"
+expect "another file" "errornum: 1032" "$(manage "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/../../../NDISK2\" }")"
 ! grep -r "$password" "$dir/log" || fail "a log holds the password"

@@ -19,6 +19,11 @@ struct UAContext;
 bool authenticate_storage_daemon(DirJcr* jcr, STORE* store); // on store_bsock
 bool authenticate_file_daemon(DirJcr* jcr);                  // on file_bsock
 
+// The same for a connection that belongs to no job, with the password of this director's own resource. It takes `seconds` at
+// most; false: the log tells why.
+enum class DaemonKind { storage, client };
+bool authenticate_to_daemon(BSOCK* socket, DaemonKind kind, const DIRECTOR* own, int seconds);
+
 // What a resource asks of connections to its daemon, as the number after "ssl=": lib/net/login.h.
 template<class T>
 int tls_need(const T* resource) {

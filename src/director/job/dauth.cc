@@ -36,7 +36,7 @@ int login_tls_need(const T* resource) {
 // Interrupts a read or write of the login that hangs.
 class LoginTimer {
 public:
-    explicit LoginTimer(BSOCK* socket) : socket_(socket) { socket_->start_timer(LOGIN_TIME); }
+    LoginTimer(BSOCK* socket, int seconds) : socket_(socket) { socket_->start_timer(seconds); }
     ~LoginTimer() { socket_->stop_timer(); }
     LoginTimer(const LoginTimer&) = delete;
     LoginTimer& operator=(const LoginTimer&) = delete;
@@ -55,8 +55,9 @@ bool read_welcome(const char* reply, std::string_view welcome, int32_t* version)
     return *rest == ' ' && isdigit(static_cast<unsigned char>(rest[1])) && bsscanf(rest, " %d", version) == 1;
 }
 
-Login log_in(BSOCK* socket, const char* director_name, const Account& account, int32_t* version) {
-    LoginTimer timer(socket);
+Login log_in(BSOCK* socket, const char* director_name, const Account& account, int32_t* version,
+             int seconds = LOGIN_TIME) {
+    LoginTimer timer(socket, seconds);
     std::string name(director_name);
     bash_spaces(name.data());
     if (!socket->fsend("Hello %sDirector %s calling %d\n", account.greeting, name.c_str(), DIRECTOR_PROTOCOL_VERSION)) {
@@ -182,4 +183,19 @@ bool authenticate_file_daemon(DirJcr* jcr) {
         break;
     }
     return false;
+}
+
+bool authenticate_to_daemon(BSOCK* socket, DaemonKind kind, const DIRECTOR* own, int seconds) {
+    bool storage = kind == DaemonKind::storage;
+    const Account account{
+        .greeting = storage ? "SD: Dozuze " : "",
+        .welcome = storage ? "3000 OK Hello" : "2000 OK Hello",
+        .password = own->password ? own->password : "",
+        .tls_need = TLS_NEED_NONE,
+        .tls_only_for_login = false,
+        .tls_context = nullptr,
+        .allowed_names = nullptr,
+    };
+    int32_t version;
+    return log_in(socket, own->hdr.name, account, &version, seconds) == Login::done;
 }

@@ -1,45 +1,277 @@
 // Requests that are passed on to storage servers.
-#include "director/mgmt/exchange.h"
-#include "director/mgmt/mgmt.h"
+#include <algorithm>
+#include <cstring>
+
+#include "cats/mgmt.h"
+#include "director/mgmt/relay.h"
+#include "lib/core/list.h"
+#include "lib/core/system.h"
+#include "lib/job/jobtext.h"
+#include "lib/process/install.h"
+#include "lib/text/scan.h"
 
 using namespace NET_PROTO;
 
+namespace {
+
+enum { NO_CONNECTION = 1013, NOT_SENT = 1024 };
+
+// Types of the daemon's management lines
+enum MasterType : int {
+    SERVER_INFO = 1,
+    RESTART = 2,
+    DEVICES = 3,
+    ADD_DISK = 4,
+    DELETE_DISK = 5,
+    DISK_SIZE = 6,
+    DISK_FILES = 7,
+    DELETE_FILE = 8,
+    TAPE_SCAN = 9, // those of tape libraries follow each other, as do the console's command types
+    TAPE_LIST = 13,
+    ADD_CLOUD = 14,
+};
+
+template<class Request>
+RelayOrder order_for(const Request& request, int type, std::string command, int refused) {
+    return {.kind = DaemonKind::storage,
+            .address = text_of(request.serverip()),
+            .port = text_of(request.serverport()),
+            .type = type,
+            .command = std::move(command),
+            .errors = {NO_CONNECTION, NOT_SENT, refused}};
+}
+
+std::string user(int32_t userid) {
+    return "userid=" + std::to_string(userid);
+}
+
+// The requests whose answer is only "ok" or "failed".
+template<class Request, class Reply, class Command>
+int pass_on(UAContext* ua, uint32_t code, const ExchangeTexts& texts, int type, int refused, bool secret,
+            Command command) {
+    return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
+        RelayOrder order = order_for(request, type, command(request), refused);
+        order.secret = secret;
+        return relay(ua, order, [](const char*) {});
+    });
+}
+
+constexpr ExchangeTexts texts_of(const char* parse_failed, const char* request, const char* reply, const char* done,
+                                 bool needs_catalog = false) {
+    return {
+        .parse_failed = parse_failed, .request = request, .reply = reply, .done = done, .needs_catalog = needs_catalog};
+}
+
+} // namespace
+
 int process_search_deviceserver_request(UAContext* ua) {
-    return refuse_request<SearchResStorageServerReq, SearchResStorageServerResp>(ua, 0x0028);
+    static constexpr ExchangeTexts texts =
+        texts_of("Parse the search deviceserver message failed.", "SearchResStorageServerReq",
+                 "SearchResStorageServerResp", "Get deviceinfo success.");
+    using Request = SearchResStorageServerReq;
+    using Reply = SearchResStorageServerResp;
+    constexpr int REFUSED = 1025;
+    return answer_request<Request, Reply>(ua, 0x0028, texts, [&](const Request& request, Reply& reply) {
+        RelayOrder order = order_for(request, SERVER_INFO, "\"\"", REFUSED);
+        bool complete = false;
+        SearchStorageServer* found = reply.mutable_searchstorageserver();
+        int error = relay(ua, order, [&](const char* line) {
+            if (!read_description(ua, line, found)) return;
+            found->set_ipaddr(order.address);
+            found->set_port(order.port);
+            complete = true;
+        });
+        return error || complete ? error : failure("Get deviceinfo failed.", REFUSED);
+    });
 }
 
 int process_reboot_deviceserver_request(UAContext* ua) {
-    return refuse_request<RebootStorageServerReq, RebootStorageServerResp>(ua, 0x0044);
+    static constexpr ExchangeTexts texts =
+        texts_of("Parse the reboot deviceserver message failed.", "RebootStorageServerReq", "RebootStorageServerResp",
+                 "Reboot deviceserver success.");
+    using Request = RebootStorageServerReq;
+    return answer_request<Request, RebootStorageServerResp>(ua, 0x0044, texts, [&](const Request& request, auto&) {
+        RelayOrder order = order_for(request, RESTART, "\"\"", 1026);
+        order.end_is_success = true;
+        if (int error = relay(ua, order, [](const char*) {})) return error;
+        bmicrosleep(3, 0); // the daemon that goes must not be taken for the one that comes
+        for (int times = 1; times <= 5; times++) {
+            LOGMSG(AL_DEBUG, "reconect server times:%d", times);
+            bool back =
+                connect_deviceserver(ua, order.address.c_str(), static_cast<uint32_t>(atoi(order.port.c_str())));
+            distconnect_deviceserver(ua);
+            if (back) return static_cast<int>(MGMT_OK);
+            bmicrosleep(10, 0);
+        }
+        return failure("Reboot deviceserver fail.", NO_CONNECTION);
+    });
 }
 
 int process_get_all_deviceinfo_request(UAContext* ua) {
-    return refuse_request<GetDeviceInfoReq, GetDeviceInfoResp>(ua, 0x0045);
+    static constexpr ExchangeTexts texts = texts_of("Parse the get all deviceinfo message failed.", "GetDeviceInfoReq",
+                                                    "GetDeviceInfoResp", "Get all deviceinfo success.");
+    return answer_request<GetDeviceInfoReq, GetDeviceInfoResp>(
+        ua, 0x0045, texts, [&](const GetDeviceInfoReq& request, GetDeviceInfoResp& reply) {
+            return relay(ua, order_for(request, DEVICES, user(request.userid()), 1027), [&](const char* line) {
+                char name[1001], type[1001], path[1001];
+                uint64 total, unused;
+                if (bsscanf(line, "%s %s %s %llu %llu\n", name, type, path, &total, &unused) != 5) return;
+                DeviceInfo* device = reply.add_deviceinfo();
+                device->set_devicename(name);
+                device->set_mediatype(type);
+                device->set_devicepath(path);
+                device->set_totalsize(static_cast<int64_t>(total));
+                device->set_freesize(static_cast<int64_t>(unused));
+            });
+        });
 }
 
 int process_add_diskdevice_request(UAContext* ua) {
-    return refuse_request<AddDiskDeviceReq, AddDiskDeviceResp>(ua, 0x0046);
-}
-
-int process_del_diskdevice_request(UAContext* ua) {
-    return refuse_request<DelDiskDeviceReq, DelDiskDeviceResp>(ua, 0x0047);
-}
-
-int process_get_diskdevicesize_request(UAContext* ua) {
-    return refuse_request<GetDiskDeviceSizeReq, GetDiskDeviceSizeResp>(ua, 0x0048);
-}
-
-int process_get_diskfileinfo_request(UAContext* ua) {
-    return refuse_request<GetDiskFileInfoReq, GetDiskFileInfoResp>(ua, 0x0049);
-}
-
-int process_del_diskmediafile_request(UAContext* ua) {
-    return refuse_request<DelDiskMediaFileReq, DelDiskMediaFileResp>(ua, 0x0050);
-}
-
-int process_tapemanager_cmd_request(UAContext* ua) {
-    return refuse_request<TapeManagerCmdReq, TapeManagerCmdResp>(ua, 0x0055);
+    static constexpr ExchangeTexts texts = texts_of("Parse the add diskdevice message failed.", "AddDiskDeviceReq",
+                                                    "AddDiskDeviceResp", "Add disk device success.");
+    return pass_on<AddDiskDeviceReq, AddDiskDeviceResp>(
+        ua, 0x0046, texts, ADD_DISK, 1028, false, [](const AddDiskDeviceReq& request) {
+            return "devname=" + without_blanks(text_of(request.devicename())) +
+                   " devpath=" + without_blanks(text_of(request.devicepath())) + " " + user(request.userid());
+        });
 }
 
 int process_add_clouddevice_request(UAContext* ua) {
-    return refuse_request<AddCloudDeviceReq, AddCloudDeviceResp>(ua, 0x0151);
+    static constexpr ExchangeTexts texts = texts_of("Parse the add diskdevice message failed.", "AddCloudDeviceReq",
+                                                    "AddCloudDeviceResp", "Add disk device success.");
+    return pass_on<AddCloudDeviceReq, AddCloudDeviceResp>(
+        ua, 0x0151, texts, ADD_CLOUD, 1028, true, [](const AddCloudDeviceReq& request) {
+            return "devname=" + without_blanks(text_of(request.cloud_devname())) +
+                   " devobj=" + without_blanks(text_of(request.cloud_devobj())) +
+                   " type=" + std::to_string(request.cloud_type()) +
+                   " keyinfo=" + without_blanks(text_of(request.cloud_keyinfo())) + " " + user(request.userid());
+        });
+}
+
+int process_del_diskdevice_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = texts_of("Parse the del diskdevice message failed.", "DelDiskDeviceReq",
+                                                    "DelDiskDeviceResp", "Del disk device success.");
+    return pass_on<DelDiskDeviceReq, DelDiskDeviceResp>(
+        ua, 0x0047, texts, DELETE_DISK, 1029, false, [](const DelDiskDeviceReq& request) {
+            return "devname=" + without_blanks(text_of(request.devicename())) + " " + user(request.userid());
+        });
+}
+
+int process_get_diskdevicesize_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts =
+        texts_of("Parse the get diskdevicesize message failed.", "GetDiskDeviceSizeReq", "GetDiskDeviceSizeResp",
+                 "Get diskdevicesize success.");
+    using Request = GetDiskDeviceSizeReq;
+    using Reply = GetDiskDeviceSizeResp;
+    return answer_request<Request, Reply>(ua, 0x0048, texts, [&](const Request& request, Reply& reply) {
+        RelayOrder order = order_for(request, DISK_SIZE, "devpath=" + text_of(request.devicepath()), 1030);
+        return relay(ua, order, [&](const char* line) {
+            std::string text = line;
+            size_t comma = text.find(','), second = text.find(",free=");
+            if (!text.starts_with("total=") || second == std::string::npos) return;
+            text.erase(text.find_last_not_of("\r\n") + 1);
+            reply.set_totalspace(text.substr(6, comma - 6));
+            reply.set_freespace(text.substr(second + 6));
+        });
+    });
+}
+
+namespace {
+
+// What the catalog knows of a file in a device's folder.
+void add_volume(UAContext* ua, const char* server, DiskFileInfo* file) {
+    MEDIA_DBR mr;
+    copy_text(mr.VolumeName, file->filename());
+    bstrncpy(mr.StorageServer, server);
+    if (db_get_disk_media_labelinfo_record(ua->jcr, ua->db, &mr)) {
+        char size[50];
+        file->set_medianame(file->filename());
+        file->set_poolname(mr.PoolName);
+        file->set_mediacapacity(edit_uint64_with_suffix_ex(mr.VolCapacityBytes, size));
+        file->set_nmediacapacity(static_cast<int64_t>(mr.VolCapacityBytes));
+    } else {
+        file->set_medianame("---");
+        file->set_poolname("---");
+        file->set_mediacapacity("---");
+        file->set_nmediacapacity(0);
+    }
+}
+
+} // namespace
+
+int process_get_diskfileinfo_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = texts_of("Parse the get diskfileinfo message failed.", "GetDiskFileInfoReq",
+                                                    "GetDiskFileInfoResp", "Get diskfileinfo success.", true);
+    using Request = GetDiskFileInfoReq;
+    using Reply = GetDiskFileInfoResp;
+    return answer_request<Request, Reply>(ua, 0x0049, texts, [&](const Request& request, Reply& reply) {
+        std::string folder = text_of(request.devicepath()), server = text_of(request.servername());
+        RelayOrder order = order_for(request, DISK_FILES, "devpath=" + folder, 1031);
+        if (!folder.ends_with('/')) folder += '/';
+        return relay(ua, order, [&](const char* line) {
+            char name[1001], size[1001];
+            uint64 bytes;
+            if (bsscanf(line, "filename=%s filesize=%s  nfilesize=%llu", name, size, &bytes) != 3) return;
+            unbash_spaces(size);
+            DiskFileInfo* file = reply.add_diskfileinfo();
+            file->set_filename(name);
+            file->set_filesize(size);
+            file->set_nfilesize(static_cast<int64_t>(bytes));
+            file->set_filepath(folder + name);
+            add_volume(ua, server.c_str(), file);
+        });
+    });
+}
+
+int process_del_diskmediafile_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts =
+        texts_of("Parse the del diskmediafile message failed.", "DelDiskMediaFileReq", "DelDiskMediaFileResp",
+                 "del diskmediafile success.");
+    return pass_on<DelDiskMediaFileReq, DelDiskMediaFileResp>(
+        ua, 0x0050, texts, DELETE_FILE, 1032, false,
+        [](const DelDiskMediaFileReq& request) { return "filepath=" + without_blanks(text_of(request.filepath())); });
+}
+
+// --- Tape libraries -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+void add_labels(UAContext* ua, int32_t userid, TapeManagerCmdResp& reply) {
+    MEDIA_DBR filter;
+    filter.UserId = static_cast<uint32_t>(userid);
+    alist rows(100);
+    if (!db_get_tape_media_labelinfo_record(ua->jcr, ua->db, &rows, &filter)) return;
+    for (int i = 0; i < rows.size(); i++) {
+        auto* mr = static_cast<const MEDIA_DBR*>(rows.get(i));
+        LOGMSG(AL_DEBUG, "tapelabelinfo VolumeName=%s Barcode=%s Pool=%s.", mr->VolumeName, mr->Barcode, mr->PoolName);
+        TapeLabelInfo* label = reply.add_tapelabelinfo();
+        label->set_barcode(mr->Barcode);
+        label->set_labelname(mr->VolumeName);
+        label->set_labelpool(mr->PoolName);
+    }
+}
+
+} // namespace
+
+int process_tapemanager_cmd_request(UAContext* ua) {
+    static constexpr ExchangeTexts texts = texts_of("Parse the tapemanagercmd message failed.", "TapeManagerCmdReq",
+                                                    "TapeManagerCmdResp", "tapemanagercmd success.", true);
+    using Request = TapeManagerCmdReq;
+    using Reply = TapeManagerCmdResp;
+    return answer_request<Request, Reply>(ua, 0x0055, texts, [&](const Request& request, Reply& reply) {
+        int type = TAPE_SCAN + request.cmdtype() - 1;
+        if (request.cmdtype() < 1 || type > TAPE_LIST) {
+            LOGMSG(AL_DEBUG, "Invalid cmdtype=%d.", request.cmdtype());
+            return static_cast<int>(NO_CONNECTION);
+        }
+        std::string command;
+        if (type != TAPE_SCAN) command = "devname=" + without_blanks(text_of(request.devname()));
+        if (type != TAPE_SCAN && type != TAPE_LIST)
+            command += " cmdparam=" + without_blanks(text_of(request.cmdparam()));
+        if (type == TAPE_LIST) add_labels(ua, request.userid(), reply);
+        return relay(ua, order_for(request, type, command, 1032), [&](const char* line) {
+            reply.add_logcontext(line);
+            reply.add_resultcontext(line);
+        });
+    });
 }

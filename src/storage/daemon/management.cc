@@ -1,15 +1,72 @@
-// Management requests and tape libraries: not available in this build, and every request is told so.
+// Takes the management requests and finds their handlers.
+#include "storage/daemon/management.h"
+
+#include "applog/clog.h"
+#include "lib/job/jobtext.h"
+#include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/storage.h"
+
+namespace {
+
+struct MasterRequest {
+    const char* name; // in the log
+    MasterHandler* handler;
+    bool has_secret = false; // its argument isn't logged
+};
+
+// By their types, from 1 on.
+constexpr MasterRequest REQUESTS[] = {
+    {"GetServerInfo", GetServerInfo},     {"RebootServer", RebootServer},
+    {"GetAllDevice", GetAllDevice},       {"AddDiskDevice", AddDiskDevice},
+    {"DelDiskDevice", DelDiskDevice},     {"GetDiskDeviceSize", GetDiskDeviceSize},
+    {"GetDiskFileInfo", GetDiskFileInfo}, {"DelDiskMediaFile", DelDiskMediaFile},
+    {"ScanTapeDevice", ScanTapeLib},      {"MtxLoadTape", LoadTape},
+    {"MtxUnLoadTape", UnLoadTape},        {"MtxEraseTape", EraseTape},
+    {"ListTapeStatus", ListTapeStatus},   {"AddCloudDevice", AddCloudDevice, true},
+};
+
+// False: the line isn't a request.
+bool serve(BSOCK* dir, const std::string& line, uint32_t& error) {
+    int32_t type = 0;
+    char argument[1025] = "";
+    // A scan without libraries has nothing behind "cmd=".
+    if (bsscanf(line.c_str(), "Master type=%d cmd=%s", &type, argument) < 1 ||
+        line.find(" cmd=") == std::string::npos) {
+        LOGMSG(AL_ERROR, "Invalid master_cmd format.");
+        return false;
+    }
+    if (type < 1 || type > static_cast<int32_t>(std::size(REQUESTS))) {
+        LOGMSG(AL_WARNING, "No handle cmdtype:%d", type);
+        return false;
+    }
+    const MasterRequest& request = REQUESTS[type - 1];
+    // The argument is one word for the scanner, but some have blanks between their fields.
+    std::string whole = line.substr(line.find(" cmd=") + 5);
+    LOGMSG(AL_DEBUG, "cmdtype:%d,cmd:%s", type, request.has_secret ? "" : whole.c_str());
+    LOGMSG(AL_TRACE, " %s", request.name);
+    if (request.handler(dir, whole, error)) return true;
+    LOGMSG(AL_ERROR, "%s faild.", request.name);
+    return false;
+}
+
+} // namespace
 
 int handle_master_request(SD_JCR* jcr) {
-    jcr->dir_bsock->fsend("Master cmd handle failed.");
+    BSOCK* dir = jcr->dir_bsock;
+    std::string line = dir->msg;
+    line.erase(line.find_last_not_of("\r\n") + 1);
+    uint32_t error = 0;
+    if (serve(dir, line, error)) {
+        dir->fsend("Master cmd handle ok\n");
+    } else if (error != 0) {
+        dir->fsend("Master cmd handle failed. ErrorNo=%d.\n", static_cast<int32_t>(error));
+    } else {
+        dir->fsend("Master cmd handle failed.");
+    }
     return 0;
 }
 
-void reinit_all_tapelibrary() {}
-
-bool get_tape_capacity(uint64& bytes, const char*) {
-    bytes = 0;
-    return false;
+std::string with_blanks(std::string text) {
+    unbash_spaces(text.data());
+    return text;
 }

@@ -251,6 +251,20 @@ STORAGERES* next_storage(STORAGERES* previous) {
     return next_resource(R_STORAGE, previous);
 }
 
+void add_device(DEVRES* device) {
+    device->hdr.next = nullptr;
+    RES** end = &res_head[R_DEVICE - R_FIRST];
+    while (*end) end = &(*end)->next;
+    std::atomic_ref<RES*>(*end).store(&device->hdr, std::memory_order_release);
+}
+
+void retire_device(DEVRES* device) {
+    RES** link = &res_head[R_DEVICE - R_FIRST];
+    while (*link && *link != &device->hdr) link = &(*link)->next;
+    // A walk that stands on the device goes on behind it.
+    if (*link) std::atomic_ref<RES*>(*link).store(device->hdr.next, std::memory_order_release);
+}
+
 // --- Keeping a block ------------------------------------------------------------------------------------------------
 
 static size_t resource_size(int type) {

@@ -137,6 +137,10 @@ extern const s_dev_type dev_types[];
 // Gives a Device resource that is made at run time the defaults of the configuration file.
 void set_device_defaults(DEVRES* device);
 
+// Adds a complete Device resource behind the others, or takes one out, which stays allocated. With the resource lock held.
+void add_device(DEVRES* device);
+void retire_device(DEVRES* device);
+
 // Walk the resources in file order; `previous` null: the first. No lock is needed.
 DEVRES* next_device(DEVRES* previous);
 AUTOCHANGER* next_autochanger(AUTOCHANGER* previous);

@@ -1,0 +1,45 @@
+#!/usr/bin/env bash
+# Starts, stops and restarts the storage daemon of this installation. The daemon calls it for a restart that the management
+# console asks for.
+#   scripts/device.sh start | stop | restart | status
+set -u
+program=dozuzedevice
+base=$(cd "$(dirname "$(readlink -f "$0")")/.." && pwd)
+config=$base/etc/$program.conf
+
+# The daemon of this installation, whoever started it.
+find_daemon() {
+    local process
+    for process in $(pgrep -x "$program"); do
+        [[ $(readlink "/proc/$process/exe") == "$(readlink -f "$base/bin/$program")" ]] && echo "$process" && return
+    done
+    return 1
+}
+
+start() {
+    find_daemon >/dev/null && return
+    (cd "$base/bin" && exec setsid "./$program" -c "$config" </dev/null >/dev/null 2>&1)
+}
+
+stop() {
+    local process
+    process=$(find_daemon) || return 0
+    kill -TERM "$process"
+    for ((i = 0; i < 600; i++)); do
+        kill -0 "$process" 2>/dev/null || return 0
+        sleep 0.1
+    done
+    echo "$program doesn't stop" >&2
+    return 1
+}
+
+case ${1:-} in
+start) start ;;
+stop) stop ;;
+restart) stop && start ;;
+status) find_daemon ;;
+*)
+    sed -n '2,/^set /{/^set /d;s/^# \?//p}' "$0" >&2
+    exit 2
+    ;;
+esac
