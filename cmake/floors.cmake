@@ -119,3 +119,21 @@ function(message_classes name folder)
         add_dependencies(${name}_headers ${name}_objects)
     endif()
 endfunction()
+
+# A plug-in of the file daemon: only its two entries are seen from outside, so that two plug-ins may have classes of one name.
+# Its objects are NAME_plugin_objects, for its tests.
+function(plugin name folder)
+    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "LINK")
+    glob_sources(sources src/plugins/${folder})
+    objects(${name}_plugin "${sources}" PkgConfig::jsoncpp ${arg_LINK})
+    add_library(${name}-plugin MODULE)
+    set_target_properties(${name}-plugin PROPERTIES PREFIX "" LINKER_LANGUAGE CXX
+        LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/agents)
+    target_compile_options(${name}_plugin_objects PRIVATE -fvisibility=hidden -fno-gnu-unique)
+    set(exports ${CMAKE_SOURCE_DIR}/cmake/plugin.exports)
+    target_link_options(${name}-plugin PRIVATE -Wl,--version-script=${exports})
+    set_property(TARGET ${name}-plugin APPEND PROPERTY LINK_DEPENDS ${exports})
+    target_link_libraries(${name}-plugin PRIVATE ${name}_plugin plugin_common PkgConfig::jsoncpp Threads::Threads ${arg_LINK})
+    set(plugin_${folder}_tests ${name}_plugin PkgConfig::jsoncpp ${arg_LINK} PARENT_SCOPE)
+    install(TARGETS ${name}-plugin LIBRARY DESTINATION agents)
+endfunction()

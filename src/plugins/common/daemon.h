@@ -1,0 +1,45 @@
+// The file daemon as a plug-in sees it: its function table, and short forms of what every plug-in calls.
+#pragma once
+
+#include <string>
+
+#include "applog/clock.h"
+#include "filed/fd_plugins.h"
+
+extern "C" {
+using LogOutput = int (*)(unsigned level, const char* format, ...);
+LogOutput GenericLogImpl(const char* file, unsigned line, const char* function); // the daemon's own log
+}
+enum PluginLogLevel : unsigned { PL_INFO = 4, PL_WARNING = 8, PL_TRACE = 16, PL_ERROR = 32, PL_DEBUG = 64 };
+#define PLUGIN_LOG(level, ...) (GenericLogImpl(__FILE__, __LINE__, __func__)(level, __VA_ARGS__))
+
+enum JobMessageType : int { JOB_DEBUG = 2, JOB_FATAL = 3, JOB_ERROR = 4, JOB_WARNING = 5, JOB_INFO = 6 };
+
+// Set by loadPlugin, valid until unloadPlugin has returned.
+extern bFuncs* daemon_functions;
+extern bInfo* daemon_info;
+
+#define JOB_MESSAGE(context, type, ...) daemon_functions->JobMessage(context, __FILE__, __LINE__, type, 0, __VA_ARGS__)
+#define DEBUG_MESSAGE(context, level, ...)                                                                             \
+    daemon_functions->DebugMessage(context, __FILE__, __LINE__, level, __VA_ARGS__)
+
+// Types and results of the daemon's packets that plug-ins use.
+enum FileType : int { FT_REG_FILE = 3, FT_DIR_END = 5 };
+enum CreateStatus : int { CREATE_SKIP = 1, CREATE_ERROR = 2, CREATE_WITH_DATA = 3, CREATE_DONE = 4 };
+
+int get_job_number(bpContext* context, bVariable variable); // 0 when the daemon has none
+std::string get_job_text(bpContext* context, bVariable variable);
+
+// Whether the job has been cancelled or has failed. Look after every wait.
+bool is_job_stopped(bpContext* context);
+
+class CGuardLock {
+public:
+    explicit CGuardLock(CLock* lock) : lock_(lock) { lock_->Lock(); }
+    ~CGuardLock() { lock_->Unlock(); }
+    CGuardLock(const CGuardLock&) = delete;
+    CGuardLock& operator=(const CGuardLock&) = delete;
+
+private:
+    CLock* lock_;
+};

@@ -1,0 +1,50 @@
+// Outside programs that read or write a plug-in's data: started without a shell, with nothing of the daemon's but standard
+// error, and SIGPIPE at its default. One thread reads or writes; any thread may stop them.
+#pragma once
+
+#include <sys/types.h>
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+class Tool {
+public:
+    enum Direction { READ, WRITE };
+
+    Tool() = default;
+    ~Tool(); // stops what still runs
+    Tool(const Tool&) = delete;
+    Tool& operator=(const Tool&) = delete;
+
+    // Starts the programs, each with its arguments (the first names the program), the output of one as the input of the
+    // next. READ: the last one's output is read; WRITE: the first one's input is written, the last one's output is
+    // dropped. `input` is given to the first program of a READ and must fit into a pipe (64 KB): secrets that must stand
+    // in no argument. `environment` adds variables. False: none runs; errno tells why.
+    bool start(const std::vector<std::vector<std::string>>& pipeline, Direction direction,
+               const std::string& input = "", const std::vector<std::string>& environment = {});
+
+    ssize_t read(char* buffer, size_t size); // as read(2), but goes on after a signal unless stopped
+    bool write_all(const char* buffer, size_t size);
+
+    // Closes the pipe and waits. 0 only when every program ended with 0; else the first other result: an exit status, or
+    // 128 and the signal's number. -1 when nothing was started.
+    int finish();
+
+    void stop(); // ends the programs; reads and writes then fail
+    bool is_stopped();
+
+    // The last lines that the programs wrote to standard error, at most 2,000 bytes. After finish().
+    std::string errors() const { return errors_; }
+
+private:
+    void close_pipe();
+
+    std::mutex mutex_; // guards these
+    std::vector<pid_t> programs_;
+    bool stopped_ = false;
+
+    int pipe_ = -1;
+    int error_file_ = -1; // unlinked
+    std::string errors_;
+};
