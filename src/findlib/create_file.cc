@@ -20,23 +20,32 @@ static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must r
 // --- Replacing ------------------------------------------------------------------------------------------------------
 
 // The rules protect what was there before the restore: a directory made a moment ago for the files in it still gets its
-// owner, mode and times.
-static bool is_own_directory(JCR* jcr, const ATTR* attr) {
-    return (attr->type == FT_DIREND || attr->type == FT_DIRSTART) && path_list_lookup(jcr, attr->ofname);
+// owner, mode and times, and a file from an older backup gives way to that of a later one.
+static bool is_own(JCR* jcr, const ATTR* attr) {
+    const bool folder = attr->type == FT_DIREND || attr->type == FT_DIRSTART;
+    return folder ? path_list_lookup(jcr, attr->ofname) : path_list_lookup_file(jcr, attr->ofname);
+}
+
+static void note_own(JCR* jcr, const ATTR* attr, int replace) {
+    if (attr->type == FT_LNK && is_restored_elsewhere(jcr, attr)) {
+        path_list_add_link(jcr, attr->ofname);
+    } else if (replace == 'w' || replace == 'o' || replace == 'n' || attr->statp.st_nlink > 1) {
+        path_list_add_file(jcr, attr->ofname);
+    }
 }
 
 static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
     switch (replace) {
     case 'w':
-        if (existing.st_mtime < attr->statp.st_mtime || is_own_directory(jcr, attr)) return false;
+        if (existing.st_mtime < attr->statp.st_mtime || is_own(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not newer: %s\n"), attr->ofname);
         return true;
     case 'o':
-        if (attr->statp.st_mtime < existing.st_mtime) return false;
+        if (attr->statp.st_mtime < existing.st_mtime || is_own(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not older: %s\n"), attr->ofname);
         return true;
     case 'n':
-        if (is_own_directory(jcr, attr)) return false;
+        if (is_own(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Already exists: %s\n"), attr->ofname);
         return true;
     default: return false;
@@ -140,8 +149,14 @@ static int create_symbolic_link(JCR* jcr, ATTR* attr) {
              error.bstrerror());
         return CF_ERROR;
     }
-    if (is_restored_elsewhere(jcr, attr)) path_list_add_link(jcr, attr->ofname);
     return CF_CREATED;
+}
+
+// Whether the file that stands there is still the one that was saved.
+static bool is_saved_file(const ATTR* attr, const struct stat& there) {
+    const struct stat& saved = attr->statp;
+    return (there.st_mode & S_IFMT) == (saved.st_mode & S_IFMT) && there.st_size == saved.st_size &&
+           there.st_mtime == saved.st_mtime;
 }
 
 static int create_hard_link(JCR* jcr, ATTR* attr) {
@@ -155,11 +170,20 @@ static int create_hard_link(JCR* jcr, ATTR* attr) {
     return CF_CREATED;
 }
 
-static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, const struct stat* existing) {
+static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, const struct stat* existing) {
+    bool is_ours = true;
     if (attr->type == FT_LNKSAVED) {
         // Nothing is removed for a link that can't be made, nor for one that is there already.
         struct stat target;
         if (lstat(SystemName(attr->olname), &target) != 0) return create_hard_link(jcr, attr);
+        is_ours = path_list_lookup_file(jcr, attr->olname);
+        if (!is_ours && !is_saved_file(attr, target)) {
+            Jmsg(jcr, M_ERROR, 0,
+                 N_("Not restored: %s was another name of %s, which has changed since and stays as it is. Both can be "
+                    "restored to another place.\n"),
+                 attr->ofname, attr->olname);
+            return CF_ERROR;
+        }
         if (existing && existing->st_ino == target.st_ino && existing->st_dev == target.st_dev) return CF_CREATED;
     }
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
@@ -175,13 +199,17 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, const struct st
     }
     if (!make_folder_above(jcr, attr)) return CF_ERROR;
 
+    int result;
     switch (attr->type) {
     case FT_REGE:
-    case FT_REG: return create_regular(jcr, attr, bfd);
-    case FT_LNK: return create_symbolic_link(jcr, attr);
-    case FT_LNKSAVED: return create_hard_link(jcr, attr);
-    default: return create_node(jcr, attr, bfd, existing != nullptr);
+    case FT_REG: result = create_regular(jcr, attr, bfd); break;
+    case FT_LNK: result = create_symbolic_link(jcr, attr); break;
+    case FT_LNKSAVED: result = create_hard_link(jcr, attr); break;
+    default: result = create_node(jcr, attr, bfd, existing != nullptr);
     }
+    if (result == CF_ERROR) return result;
+    note_own(jcr, attr, replace);
+    return is_ours ? result : int{CF_SKIPPED}; // the owner, mode and times of that file aren't ours to set
 }
 
 int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
@@ -203,7 +231,7 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     case FT_LNK:
     case FT_SPEC:
     case FT_RAW:
-    case FT_FIFO: return create_no_directory(jcr, attr, bfd, exists ? &existing : nullptr);
+    case FT_FIFO: return create_no_directory(jcr, attr, bfd, replace, exists ? &existing : nullptr);
     case FT_REPARSEPT:
     case FT_JUNCTIONPT: bfd->reparse_point = true; [[fallthrough]];
     case FT_DIREND:
@@ -213,6 +241,9 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
                                                                                                           : CF_ERROR;
     case FT_DELETED:
         Jmsg(jcr, M_INFO, 0, N_("Original file %s have been deleted: type=%d\n"), attr->fname, attr->type);
+        return CF_ERROR;
+    case FT_BASE:
+        Jmsg(jcr, M_INFO, 0, N_("Original file %s is in a base job: type=%d\n"), attr->fname, attr->type);
         return CF_ERROR;
     case FT_ACCESSERR:
     case FT_LINKERR:

@@ -7,8 +7,8 @@
 #include "lib/core/types.h"
 
 enum CreateResult : int {
-    CF_SKIPPED = 1,       // by the replace rule
-    CF_ERROR = 2,         // the job has a message
+    CF_SKIPPED = 1, // nothing more is to be done: the replace rule, or another name for a file that stays as it is
+    CF_ERROR = 2,   // the job has a message
     CF_OPEN_FOR_DATA = 3, // created and open in the BFILE; the caller writes the data, then calls set_attributes
     CF_CREATED = 4,       // created whole; no data follows
 };
@@ -39,3 +39,7 @@ void free_path_list(JCR* jcr);
 // The symbolic links that this restore has created elsewhere than in their old place.
 void path_list_add_link(JCR* jcr, const char* name);
 bool path_list_lookup_link(JCR* jcr, const char* name);
+
+// The files that this restore has created, where a replace rule or a hard link asks for it.
+void path_list_add_file(JCR* jcr, const char* name);
+bool path_list_lookup_file(JCR* jcr, const char* name);

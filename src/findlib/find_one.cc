@@ -10,6 +10,7 @@
 
 #include "findlib/find.h"
 #include "findlib/match.h"
+#include "findlib/system_name.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/process/mounts.h"
@@ -30,7 +31,7 @@ bool may_have_links(const struct stat& status) {
 // The system gives a deleted file's inode to the next new file: two files with one number are told apart by this.
 int64 birth_time(const FF_PKT* ff) {
     struct statx status;
-    if (statx(ff->folder, ff->folder_entry, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
+    if (statx(ff->folder, SystemName(ff->folder_entry), AT_SYMLINK_NOFOLLOW, STATX_BTIME, &status) != 0 ||
         !(status.stx_mask & STATX_BTIME)) {
         return 0;
     }
@@ -76,7 +77,7 @@ public:
         if (dir_) closedir(dir_);
     }
     bool open(int folder, const char* name) {
-        int fd = openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        int fd = openat(folder, SystemName(name), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
         if (fd >= 0 && !(dir_ = fdopendir(fd))) {
             int error = errno;
             close(fd);
@@ -230,12 +231,12 @@ void TreeWalk::put_back_access_time() {
     if (!(ff_->flags & FO_KEEP_ATIME)) return;
     const timespec& before = ff_->statp.st_atim;
     struct stat now;
-    if (fstatat(ff_->folder, ff_->folder_entry, &now, AT_SYMLINK_NOFOLLOW) != 0 ||
+    if (fstatat(ff_->folder, SystemName(ff_->folder_entry), &now, AT_SYMLINK_NOFOLLOW) != 0 ||
         (now.st_atim.tv_sec == before.tv_sec && now.st_atim.tv_nsec == before.tv_nsec)) {
         return;
     }
     const timespec times[] = {before, {0, UTIME_OMIT}};
-    utimensat(ff_->folder, ff_->folder_entry, times, AT_SYMLINK_NOFOLLOW);
+    utimensat(ff_->folder, SystemName(ff_->folder_entry), times, AT_SYMLINK_NOFOLLOW);
 }
 
 bool is_listed(const alist* types, const char* name) {
@@ -295,7 +296,7 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
     ff_->type = 0;
     ff_->linked = nullptr;
     ff_->LinkFI = 0;
-    int error = fstatat(folder, entry, &ff_->statp, AT_SYMLINK_NOFOLLOW) == 0 ? 0 : errno;
+    int error = fstatat(folder, SystemName(entry), &ff_->statp, AT_SYMLINK_NOFOLLOW) == 0 ? 0 : errno;
     if (error) ff_->statp = {};
     // First of all, since the options of the file's own block decide about the rest.
     if (filter_ && !top_level && !accept_file(ff_)) {
@@ -348,7 +349,7 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
 
 int TreeWalk::visit_link(bool top_level) {
     if (target_.empty()) target_.resize(static_cast<size_t>(path_max + name_max + 102));
-    ssize_t length = readlinkat(ff_->folder, ff_->folder_entry, target_.data(), target_.size() - 1);
+    ssize_t length = readlinkat(ff_->folder, SystemName(ff_->folder_entry), target_.data(), target_.size() - 1);
     if (length < 0) return hand_over_unreadable(FT_LINKERR, errno, top_level);
     target_[static_cast<size_t>(length)] = 0;
     ff_->link = target_.data();
@@ -363,7 +364,7 @@ bool TreeWalk::has_ignore_marker() {
     pm_strcat(ff_->ignoredir_fname, "/");
     pm_strcat(ff_->ignoredir_fname, block->ignoredir);
     struct stat status;
-    if (fstatat(ff_->folder, ff_->ignoredir_fname, &status, 0) != 0) return false;
+    if (fstatat(ff_->folder, SystemName(ff_->ignoredir_fname), &status, 0) != 0) return false;
     DMSG(100, "Directory '%s' ignored (found %s)\n", ff_->fname, ff_->ignoredir_fname);
     return true;
 }
@@ -464,7 +465,7 @@ int find_one_file(JCR* jcr, FF_PKT* ff, file_save_t* handle_file, char* fname, d
 
 int open_current_file(FF_PKT* ff, uint64 flags) {
     if (!ff->folder_entry) return bopen(&ff->bfd, ff->fname, O_RDONLY | flags, 0);
-    return bopenat(&ff->bfd, ff->folder, ff->folder_entry, ff->fname, O_RDONLY | flags, 0);
+    return bopenat(&ff->bfd, ff->folder, SystemName(ff->folder_entry), ff->fname, O_RDONLY | flags, 0);
 }
 
 static bool differs(const timespec& a, const timespec& b) {
@@ -474,8 +475,8 @@ static bool differs(const timespec& a, const timespec& b) {
 bool has_file_changed(JCR* jcr, FF_PKT* ff) {
     if (ff->type != FT_REG) return false;
     struct stat now;
-    int result =
-        ff->folder_entry ? fstatat(ff->folder, ff->folder_entry, &now, AT_SYMLINK_NOFOLLOW) : lstat(ff->fname, &now);
+    int result = ff->folder_entry ? fstatat(ff->folder, SystemName(ff->folder_entry), &now, AT_SYMLINK_NOFOLLOW)
+                                  : lstat(SystemName(ff->fname), &now);
     if (result != 0) {
         berrno error;
         Jmsg(jcr, M_WARNING, 0, N_("Cannot stat file %s: ERR=%s\n"), ff->fname, error.bstrerror());

@@ -1,5 +1,5 @@
-// What a restore has made so far: the directories, whose own records may come later, and the symbolic links below its
-// prefix.
+// What a restore has made so far: the directories, whose own records may come later, the symbolic links below its prefix,
+// and the files that get more names or give way to later versions.
 #include <cstring>
 
 #include "findlib/create_file.h"
@@ -9,9 +9,11 @@
 
 namespace {
 
+enum class Made : char { folder, symbolic_link, file };
+
 struct PathEntry {
     hlink link;
-    bool is_link;
+    Made kind;
     char name[1];
 };
 
@@ -19,15 +21,15 @@ PathEntry* find(JCR* jcr, const char* name) {
     return jcr->path_list ? static_cast<PathEntry*>(jcr->path_list->lookup(name)) : nullptr;
 }
 
-void add(JCR* jcr, size_t length, const char* name, bool is_link) {
+void add(JCR* jcr, size_t length, const char* name, Made kind) {
     if (!jcr->path_list) path_list_init(jcr);
     if (PathEntry* known = find(jcr, name)) {
-        known->is_link = is_link;
+        known->kind = kind;
         return;
     }
     DMSG(50, "add fname=<%s>\n", name);
     auto* entry = static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + length)));
-    entry->is_link = is_link;
+    entry->kind = kind;
     memcpy(entry->name, name, length + 1);
     jcr->path_list->insert(entry->name, entry);
 }
@@ -47,7 +49,7 @@ void free_path_list(JCR* jcr) {
 }
 
 bool path_list_add(JCR* jcr, uint32_t len, const char* name) {
-    add(jcr, len, name, false);
+    add(jcr, len, name, Made::folder);
     return true;
 }
 
@@ -58,16 +60,25 @@ bool path_list_lookup(JCR* jcr, const char* name) {
     path.strcpy(name);
     if (path.c_str()[length - 1] == '/') path.c_str()[length - 1] = 0;
     const PathEntry* entry = find(jcr, path.c_str());
-    bool found = entry && !entry->is_link;
+    bool found = entry && entry->kind == Made::folder;
     DMSG(50, "lookup <%s> %s\n", path.c_str(), found ? "ok" : "not ok");
     return found;
 }
 
 void path_list_add_link(JCR* jcr, const char* name) {
-    add(jcr, strlen(name), name, true);
+    add(jcr, strlen(name), name, Made::symbolic_link);
 }
 
 bool path_list_lookup_link(JCR* jcr, const char* name) {
     const PathEntry* entry = find(jcr, name);
-    return entry && entry->is_link;
+    return entry && entry->kind == Made::symbolic_link;
+}
+
+void path_list_add_file(JCR* jcr, const char* name) {
+    add(jcr, strlen(name), name, Made::file);
+}
+
+bool path_list_lookup_file(JCR* jcr, const char* name) {
+    const PathEntry* entry = find(jcr, name);
+    return entry && entry->kind == Made::file;
 }

@@ -117,7 +117,9 @@ TEST_F(AccurateJob, saves_what_the_letters_find_changed) {
         {"s", with([](auto& s) { s.st_size = 4; }), true},
         {"pnugi", now, false},
         {"p", with([](auto& s) { s.st_mode ^= 1; }), true},
-        {"n", with([](auto& s) { s.st_nlink++; }), true},
+        {"n", with([](auto& s) { s.st_nlink = 0; }), true},
+        {"s", with([](auto& s) { s.st_nlink = 0; }), false},
+        {"s", with([](auto& s) { s.st_nlink = 2; }), true}, // one name has gone, perhaps that of the data
         {"u", with([](auto& s) { s.st_uid++; }), true},
         {"g", with([](auto& s) { s.st_gid++; }), true},
         {"i", with([](auto& s) { s.st_ino++; }), true},

@@ -314,23 +314,22 @@ TEST_F(Data, FilesMayShrinkGrowAndVanishMeanwhile) {
                                  [&](const Record& record) {
                                      if (record.stream != STREAM_FILE_DATA) return;
                                      if (record.file_index == 1) truncate(shrinks.c_str(), 70'000);
-                                     if (record.file_index == 2)
+                                     if (record.file_index == 3)
                                          std::ofstream(grows, std::ios::app) << std::string(1'000'000, 'y');
-                                     if (record.file_index == 3) {
+                                     if (record.file_index == 4) {
                                          unlink(goes.c_str());
                                          unlink(gone.c_str());
                                      }
                                  });
-    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 JobFiles=3 "));
+    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 JobFiles=4 "));
+    EXPECT_THAT(names_of(records),
+                ElementsAre("3 " + shrinks, "7 " + shrinks, "3 " + shrinks, "3 " + grows, "3 " + goes));
     EXPECT_THAT(messages, Contains(HasSubstr("Could not stat \"" + gone + "\": ERR=No such file")));
     std::vector<size_t> lengths;
     for (const Record& record : records) {
         if (record.stream == STREAM_FILE_DATA) lengths.push_back(record.data().size());
     }
-    ASSERT_EQ(lengths.size(), 3u);
-    EXPECT_LT(lengths[0], content.size());
-    EXPECT_EQ(lengths[1], content.size());
-    EXPECT_EQ(lengths[2], content.size());
+    EXPECT_THAT(lengths, ElementsAre(testing::Lt(content.size()), 70'000, content.size(), content.size()));
 }
 
 // Takes the calling thread's rights away, and with them those of the connections that it opens.

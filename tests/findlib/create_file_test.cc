@@ -81,6 +81,7 @@ TEST_F(Restore, replaces_by_the_rule) {
         for (auto [age, expected] : {std::pair(-1, c.older), std::pair(0, c.same), std::pair(1, c.newer)}) {
             std::string path = tree.file("f", "mine");
             set_time(path, SAVED + age);
+            free_path_list(jcr); // as if by a new restore
             EXPECT_EQ(file(path, c.rule), expected) << c.rule << age;
             EXPECT_EQ(read_file(path), expected == CF_SKIPPED ? "mine" : "restored") << c.rule << age;
         }
@@ -109,7 +110,9 @@ TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
 }
 
 TEST_F(Restore, makes_links_and_nodes) {
-    std::string path = tree.file("f");
+    std::string path = tree / "f";
+    attr->statp.st_nlink = 2;
+    EXPECT_EQ(file(path), CF_OPEN_FOR_DATA);
     EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, tree / "s", 'a', "any\xFF where"), CF_CREATED);
     EXPECT_EQ(std::filesystem::read_symlink(tree / "s"), "any\xFF where");
     EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, tree / "h", 'a', path), CF_CREATED);
@@ -122,10 +125,44 @@ TEST_F(Restore, makes_links_and_nodes) {
     EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', tree / "h"), CF_CREATED);
     EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', path), CF_CREATED);
     EXPECT_EQ(restore(FT_SPEC, S_IFSOCK | 0600, path), CF_CREATED);
-    EXPECT_EQ(read_file(path), "data");
+    EXPECT_EQ(read_file(path), "restored");
     EXPECT_EQ(file(tree / "f/below"), CF_ERROR);
     EXPECT_EQ(restore(FT_BASE, S_IFREG | 0600, tree / "x"), CF_ERROR);
-    EXPECT_EQ(jcr->JobErrors, 3u);
+    EXPECT_EQ(jcr->JobErrors, 2u) << "what a base job has is no error";
+}
+
+// The live file may have been replaced since, or its owner and mode changed.
+TEST_F(Restore, makes_no_second_name_for_another_file_than_the_saved_one) {
+    for (char rule : {'a', 'n', 'w', 'o'}) {
+        SCOPED_TRACE(rule);
+        const std::string kept = tree.file("kept", "restored"), gone = tree / "gone";
+        attr->statp.st_size = 8;
+        attr->statp.st_nlink = 2;
+        set_time(kept, SAVED);
+        chmod(kept.c_str(), 0600);
+        EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0644, gone, rule, kept), CF_SKIPPED);
+        EXPECT_EQ(status_of(gone).st_ino, status_of(kept).st_ino);
+        EXPECT_EQ(status_of(kept).st_mode, S_IFREG | 0600u);
+        unlink(gone.c_str());
+
+        tree.file("kept", "somebody");
+        const struct stat before = status_of(kept);
+        EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0644, gone, rule, kept), CF_ERROR);
+        EXPECT_EQ(access(gone.c_str(), F_OK), -1);
+        EXPECT_EQ(status_of(kept).st_ctim.tv_nsec, before.st_ctim.tv_nsec);
+    }
+    EXPECT_EQ(jcr->JobErrors, 4u);
+}
+
+// A restore of a Full with its Incrementals brings some names twice. The rules are for what was there before.
+TEST_F(Restore, puts_a_later_version_in_the_place_of_its_own) {
+    for (char rule : {'a', 'n', 'w', 'o'}) {
+        const std::string path = tree / std::string(1, rule);
+        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
+        EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, path, rule, "elsewhere"), CF_CREATED) << rule;
+        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
+    }
 }
 
 // What was read from a FIFO or a device may be restored into a file that stands in its place.

@@ -278,8 +278,8 @@ TEST_F(Walk, tells_of_what_it_could_not_read) {
 }
 
 TEST_F(Walk, goes_deeper_than_names_are_long_and_descriptors_last) {
-    // 40 folders with names of 200 characters, then 200 with short ones in another branch.
-    for (auto [depth, length] : {std::pair(40, 200), std::pair(200, 1)}) {
+    // 40 folders with names of 200 characters, 200 with short ones in another branch, and both.
+    for (auto [depth, length] : {std::pair(40, 200), std::pair(200, 1), std::pair(120, 60)}) {
         std::string name(static_cast<size_t>(length), 'd');
         int at = open(tree.root.c_str(), O_RDONLY);
         for (int i = 0; i < depth; i++) {
@@ -300,7 +300,7 @@ TEST_F(Walk, goes_deeper_than_names_are_long_and_descriptors_last) {
         return 1;
     };
     walk();
-    EXPECT_EQ(std::count_if(seen.begin(), seen.end(), [](auto& name) { return name.starts_with("file "); }), 240);
+    EXPECT_EQ(std::count_if(seen.begin(), seen.end(), [](auto& name) { return name.starts_with("file "); }), 360);
 }
 
 TEST_F(Walk, puts_back_access_times_and_nothing_else) {

@@ -164,6 +164,8 @@ static bool time_differs(const FF_PKT* ff, time_t listed, time_t now) {
 
 static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
     const struct stat& now = ff->statp;
+    // The data may lie under a name that has gone since, which every restore would bring back with them.
+    if (!S_ISDIR(now.st_mode) && now.st_nlink < listed.st_nlink) return true;
     bool by_base_jobs = jcr->getJobLevel() == L_FULL && !jcr->rerunning;
     for (const char* letter = by_base_jobs ? ff->BaseJobOpts : ff->AccurateOpts; *letter; letter++) {
         bool differs = false;

@@ -90,9 +90,14 @@ namespace {
 
 struct FileDigest {
     FileDigest() = default;
-    ~FileDigest() { crypto_digest_free(digest); }
+    ~FileDigest() { drop(); }
     FileDigest(const FileDigest&) = delete;
     FileDigest& operator=(const FileDigest&) = delete;
+
+    void drop() {
+        crypto_digest_free(digest);
+        digest = nullptr;
+    }
 
     Digest* digest = nullptr;
     int stream = STREAM_NONE;
@@ -181,7 +186,7 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
     Sent sent;
     if (is_small_file(jcr, ff)) {
         sent = send_small_file(jcr, stream, ff, digest.stream);
-        digest.stream = STREAM_NONE; // it is on its way
+        if (sent == Sent::whole) digest.stream = STREAM_NONE; // it is on its way
     } else {
         start_digest(jcr, digest);
         sent = send_data(jcr, stream, ff, digest.digest, nullptr);
@@ -240,8 +245,24 @@ static int without_data(FD_JCR* jcr, FF_PKT* ff) {
     return ff->linked ? SAVE_NEXT_NAME : 1;
 }
 
+static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries = 3);
+
+// What was sent isn't the file: takes it back, and tries again if the file has only become shorter meanwhile.
+static int save_again(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, Sent sent, int tries) {
+    if (!withdraw_attributes(jcr, ff)) return 0;
+    if (sent == Sent::shrank) {
+        if (tries > 1) {
+            digest.drop();
+            return save_records(jcr, ff, digest, tries - 1);
+        }
+        Jmsg(jcr, M_NOTSAVED, 0, "     \"%s\" became shorter each time it was read.\n", ff->fname);
+        ++jcr->JobErrors;
+    }
+    return without_data(jcr, ff);
+}
+
 // Sends all records of the file. The result is that of save_file.
-static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
+static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) {
     // Opened first, so that the attributes are those of the data that follow, whatever becomes of the name meanwhile.
     const bool has_data = !ends_with_attributes(ff->type) && has_data_to_read(ff);
     bool replaced = false;
@@ -262,7 +283,7 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest) {
     } else {
         const Sent sent = save_data(jcr, ff, data_stream, digest);
         if (sent == Sent::failed) return 0;
-        if (sent == Sent::cut) return withdraw_attributes(jcr, ff) ? without_data(jcr, ff) : 0;
+        if (sent != Sent::whole) return save_again(jcr, ff, digest, sent, tries);
     }
     if (!save_acl_and_xattr(jcr, ff) || !send_digests(jcr, ff, digest)) return 0;
     return ff->linked && replaced ? SAVE_NEXT_NAME : 1;

@@ -201,6 +201,15 @@ public:
         }
     }
 
+    // Once `last` is the end.
+    Sent result(const Block& last) const {
+        if (last.length < 0) return Sent::cut;
+        // Some file systems name a size that their files never had.
+        struct stat now;
+        const bool shrank = plain_file_ && position_ < size_ && fstat(ff_->bfd.fid, &now) == 0 && now.st_size < size_;
+        return shrank ? Sent::shrank : Sent::whole;
+    }
+
 private:
     FD_JCR* jcr_;
     FF_PKT* ff_;
@@ -270,12 +279,12 @@ Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
     Block part;
     while ((part = reader.next(data + length, size - length)).length > 0) length += part.length;
     if (jcr->is_job_canceled()) return Sent::failed;
-    const bool cut = part.length < 0;
-    if (cut) report_read_error(jcr, ff);
+    if (part.length < 0) report_read_error(jcr, ff);
+    const Sent result = reader.result(part);
     if (prefix) put_position(message, 0);
     batch->end_message(length > 0 ? prefix + length : 0);
     batch->end_record();
-    if (digest_stream != STREAM_NONE && !cut) {
+    if (digest_stream != STREAM_NONE && result == Sent::whole) {
         put_record_head(batch, ff->FileIndex, digest_stream, 0); // its data are still in this room
         batch->add_digest(thread_of_job(jcr), crypto_digest_stream_type(digest_stream), data, length);
         batch->end_record();
@@ -285,7 +294,7 @@ Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
         jcr->JobBytes += static_cast<uint64>(prefix + length);
         report_progress(jcr);
     }
-    return cut ? Sent::cut : Sent::whole;
+    return result;
 }
 
 // --- Any file -------------------------------------------------------------------------------------------------------
@@ -311,15 +320,12 @@ Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
 
     BlockReader reader(jcr, ff);
     BlockDigest digester(jcr, ff, digest);
-    Sent result = Sent::whole;
+    Block block;
     for (;;) {
         char* message = digester.next_block();
-        const Block block = reader.next(message + prefix, jcr->buf_size - prefix);
+        block = reader.next(message + prefix, jcr->buf_size - prefix);
         if (jcr->is_job_canceled()) return Sent::failed; // that also interrupts a read
-        if (block.length < 0) {
-            report_read_error(jcr, ff);
-            result = Sent::cut;
-        }
+        if (block.length < 0) report_read_error(jcr, ff);
         if (block.length <= 0) break;
 
         jcr->ReadBytes += static_cast<uint64>(block.length);
@@ -339,5 +345,5 @@ Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
     }
     if (!jcr->record_batch->make_room(RECORD_HEAD)) return send_failed(jcr);
     jcr->record_batch->end_record();
-    return result;
+    return reader.result(block);
 }

@@ -10,9 +10,10 @@ void new_data_buffers(FD_JCR* jcr, int32_t buffer_size);
 void free_data_buffers(FD_JCR* jcr); // ends the digest thread and the deflate stream too
 
 enum class Sent {
-    whole, // up to the file's end, wherever that is by now
-    cut,   // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
-    failed // the job can't go on; it has a message, or was cancelled
+    whole,
+    shrank, // the file has become shorter than its attributes say; like `cut`, the record must be taken back
+    cut,    // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
+    failed  // the job can't go on; it has a message, or was cancelled
 };
 
 // Sends what ff->bfd is open for, as one record. The last argument is always null: nothing is signed.

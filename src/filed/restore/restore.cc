@@ -97,14 +97,6 @@ static void give_up_file(r_ctx& rctx) {
     bclose(&rctx.bfd);
 }
 
-// A file that shrank while it was saved, or whose records are damaged, isn't what its attributes promise.
-static void report_missing_data(FD_JCR* jcr, const r_ctx& rctx) {
-    const ATTR* attr = rctx.attr;
-    const int64 size = attr->statp.st_size, restored = static_cast<int64>(rctx.fileAddr);
-    if (attr->type != FT_REG || jcr->plugin || restored >= size) return;
-    Jmsg(jcr, M_WARNING, 0, "Only %lld of %lld bytes of %s are in the backup\n", restored, size, attr->ofname);
-}
-
 bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
     if (!rctx.extract) {
         if (is_bopen(&rctx.bfd)) {
@@ -119,7 +111,6 @@ bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
         deallocate_cipher(rctx);
         deallocate_fork_cipher(rctx);
     }
-    report_missing_data(jcr, rctx);
     set_restored_attributes(jcr, rctx);
     rctx.extract = false;
     const bool ok = apply_delayed_streams(jcr, rctx);
