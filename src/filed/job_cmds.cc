@@ -182,6 +182,7 @@ bool session_cmd(FD_JCR* jcr) {
 
 bool end_restore_cmd(FD_JCR* jcr) {
     DMSG(5, "end_restore_cmd\n");
+    if (jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
     generate_plugin_event(jcr, bEventEndRestoreJob);
     return false;
 }

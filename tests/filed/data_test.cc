@@ -499,11 +499,13 @@ TEST_F(Data, ARenamedFileStaysWhereTheRulesPutIt) {
 TEST_F(Data, SeveralStorageDaemonsServeOneRestore) {
     StorageDaemon storages[2];
     Director director;
+    target.folder("in the way"); // a file that can't be restored keeps nothing else back
     director.set_up_job(32, "several.1");
     for (int i = 0; i < 2; i++) {
         const std::string name = "/from" + std::to_string(i);
         auto session = std::async(std::launch::async, [&] {
-            storages[i].take_job("NEW-KEY")->serve_restore({attributes(name), {1, STREAM_FILE_DATA, 4, {"data"}}});
+            storages[i].take_job("NEW-KEY")->serve_restore(
+                {attributes("/in the way"), attributes(name, 2), {2, STREAM_FILE_DATA, 4, {"data"}}});
         });
         EXPECT_EQ(director.ask("storage address=127.0.0.1 port=" + std::to_string(storages[i].port) +
                                " ssl=0 Authorization=NEW-KEY\n"),
@@ -514,5 +516,5 @@ TEST_F(Data, SeveralStorageDaemonsServeOneRestore) {
         EXPECT_EQ(read_file(target / name), "data");
     }
     director.peer->send("endrestore");
-    EXPECT_THAT(director.end_line(), StartsWith("2800 End Job TermCode=84 JobFiles=2 "));
+    EXPECT_THAT(director.end_line(), StartsWith("2800 End Job TermCode=69 JobFiles=4 "));
 }

@@ -112,12 +112,13 @@ bool send_restore_command(DirJcr* jcr, const POOL_MEM& command) {
     return response(jcr, jcr->file_bsock, "2000 OK restore\n", "Restore", true);
 }
 
-// Returns when the client has everything from this storage daemon, and that one has ended the job. The next one would
-// hide how this one ended.
-bool wait_for_storage_end(DirJcr* jcr) {
+// Returns when the client has everything from this storage daemon, and that one has ended the job. False: the client
+// can't go on. `*complete` is cleared when the storage daemon had an error: the next one would hide it.
+bool wait_for_storage_end(DirJcr* jcr, bool* complete) {
     if (!response(jcr, jcr->file_bsock, "2000 OK storage end\n", "Store end", true)) return false;
     wait_for_storage_daemon_termination(jcr);
-    return jcr->SDJobStatus == JS_TERMINATED;
+    if (jcr->SDJobStatus != JS_TERMINATED) *complete = false;
+    return !jcr->is_job_canceled();
 }
 
 // --- Bootstrap files ------------------------------------------------------------------------------------------------
@@ -233,6 +234,8 @@ bool restore_bootstrap(DirJcr* jcr) {
     File file = open_bootstrap(jcr, &storage);
     if (!file) return false;
     POOL_MEM command(PM_MESSAGE);
+    bool complete = true;
+    utime_t client_timeout = 0;
     for (bool first = true; !is_at_end(file.get()); first = false) {
         if (!change_storage(jcr, storage)) return false;
         jcr->setJobStatus(JS_WAIT_SD);
@@ -240,7 +243,9 @@ bool restore_bootstrap(DirJcr* jcr) {
         if (first) {
             if (!connect_client(jcr)) return false;
             build_restore_command(jcr, command);
+            client_timeout = jcr->file_bsock->timeout;
         }
+        jcr->file_bsock->timeout = client_timeout; // a storage daemon that has failed left the client a short one
         jcr->setJobStatus(JS_RUNNING);
         Address address;
         if (!send_part(jcr, file.get(), &storage) || !run_storage(jcr, &address) || !send_address(jcr, address)) {
@@ -250,10 +255,10 @@ bool restore_bootstrap(DirJcr* jcr) {
         if (first && !send_runscripts_commands(jcr)) return false;
         if (!send_restore_command(jcr, command)) return false;
         if (jcr->FDVersion < SEVERAL_STORAGES) return true; // it had the whole file
-        if (!wait_for_storage_end(jcr)) return false;
+        if (!wait_for_storage_end(jcr, &complete)) return false;
     }
     if (jcr->file_bsock && jcr->FDVersion >= SEVERAL_STORAGES) jcr->file_bsock->fsend("endrestore");
-    return true;
+    return complete;
 }
 
 // Reads one object for each file; the list of them goes to the storage daemon with the start of the job.
@@ -290,7 +295,8 @@ bool restore_fromcloud(DirJcr* jcr) {
     tell(N_("Send Restore cmd to Client server.\n"));
     if (!send_restore_command(jcr, command)) return false;
     if (jcr->FDVersion < SEVERAL_STORAGES) return true;
-    return wait_for_storage_end(jcr) && jcr->file_bsock->fsend("endrestore");
+    bool complete = true;
+    return wait_for_storage_end(jcr, &complete) && jcr->file_bsock->fsend("endrestore") && complete;
 }
 
 void announce_target(DirJcr* jcr) {

@@ -481,10 +481,10 @@ bool restore_cmd(FD_JCR* jcr) {
     jcr->setJobStatus(JS_BLOCKED);
     run_restore(jcr);
     free_output_names(jcr);
-    if (jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
 
     // The director waits for this before it names the next storage daemon.
     if (jcr->multi_restore) dir->fsend("2000 OK storage end\n");
+    // Files that couldn't be restored don't keep those of the next one back.
     const bool more_follows = jcr->multi_restore && !jcr->is_job_canceled();
     if (!more_follows) end_restore_cmd(jcr);
     return more_follows;

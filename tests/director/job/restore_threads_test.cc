@@ -194,6 +194,13 @@ TEST_F(Restore, NoFailureOfADaemonEndsWell) {
     }
 }
 
+TEST_F(Restore, AStorageDaemonWithErrorsKeepsNothingOfTheNextOneBack) {
+    storage_end.replace(storage_end.find("84"), 2, "69");
+    EXPECT_EQ(row(restore(SEVERAL)), "E\t1\n");
+    EXPECT_EQ(sent_to_other.size(), 5u);
+    EXPECT_THAT(told(), HasSubstr("Master Server termination status: *** Restore Error ***\n"));
+}
+
 TEST_F(Restore, ACancelledOneEndsWhateverItsDaemonsDo) {
     for (const Phase& phase : all_phases()) {
         if (phase.daemon == &daemons->file && phase.at == "JobId=") continue; // it would hang there in the cancel too
