@@ -11,6 +11,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -241,10 +242,28 @@ static void abandon(pid_t pid, bool terminated) {
     }
 }
 
-int close_bpipe(BPIPE* bpipe) {
-    if (bpipe->rfd) {
-        fclose(bpipe->rfd);
+// Closes the end from which the child's output was read. A service that it has left running would die of its next line.
+static void close_output(const BPIPE* bpipe) {
+    pollfd pipe{fileno(bpipe->rfd), POLLIN, 0};
+    if (bpipe->has_ended && poll(&pipe, 1, 0) >= 0 && !(pipe.revents & POLLHUP)) {
+        const int fd = fcntl(pipe.fd, F_DUPFD_CLOEXEC, 3);
+        try {
+            std::thread([fd] {
+                char dropped[4096];
+                ssize_t count;
+                while ((count = read(fd, dropped, sizeof(dropped))) > 0 || (count < 0 && errno == EINTR)) {
+                }
+                close(fd);
+            }).detach();
+        } catch (const std::system_error&) { // no thread left
+            close(fd);
+        }
     }
+    fclose(bpipe->rfd);
+}
+
+int close_bpipe(BPIPE* bpipe) {
+    if (bpipe->rfd) close_output(bpipe);
     close_wpipe(bpipe);
     pid_t pid = bpipe->worker_pid;
     DMSG(800, "Wait for %d opt=%d\n", pid, bpipe->wait > 0 ? WNOHANG : 0);
@@ -265,36 +284,47 @@ int close_bpipe(BPIPE* bpipe) {
 
 // --- Running a program for its output -------------------------------------------------------------------------------
 
-// Waits for output. False when there won't be any: at the time limit, or once the child has ended, if `only_child` says
-// that nothing else matters. A program that the child has started may keep the pipe open longer than both.
-static bool wait_for_output(const BPIPE* bpipe, bool only_child) {
-    pollfd readable{fileno(bpipe->rfd), POLLIN, 0};
-    while (poll(&readable, 1, bpipe->timer_id || only_child ? 250 : -1) <= 0) {
-        if (was_killed(bpipe) || (only_child && wait_for_end(bpipe->worker_pid, WNOHANG) == 0)) {
-            return false;
-        }
+// Whether the child has ended. All that it has written lies in the pipe by then.
+static bool has_ended(BPIPE* bpipe) {
+    if (!bpipe->has_ended && wait_for_end(bpipe->worker_pid, WNOHANG) == 0) {
+        bpipe->has_ended = true;
+        if (ioctl(fileno(bpipe->rfd), FIONREAD, &bpipe->rest) != 0) bpipe->rest = 0;
     }
-    return true;
+    return bpipe->has_ended;
 }
 
-// Reads as much as there is, up to `room` bytes. 0 at the end.
-static int read_some(const BPIPE* bpipe, char* buffer, int room) {
+// Waits for output, at most for a moment. 1: there is some, or the pipe's end; 0: not yet; -1: there won't be any.
+static int wait_for_output(BPIPE* bpipe) {
+    if (has_ended(bpipe)) return bpipe->rest > 0 ? 1 : -1;
+    if (was_killed(bpipe)) return -1;
+    pollfd readable{fileno(bpipe->rfd), POLLIN, 0};
+    return poll(&readable, 1, 250) > 0 ? 1 : 0;
+}
+
+// Reads as much as there is, up to `room` bytes; waits for the first. 0 at the end.
+static int read_some(BPIPE* bpipe, char* buffer, int room) {
+    int ready;
+    while ((ready = wait_for_output(bpipe)) == 0) {
+    }
+    if (ready < 0) return 0;
+    if (bpipe->has_ended) room = std::min(room, bpipe->rest);
     ssize_t count;
     do {
         count = read(fileno(bpipe->rfd), buffer, static_cast<size_t>(room));
     } while (count < 0 && errno == EINTR);
-    return count < 0 ? 0 : static_cast<int>(count);
+    if (count < 0) return 0;
+    bpipe->rest -= static_cast<int>(count);
+    return static_cast<int>(count);
 }
 
 bool OutputLines::read_more() {
-    pollfd readable{fileno(bpipe_->rfd), POLLIN, 0};
     do {
         if (is_over_()) {
             kill(bpipe_->worker_pid, SIGTERM);
             bpipe_->wait = 1;
             return false;
         }
-    } while (poll(&readable, 1, 250) <= 0);
+    } while (wait_for_output(bpipe_) == 0);
     char buffer[4096];
     int count = read_some(bpipe_, buffer, sizeof(buffer));
     text_.append(buffer, static_cast<size_t>(count));
@@ -323,9 +353,9 @@ bool OutputLines::next(std::string& line) {
     }
 }
 
-static void read_all(const BPIPE* bpipe, POOL_MEM& output) {
+static void read_all(BPIPE* bpipe, POOL_MEM& output) {
     int length = 0;
-    while (wait_for_output(bpipe, false)) {
+    for (;;) {
         if (output.max_size() - length < 4096) {
             output.check_size(2 * length + 8192);
         }
@@ -342,7 +372,7 @@ std::string last_output(BPIPE* bpipe) {
     constexpr size_t most = 65536;
     std::string output;
     char part[4096];
-    for (int count; wait_for_output(bpipe, true) && (count = read_some(bpipe, part, sizeof(part))) > 0;) {
+    for (int count; (count = read_some(bpipe, part, sizeof(part))) > 0;) {
         output.append(part, std::min(static_cast<size_t>(count), most - output.size()));
     }
     return output;
@@ -353,11 +383,11 @@ void drop_output(BPIPE* bpipe) {
 }
 
 // Reads one line of at most `limit` bytes.
-static void read_line(const BPIPE* bpipe, POOL_MEM& output, int limit) {
+static void read_line(BPIPE* bpipe, POOL_MEM& output, int limit) {
     char* text = output.check_size(limit + 1);
     int length = 0;
     text[0] = 0;
-    while (length < limit && !strpbrk(text, "\r\n") && wait_for_output(bpipe, false)) {
+    while (length < limit && !strpbrk(text, "\r\n")) {
         int count = read_some(bpipe, text + length, limit - length);
         if (count == 0) {
             break;

@@ -25,7 +25,9 @@ struct BPIPE {
     int32_t wait;        // time limit in seconds; 0 or less: none
     btimer_t* timer_id;  // with a time limit: SIGTERM when it is up, SIGKILL 5 s later
     FILE* rfd;           // the child's output and error output, or null
-    FILE* wfd;           // the child's input, or null
+    bool has_ended;      // noticed while its output was read: then `rest` bytes of that are left
+    int rest;
+    FILE* wfd; // the child's input, or null
 };
 
 // Starts a program. Letters of `mode`: 'r' its output is read, 'w' its input is written ("r", "w", "rw"), and behind
@@ -36,9 +38,11 @@ BPIPE* open_bpipe(const char* program, int wait, const char* mode);
 // Closes the child's input, so that it reads an end of file. True when everything was written.
 bool close_wpipe(BPIPE* bpipe);
 
-// Reads what the child still prints until it has ended or its time limit is over, also when a program that it leaves
-// running keeps the pipe open. Call one of the two before close_bpipe: a program that finds its output closed fails,
-// mostly before its work is done.
+// All that read a child's output stop when the child itself has ended: a service that it leaves running may keep the pipe
+// open for ever. close_bpipe sees to it that such a service can go on writing.
+
+// Reads what the child still prints until it has ended or its time limit is over. Call one of the two before close_bpipe:
+// a program that finds its output closed fails, mostly before its work is done.
 void drop_output(BPIPE* bpipe);
 std::string last_output(BPIPE* bpipe); // at most 64 KiB of it
 

@@ -3,10 +3,12 @@
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <vector>
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -65,6 +67,38 @@ TEST(child, output_is_returned) {
     EXPECT_EQ(run_program_full_output("sh -c 'echo out; echo err >&2; exit 2'", 0, result), b_errno_exit + 2);
     EXPECT_STREQ(result, "out\nerr\n");
     free_pool_memory(result);
+}
+
+// One that keeps the pipe open and prints without end: whoever started it goes on, and so does the service.
+TEST(child, a_service_that_it_leaves_running_holds_nobody) {
+    char folder[] = "/tmp/service.XXXXXX";
+    const std::string beats = std::string(mkdtemp(folder)) + "/beats", gone = std::string(folder) + ".gone";
+    const std::string service = "while test -d " + std::string(folder) + "; do echo alive; echo >>" + beats +
+                                "; done 2>/dev/null & echo started";
+    auto size_of_beats = [&] {
+        struct stat status;
+        return stat(beats.c_str(), &status) == 0 ? status.st_size : 0;
+    };
+    auto goes_on = [&] {
+        const off_t size = size_of_beats();
+        for (int i = 0; i < 6000 && size_of_beats() < size + 100; i++) bmicrosleep(0, 10'000);
+        return size_of_beats() >= size + 100;
+    };
+    POOLMEM* result = get_pool_memory(PM_FNAME);
+    EXPECT_EQ(run_program_full_output(("sh -c '" + service + "'").c_str(), 0, result), 0);
+    EXPECT_NE(strstr(result, "started\n"), nullptr);
+    free_pool_memory(result);
+    EXPECT_TRUE(goes_on());
+
+    BPIPE* bpipe = open_bpipe(service.c_str(), 0, "rs");
+    OutputLines lines(bpipe, [] { return false; });
+    int started = 0;
+    for (std::string line; lines.next(line);) started += line == "started";
+    EXPECT_EQ(close_bpipe(bpipe), 0);
+    EXPECT_EQ(started, 1);
+    EXPECT_TRUE(goes_on());
+    rename(folder, gone.c_str()); // ends both
+    std::filesystem::remove_all(gone);
 }
 
 TEST(child, words_of_a_command) {
