@@ -4,13 +4,15 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <syslog.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 
 #include "lib/core/system.h"
@@ -18,38 +20,63 @@
 
 namespace {
 
-bool del_pid_file_ok = false; // this process has written its pid file
+int pid_file = -1; // written and locked by this process
+int starter = -1;  // the process that waits in daemon_start reads its other end
 
 void pid_file_name(POOL_MEM& path, const char* folder, const char* name, int port) {
     Mmsg(path, "%s/%s.%d.pid", folder, name, port);
 }
 
 // Lets go of everything that the starting program had open.
-void close_descriptors() {
+void close_descriptors(int kept) {
     // Both keep a descriptor of their own, whose number would soon belong to another file.
     bool tracing = get_trace();
     set_trace(0);
     closelog();
-    close_range(debug_level > 0 ? 3 : 0, ~0U, 0);
+    close_range(debug_level > 0 ? 3 : 0, static_cast<unsigned>(kept) - 1, 0);
+    close_range(static_cast<unsigned>(kept) + 1, ~0U, 0);
     set_trace(tracing);
     open_standard_descriptors();
 }
 
 } // namespace
 
+// In the starting process: its exit status says whether there is a daemon now.
+[[noreturn]] static void wait_for_daemon(pid_t daemon, int pipe) {
+    char ready;
+    ssize_t count;
+    while ((count = read(pipe, &ready, 1)) < 0 && errno == EINTR) {
+    }
+    if (count == 1) _exit(0);
+    int status = 0;
+    waitpid(daemon, &status, 0);
+    fprintf(stderr, "%s has ended at its start; its messages say why.\n", my_name);
+    _exit(WIFEXITED(status) && WEXITSTATUS(status) != 0 ? WEXITSTATUS(status) : 1);
+}
+
+static void tell_starter() {
+    if (starter < 0) return;
+    if (write(starter, "", 1) != 1) DMSG(50, "The starting process has ended.\n");
+    close(starter);
+    starter = -1;
+}
+
 void daemon_start() {
     DMSG(900, "Enter daemon_start\n");
     fflush(nullptr); // or both would write what is buffered
-    pid_t pid = fork();
+    int ends[2];
+    pid_t pid = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
     if (pid < 0) {
         berrno be;
         EMSG(M_ABORT, 0, "Cannot fork to become daemon: ERR=%s\n", be.bstrerror());
     }
     if (pid > 0) {
-        _exit(0);
+        close(ends[1]);
+        wait_for_daemon(pid, ends[0]);
     }
     setsid();
-    close_descriptors();
+    starter = fcntl(ends[1], F_DUPFD_CLOEXEC, 3); // the standard ones are about to be closed
+    close_descriptors(starter);
     umask(umask(0) | 026);
     restart_termination_thread();
     DMSG(900, "Exit daemon_start\n");
@@ -57,50 +84,59 @@ void daemon_start() {
 
 // --- The pid file ---------------------------------------------------------------------------------------------------
 
+// Opens the file and locks it, so that nobody needs to guess whether the process that it names is still the daemon: after
+// a power cut its number belongs to another. The descriptor, or -1 with EWOULDBLOCK while another copy runs.
+static int lock_pid_file(const char* path) {
+    for (;;) {
+        int fd = open(path, O_CREAT | O_RDWR | O_CLOEXEC, 0640);
+        if (fd < 0) return -1;
+        struct stat locked, named;
+        bool ok = flock(fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; // some file systems know no locks
+        if (ok && fstat(fd, &locked) == 0 && stat(path, &named) == 0 && locked.st_ino == named.st_ino) return fd;
+        close(fd);
+        if (!ok) {
+            errno = EWOULDBLOCK;
+            return -1;
+        }
+        // a daemon that was just ending has removed it meanwhile
+    }
+}
+
+static int read_pid(const char* path) {
+    char text[21] = {};
+    int fd = open(path, O_RDONLY | O_CLOEXEC);
+    if (fd < 0) return 0;
+    ssize_t length = read(fd, text, sizeof(text) - 1);
+    close(fd);
+    return length > 0 ? atoi(text) : 0;
+}
+
 void create_pid_file(const char* folder, const char* name, int port) {
     POOL_MEM path(PM_FNAME);
     pid_file_name(path, folder, name, port);
-    struct stat status;
-    if (stat(path.c_str(), &status) == 0) {
-        char text[21] = {};
-        int old_pid = 0;
-        int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-        bool known = fd >= 0 && read(fd, text, sizeof(text) - 1) > 0 && (old_pid = atoi(text)) > 0;
-        berrno be;
-        if (fd >= 0) {
-            close(fd);
-        }
-        if (!known) {
-            EMSG(M_ERROR_TERM, 0, "Cannot open pid file. %s ERR=%s\n", path.c_str(), be.bstrerror());
-        }
-        if (old_pid != getpid() && (kill(old_pid, 0) == 0 || errno != ESRCH)) {
-            EMSG(M_ERROR_TERM, 0, "%s is already running. pid=%d\nCheck file %s\n", name, old_pid, path.c_str());
-        }
-        unlink(path.c_str());
+    int fd = lock_pid_file(path.c_str());
+    if (fd < 0 && errno == EWOULDBLOCK) {
+        EMSG(M_ERROR_TERM, 0, "%s is already running. pid=%d\nCheck file %s\n", name, read_pid(path.c_str()),
+             path.c_str());
     }
-    int fd = open(path.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_CLOEXEC, 0640);
     char text[21];
     int length = bsnprintf(text, sizeof(text), "%d\n", getpid());
-    bool written = fd >= 0 && write(fd, text, length) == length;
-    berrno be;
-    if (fd >= 0) {
-        close(fd);
-    }
-    if (!written) {
-        unlink(path.c_str());
+    if (fd < 0 || ftruncate(fd, 0) != 0 || write(fd, text, length) != length) {
+        berrno be;
+        if (fd >= 0) unlink(path.c_str());
         EMSG(M_ERROR_TERM, 0, "Could not open pid file. %s ERR=%s\n", path.c_str(), be.bstrerror());
     }
-    del_pid_file_ok = true;
+    pid_file = fd;
+    tell_starter();
 }
 
 bool delete_pid_file(const char* folder, const char* name, int port) {
-    if (!del_pid_file_ok) {
-        return false;
-    }
-    del_pid_file_ok = false;
+    if (pid_file < 0) return false;
     POOL_MEM path(PM_FNAME);
     pid_file_name(path, folder, name, port);
     unlink(path.c_str());
+    close(pid_file);
+    pid_file = -1;
     return true;
 }
 

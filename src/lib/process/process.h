@@ -14,13 +14,15 @@
 #include "lib/process/crash.h"
 
 // Detaches the process into the background; returns in the child. Closes all descriptors, so call it before anything
-// that must stay open is opened.
+// that must stay open is opened. The starting process waits until the child has its pid file, and ends with its status
+// when it ends before.
 void daemon_start();
 
 // Switches the process to this user and group; null for both does nothing. Ends the daemon when it can't.
 void drop(const char* user, const char* group, bool keep_readall_caps);
 
-// "<folder>/<daemon>.<port>.pid" keeps a second copy of the daemon from starting: then create_pid_file ends it.
+// "<folder>/<daemon>.<port>.pid", locked as long as the daemon lives, keeps a second copy from starting: then
+// create_pid_file ends it. One that a crash or a power cut has left there doesn't matter.
 void create_pid_file(const char* folder, const char* name, int port);
 bool delete_pid_file(const char* folder, const char* name, int port); // true when this process had written it
 

@@ -124,14 +124,17 @@ TEST_F(process, pid_file_keeps_a_second_copy_out) {
     std::string path = file("fd.9102.pid");
     auto start = [&] { create_pid_file(folder.c_str(), "fd", 9102); };
     EXPECT_FALSE(delete_pid_file(folder.c_str(), "fd", 9102));
-    std::ofstream(path) << getppid() << "\n";
+    start();
     Ended second = run(start);
     EXPECT_EQ(WEXITSTATUS(second.status), 1);
-    EXPECT_NE(second.output.find("fd is already running. pid=" + std::to_string(getppid())), std::string::npos);
-    std::ofstream(path) << "x\n";
-    EXPECT_EQ(WEXITSTATUS(run(start).status), 1);
+    EXPECT_NE(second.output.find("fd is already running. pid=" + std::to_string(getpid())), std::string::npos);
+    EXPECT_TRUE(delete_pid_file(folder.c_str(), "fd", 9102));
 
-    std::ofstream(path) << 999999999 << "\n"; // nobody's
+    // What is left behind by one that couldn't remove it: its number may be somebody else's by now.
+    for (const std::string& left : {std::to_string(getppid()) + "\n", std::string("x\n"), std::string()}) {
+        std::ofstream(path) << left;
+        EXPECT_EQ(run(start).status, 0) << left;
+    }
     start();
     std::string content;
     std::ifstream(path) >> content;
@@ -191,6 +194,7 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
             _exit(0);
         });
         daemon_start();
+        create_pid_file(folder.c_str(), "fd", 9102);
         std::ofstream(pid_path + ".new") << getpid() << " " << getsid(0);
         fs::rename(pid_path + ".new", pid_path);
         for (;;) pause();
@@ -212,6 +216,15 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
     struct stat status;
     ASSERT_EQ(stat(end_path.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 026, 0u); // closed to others
+}
+
+TEST_F(process, a_start_that_fails_is_told) {
+    Ended starter = run([&] {
+        daemon_start();
+        create_pid_file("/no/such/folder", "fd", 9102);
+    });
+    EXPECT_EQ(WEXITSTATUS(starter.status), 1);
+    EXPECT_NE(starter.output.find(" has ended at its start"), std::string::npos) << starter.output;
 }
 
 TEST_F(process, the_call_stack_names_the_program) {
