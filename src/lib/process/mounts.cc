@@ -1,15 +1,19 @@
-// The mount table by device number. It is read again when it grows old, and on a miss when it has changed since.
+// The mount table by device number. It is read again when it grows old, and on a miss when it has changed since. The
+// kernel's own table names the devices: asking each mount point would wait for every file server that doesn't answer.
 #include "lib/process/mounts.h"
 
-#include <mntent.h>
 #include <poll.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <memory>
+#include <string_view>
 #include <unordered_map>
 
 #include "lib/messages/report.h"
@@ -37,25 +41,66 @@ bool skip_fstype(const char* type) {
     return false;
 }
 
+// Blanks and the like are written as "\\040" there.
+std::string unescape(std::string_view field) {
+    std::string text;
+    for (size_t i = 0; i < field.size(); i++) {
+        if (field[i] == '\\' && i + 3 < field.size()) {
+            text += static_cast<char>((field[i + 1] - '0') << 6 | (field[i + 2] - '0') << 3 | (field[i + 3] - '0'));
+            i += 3;
+        } else {
+            text += field[i];
+        }
+    }
+    return text;
+}
+
+// "36 35 98:0 /root /mount/point rw,noatime shared:1 - ext3 /dev/root rw": behind the options stand some more fields, up
+// to the "-". False for a line that isn't one.
+bool parse_mount(std::string_view line, mntent_cache_entry_t* mount) {
+    auto next = [&line] {
+        std::string_view field = line.substr(0, line.find(' '));
+        line.remove_prefix(std::min(field.size() + 1, line.size()));
+        return field;
+    };
+    next();
+    next();
+    unsigned major, minor;
+    if (sscanf(std::string(next()).c_str(), "%u:%u", &major, &minor) != 2) return false;
+    mount->dev = static_cast<uint32_t>(makedev(major, minor));
+    next();
+    mount->mountpoint = unescape(next());
+    mount->mntopts = next();
+    while (!line.empty() && next() != "-") {
+    }
+    mount->fstype = next();
+    mount->special = unescape(next());
+    return !mount->fstype.empty();
+}
+
+// Each part of such a file system has a device number of its own. They are on local disks, which answer.
+bool has_devices_of_its_own(const std::string& fstype) {
+    return fstype == "btrfs" || fstype == "bcachefs";
+}
+
 void refresh_mount_cache() {
     table->clear();
-    if (!mount_file && !(mount_file = setmntent("/proc/self/mounts", "re")) &&
-        !(mount_file = setmntent("/etc/mtab", "re"))) {
-        return;
-    }
+    if (!mount_file && !(mount_file = fopen("/proc/self/mountinfo", "re"))) return;
     rewind(mount_file);
-    struct mntent entry;
-    char texts[16384];
-    while (getmntent_r(mount_file, &entry, texts, sizeof(texts))) {
+    char* line = nullptr;
+    size_t size = 0;
+    for (ssize_t length; (length = getline(&line, &size, mount_file)) > 0;) {
+        if (line[length - 1] == '\n') length--;
+        mntent_cache_entry_t mount;
+        if (!parse_mount({line, static_cast<size_t>(length)}, &mount) || skip_fstype(mount.fstype.c_str())) continue;
         struct stat status;
-        if (skip_fstype(entry.mnt_type) || stat(entry.mnt_dir, &status) != 0) {
-            continue;
+        if (has_devices_of_its_own(mount.fstype) && stat(mount.mountpoint.c_str(), &status) == 0) {
+            mount.dev = static_cast<uint32_t>(status.st_dev);
         }
-        auto dev = static_cast<uint32_t>(status.st_dev);
         // The first entry of a device counts.
-        table->try_emplace(dev, std::make_shared<const mntent_cache_entry_t>(mntent_cache_entry_t{
-                                    dev, entry.mnt_fsname, entry.mnt_dir, entry.mnt_type, entry.mnt_opts}));
+        table->try_emplace(mount.dev, std::make_shared<const mntent_cache_entry_t>(mount));
     }
+    free(line);
 }
 
 // Also true when nobody can tell.
@@ -101,7 +146,7 @@ void flush_mntent_cache() {
     delete table;
     table = nullptr;
     if (mount_file) {
-        endmntent(mount_file);
+        fclose(mount_file);
         mount_file = nullptr;
     }
     last_rescan = 0; // so that no thread keeps using what it was given

@@ -2,6 +2,11 @@
 
 #include <cstring>
 #include <string>
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
@@ -160,9 +165,18 @@ TEST(idcache, names_or_numbers) {
     free_guid_list(list);
 }
 
+// A mount point whose file server is dead never answers. (The local btrfs does.)
+static bool asked_a_mount_point;
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+    struct statfs type;
+    asked_a_mount_point |= statfs(path, &type) == 0 && type.f_type != BTRFS_SUPER_MAGIC;
+    return fstatat(AT_FDCWD, path, status, 0);
+}
+
 TEST(mounts, finds_the_file_system_of_a_device) {
     struct stat proc;
-    ASSERT_EQ(stat("/proc", &proc), 0);
+    ASSERT_EQ(lstat("/proc", &proc), 0);
+    asked_a_mount_point = false;
     for (int i = 0; i < 2; i++) {
         const mntent_cache_entry_t* entry = find_mntent_mapping(static_cast<uint32_t>(proc.st_dev));
         ASSERT_NE(entry, nullptr);
@@ -171,4 +185,9 @@ TEST(mounts, finds_the_file_system_of_a_device) {
         EXPECT_EQ(find_mntent_mapping(0xFFFFFFFF), nullptr);
         flush_mntent_cache();
     }
+    EXPECT_FALSE(asked_a_mount_point);
+
+    struct stat root;
+    ASSERT_EQ(lstat("/", &root), 0);
+    EXPECT_NE(find_mntent_mapping(static_cast<uint32_t>(root.st_dev)), nullptr);
 }
