@@ -20,7 +20,7 @@
 #include "lib/text/scan.h"
 
 static constexpr int debug = 100;
-static constexpr int LOGIN_SECONDS = 600;
+static constexpr int FIRST_MESSAGE_SECONDS = 30;
 static constexpr int MIN_FIRST_MESSAGE = 5;
 static constexpr int MAX_FIRST_MESSAGE = 500;
 
@@ -232,7 +232,7 @@ static bool begins(const BSOCK* socket, const char* text) {
 void* handle_connection_request(void* arg) {
     auto* socket = static_cast<BSOCK*>(arg);
     set_jcr_in_tsd(NO_JCR_MARKER);
-    socket->start_timer(LOGIN_SECONDS); // somebody who says nothing must not keep a worker
+    socket->start_timer(FIRST_MESSAGE_SECONDS); // somebody who says nothing must not keep a worker
     int32_t length = socket->recv();
     socket->stop_timer();
 
