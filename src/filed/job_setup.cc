@@ -76,9 +76,7 @@ static BSOCK* wait_for_callback(FD_JCR* jcr) {
 static BSOCK* connect_to_storage(FD_JCR* jcr, int port) {
     DMSG(110, "Connect to storage: %s:%d\n", jcr->stored_addr, port);
     BSOCK* sd = new_bsock();
-    auto* source = me->FDsrc_addr ? static_cast<IPADDR*>(me->FDsrc_addr->first()) : nullptr;
-    // The default names no address, only a family, and would keep IPv6 hosts out of reach.
-    if (source && source->get_type() != IPADDR::R_DEFAULT) sd->set_source_address(me->FDsrc_addr);
+    sd->set_source_address(me->FDsrc_addr);
     if (sd->connect(jcr, RETRY_SECONDS, me->SDConnectTimeout, me->heartbeat_interval, "Storage daemon",
                     jcr->stored_addr, nullptr, port, 1)) {
         DMSG(110, "Connection OK to SD.\n");

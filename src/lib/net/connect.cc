@@ -229,6 +229,20 @@ static void keep_alive(JCR* jcr, int fd, utime_t heart_beat) {
     }
 }
 
+// A source address reaches only hosts of its own family: leaves out the other addresses of a host that has both.
+static void keep_family(dlist* addresses, int family) {
+    bool any = false;
+    for (IPADDR* address : items_of<IPADDR>(addresses)) any |= address->get_family() == family;
+    for (auto* address = static_cast<IPADDR*>(addresses->first()); any && address;) {
+        auto* next = static_cast<IPADDR*>(addresses->next(address));
+        if (address->get_family() != family) {
+            addresses->remove(address);
+            delete address;
+        }
+        address = next;
+    }
+}
+
 bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*service*/, int port, utime_t heart_beat,
                  int* fatal) {
     const char* reason = "";
@@ -240,6 +254,7 @@ bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*ser
         return false;
     }
     remove_duplicate_addresses(addresses);
+    if (src_addr) keep_family(addresses, src_addr->get_family());
     for (IPADDR* address : items_of<IPADDR>(addresses)) address->set_port_net(htons(static_cast<uint16_t>(port)));
 
     int connected = -1, error = 0;
@@ -299,7 +314,9 @@ bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*ser
 bool BSOCK::set_source_address(dlist* addresses) {
     delete src_addr;
     src_addr = nullptr;
-    if (addresses && !addresses->empty()) src_addr = new IPADDR(*static_cast<IPADDR*>(addresses->first()));
+    auto* source = addresses ? static_cast<IPADDR*>(addresses->first()) : nullptr;
+    // That of an item which nobody has set names no address, only a family.
+    if (source && source->get_type() != IPADDR::R_DEFAULT) src_addr = new IPADDR(*source);
     return true;
 }
 

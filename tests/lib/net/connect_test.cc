@@ -1,0 +1,64 @@
+// Outgoing connections with a source address of their own.
+#include <arpa/inet.h>
+#include <dlfcn.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "lib/core/system.h"
+#include "lib/job/jcr.h"
+#include "lib/net/address.h"
+#include "lib/net/socket.h"
+#include "support/held_port.h"
+
+// A host that has addresses of both families.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+    static auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (host && strcmp(host, "both.test") == 0) host = hints->ai_family == AF_INET6 ? "::1" : "127.0.0.1";
+    return real(host, service, hints, found);
+}
+
+TEST(connect, leaves_from_its_source_address_and_waits_for_a_peer_that_restarts) {
+    const HeldPort port;
+    int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
+    setsockopt(server, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port.number));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+
+    dlist* source = nullptr;
+    init_default_addresses(&source, 0); // what a configuration without the item holds
+    for (const char* expected : {"127.0.0.1", "127.0.0.2"}) {
+        JCR* jcr = new_jcr<JCR>(nullptr);
+        std::thread peer([&] {
+            bmicrosleep(0, 300'000); // refused at first, unless it is the second round
+            listen(server, 1);
+        });
+        BSOCK* client = new_bsock();
+        client->set_source_address(source);
+        EXPECT_TRUE(client->connect(jcr, 1, 60, 0, "peer", "both.test", nullptr, port.number, 1)) << expected;
+        peer.join();
+        sockaddr_in from{};
+        socklen_t length = sizeof(from);
+        close(accept(server, reinterpret_cast<sockaddr*>(&from), &length));
+        EXPECT_STREQ(inet_ntoa(from.sin_addr), expected);
+        client->destroy();
+        EXPECT_EQ(jcr->JobErrors, 0u);
+        free_jcr(jcr);
+
+        auto* own = static_cast<IPADDR*>(source->first());
+        in_addr second;
+        inet_aton("127.0.0.2", &second);
+        own->set_type(IPADDR::R_SINGLE);
+        own->set_addr4(&second);
+    }
+    free_addresses(source);
+    close(server);
+}
