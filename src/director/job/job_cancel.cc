@@ -52,7 +52,7 @@ constexpr int JOB_PATIENCE = 5;     // the same when the cancelled job itself ha
 // Whether a thread has waited for this daemon since before the job was cancelled, as far as one can tell.
 bool still_blocked(const BSOCK* socket) {
     utime_t since = socket ? socket->timer_start.get() : 0;
-    return since != 0 && watchdog_time - since >= DAEMON_PATIENCE;
+    return since != 0 && watchdog_steady_time - since >= DAEMON_PATIENCE;
 }
 
 // Bounds a conversation with a daemon. A cancelled job isn't kept waiting while the daemon doesn't answer: its threads

@@ -45,7 +45,7 @@ void limit_client(DirJcr* jcr) {
     jcr->lock();
     if (BSOCK* fd = jcr->file_bsock) {
         utime_t since = fd->timer_start; // its read may have begun with the job's data
-        fd->timeout = (since != 0 ? watchdog_time - since : 0) + FDConnectTimeout;
+        fd->timeout = (since != 0 ? watchdog_steady_time - since : 0) + FDConnectTimeout;
     }
     jcr->unlock();
 }

@@ -11,6 +11,7 @@
 #include "lib/net/socket.h"
 
 std::atomic<utime_t> watchdog_time{0};
+std::atomic<utime_t> watchdog_steady_time{0};
 utime_t watchdog_sleep_time = 60;
 
 namespace {
@@ -50,6 +51,7 @@ void make_pass() {
     auto begin = [&] {
         watchdog_time = time(nullptr);
         now = steady_now();
+        watchdog_steady_time = now / SECOND + 1;
         next = now + watchdog_sleep_time * SECOND;
         wd = static_cast<watchdog_t*>(wd_queue->first());
     };
@@ -147,6 +149,7 @@ int start_watchdog() {
         return 0;
     }
     watchdog_time = time(nullptr);
+    watchdog_steady_time = steady_now() / SECOND + 1;
     if (int error = rwl_init(&lock, 0)) {
         berrno be;
         EMSG(M_ABORT, 0, "Unable to initialize watchdog lock. ERR=%s\n", be.bstrerror(error));

@@ -29,6 +29,8 @@ struct s_watchdog_t {
 
 // Time of day, in seconds, at the thread's last pass: a cheap clock, up to `watchdog_sleep_time` old.
 extern std::atomic<utime_t> watchdog_time;
+// The same on the steady clock, for measuring how long something lasts. 0: the thread has never run.
+extern std::atomic<utime_t> watchdog_steady_time;
 extern utime_t watchdog_sleep_time; // longest sleep of the thread in seconds (60); set it before the start
 
 int start_watchdog(); // 0 or the error of the thread's creation; does nothing while it runs

@@ -524,7 +524,7 @@ utime_t flag_if_stalled(BSOCK* socket) {
     if (!socket || socket->timer_start == 0) {
         return 0;
     }
-    utime_t elapsed = watchdog_time - socket->timer_start;
+    utime_t elapsed = watchdog_steady_time - socket->timer_start;
     if (elapsed <= socket->timeout) {
         return 0;
     }

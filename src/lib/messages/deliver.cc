@@ -115,6 +115,7 @@ static void retire(MSGS* resource, JCR* jcr) {
     if (!resource) return;
     MutexGuard state(fides_mutex);
     resource->m_retired = true;
+    if (jcr) resource->m_job_status = jcr->getJobStatus(); // the last user may not know the job
     bool unused = resource->m_users == 0;
     state.unlock();
     if (unused) {
@@ -548,7 +549,7 @@ static void close_destinations(MSGS* resource, JCR* jcr) {
         if (!d->fd) continue;
         if (d->mail_filename) {
             DMSG(850, "Got MD_MAIL, MD_MAIL_ON_ERROR or MD_MAIL_ON_SUCCESS\n");
-            send_collected_mail(jcr, d, message_job_code_callback);
+            send_collected_mail(jcr, resource->m_job_status, d, message_job_code_callback);
             DMSG(850, "end mail or mail on error\n");
         } else {
             fclose(d->fd);

@@ -45,6 +45,7 @@ struct MSGS {
     bool m_closing;                                 // its files are being closed and its mail sent
     bool m_retired;                                 // no longer current: the last user closes and frees it
     int m_users;                                    // threads that deliver through it
+    int m_job_status;                               // with which its job has ended; 0: it belonged to none
 
     void lock();
     void unlock();

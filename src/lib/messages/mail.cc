@@ -53,9 +53,9 @@ BPIPE* open_mail_pipe(JCR* jcr, POOL_MEM& command, const DEST* d, job_code_callb
     return mail;
 }
 
-static bool is_due(const JCR* jcr, int dest_code) {
-    if (!jcr || dest_code == MD_MAIL) return true;
-    bool job_is_good = jcr->is_JobStatus(JS_TERMINATED) || jcr->is_JobStatus(JS_WARNINGS);
+static bool is_due(int status, int dest_code) {
+    if (status == 0 || dest_code == MD_MAIL) return true;
+    bool job_is_good = status == JS_TERMINATED || status == JS_WARNINGS;
     return job_is_good == (dest_code == MD_MAIL_ON_SUCCESS);
 }
 
@@ -93,8 +93,8 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
     }
 }
 
-void send_collected_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
-    if (is_due(jcr, d->dest_code)) {
+void send_collected_mail(JCR* jcr, int status, DEST* d, job_code_callback_t* callback) {
+    if (is_due(status, d->dest_code)) {
         send_mail(jcr, d, callback);
     }
     fclose(d->fd);

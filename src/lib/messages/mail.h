@@ -12,7 +12,8 @@ void make_unique_mail_filename(JCR* jcr, POOL_MEM& name, const DEST* d);
 BPIPE* open_mail_pipe(JCR* jcr, POOL_MEM& command, const DEST* d, job_code_callback_t* callback);
 
 // Mails what was collected when the destination's condition on the job's end holds, and deletes the file either way.
-void send_collected_mail(JCR* jcr, DEST* d, job_code_callback_t* callback);
+// `status`: with which the job has ended; 0 when there was none.
+void send_collected_mail(JCR* jcr, int status, DEST* d, job_code_callback_t* callback);
 
 // Reports a failed delivery on standard output and in the system log, and nowhere else: a failing destination must not
 // cause messages for itself.

@@ -184,7 +184,7 @@ bool write_bytes(BSOCK* socket, iovec* parts, int count) {
 // Marks the start of a read or write for the stall check. A timer of start_timer may have fired since the last one:
 // its mark stays until stop_timer.
 void BSOCK::begin_transfer() {
-    timer_start = watchdog_time.load(std::memory_order_relaxed);
+    timer_start = watchdog_steady_time.load(std::memory_order_relaxed);
     if (!m_tid && m_timed_out) clear_timed_out();
 }
 

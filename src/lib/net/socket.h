@@ -60,7 +60,7 @@ struct BSOCK : public SMARTALLOC {
     uint32_t in_msg_no;          // messages received, without signals
     uint32_t out_msg_no;         // messages sent, signals included
     int32_t msglen;              // length of the body in `msg`, or the (negative) signal
-    Shared<utime_t> timer_start; // watchdog_time when the read or write in progress began; 0: none
+    Shared<utime_t> timer_start; // watchdog_steady_time when the read or write in progress began; 0: none
     Shared<utime_t> timeout;     // seconds that one read or write may stall
     int m_fd;
     int b_errno; // last error number

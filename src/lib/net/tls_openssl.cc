@@ -294,7 +294,7 @@ bool shake_hands(BSOCK* socket, int (*step)(SSL*)) {
 template<class Call>
 int transfer(BSOCK* socket, int32_t count, Call call) {
     TLS_CONNECTION* connection = socket->tls;
-    if (!socket->timer_start) socket->timer_start = watchdog_time.load(std::memory_order_relaxed);
+    if (!socket->timer_start) socket->timer_start = watchdog_steady_time.load(std::memory_order_relaxed);
     int32_t done = 0;
     while (done < count) {
         int result, error;

@@ -280,7 +280,7 @@ TEST_F(DaemonLinks, AJobThatIsCancelledWhileItConnectsGoesNoFurther) {
 }
 
 TEST_F(DaemonLinks, AJobThatItsDaemonDoesntStopEndsAllTheSame) {
-    watchdog_time = time(nullptr);
+    start_watchdog();
     jcr->my_thread_id = pthread_self();
     jcr->set_killable(true);
     play(jcr->file_bsock, "Client: my client", [&](BSOCK*) {
