@@ -14,7 +14,6 @@
 //       new rows of files            cats/file_writer.h        taken with 5 held, kept when 5 is given back
 //   storage daemon
 //    7  acquire mutexes              storage/device/device.h   one for writing and one for reading
-//    8  mount mutex                  storage/device/mount.cc   never together with a device mutex
 //    9  reservations lock            storage/daemon            re-entrant
 //   10  device mutex                 storage/device/device.h   one device at a time
 //   11  volume-list lock             storage/daemon            re-entrant

@@ -126,6 +126,13 @@ public:
             if (each["VolName"] == volume) each[field] = value;
         }
     }
+    // A volume in a tape library.
+    void add_volume(const std::string& name, int slot) {
+        std::lock_guard guard(mutex_);
+        Volume& volume = add(name);
+        volume["Slot"] = std::to_string(slot);
+        volume["InChanger"] = "1";
+    }
     std::vector<std::string> volumes() {
         std::lock_guard guard(mutex_);
         std::vector<std::string> names;
@@ -180,16 +187,20 @@ private:
             if (!makes_volumes) return nullptr;
             char name[50];
             snprintf(name, sizeof(name), "%s-%04zu", prefix.c_str(), volumes_.size() + 1);
-            volumes_.push_back({{"VolName", name},
-                                {"VolStatus", "Append"},
-                                {"MediaId", std::to_string(volumes_.size() + 1)},
-                                {"MaxVolBytes", std::to_string(max_volume_bytes)},
-                                {"MaxVolJobs", std::to_string(max_volume_jobs)}});
-            for (const char* counter : {"VolJobs", "VolFiles", "VolBlocks", "VolBytes", "VolMounts", "VolErrors",
-                                        "VolWrites", "Slot", "InChanger", "VolReadTime", "VolWriteTime", "VolParts"}) {
-                volumes_.back()[counter] = "0";
-            }
+            add(name);
         }
+    }
+    Volume& add(const std::string& name) {
+        volumes_.push_back({{"VolName", name},
+                            {"VolStatus", "Append"},
+                            {"MediaId", std::to_string(volumes_.size() + 1)},
+                            {"MaxVolBytes", std::to_string(max_volume_bytes)},
+                            {"MaxVolJobs", std::to_string(max_volume_jobs)}});
+        for (const char* counter : {"VolJobs", "VolFiles", "VolBlocks", "VolBytes", "VolMounts", "VolErrors",
+                                    "VolWrites", "Slot", "InChanger", "VolReadTime", "VolWriteTime", "VolParts"}) {
+            volumes_.back()[counter] = "0";
+        }
+        return volumes_.back();
     }
 
     std::string offer(Volume& volume) {

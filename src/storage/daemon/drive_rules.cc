@@ -110,7 +110,7 @@ static void give_back(DCR* dcr) {
     }
     if (dev->num_reserved() == 0 && dev->num_writers == 0 && !is_worked_on(dev)) {
         generate_plugin_event(jcr, bsdEventDeviceClose, dcr);
-        volume_unused(dcr);
+        volume_unused(dcr, true);
     }
 }
 
@@ -215,6 +215,12 @@ static bool fits_preferences(DCR* dcr, RCTX& rctx) {
     return !rctx.exact_volume || !rctx.have_vol || is_volume_ok(dcr, rctx);
 }
 
+// The mutex is free meanwhile, so that others may have come to the drive.
+static bool empty_drive(DCR* dcr) {
+    WorkWithoutMutex work(dcr->dev, BST_RELEASING);
+    return unload_autochanger(dcr, -1);
+}
+
 static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
@@ -231,7 +237,7 @@ static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
         if (dev->num_reserved() > 0) return is_pool_ok(dcr);
         if (dev->can_append() && !dev->is_blocked_by_others()) { // a director's command may be at work there
             if (is_pool_ok(dcr)) return true;
-            unload_autochanger(dcr, -1);
+            if (has_changer_program(dcr) && empty_drive(dcr)) return can_reserve_drive(dcr, rctx);
         }
         return take_for_pool(dcr);
     }

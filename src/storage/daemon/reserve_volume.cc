@@ -4,7 +4,6 @@
 
 #include "lib/core/system.h"
 #include "storage/daemon/volume_list.h"
-#include "storage/device/autochanger.h"
 #include "storage/storage.h"
 
 // A job that has just ended its data still closes the volume, and the device no longer counts it as a user. The volume
@@ -80,23 +79,13 @@ static void refuse(DCR* dcr, const VOLRES* volume) {
     }
 }
 
-static int32_t loaded_slot(SD_JCR* jcr, DEVICE* dev) {
-    DCR* probe = new DCR;
-    probe->jcr = jcr;
-    probe->device = dev->device;
-    probe->set_dev(dev);
-    int32_t slot = get_autochanger_loaded_slot(probe);
-    delete probe;
-    return slot;
-}
-
 // Books the volume of an idle drive here. The media are moved when the job mounts its volume.
 static void fetch_from_other_drive(DCR* dcr, VOLRES* volume) {
     DEVICE* dev = dcr->dev;
     DEVICE* other = volume->dev;
     free_volume(dev);
     dev->set_unload();
-    volume->set_slot(loaded_slot(dcr->jcr, other));
+    volume->set_slot(other->get_slot());
     other->set_unload();
     volume->set_swapping();
     dev->swap_dev = other;

@@ -133,16 +133,28 @@ void cleanup_old_files() {
 
 static pthread_mutex_t init_mutex = PTHREAD_MUTEX_INITIALIZER;
 static pthread_cond_t init_ended = PTHREAD_COND_INITIALIZER;
-static bool init_done; // guarded by init_mutex
+static bool are_built;     // all devices; guarded by init_mutex, as the next
+static int drives_at_work; // that are still made ready
 
 void wait_for_init_done() {
     MutexGuard guard(init_mutex);
-    while (!init_done) pthread_cond_wait(&init_ended, &init_mutex);
+    while (!are_built) pthread_cond_wait(&init_ended, &init_mutex);
 }
 
 bool is_init_done() {
     MutexGuard guard(init_mutex);
-    return init_done;
+    return are_built && drives_at_work == 0;
+}
+
+// Its messages are delivered when it is freed: do that without any lock.
+static SD_JCR* new_system_jcr() {
+    auto* jcr = new_jcr<SD_JCR>(stored_free_jcr);
+    jcr->setJobType(JT_SYSTEM);
+    if (int error = pthread_cond_init(&jcr->job_start_wait, nullptr)) {
+        berrno be;
+        Jmsg(jcr, M_ABORT, 0, "Unable to init job cond variable: ERR=%s\n", be.bstrerror(error));
+    }
+    return jcr;
 }
 
 // Opens the device and reads its label where the configuration asks for it.
@@ -165,6 +177,50 @@ static void prepare_device(DCR* dcr, const DEVRES* resource) {
     }
 }
 
+static void prepare_for(SD_JCR* jcr, DEVRES* resource) {
+    DCR* dcr = new_dcr(jcr, nullptr, resource->dev, true);
+    jcr->dcr = dcr;
+    prepare_device(dcr, resource);
+    free_dcr(dcr);
+}
+
+static void* prepare_drive(void* argument) {
+    auto* resource = static_cast<DEVRES*>(argument);
+    resource->dev->dbg_rLock(); // once the device is blocked in our name
+    resource->dev->dbg_rUnlock();
+    SD_JCR* jcr = new_system_jcr();
+    prepare_for(jcr, resource);
+    free_jcr(jcr);
+    resource->dev->dunblock();
+    notify_device_release();
+    MutexGuard guard(init_mutex);
+    drives_at_work--;
+    return nullptr;
+}
+
+// A drive may answer late, and a changer hang for minutes. Jobs that want this one wait for it, but nobody else does.
+static bool prepare_on_own_thread(DEVRES* resource) {
+    DEVICE* dev = resource->dev;
+    pthread_t thread;
+    dev->dbg_Lock();
+    block_device(dev, BST_DOING_ACQUIRE);
+    {
+        MutexGuard guard(init_mutex);
+        drives_at_work++;
+    }
+    const bool ok = pthread_create(&thread, nullptr, prepare_drive, resource) == 0;
+    if (ok) {
+        dev->no_wait_id = thread;
+        pthread_detach(thread);
+    } else {
+        unblock_device(dev);
+        MutexGuard guard(init_mutex);
+        drives_at_work--;
+    }
+    dev->dbg_Unlock();
+    return ok;
+}
+
 static void build_device(SD_JCR* jcr, DEVRES* resource) {
     DMSG(90, "calling init_dev %s\n", resource->device_name);
     DEVICE* dev = init_dev(nullptr, resource);
@@ -176,19 +232,14 @@ static void build_device(SD_JCR* jcr, DEVRES* resource) {
     DCR* dcr = new_dcr(jcr, nullptr, dev, true);
     jcr->dcr = dcr;
     generate_plugin_event(jcr, bsdEventDeviceInit, dcr);
-    prepare_device(dcr, resource);
+    const bool takes_long = has_changer_program(dcr) || (dev->is_tape() && dev->has_cap(CAP_ALWAYSOPEN));
     free_dcr(dcr);
+    if (!takes_long || !prepare_on_own_thread(resource)) prepare_for(jcr, resource);
 }
 
 void* device_initialization(void*) {
     pthread_detach(pthread_self());
-    // Made before the lock is taken and freed after it: its messages are delivered then.
-    auto* jcr = new_jcr<SD_JCR>(stored_free_jcr);
-    jcr->setJobType(JT_SYSTEM);
-    if (int error = pthread_cond_init(&jcr->job_start_wait, nullptr)) {
-        berrno be;
-        Jmsg(jcr, M_ABORT, 0, "Unable to init job cond variable: ERR=%s\n", be.bstrerror(error));
-    }
+    SD_JCR* jcr = new_system_jcr();
     {
         ResLockGuard guard;
         for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) build_device(jcr, device);
@@ -196,7 +247,7 @@ void* device_initialization(void*) {
     free_plugins(jcr);
     free_jcr(jcr);
     MutexGuard guard(init_mutex);
-    init_done = true;
+    are_built = true;
     pthread_cond_broadcast(&init_ended);
     return nullptr;
 }

@@ -139,13 +139,22 @@ static bool keeps_medium(const DEVICE* dev) {
     return dev->is_tape() || dev->is_autochanger();
 }
 
-bool volume_unused(DCR* dcr) {
+bool volume_unused(DCR* dcr, bool locked) {
     DEVICE* dev = dcr->dev;
     if (!leave_volume(dev)) return false;
     if (!keeps_medium(dev)) return free_volume(dev);
-    if (!unload_autochanger(dcr, -1)) {
+    auto empty_drive = [&] {
+        if (unload_autochanger(dcr, -1)) return;
         dev->close();
         free_volume(dev);
+    };
+    if (!locked) {
+        empty_drive();
+    } else if (dev->is_blocked_by_others()) {
+        free_volume(dev); // it is theirs to empty
+    } else {
+        WorkWithoutMutex work(dev, BST_RELEASING);
+        empty_drive();
     }
     return true;
 }

@@ -77,8 +77,9 @@ VOLRES* enter_volume(VOLRES* volume);
 VOLRES* reserve_volume(DCR* dcr, const char* VolumeName);
 // May the job's device have this volume? As DCR::can_i_use_volume, for another name than the DCR's.
 bool can_use_volume(DCR* dcr, const char* VolumeName);
-// The job no longer works with its device's volume. False: there was none, or it is on its way to another drive.
-bool volume_unused(DCR* dcr);
+// The job no longer works with its device's volume, and a drive is emptied. False: there was none, or it is on its way
+// to another drive. `locked`: the caller holds the device's mutex, which is free while a tape moves.
+bool volume_unused(DCR* dcr, bool locked = false);
 bool volume_unused_ex(DCR* dcr); // keeps a tape's reservation
 // Frees the device's reservation, unless its volume is on its way elsewhere. True: there was one.
 bool free_volume(DEVICE* dev);

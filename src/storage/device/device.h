@@ -504,6 +504,26 @@ inline void give_back_device_lock(DEVICE* dev, s_steal_lock* hold, const char* f
     _give_back_device_lock(file, line, dev, hold);
 }
 
+// For the holder of the mutex who does something that takes long: meanwhile the mutex is free, and the device blocked
+// for the calling thread. Nobody else may have it blocked.
+class WorkWithoutMutex {
+public:
+    WorkWithoutMutex(DEVICE* dev, BlockingState why) : dev_(dev), blocks_(!dev->is_blocked()) {
+        if (blocks_) block_device(dev, why);
+        dev->dbg_Unlock();
+    }
+    ~WorkWithoutMutex() {
+        dev_->dbg_Lock();
+        if (blocks_) unblock_device(dev_);
+    }
+    WorkWithoutMutex(const WorkWithoutMutex&) = delete;
+    WorkWithoutMutex& operator=(const WorkWithoutMutex&) = delete;
+
+private:
+    DEVICE* dev_;
+    bool blocks_;
+};
+
 // --- Tape status (tape_os.cc) ---------------------------------------------------------------------------------------
 
 enum DeviceStatusBit : uint32_t {

@@ -197,6 +197,7 @@ bool first_open_device(DCR* dcr) {
         DMSG(129, "Device is file, deferring open.\n");
     } else {
         DMSG(129, "Opening device.\n");
+        WorkWithoutMutex work(dev, BST_DOING_ACQUIRE);
         ok = dev->open(dcr, dev->has_cap(CAP_STREAM) ? OPEN_WRITE_ONLY : OPEN_READ_ONLY);
         if (ok) {
             DMSG(129, "open dev %s OK\n", dev->print_name());

@@ -1,7 +1,8 @@
 // Mounting a volume to write to: the director says which, a changer or an operator brings it, and the device is left at
 // the end of its data. Whether what is in the device will do is decided in mounted_volume.cc.
 //
-// Each pass that fails marks its volume for unloading, so that the next one begins with another.
+// Each pass that fails marks its volume for unloading, so that the next one begins with another. Jobs mount side by side:
+// volumes are shared out under the volume-list lock, and a drive that a tape is taken from is blocked meanwhile.
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,29 +13,6 @@
 #include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/device/device_events.h"
-
-// --- One job at a time where drives share media ---------------------------------------------------------------------
-
-// Volumes are shared out under the volume-list lock. Only drives between which media are moved need more than that; a
-// disk never waits here for another job's director.
-static pthread_mutex_t mount_mutex = PTHREAD_MUTEX_INITIALIZER;
-
-static bool shares_media(const DEVICE* dev) {
-    return dev->is_tape() || dev->is_autochanger();
-}
-static void lock_mount(const DEVICE* dev) {
-    if (shares_media(dev)) lmgr_p(&mount_mutex);
-}
-static void unlock_mount(const DEVICE* dev) {
-    if (shares_media(dev)) lmgr_v(&mount_mutex);
-}
-
-static bool ask_operator_to_mount(DCR* dcr) {
-    unlock_mount(dcr->dev);
-    bool ok = dir_ask_sysop_to_mount_volume(dcr, true);
-    lock_mount(dcr->dev);
-    return ok;
-}
 
 // --- Choosing -------------------------------------------------------------------------------------------------------
 
@@ -83,7 +61,6 @@ bool DCR::find_a_volume() {
             uint64 releases = device_release_count();
             if (dir_find_next_appendable_volume(this)) break;
             if (jcr->is_job_canceled()) return false;
-            unlock_mount(dev);
             bool go_on = true;
             if (!must_wait() && !is_dev_written_by_others()) {
                 go_on = dir_ask_sysop_to_create_appendable_volume(this);
@@ -95,7 +72,6 @@ bool DCR::find_a_volume() {
             } else {
                 wait_for_others(this, retries, releases);
             }
-            lock_mount(dev);
             if (!go_on || jcr->is_job_canceled()) return false;
         }
     }
@@ -263,7 +239,7 @@ static Pass bring_volume(DCR* dcr, int tries) {
     if (!dev->is_removable()) ask = false;
     if (ask) {
         dcr->setVolCatInfo(false);
-        if (!ask_operator_to_mount(dcr)) return pass_failed;
+        if (!dir_ask_sysop_to_mount_volume(dcr, true)) return pass_failed;
     }
     if (jcr->is_job_canceled()) return pass_failed;
     if (dev->poll && dev->has_cap(CAP_CLOSEONPOLL)) {
@@ -298,12 +274,11 @@ static Pass try_one_volume(DCR* dcr, int tries) {
 
 bool DCR::mount_next_write_volume() {
     init_device_wait_timers(this);
-    lock_mount(dev);
     Pass pass = pass_again;
     for (int tries = 1; pass == pass_again; tries++) {
         if (tries > 5) {
             VolCatInfo.Slot = 0;
-            if (!ask_operator_to_mount(this)) {
+            if (!dir_ask_sysop_to_mount_volume(this, true)) {
                 fail_job(jcr, "Too many errors trying to mount %s device %s.\n", dev->print_type(), dev->print_name());
                 break;
             }
@@ -315,6 +290,5 @@ bool DCR::mount_next_write_volume() {
         pass = try_one_volume(this, tries);
     }
     if (pass == pass_done) dev->set_append();
-    unlock_mount(dev);
     return pass == pass_done;
 }

@@ -218,6 +218,7 @@ bool DCR::is_tape_position_ok() {
     if (!dev->is_tape() || dev->num_writers > 0) return true;
     int32_t file = dev->get_os_tape_file();
     if (file < 0 || file == static_cast<int32_t>(dev->file)) return true;
+    WorkWithoutMutex work(dev, BST_DOING_ACQUIRE);
     Qmsg(jcr, M_ERROR, 0, "Invalid tape position on volume \"%s\" on device %s. Expected %d, got %d\n",
          dev->VolHdr.VolName, dev->print_name(), dev->file.get(), file);
     if (file > 0) mark_volume_in_error();

@@ -26,7 +26,7 @@ static void end_reading(DCR* dcr) {
     if (!dev->is_labeled() || dev->getVolCatName()[0] == 0) return;
     dir_update_volume_info(dcr, false, false);
     remove_read_volume(dcr->jcr, dcr->VolumeName);
-    volume_unused(dcr);
+    volume_unused(dcr, true);
 }
 
 static void end_writing(DCR* dcr) {
@@ -49,7 +49,7 @@ static void end_writing(DCR* dcr) {
         dir_update_volume_info(dcr, false, false);
     }
     if (last) {
-        volume_unused(dcr);
+        volume_unused(dcr, true);
         device_close_event(dcr);
     }
 }
@@ -101,7 +101,7 @@ static void give_back_device(DCR* dcr) {
     } else if (dev->num_writers > 0) {
         end_writing(dcr);
     } else {
-        volume_unused(dcr);
+        volume_unused(dcr, true);
         device_close_event(dcr);
     }
     dcr->has_device = false;

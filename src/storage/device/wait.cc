@@ -68,9 +68,9 @@ int wait_for_sysop(DCR* dcr) {
     utime_t heartbeat = me ? me->heartbeat_interval : 0;
     int result = WAIT_CANCELED;
 
+    volume_unused(dcr); // it may be unloaded or go to another drive meanwhile
     dev->dbg_Lock();
     DMSG(100, "Enter blocked=%s\n", dev->print_blocked());
-    volume_unused(dcr); // it may be unloaded or go to another drive meanwhile
     dev->poll = false;
     if (!dev->is_device_unmounted()) {
         dev->dev_prev_blocked = dev->blocked();

@@ -1,0 +1,101 @@
+#!/usr/bin/env bash
+# A tape library with two drives and nine slots: its tapes are labelled by their barcodes, two jobs at once fill several of
+# them, and single files come back, also after somebody has put the tapes into other slots. A daemon killed in the middle
+# of a block costs its own job and nothing else, and a changer that hangs costs nobody else anything.
+source "$(dirname "$0")/functions.sh"
+library=$work/library
+mkdir -p "$library"/{told,slots/{1..9}}
+for i in {1..8}; do : >"$library/slots/$i/TAPE0$i"; done
+
+drives=$(for i in 0 1; do
+    echo "Device { Name = drive$i; Media Type = Tape; Device Type = vtape; Archive Device = \"$library/drive$i\"; Drive Index = $i
+  Autochanger = yes; Always Open = no; Automatic Mount = yes; Label Media = no; Removable Media = yes; Maximum Open Wait = 5
+  Maximum File Size = 1 MB; Maximum Concurrent Jobs = 1 }"
+done)
+cat >"$dir/etc/more-storage.conf" <<CONF
+$drives
+Autochanger { Name = library; Device = drive0, drive1; Changer Device = "$library"
+  Changer Command = "$top/tests/support/changer %c %o %S %a %d" }
+CONF
+start_system
+password=$(sed -n 's/^Storage .*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
+cat >"$dir/etc/more-director.conf" <<CONF
+Storage { Name = library; Address = 127.0.0.1; SD Port = $storage_port; Password = "$password"; Media Type = Tape
+  Device = library; Autochanger = yes; Maximum Concurrent Jobs = 10 }
+Pool { Name = Tapes; Pool Type = Backup; Storage = library; Recycle = no; Auto Prune = no; Maximum Volume Bytes = 3 MB }
+$(for name in Fast Slow; do
+    echo "Job { Name = ${name}Tape; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = library
+  Pool = Tapes; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes"
+    [[ $name == Fast ]] || echo "  Maximum Bandwidth = 1 mb/s"
+    echo "}"
+done)
+CONF
+kill -HUP "$(<"$dir/director.pid")"
+knows_library() { [[ $(console "show storage") == *library* ]]; }
+wait_until 60 "the director's new configuration" knows_library
+
+random_files "$tree" 300 40
+head -c 2500000 /dev/urandom >"$tree/large"
+entries "$tree" >"$work/saved"
+
+answer=$(console "label barcodes storage=library pool=Tapes drive=0" yes)
+(($(grep -c 'successfully created' <<<"$answer") == 8)) || fail "label barcodes: $answer"
+
+# Two jobs over two drives, and more than one tape each
+fast=()
+for i in 1 2; do fast+=("$(start_job "run job=FastTape level=Full yes")"); done
+for id in "${fast[@]}"; do expect_ok "$id" "a backup to tape"; done
+used=$(console "list volumes pool=Tapes" | grep -c "TAPE.*Full" || true)
+((used >= 2)) || fail "the tapes didn't fill up: $(console "list volumes pool=Tapes")"
+grep -q '^load . 1$' "$library/log" || fail "one drive did all the work: $(<"$library/log")"
+for id in "${fast[@]}"; do
+    restore "jobid=$id"
+    expect_same "$work/saved" "$restored$tree" "JobId $id"
+done
+
+# Somebody turns the magazine: every tape lies in another slot.
+mkdir "$work/turned"
+mv "$library"/slots/*/TAPE* "$work/turned"
+for i in {1..8}; do mv "$work/turned/TAPE0$i" "$library/slots/$((i + 1))/"; done
+answer=$(console "update slots storage=library drive=0")
+(($(grep -c 'updated to reference slot' <<<"$answer") == 8)) || fail "update slots: $answer"
+restore_files() { # FILE ...: from the catalog's newest backup
+    restored=$(mktemp -d "$work/restored.XXXXXX")
+    local id
+    id=$(start_job "restore client=client where=$restored $(printf "file=$tree/%s " "$@") all done yes")
+    expect_ok "$id" "the restore of $*"
+    for file in "$@"; do cmp "$tree/$file" "$restored$tree/$file" || fail "$file came back otherwise"; done
+    (($(find "$restored" -type f | wc -l) == $#)) || fail "more than the files $* came back"
+}
+restore_files 17 large 299
+
+# Killed while it writes: the next job writes behind the last whole block.
+slow=$(start_job "run job=SlowTape level=Full yes")
+is_writing() { [[ $(console "status storage=library" | grep -E 'Files=[0-9,]+ Bytes=[1-9],[0-9]{3},[0-9]{3} ') ]]; }
+wait_until 60 "a job that writes" is_writing
+kill_daemon storage
+tape=$(ls "$library"/drive[01])
+# It may have been in the middle of a block, but that can't be counted on.
+truncate -s -1000 "$tape"
+start_daemon storage
+[[ $(end_of_job "$slow") == [Ef] ]] || fail "JobId $slow was cut and ended well"
+last=$(start_job "run job=FastTape level=Full yes")
+expect_ok "$last" "the backup behind the cut one"
+for id in "${fast[@]}" "$last"; do
+    restore "jobid=$id"
+    expect_same "$work/saved" "$restored$tree" "JobId $id after the daemon was killed"
+done
+
+# The changer hangs already when the daemon starts. Nobody but the library's jobs waits for it.
+echo hang >"$library/told/loaded"
+kill_daemon storage
+start_daemon storage
+stuck=$(start_job "run job=FastTape level=Full yes")
+backup Full
+answer=$(console "status storage=$storage")
+grep -q drive0 <<<"$answer" || fail "no status while the changer hangs: $answer"
+answer=$(console "cancel jobid=$stuck")
+grep -q "marked to be canceled" <<<"$answer" || fail "no cancel while the changer hangs: $answer"
+[[ -e $library/told/loaded ]] && rm "$library/told/loaded"
+[[ $(end_of_job "$stuck") == A ]] || fail "the cancelled job didn't end as one"
+restore_files 3
