@@ -89,7 +89,7 @@ ConfigurationHold::~ConfigurationHold() {
 }
 
 RES* first_resource(const ConfigGeneration* generation, int type) {
-    return type >= R_FIRST && type <= R_LAST ? generation->heads[type - R_FIRST] : nullptr;
+    return generation && type >= R_FIRST && type <= R_LAST ? generation->heads[type - R_FIRST] : nullptr;
 }
 
 RES* find_resource(const ConfigGeneration* generation, int type, const char* name) {

@@ -25,7 +25,8 @@ ConfigGeneration* pin_configuration(ConfigGeneration* generation); // once more,
 void unpin_configuration(ConfigGeneration* generation);
 bool is_current_configuration(const ConfigGeneration* generation);
 
-// The resource of that type and name in a pinned generation, or null. Needs no lock: the lists never change.
+// The resource of that type and name in a pinned generation, or null, also without a generation. Needs no lock:
+// the lists never change.
 RES* find_resource(const ConfigGeneration* generation, int type, const char* name);
 RES* first_resource(const ConfigGeneration* generation, int type); // the others follow behind `next`
 DIRECTOR* director_of(const ConfigGeneration* generation);

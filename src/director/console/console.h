@@ -46,6 +46,7 @@ struct UAContext {
     bool batch; // no operator: nothing is read from the console
     bool gui;
     bool runscript;
+    bool wrong_name; // the next list is asked because a name was wrong: a single choice isn't what was meant
     uint32_t pint32_value;
     int64 int64_value;
     ConnectionKind conn_kind;

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "applog/clog.h"
 #include "director/console/commands.h"
@@ -224,6 +225,11 @@ static bool offer_choices(UAContext* ua, const char* automsg) {
 // Asks for the number of one choice; 0 when the operator wants none.
 static int pick_choice(UAContext* ua, const char* automsg, const char* message) {
     int choices = ua->num_prompts - 1;
+    bool wrong_name = std::exchange(ua->wrong_name, false);
+    if (choices == 1 && wrong_name) {
+        ua->error_msg("There is only the %s \"%s\". Nothing done.\n", automsg, ua->prompts[1]);
+        return 0;
+    }
     if (choices == 1) {
         if (ua->conn_kind != ConnectionKind::management)
             ua->send_msg("Automatically selected %s: %s\n", automsg, ua->prompts[1]);

@@ -217,6 +217,7 @@ JOB* choose_job(UAContext* ua) {
     JOB* job = allowed ? reinterpret_cast<JOB*>(GetResWithName(R_JOB, ua->argv[i])) : nullptr;
     if (job) return job;
     Jmsg(ua->jcr, M_ERROR, 0, N_("%s is not a job name.\n"), ua->argv[i]);
+    ua->wrong_name = true;
     return select_job_resource(ua);
 }
 

@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <string>
 
 #include "config/res.h"
@@ -33,6 +34,23 @@ bool run(UAContext* ua, const std::string& statement, DB_RESULT_HANDLER* handler
     if (db_sql_query(ua->db, statement.c_str(), handler, context)) return true;
     ua->error_msg("%s", db_strerror(ua->db));
     return false;
+}
+
+// For a prune with the period of a client or pool: jobs whose own Job keeps them longer are none of its business.
+std::string spare_longer_kept(UAContext* ua, utime_t period) {
+    std::map<utime_t, std::string> names; // by retention
+    for (RES* res = first_resource(ua->jcr->config, R_JOB); res; res = res->next) {
+        utime_t own = reinterpret_cast<JOB*>(res)->JobRetention;
+        if (own <= period) continue;
+        std::string& list = names[own];
+        list += (list.empty() ? "'" : ",'") + std::string(EscapedText(ua->jcr, ua->db, res->name).c_str()) + "'";
+    }
+    std::string conditions;
+    for (const auto& [retention, list] : names) {
+        conditions += " AND NOT (Job.Name IN (" + list +
+                      ") AND Job.JobTDate>=" + std::to_string(oldest_kept(static_cast<uint64>(retention))) + ")";
+    }
+    return conditions;
 }
 
 // Which rows of Job a prune looks at: text to follow "FROM Job", and conditions.
@@ -156,10 +174,12 @@ bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
            (bases.count == 0 || run(ua, std::string("DELETE FROM DelCandidates WHERE JobId IN (") + bases.list + ")"));
 }
 
-bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period, del_ctx& jobs) {
+bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job, utime_t period, del_ctx& jobs) {
     HeldOutput held(ua);
     CatalogLock lock(ua->db);
     Filter filter(ua, client, pool, period);
+    filter.conditions += job ? std::string(" AND Job.Name='") + EscapedText(ua->jcr, ua->db, job->hdr.name).c_str() + "'"
+                             : spare_longer_kept(ua, period);
     DelCandidates candidates(ua);
     return candidates.is_made() &&
            run(ua, "INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job" +
@@ -168,11 +188,12 @@ bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period, del
            run(ua, "SELECT DISTINCT JobId FROM DelCandidates ORDER BY JobId", file_delete_handler, &jobs);
 }
 
-bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period) {
+// `job`: only its jobs. Null: those of all Jobs.
+bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job, utime_t period) {
     char words[100];
     Jmsg(ua->jcr, M_INFO, 0, N_("Begin pruning Jobs older than %s.\n"), edit_utime(period, words, sizeof(words)));
     del_ctx jobs;
-    bool ok = get_old_jobs(ua, client, pool, period, jobs) && purge_job_list_from_catalog(ua, jobs);
+    bool ok = get_old_jobs(ua, client, pool, job, period, jobs) && purge_job_list_from_catalog(ua, jobs);
     if (jobs.num_del > 0) {
         ua->info_msg(N_("Pruned %d %s for client %s from catalog.\n"), jobs.num_del,
                      jobs.num_del == 1 ? N_("Job") : N_("Jobs"), client ? client->hdr.name : "*");
@@ -185,10 +206,9 @@ bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, utime_t period)
 } // namespace
 
 bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int) {
-    utime_t period = job && job->JobRetention > 0
-                         ? job->JobRetention
-                         : get_retention(client, pool, &CLIENT::jobretention, &POOL::jobretention);
-    return period >= 0 && prune_older_jobs(ua, client, pool, period);
+    if (job && job->JobRetention > 0) return prune_older_jobs(ua, client, pool, job, job->JobRetention);
+    utime_t period = get_retention(client, pool, &CLIENT::jobretention, &POOL::jobretention);
+    return period >= 0 && prune_older_jobs(ua, client, pool, nullptr, period);
 }
 
 bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type) {

@@ -120,6 +120,7 @@ int add_cmd(UAContext* ua, const char*) {
     MEDIA_DBR mr;
     NewVolumes wanted = {};
     wanted.storage = get_storage_resource(ua, false);
+    if (!wanted.storage && find_arg_with_value(ua, "storage") > 0) return 1;
     if (wanted.storage && wanted.storage->mediatype) {
         bstrncpy(mr.MediaType, wanted.storage->mediatype);
     } else if (!get_media_type(ua, mr.MediaType, sizeof(mr.MediaType))) {

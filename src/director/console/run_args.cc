@@ -235,6 +235,7 @@ bool get_job(UAContext* ua, run_ctx& rc) {
         job = find<JOB>(R_JOB, rc.job_name);
         if (!job) {
             if (*rc.job_name) ua->send_msg("Job \"%s\" not found\n", rc.job_name);
+            ua->wrong_name = *rc.job_name;
             job = select_job_resource(ua);
         }
     } else if (!job) {
@@ -261,6 +262,7 @@ bool get_pool(UAContext* ua, run_ctx& rc) {
         rc.pool = find<POOL>(R_POOL, rc.pool_name);
         if (!rc.pool) {
             if (*rc.pool_name) ua->warning_msg("Pool \"%s\" not found.\n", rc.pool_name);
+            ua->wrong_name = *rc.pool_name;
             rc.pool = select_pool_resource(ua);
         }
         rc.pool_source = "Command input";
@@ -275,6 +277,7 @@ bool get_next_pool(UAContext* ua, run_ctx& rc) {
         rc.next_pool = find<POOL>(R_POOL, rc.next_pool_name);
         if (!rc.next_pool) {
             if (*rc.next_pool_name) ua->warning_msg("NextPool \"%s\" not found.\n", rc.next_pool_name);
+            ua->wrong_name = *rc.next_pool_name;
             rc.next_pool = select_pool_resource(ua);
         }
     }
@@ -291,6 +294,7 @@ bool get_storage(UAContext* ua, run_ctx& rc) {
         take(find<STORE>(R_STORAGE, rc.storage_name), "command line");
         if (!rc.store.store) {
             if (*rc.storage_name) ua->warning_msg("Storage \"%s\" not found.\n", rc.storage_name);
+            ua->wrong_name = *rc.storage_name;
             take(select_storage_resource(ua), "user selection");
         }
     } else if (!rc.store.store) {
@@ -313,6 +317,7 @@ bool get_client(UAContext* ua, run_ctx& rc) {
             if (*rc.restore_client_name) {
                 ua->warning_msg("Restore Client \"%s\" not found.\n", rc.restore_client_name);
             }
+            ua->wrong_name = *rc.restore_client_name;
             rc.client = select_client_resource(ua);
         }
     } else if (!rc.client) {
@@ -329,6 +334,7 @@ bool get_fileset(UAContext* ua, run_ctx& rc) {
         rc.fileset = find<FILESET>(R_FILESET, rc.fileset_name);
         if (!rc.fileset) {
             ua->send_msg("FileSet \"%s\" not found.\n", rc.fileset_name);
+            ua->wrong_name = *rc.fileset_name;
             rc.fileset = select_fileset_resource(ua);
         }
     } else if (!rc.fileset) {
@@ -358,8 +364,11 @@ bool get_earlier_job(UAContext* ua, const run_ctx& rc, const char* name, const c
         job = find<JOB>(R_JOB, name);
         if (!job) {
             ua->send_msg("%s \"%s\" not found.\n", what, name);
+            ua->wrong_name = *name;
             job = select_job_resource(ua);
-        } else if (!acl_access_ok(ua, Job_ACL, name)) {
+            return job != nullptr;
+        }
+        if (!acl_access_ok(ua, Job_ACL, name)) {
             ua->error_msg("No authorization. Job \"%s\".\n", name);
             return false;
         }

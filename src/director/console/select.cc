@@ -63,9 +63,11 @@ T* find_named(UAContext* ua, const ResourceList& list, const char* keyword, cons
     *name = nullptr;
     for (int i = 1; i < ua->argc; i++) {
         if (!ua->argv[i] || (strcasecmp(ua->argk[i], keyword) != 0 && strcasecmp(ua->argk[i], other) != 0)) continue;
-        if (!acl_access_ok(ua, list.acl, ua->argv[i])) return nullptr;
-        *name = ua->argv[i];
-        return reinterpret_cast<T*>(GetResWithName(list.type, ua->argv[i]));
+        bool allowed = acl_access_ok(ua, list.acl, ua->argv[i]);
+        if (allowed) *name = ua->argv[i];
+        auto* found = allowed ? reinterpret_cast<T*>(GetResWithName(list.type, ua->argv[i])) : nullptr;
+        ua->wrong_name = !found && *ua->argv[i];
+        return found;
     }
     return nullptr;
 }
@@ -111,6 +113,7 @@ CAT* get_catalog_resource(UAContext* ua) {
     const char* name;
     if (CAT* catalog = find_named<CAT>(ua, catalogs, "catalog", "catalog", &name)) return catalog;
     if (!ua->gui) return choose<CAT>(ua, catalogs);
+    ua->wrong_name = false;
     CAT* first;
     {
         ResLockGuard resources_locked;
@@ -143,6 +146,7 @@ JOB* get_restore_job(UAContext* ua) {
     const char* name;
     JOB* job = find_named<JOB>(ua, jobs, "restorejob", "restorejob", &name);
     if (job && is_restore(job)) return job;
+    ua->wrong_name = ua->wrong_name || job;
     if (name) ua->error_msg("Error: Restore Job resource \"%s\" does not exist.\n", name);
     return select_restore_job_resource(ua);
 }
@@ -159,7 +163,9 @@ STORE* storage_of(UAContext* ua, JCR* job) {
     auto* current = storage ? reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, storage->hdr.name))
                             : nullptr; // the job's own may go
     free_jcr(job);
-    return current && acl_access_ok(ua, Storage_ACL, current->hdr.name) ? current : nullptr;
+    if (current && acl_access_ok(ua, Storage_ACL, current->hdr.name)) return current;
+    ua->wrong_name = true;
+    return nullptr;
 }
 
 bool is_word_of_command(const char* word) {
@@ -222,13 +228,20 @@ StorageArguments read_storage_arguments(UAContext* ua, bool use_default) {
 } // namespace
 
 STORE* get_storage_resource(UAContext* ua, bool use_default, bool unique) {
+    ua->wrong_name = false;
     StorageArguments found = read_storage_arguments(ua, use_default);
     if (found.wrong) return nullptr;
     if (found.storage) return found.storage;
     const char* name = found.name;
-    if (name && *name && *name != '?' && acl_access_ok(ua, Storage_ACL, name)) {
-        if (RES* storage = GetResWithName(R_STORAGE, name)) return reinterpret_cast<STORE*>(storage);
-        ua->error_msg("Storage resource \"%s\": not found\n", name);
+    if (name && *name && *name != '?') {
+        ua->wrong_name = true;
+        if (acl_access_ok(ua, Storage_ACL, name)) {
+            if (RES* storage = GetResWithName(R_STORAGE, name)) {
+                ua->wrong_name = false;
+                return reinterpret_cast<STORE*>(storage);
+            }
+            ua->error_msg("Storage resource \"%s\": not found\n", name);
+        }
     }
     return select_storage_resource(ua, unique);
 }

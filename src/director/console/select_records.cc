@@ -13,13 +13,14 @@
 
 namespace {
 
-// The value of the first argument of one of these keywords, when the session may use what it names; else null.
+// The value of the first argument of one of these keywords, when the session may use what it names; else null. With
+// such an argument the only choice of a list isn't taken by itself: that was not what it said.
 const char* allowed_value(UAContext* ua, int acl, std::initializer_list<const char*> keywords) {
     for (int i = 1; i < ua->argc; i++) {
         for (const char* keyword : keywords) {
-            if (ua->argv[i] && strcasecmp(ua->argk[i], keyword) == 0 && acl_access_ok(ua, acl, ua->argv[i])) {
-                return ua->argv[i];
-            }
+            if (!ua->argv[i] || !*ua->argv[i] || strcasecmp(ua->argk[i], keyword) != 0) continue;
+            ua->wrong_name = true;
+            if (acl_access_ok(ua, acl, ua->argv[i])) return ua->argv[i];
         }
     }
     return nullptr;
@@ -70,11 +71,15 @@ bool get_client_dbr(UAContext* ua, CLIENT_DBR* cr) {
     if (cr->Name[0]) {
         if (db_get_client_record(ua->jcr, ua->db, cr)) return true;
         ua->error_msg("Could not find Client %s: ERR=%s", cr->Name, db_strerror(ua->db));
+        ua->wrong_name = true;
     }
     if (const char* name = allowed_value(ua, Client_ACL, {"client", "fd"})) {
         cr->ClientId = 0;
         bstrncpy(cr->Name, name);
-        if (db_get_client_record(ua->jcr, ua->db, cr)) return true;
+        if (db_get_client_record(ua->jcr, ua->db, cr)) {
+            ua->wrong_name = false;
+            return true;
+        }
         ua->error_msg("Could not find Client \"%s\": ERR=%s", name, db_strerror(ua->db));
         cr->ClientId = 0;
     }
@@ -87,7 +92,10 @@ bool select_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
     if (const char* name = allowed_value(ua, Pool_ACL, {argk})) {
         pr->PoolId = 0;
         bstrncpy(pr->Name, name);
-        if (db_get_pool_numvols(ua->jcr, ua->db, pr)) return true;
+        if (db_get_pool_numvols(ua->jcr, ua->db, pr)) {
+            ua->wrong_name = false;
+            return true;
+        }
         ua->error_msg("Could not find Pool \"%s\": ERR=%s", name, db_strerror(ua->db));
     }
     pr->PoolId = 0;
@@ -128,6 +136,7 @@ bool get_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
     if (pr->Name[0]) {
         if (db_get_pool_numvols(ua->jcr, ua->db, pr) && acl_access_ok(ua, Pool_ACL, pr->Name)) return true;
         ua->error_msg("Could not find Pool \"%s\": ERR=%s", pr->Name, db_strerror(ua->db));
+        ua->wrong_name = true;
     }
     return select_pool_dbr(ua, pr, argk);
 }

@@ -1,12 +1,11 @@
 // The queue through which all jobs run: in order of priority, as many at once as the director, the Job, its client and
-// its storages allow. When a job has ended, its worker also decides whether it runs once more.
+// its storages allow. When a job has ended, its worker also has it run once more if it is to (rerun.cc).
 #include "director/job/jobq.h"
 
 #include <cerrno>
 #include <ctime>
 
 #include "lib/core/times.h"
-#include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 
 jobq_t job_queue;
@@ -277,119 +276,6 @@ void* jobq_timekeeper(void* data) {
     return nullptr;
 }
 
-// --- Once more ------------------------------------------------------------------------------------------------------
-
-bool wants_rerun(const DirJcr* jcr) {
-    return jcr->is_JobType(JT_BACKUP) && jcr->job->rescheduleonerror && !jcr->is_JobStatus(JS_TERMINATED) &&
-           !jcr->is_JobStatus(JS_CANCELED) &&
-           (jcr->job->rescheduletimes == 0 || jcr->reschedule_count < jcr->job->rescheduletimes);
-}
-
-// Files without data count too: their rows are in the catalog.
-bool wrote_nothing(const DirJcr* jcr) {
-    return jcr->JobBytes == 0 && jcr->JobFiles == 0 && jcr->SDJobFiles == 0;
-}
-
-void announce_rerun(DirJcr* jcr) {
-    utime_t now = time(nullptr);
-    jcr->reschedule_count++;
-    jcr->sched_time = now + jcr->job->rescheduleinterval;
-    char at[MAX_TIME_LENGTH], next[MAX_TIME_LENGTH];
-    Jmsg(jcr, M_INFO, 0, "Rescheduled Job %s at %s to re-run in %d seconds (%s).\n", jcr->Job,
-         bstrftime(at, sizeof(at), now), static_cast<int>(jcr->job->rescheduleinterval),
-         bstrftime(next, sizeof(next), jcr->sched_time));
-}
-
-// The failed run wrote nothing: the same record runs again, as if it had just been set up.
-void queue_again(jobq_t* queue, DirJcr* jcr) {
-    dird_free_jcr_pointers(jcr);
-    jcr->fname = get_pool_memory(PM_FNAME);
-    jcr->forceJobStatus(JS_WAIT_START_TIME);
-    jcr->SDJobStatus = 0;
-    jcr->FDJobStatus = 0;
-    jcr->SDErrors = 0;
-    jcr->JobErrors = 0;
-    jcr->JobWarnings = 0;
-    jcr->JobFiles = 0;
-    jcr->ReadBytes = 0;
-    jcr->sd_cancel_sent = false;
-    jcr->job_started = false; // its time limits begin anew
-    jcr->wait_time = 0;
-    jcr->wait_time_sum = 0;
-    jcr->jr.RealEndTime = 0;
-    allow_duplicate_job(jcr);
-    if (jcr->is_virtual_full) {
-        jcr->setJobLevel(L_VIRTUAL_FULL);
-    }
-    if (int error = jobq_add(queue, jcr)) {
-        berrno be;
-        Jmsg(jcr, M_FATAL, 0, "Could not add job queue: ERR=%s\n", be.bstrerror(error));
-        update_job_end(jcr, JS_ERROR_TERMINATED);
-    }
-}
-
-void take_over_storage(DirJcr* jcr, const DirJcr* old) {
-    free_rwstorage(jcr);
-    if (old->rstore) {
-        copy_rstorage(jcr, old->rstorage, "previous Job");
-    }
-    if (old->wstore) {
-        copy_wstorage(jcr, old->wstorage, "previous Job");
-    }
-}
-
-void take_over_pools(DirJcr* jcr, const DirJcr* old) {
-    jcr->pool = old->pool;
-    jcr->next_pool = old->next_pool;
-    jcr->full_pool = old->full_pool;
-    jcr->inc_pool = old->inc_pool;
-    jcr->diff_pool = old->diff_pool;
-    jcr->run_pool_override = old->run_pool_override;
-    jcr->run_next_pool_override = old->run_next_pool_override;
-    jcr->run_full_pool_override = old->run_full_pool_override;
-    jcr->run_inc_pool_override = old->run_inc_pool_override;
-    jcr->run_diff_pool_override = old->run_diff_pool_override;
-}
-
-void take_over_scripts(DirJcr* jcr, const DirJcr* old) {
-    if (!old->own_runscripts) {
-        return;
-    }
-    jcr->runscripts = new alist(10, false);
-    jcr->own_runscripts = true;
-    for (auto* script : items_of<RUNSCRIPT>(old->runscripts)) {
-        jcr->runscripts->append(copy_runscript(script));
-    }
-}
-
-// What the failed run wrote belongs to its JobId, so the next run is a new job. The old record keeps its status.
-void start_successor(DirJcr* old) {
-    int32_t failed_as = old->getJobStatus();
-    old->forceJobStatus(JS_WAIT_START_TIME);
-    allow_duplicate_job(old);
-    int32_t status = old->getJobStatus();
-    old->forceJobStatus(failed_as);
-    old->IgnoreDuplicateCheck = true; // else the new job would find it still running
-
-    DirJcr* jcr = new_dir_jcr(old);
-    set_jcr_defaults(jcr, old->job);
-    jcr->setJobStatus(status);
-    jcr->setJobLevel(old->is_virtual_full ? int32_t{L_VIRTUAL_FULL} : old->getJobLevel());
-    jcr->reschedule_count = old->reschedule_count;
-    jcr->sched_time = old->sched_time;
-    jcr->initial_sched_time = old->initial_sched_time;
-    take_over_pools(jcr, old);
-    take_over_storage(jcr, old);
-    take_over_scripts(jcr, old);
-    jcr->messages = old->messages;
-    jcr->spool_data = old->spool_data;
-    jcr->write_part_after_job = old->write_part_after_job;
-    jcr->cloned = old->cloned;
-    jcr->userid = old->userid;
-    run_job(jcr);
-    free_jcr(jcr);
-}
-
 // --- Workers --------------------------------------------------------------------------------------------------------
 
 void run_engine(jobq_t* queue, DirJcr* jcr) {
@@ -416,12 +302,7 @@ void serve_job(jobq_t* queue, jobq_entry* entry) {
     wake_queue(queue);
 
     if (!quit && wants_rerun(jcr)) {
-        announce_rerun(jcr);
-        if (wrote_nothing(jcr)) {
-            queue_again(queue, jcr);
-        } else {
-            start_successor(jcr);
-        }
+        run_again(jcr);
     } else {
         jcr->IgnoreDuplicateCheck = true; // it may live on until its mail is sent, but it has ended
         jcr->SDJobStatus = 0;

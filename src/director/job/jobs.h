@@ -114,6 +114,11 @@ int jobq_add(jobq_t* queue, DirJcr* jcr);
 // Lets a waiting job run at once, whatever it waits for, so that it can end. EINVAL: it isn't waiting.
 int jobq_remove(jobq_t* queue, DirJcr* jcr);
 
+// For the worker of a backup that has ended (rerun.cc): whether its Job wants it to run once more, and has it do so: the
+// same record when it has written nothing, else a new job with all that this run was asked for.
+bool wants_rerun(const DirJcr* jcr);
+void run_again(DirJcr* jcr);
+
 // A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
 // back, or having none, is fine at any time; never call them with the queue's lock held.
 bool inc_read_store(DirJcr* jcr);

@@ -152,15 +152,18 @@ void BREGEXP::debug() const {
 
 alist* get_bregexps(const char* source) {
     auto* rules = new alist(10, false);
-    while (BREGEXP* rule = new_bregexp(source)) {
-        rules->append(rule);
-        source = rule->eor;
-    }
-    if (rules->empty()) {
-        delete rules;
-        return nullptr;
-    }
-    return rules;
+    BREGEXP* rule;
+    do {
+        rule = new_bregexp(source);
+        if (rule) {
+            rules->append(rule);
+            source = rule->eor + strspn(rule->eor, " \t\r\n");
+        }
+    } while (rule && *source);
+    if (rule) return rules;
+    free_bregexps(rules);
+    delete rules;
+    return nullptr;
 }
 
 void free_bregexps(alist* rules) {

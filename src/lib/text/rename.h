@@ -31,8 +31,8 @@ struct BREGEXP {
 BREGEXP* new_bregexp(const char* source); // one rule; null when it isn't a valid one
 void free_bregexp(BREGEXP* rule);         // null is fine
 
-// A list of rules: those before the first that isn't valid, or null when there is none. Free them with free_bregexps,
-// then delete the list.
+// A list of rules; null when there is none, or one of them isn't valid: without it, files would land where nobody wants
+// them. Free them with free_bregexps, then delete the list.
 alist* get_bregexps(const char* source);
 void free_bregexps(alist* rules);
 

@@ -95,6 +95,7 @@ TEST_F(Pruning, PeriodOfTheJobThePoolOrTheClient) {
     POOL pool{};
     pool.hdr.name = const_cast<char*>("Default");
     EXPECT_FALSE(prune_jobs_ex(&ua_, nullptr, &pool, &job, 'B'));
+    job.hdr.name = const_cast<char*>("Nightly");
     job.JobRetention = 45 * DAY;
     EXPECT_TRUE(prune_jobs_ex(&ua_, &client_, &pool, &job, 'B'));
     EXPECT_EQ(jobs(), "2,3,4,5");

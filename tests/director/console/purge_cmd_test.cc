@@ -15,6 +15,9 @@ Client { Name = alpha; Address = localhost; Password = fdpw; Catalog = Real; Job
 Client { Name = beta; Address = localhost; Password = fdpw; Catalog = Real; Job Retention = 30 days }
 Pool { Name = Monthly; Pool Type = Backup }
 Job { Name = Tidy; Type = Admin; JobDefs = Common; AgentType = file_system; Client = alpha; Prune Jobs = yes }
+Job { Name = Hourly; Type = Admin; JobDefs = Common; AgentType = file_system; Client = alpha; Prune Jobs = yes
+  Job Retention = 2 days }
+Job { Name = Yearly; Type = Backup; JobDefs = Common; AgentType = file_system; Client = alpha; Job Retention = 365 days }
 Console { Name = limited; Password = x; JobACL = *all*; ClientACL = beta; StorageACL = *all*; PoolACL = Monthly
   FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all* }
 )";
@@ -161,6 +164,15 @@ TEST_F(PurgeCommands, AJobPrunesItsClientAfterwards) {
     uint32_t JobId = run("Tidy");
     EXPECT_EQ(jobs(), "2,3,4," + std::to_string(JobId));
     EXPECT_EQ(status("Tidy"), "T\t1\n");
+}
+
+TEST_F(PurgeCommands, TheRetentionOfAJobIsForItsOwnJobs) {
+    sql(job_rows({{5, "BFT", 97}, {6, "BFT", 50}, {7, "BFT", 1}}) +
+        "UPDATE Job SET Name='Yearly' WHERE JobId=2; UPDATE Job SET Name='Hourly' WHERE JobId=5");
+    run("Hourly");
+    EXPECT_EQ(jobs("Type='B'"), "1,2,3,4,6,7");
+    run("Tidy"); // with the client's thirty days
+    EXPECT_EQ(jobs("Type='B'"), "2,3,4,7");
 }
 
 TEST_F(PurgeCommands, TruncateEmptiesPurgedVolumes) {

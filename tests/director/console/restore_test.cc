@@ -117,7 +117,14 @@ TEST_F(RestoreCommand, TheNewestStateOfAClient) {
     EXPECT_EQ(selected("client=alpha select all done before=\"2021-03-04 05:06:02\""), "1:1-5");
     EXPECT_EQ(selected("client=alpha select done before=\"2021-03-04 05:06:01\""), "");
     EXPECT_THAT(shown_, HasSubstr("No Full backup before 2021-03-04 05:06:01 found.\n"));
+    EXPECT_THAT(shown_, Not(HasSubstr("Hard links")));
     EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "done"}), "1:1 3:2-3");
+    const std::string told = "need the data of these files, which are restored as well:\n  /etc/link1\n";
+    EXPECT_THAT(shown_, HasSubstr(told)) << "it replaces what is there today";
+    EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "mark link1", "done"}), "1:1 3:2-3");
+    EXPECT_THAT(shown_, Not(HasSubstr(told)));
+    selected("client=alpha file=/etc/sub/link2");
+    EXPECT_THAT(shown_, HasSubstr(told));
     add_job(6, 'I', 3, {{"/home/x", 0}});
     sql("DELETE FROM JobMedia WHERE JobId=6"); // it had nothing to write
     EXPECT_EQ(selected("client=alpha select all done"), "1:1 3:1-3 5:1");
@@ -226,11 +233,15 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
         {"client=alpha jobid=4294967297 all done", "Invalid JobId in list.\n"}, // 1, cut to 32 bits
         {"client=alpha jobid=1 all done restoreclient=a/b", "restoreclient argument: "},
         {"client=alpha jobid=1 all done restoreclient=nobody", "Error: Client resource nobody does not exist.\n"},
+        {"client=alpha jobid=1 all done storage=Fiel", "Error: Storage resource Fiel does not exist.\n"},
+        {"client=alpha select all done fileset=Ect", "There is only the FileSet \"Etc\". Nothing done.\n"},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(selected(row.arguments), "");
         EXPECT_THAT(shown_, AllOf(HasSubstr(row.message), Not(HasSubstr("OK to run?")))) << row.arguments;
     }
+    selected("client=alpha jobid=1 all done restorejob=Bakc yes");
+    EXPECT_THAT(shown_, HasSubstr("There is only the Job \"Back\". Nothing done.\n"));
     EXPECT_EQ(selected("", {"."}), "");
     EXPECT_THAT(shown_, HasSubstr("Selection aborted, nothing done.\n"));
 }

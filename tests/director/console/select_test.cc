@@ -79,13 +79,18 @@ TEST_F(Selecting, ResourcesByNameElseFromTheList) {
 
     EXPECT_EQ(choosing("run restorejob=Back", {}, get_restore_job), "Back: ");
     EXPECT_EQ(choosing("run restorejob=Second", {}, get_restore_job),
-              "Back: Error: Restore Job resource \"Second\" does not exist.\nAutomatically selected Job: Back\n");
+              "-: Error: Restore Job resource \"Second\" does not exist.\nThere is only the Job \"Back\". Nothing "
+              "done.\n")
+        << "a wrong name doesn't stand for the only one there is";
+    EXPECT_EQ(choosing("run", {}, get_restore_job), "Back: Automatically selected Job: Back\n");
     auto disabled = [](UAContext* ua) { return select_enable_disable_job_resource(ua, true); };
     EXPECT_EQ(choosing("enable", {}, disabled), "First: Automatically selected Job: First\n");
 
     limit();
-    EXPECT_EQ(choosing("mount storage=Near", {}, storage), "Far: Automatically selected Storage: Far\n");
-    EXPECT_EQ(choosing("create pool=Weekly", {}, get_pool_resource), "Old: Automatically selected Pool: Old\n");
+    EXPECT_EQ(choosing("mount", {}, storage), "Far: Automatically selected Storage: Far\n");
+    EXPECT_EQ(choosing("mount storage=Near", {}, storage), "-: There is only the Storage \"Far\". Nothing done.\n");
+    EXPECT_EQ(choosing("create pool=Weekly", {}, get_pool_resource),
+              "-: There is only the Pool \"Old\". Nothing done.\n");
     EXPECT_EQ(choosing("run", {}, select_job_resource), "Second: Automatically selected Job: Second\n");
 }
 

@@ -49,6 +49,7 @@ protected:
                                number[2].data()};
             insert_tree_handler(&tree_, 6, columns);
         }
+        drop_replaced_folders(&tree_);
     }
 
     // "JobId:FileIndex" of every entry that would be restored, with its earlier parts in front, the newest first.
@@ -62,6 +63,22 @@ protected:
             }
             all += std::to_string(node->JobId) + ":" + std::to_string(node->FileIndex);
         }
+        return all;
+    }
+
+    // The file indexes that the marks lead to.
+    std::string restored() {
+        RBSR* bsr = new_bsr();
+        std::vector<SavedFile> unasked;
+        add_marked_files(&tree_, bsr, unasked);
+        std::string all;
+        for (const RBSR* record = bsr; record; record = record->next) {
+            for (const RBSR_RANGE* range = record->FileIndexes; range; range = range->next) {
+                all += std::to_string(record->JobId) + ":" + std::to_string(range->first) + "-" +
+                       std::to_string(range->last) + " ";
+            }
+        }
+        free_bsr(bsr);
         return all;
     }
 
@@ -89,6 +106,14 @@ TEST_F(RestoreSelection, TheRightRowWins) {
         {"no file without its beginning", {{"/a/", "f", 4, 2, 0, 1}, {"/a/", "g", 5, 2}}, "2:5"},
         {"the whole copy after lost parts", {{"/a/", "f", 4, 2, 0, 1}, {"/a/", "f", 5, 3}}, "3:5"},
         {"the parts before a gap", {{"/a/", "f", 3, 1}, {"/a/", "f", 5, 3, 0, 2}}, "1:3"},
+        {"a link that replaced a folder, and nothing that was in it",
+         {{"/a/d/", "f", 1, 7}, {"/a/d/e/", "g", 2, 7}, {"/a/d/", "", 3, 7}, {"/a/", "d", 1, 4}},
+         "4:1"},
+        {"what was saved through the link",
+         {{"/a/d/", "f", 1, 1}, {"/a/d/", "", 3, 1}, {"/a/", "d", 1, 2}, {"/a/d/", "g", 2, 2}, {"/a/d/", "h", 2, 3}},
+         "2:1 2:2 3:2"},
+        {"a link that never was a folder", {{"/a/d/", "f", 1, 1}, {"/a/", "d", 2, 1}, {"/a/", "d", 1, 2}}, "2:1 1:1"},
+        {"a folder that came back", {{"/a/d/", "f", 1, 1}, {"/a/", "d", 1, 2}, {"/a/d/", "", 1, 3}}, "3:1 1:1"},
     };
     for (const auto& row : cases) {
         converse({}, [&] { fill(row.rows, true); });
@@ -119,6 +144,16 @@ TEST_F(RestoreSelection, MarksSpread) {
     EXPECT_EQ(marked(), "1:3 1:4") << "a link needs the file that has its data";
     EXPECT_THAT(select({"unmark /srv", "cd srv/data", "unmark *", "cd ..", "estimate"}),
                 HasSubstr("8 total files; 1 marked to be restored; 0 bytes.\n"));
+
+    fill({{"/d/", "one", 1, 1, 0, 0, 2},
+          {"/d/", "", 2},
+          {"/", "two", 3, 1, 1, 0, 2},
+          {"/", "six", 4, 1, 0, 0, 2},
+          {"/", "ten", 5, 1, 4, 0, 2},
+          {"/", "d", 1, 2},
+          {"/six/", "", 2, 2}});
+    select({"mark two", "mark ten"});
+    EXPECT_EQ(restored(), "1:1-1 1:3-5 ") << "also when its name stands for something else by now";
 
     fill(files);
     EXPECT_THAT(select({"cd srv", "mark a[1].txt", "unmark a1.txt", "mark", "markdir two", "find a*"}),

@@ -39,6 +39,7 @@ Job { Name = Narrow1; JobDefs = Base; AgentType = file_system; Client = narrow }
 Job { Name = Narrow2; JobDefs = Base; AgentType = file_system; Client = narrow }
 Job { Name = Stubborn; JobDefs = Base; AgentType = file_system; Client = fd2; Reschedule On Error = yes; Reschedule Times = 2
   Reschedule Interval = 0 }
+FileSet { Name = Home; Include { File = /home } }
 )";
 
 class JobQueue : public JobTest {
@@ -225,17 +226,34 @@ TEST_F(JobQueue, FailedJobsRunAgainAsOftenAsTheyMay) {
     EXPECT_EQ(runs, 3);
     EXPECT_EQ(jcr->getJobStatus(), JS_FATAL_ERROR);
 
-    // What has written something keeps its JobId and its failure; a new job takes over.
+    // What has written something keeps its JobId and its failure; a new job takes over all that this run was to do,
+    // also where its Job says otherwise.
     engine = [&](DirJcr* job) {
         job->JobBytes = 1;
         job->setJobStatus(JS_ERROR_TERMINATED);
     };
-    DirJcr* partial = add("Stubborn");
+    DirJcr* partial = make("Stubborn", 7);
+    partial->client = reinterpret_cast<CLIENT*>(GetResWithName(R_CLIENT, "narrow"));
+    partial->fileset = reinterpret_cast<FILESET*>(GetResWithName(R_FILESET, "Home"));
+    partial->accurate = true;
+    partial->IgnoreDuplicateCheck = true;
+    partial->MaxRunSchedTime = 1000;
+    partial->JobIds = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(partial->JobIds, "5,6");
+    ASSERT_EQ(jobq_add(&job_queue, partial), 0);
     ASSERT_TRUE(soon([&] { return partial->use_count() == 1; }));
     EXPECT_EQ(partial->getJobStatus(), JS_ERROR_TERMINATED);
     ASSERT_TRUE(successor);
-    EXPECT_EQ(successor.load()->reschedule_count, 1);
-    EXPECT_EQ(successor.load()->job, partial->job);
+    const DirJcr* next = successor;
+    EXPECT_EQ(next->reschedule_count, 1);
+    EXPECT_EQ(next->job, partial->job);
+    EXPECT_STREQ(next->client->hdr.name, "narrow");
+    EXPECT_STREQ(next->client_name, "narrow");
+    EXPECT_STREQ(next->fileset->hdr.name, "Home");
+    EXPECT_EQ(next->JobPriority, 7);
+    EXPECT_TRUE(next->accurate && next->IgnoreDuplicateCheck);
+    EXPECT_EQ(next->MaxRunSchedTime, 1000);
+    EXPECT_STREQ(next->JobIds, "5,6");
 }
 
 TEST_F(JobQueue, TheEndOfTheQueueEndsWhatWaits) {

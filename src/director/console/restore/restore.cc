@@ -12,6 +12,7 @@
 
 #include "config/res.h"
 #include "director/console/commands.h"
+#include "director/console/purge.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
 #include "director/console/run_ctx.h"
@@ -153,7 +154,7 @@ bool Restore::check_options() {
         ua_->error_msg("\"bootstrap\" specification not authorized.\n");
         return false;
     }
-    return check_restore_client();
+    return check_restore_client() && is_named_resource_usable(ua_, R_STORAGE);
 }
 
 // With a wrong name, what was meant for another client would overwrite the files of the one that was saved.
@@ -448,7 +449,8 @@ bool Restore::write_bootstrap() {
 
 // The arguments go to the run command as they are: as a text they would have to survive another round of quoting.
 bool Restore::start() {
-    JOB* job = rx_.restore_jobs == 1 ? rx_.restore_job : get_restore_job(ua_);
+    bool named = find_arg_with_value(ua_, "restorejob") > 0;
+    JOB* job = rx_.restore_jobs == 1 && !named ? rx_.restore_job : get_restore_job(ua_);
     if (!job || !need_client()) return false;
     char files[EDIT_BUFFER_SIZE];
     std::vector<Argument> arguments = {

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -28,11 +29,6 @@
 // --- Picking from the catalog's rows --------------------------------------------------------------------------------
 
 namespace {
-
-struct SavedFile {
-    JobId_t JobId;
-    int32_t FileIndex;
-};
 
 // Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
 // delta sequence, attributes.
@@ -53,6 +49,15 @@ public:
         parts_.clear();
     }
 
+    // Data of hard links, saved under names that weren't asked for.
+    std::vector<SavedFile> unasked() const {
+        std::vector<SavedFile> rest;
+        for (const auto& [JobId, file_index] : data_of_links_) {
+            if (!own_.contains({JobId, file_index})) rest.push_back({JobId, file_index});
+        }
+        return rest;
+    }
+
 private:
     void take(char** row) {
         bool newest = name_ != row[0];
@@ -66,11 +71,16 @@ private:
         if (next_part_ < 0 || next_part_ != str_to_int64(row[3]) || file.FileIndex <= 0) return;
         next_part_--;
         parts_.push_back(file);
+        own_.insert({file.JobId, file.FileIndex});
         struct stat status;
-        if (int32_t link = decode_LinkFI(row[4], &status, sizeof(status))) parts_.push_back({file.JobId, link});
+        if (int32_t link = decode_LinkFI(row[4], &status, sizeof(status))) {
+            parts_.push_back({file.JobId, link});
+            data_of_links_.insert({file.JobId, link});
+        }
     }
 
     std::vector<SavedFile>& files_;
+    std::set<std::pair<JobId_t, int32_t>> own_, data_of_links_;
     std::vector<SavedFile> parts_; // of the current file, the newest first
     std::string name_;
     int32_t next_part_ = -1; // delta sequence that is still missing; -1: none
@@ -82,8 +92,31 @@ int take_table_row(void* context, int, char** row) {
     return 0;
 }
 
-// Into the bootstrap records, as far as the session may read the jobs.
-void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files) {
+// The data of a hard link was saved under one of its names, and is restored under that name too. Whatever has it today is
+// replaced, so the operator learns of it before he is asked whether to run.
+void name_unasked_files(UAContext* ua, const std::vector<SavedFile>& files) {
+    constexpr size_t most = 20;
+    if (files.empty()) return;
+    std::string wanted;
+    for (size_t i = 0; i < std::min(files.size(), most); i++) {
+        wanted += (i == 0 ? "" : " OR ") + std::string("(JobId=") + std::to_string(files[i].JobId) +
+                  " AND FileIndex=" + std::to_string(files[i].FileIndex) + ")";
+    }
+    alist names(10, true);
+    std::string query = "SELECT CONCAT(Path,Name) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId) "
+                        "WHERE " + wanted;
+    if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return;
+    }
+    ua->warning_msg("Hard links that you have selected need the data of these files, which are restored as well:\n");
+    for (const char* name : items_of<const char>(names)) ua->send_msg("  %s\n", name);
+    if (files.size() > most) ua->send_msg("  and %d more\n", static_cast<int>(files.size() - most));
+}
+
+// Into the bootstrap records, as far as the session may read the jobs. `unasked`: those of them that hold data of others.
+void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
+               std::vector<SavedFile> unasked = {}) {
     std::map<JobId_t, bool> may_read;
     for (const SavedFile& file : files) {
         auto [job, is_new] = may_read.try_emplace(file.JobId, false);
@@ -95,6 +128,8 @@ void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
         add_findex(rx->bsr, file.JobId, file.FileIndex);
         rx->selected_files++;
     }
+    std::erase_if(unasked, [&may_read](const SavedFile& file) { return !may_read[file.JobId]; });
+    name_unasked_files(ua, unasked);
 }
 
 // Adds the newest versions of what the condition describes.
@@ -115,7 +150,7 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
     }
     versions.finish();
     if (files.empty()) ua->error_msg("No database record found for: %s\n", shown);
-    add_files(ua, rx, files);
+    add_files(ua, rx, files, versions.unasked());
 }
 
 } // namespace
@@ -251,6 +286,7 @@ bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     HeldOutput held(ua); // the rows come with the catalog locked
     bool complete = db_get_file_list(ua->jcr, ua->db, rx->JobIds, false, true, insert_tree_handler, &tree);
     if (!complete) ua->error_msg("%s", db_strerror(ua->db));
+    drop_replaced_folders(&tree);
     return complete;
 }
 
@@ -279,7 +315,9 @@ bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) 
     ua->info_msg("\n%s files inserted into the tree%s.\n", edit_uint64_with_commas(tree.files_inserted, count),
                  rx->all ? " and marked for extraction" : "");
     if (!select(&tree)) return false;
-    rx->selected_files += add_marked_files(&tree, rx->bsr);
+    std::vector<SavedFile> unasked;
+    rx->selected_files += add_marked_files(&tree, rx->bsr, unasked);
+    name_unasked_files(ua, unasked);
     return true;
 }
 

@@ -175,6 +175,7 @@ bool choose_fileset(UAContext* ua, const CLIENT_DBR& client, FILESET_DBR& filese
     bstrncpy(fileset.FileSet, ua->argv[i]);
     if (db_get_fileset_record(ua->jcr, ua->db, &fileset)) return true;
     ua->error_msg("Error getting FileSet \"%s\": ERR=%s\n", ua->argv[i], db_strerror(ua->db));
+    ua->wrong_name = true;
     return ask_fileset(ua, client, fileset);
 }
 

@@ -29,6 +29,42 @@ void note_link(TREE_ROOT* root, uint32_t JobId, int32_t file_index, TREE_NODE* d
     root->hardlinks.insert(entry->key, entry);
 }
 
+// How many jobs came before this one.
+size_t job_number(const TREE_CTX* tree, uint32_t JobId) {
+    return static_cast<size_t>(std::find(tree->jobs.begin(), tree->jobs.end(), JobId) - tree->jobs.begin());
+}
+
+// For the hard links that were saved with this file and stay.
+void note_data(TREE_CTX* tree, const TREE_NODE* node) {
+    bool has_data = !node->hard_link && tree_kind_of(tree->root, node).links > 1;
+    if (has_data) tree->replaced_data[node] = {node->JobId, node->FileIndex};
+}
+
+// Before another job's row takes the node: what of the earlier one others still need.
+void note_replaced(TREE_CTX* tree, TREE_NODE* node, uint8_t type) {
+    bool was_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
+    if (was_folder && type == TREE_TYPE_FILE) tree->replaced_folders.push_back(node);
+    if (node->type == TREE_TYPE_FILE && type != TREE_TYPE_FILE) note_data(tree, node);
+}
+
+// Takes out what lies below the node and is older than the job with this number. True: the node has nothing left.
+bool drop_older(TREE_CTX* tree, TREE_NODE* node, size_t number) {
+    std::vector<TREE_NODE*> gone;
+    for (void* item = node->child.first(); item; item = node->child.next(item)) {
+        auto* child = static_cast<TREE_NODE*>(item);
+        if (drop_older(tree, child, number) && (!is_entry(child) || job_number(tree, child->JobId) < number)) {
+            gone.push_back(child);
+        }
+    }
+    for (TREE_NODE* child : gone) {
+        if (child->type == TREE_TYPE_FILE) note_data(tree, child);
+        tree_remove_node(tree->root, child);
+        child->type = 0;
+        child->extract = child->extract_dir = false;
+    }
+    return node->child.empty();
+}
+
 // Puts a difference behind the parts that the node has. False: the row is of no use.
 bool continue_chain(TREE_CTX* tree, TREE_NODE* node, const char* name, int32_t delta_seq) {
     if (delta_seq == node->delta_seq + 1) {
@@ -69,6 +105,8 @@ int insert_tree_handler(void* context, int, char** row) {
     if (delta_seq > 0 && !continue_chain(tree, node, name, delta_seq)) return 0;
     if (node->inserted) tree->files_inserted++;
     if (!takes_row(node, JobId, file_index, link)) return 0;
+    if (tree->jobs.empty() || tree->jobs.back() != JobId) tree->jobs.push_back(JobId);
+    if (node->JobId != JobId) note_replaced(tree, node, type);
     if (delta_seq == 0) node->delta_list = nullptr;
     node->JobId = JobId;
     node->FileIndex = file_index;
@@ -95,6 +133,13 @@ int insert_tree_handler(void* context, int, char** row) {
     return 0;
 }
 
+void drop_replaced_folders(TREE_CTX* tree) {
+    for (TREE_NODE* node : tree->replaced_folders) {
+        if (node->type == TREE_TYPE_FILE) drop_older(tree, node, job_number(tree, node->JobId));
+    }
+    tree->replaced_folders.clear();
+}
+
 // --- Marking --------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -102,6 +147,12 @@ namespace {
 void mark_data(TREE_CTX* tree, const TREE_NODE* link) {
     TREE_NODE* data = data_of(tree->root, link->JobId, link->FileIndex);
     if (!data) return;
+    auto replaced = tree->replaced_data.find(data);
+    if (replaced != tree->replaced_data.end() && replaced->second.JobId == link->JobId) {
+        tree->data_without_name[link] = replaced->second.FileIndex;
+        return;
+    }
+    if (!data->extract) tree->came_along.insert(data);
     data->extract = true;
     if (data->type != TREE_TYPE_FILE) data->extract_dir = true;
 }
@@ -111,6 +162,7 @@ void mark_data(TREE_CTX* tree, const TREE_NODE* link) {
 int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract) {
     bool is_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
     node->extract = extract;
+    if (!tree->came_along.empty()) tree->came_along.erase(node);
     if (is_folder) node->extract_dir = extract;
     int count = is_entry(node) ? 1 : 0;
 
@@ -138,7 +190,7 @@ static void add_parts(RBSR* bsr, const delta_part* newest) {
     add_findex(bsr, newest->JobId, newest->FileIndex);
 }
 
-uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr) {
+uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& unasked) {
     // A link whose data was unmarked later still needs it.
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (node->extract && node->hard_link) mark_data(tree, node);
@@ -149,7 +201,9 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr) {
         add_parts(bsr, node->delta_list);
         if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
             add_findex(bsr, node->JobId, link->second);
+            unasked.push_back({node->JobId, link->second});
         }
+        if (tree->came_along.contains(node)) unasked.push_back({node->JobId, node->FileIndex});
         add_findex(bsr, node->JobId, node->FileIndex);
         if (node->extract) files++;
     }

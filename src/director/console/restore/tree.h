@@ -3,9 +3,17 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "director/console/restore/restore_ctx.h"
 #include "lib/job/restoretree.h"
+
+// A file in its backup job.
+struct SavedFile {
+    JobId_t JobId;
+    int32_t FileIndex;
+};
 
 // One selection. Its owner makes the tree and frees it.
 struct TREE_CTX {
@@ -18,6 +26,13 @@ struct TREE_CTX {
     // Hard links whose data was saved under a name that the tree hasn't got, since it was deleted or saved anew later:
     // the file index of the data. Without it they couldn't be restored, so that name comes back as well.
     std::unordered_map<const TREE_NODE*, int32_t> data_without_name = {};
+
+    std::unordered_set<const TREE_NODE*> came_along = {}; // marked only for the data of a hard link
+
+    // For what changed its kind from one job to the next
+    std::vector<uint32_t> jobs = {};                   // in the order of their rows, the oldest first
+    std::vector<TREE_NODE*> replaced_folders = {};     // a later job found a file or link of that name
+    std::unordered_map<const TREE_NODE*, SavedFile> replaced_data = {}; // with the data of hard links
 };
 
 // --- Filling and marking (tree.cc) ----------------------------------------------------------------------------------
@@ -25,6 +40,10 @@ struct TREE_CTX {
 // Row handler of db_get_file_list with delta sequences and without digests; the context is a TREE_CTX. Of several rows
 // for one path the last job's counts.
 int insert_tree_handler(void* context, int num_fields, char** row);
+
+// After the last row: where a folder has become a file or a link, what older jobs had in it is gone. Restored, it would
+// go through that link, or keep the file from coming back.
+void drop_replaced_folders(TREE_CTX* tree);
 
 // Marks the node and all below it, or takes the marks away. The number of entries.
 int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract);
@@ -39,8 +58,8 @@ inline bool is_entry(const TREE_NODE* node) {
 }
 
 // Adds all that is marked to the bootstrap records: also the earlier parts of files saved as differences, and the file
-// that holds the data of a marked hard link. The number of files.
-uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr);
+// that holds the data of a marked hard link; `unasked` gets those of them that nobody has marked. The number of files.
+uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& unasked);
 
 // --- Selecting (tree_cmds.cc) ---------------------------------------------------------------------------------------
 

@@ -1,0 +1,183 @@
+// Failed backups that run once more, as their Job wishes: the same record while it has written nothing, else a new job
+// of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job.
+#include <ctime>
+
+#include "director/job/jobs.h"
+#include "lib/core/times.h"
+#include "lib/job/runscript.h"
+#include "lib/messages/report.h"
+
+bool wants_rerun(const DirJcr* jcr) {
+    return jcr->is_JobType(JT_BACKUP) && jcr->job->rescheduleonerror && !jcr->is_JobStatus(JS_TERMINATED) &&
+           !jcr->is_JobStatus(JS_CANCELED) &&
+           (jcr->job->rescheduletimes == 0 || jcr->reschedule_count < jcr->job->rescheduletimes);
+}
+
+namespace {
+
+// Files without data count too: their rows are in the catalog.
+bool wrote_nothing(const DirJcr* jcr) {
+    return jcr->JobBytes == 0 && jcr->JobFiles == 0 && jcr->SDJobFiles == 0;
+}
+
+void announce_rerun(DirJcr* jcr) {
+    utime_t now = time(nullptr);
+    jcr->reschedule_count++;
+    jcr->sched_time = now + jcr->job->rescheduleinterval;
+    char at[MAX_TIME_LENGTH], next[MAX_TIME_LENGTH];
+    Jmsg(jcr, M_INFO, 0, "Rescheduled Job %s at %s to re-run in %d seconds (%s).\n", jcr->Job,
+         bstrftime(at, sizeof(at), now), static_cast<int>(jcr->job->rescheduleinterval),
+         bstrftime(next, sizeof(next), jcr->sched_time));
+}
+
+int32_t asked_level(const DirJcr* jcr) {
+    return jcr->is_virtual_full ? int32_t{L_VIRTUAL_FULL} : jcr->getJobLevel();
+}
+
+void copy_text(POOLMEM*& field, const char* text) {
+    free_and_null_pool_memory(field);
+    if (text) {
+        field = get_pool_memory(PM_MESSAGE);
+        pm_strcpy(field, text);
+    }
+}
+
+// The failed run wrote nothing: the same record runs again, as if it had just been set up.
+void queue_again(DirJcr* jcr) {
+    POOL_MEM JobIds(PM_MESSAGE); // those that a virtual full was asked to read
+    bool has_JobIds = jcr->JobIds != nullptr;
+    if (has_JobIds) pm_strcpy(JobIds, jcr->JobIds);
+    dird_free_jcr_pointers(jcr);
+    if (has_JobIds) {
+        jcr->lock();
+        copy_text(jcr->JobIds, JobIds.c_str());
+        jcr->unlock();
+    }
+    jcr->fname = get_pool_memory(PM_FNAME);
+    jcr->forceJobStatus(JS_WAIT_START_TIME);
+    jcr->SDJobStatus = 0;
+    jcr->FDJobStatus = 0;
+    jcr->SDErrors = 0;
+    jcr->JobErrors = 0;
+    jcr->JobWarnings = 0;
+    jcr->JobFiles = 0;
+    jcr->ReadBytes = 0;
+    jcr->sd_cancel_sent = false;
+    jcr->job_started = false; // its time limits begin anew
+    jcr->wait_time = 0;
+    jcr->wait_time_sum = 0;
+    jcr->jr.RealEndTime = 0;
+    allow_duplicate_job(jcr);
+    jcr->setJobLevel(asked_level(jcr));
+    if (int error = jobq_add(&job_queue, jcr)) {
+        berrno be;
+        Jmsg(jcr, M_FATAL, 0, "Could not add job queue: ERR=%s\n", be.bstrerror(error));
+        update_job_end(jcr, JS_ERROR_TERMINATED);
+    }
+}
+
+// --- The new job ----------------------------------------------------------------------------------------------------
+
+void take_over_storage(DirJcr* jcr, const DirJcr* old) {
+    free_rwstorage(jcr);
+    if (old->rstore) {
+        copy_rstorage(jcr, old->rstorage, "previous Job");
+    }
+    if (old->wstore) {
+        copy_wstorage(jcr, old->wstorage, "previous Job");
+    }
+}
+
+void take_over_pools(DirJcr* jcr, const DirJcr* old) {
+    jcr->pool = old->pool;
+    jcr->next_pool = old->next_pool;
+    jcr->full_pool = old->full_pool;
+    jcr->inc_pool = old->inc_pool;
+    jcr->diff_pool = old->diff_pool;
+    jcr->run_pool_override = old->run_pool_override;
+    jcr->run_next_pool_override = old->run_next_pool_override;
+    jcr->run_full_pool_override = old->run_full_pool_override;
+    jcr->run_inc_pool_override = old->run_inc_pool_override;
+    jcr->run_diff_pool_override = old->run_diff_pool_override;
+    copy_text(jcr->pool_source, old->pool_source);
+    copy_text(jcr->next_pool_source, old->next_pool_source);
+}
+
+void take_over_scripts(DirJcr* jcr, const DirJcr* old) {
+    if (!old->own_runscripts) {
+        return;
+    }
+    jcr->runscripts = new alist(10, false);
+    jcr->own_runscripts = true;
+    for (auto* script : items_of<RUNSCRIPT>(old->runscripts)) {
+        jcr->runscripts->append(copy_runscript(script));
+    }
+}
+
+// Whose files are saved, which ones, and how.
+void take_over_contents(DirJcr* jcr, const DirJcr* old) {
+    jcr->client = old->client;
+    copy_text(jcr->client_name, old->client->hdr.name);
+    jcr->fileset = old->fileset;
+    jcr->catalog = old->catalog;
+    copy_text(jcr->catalog_source, old->catalog_source);
+    jcr->m_AgentType = old->m_AgentType;
+    jcr->accurate = old->accurate;
+    jcr->setJobLevel(asked_level(old));
+    jcr->cloned = old->cloned;
+    if (old->cloned) {
+        jcr->ParentJobId = old->ParentJobId;
+        copy_text(jcr->stime, old->stime);
+    }
+    copy_text(jcr->JobIds, old->JobIds);
+    jcr->TargetJobId = old->TargetJobId;
+    jcr->alljobid = old->alljobid;
+}
+
+void take_over_manner(DirJcr* jcr, const DirJcr* old) {
+    jcr->reschedule_count = old->reschedule_count;
+    jcr->sched_time = old->sched_time;
+    jcr->initial_sched_time = old->initial_sched_time;
+    jcr->MaxRunSchedTime = old->MaxRunSchedTime;
+    jcr->JobPriority = old->JobPriority;
+    jcr->messages = old->messages;
+    jcr->spool_data = old->spool_data;
+    jcr->spool_size = old->spool_size;
+    jcr->write_part_after_job = old->write_part_after_job;
+    jcr->userid = old->userid;
+    copy_text(jcr->comment, old->comment);
+}
+
+// What the failed run wrote belongs to its JobId, so the next run is a new job. The old record keeps its status.
+void start_successor(DirJcr* old) {
+    int32_t failed_as = old->getJobStatus();
+    bool ignores_duplicates = old->IgnoreDuplicateCheck;
+    old->forceJobStatus(JS_WAIT_START_TIME);
+    allow_duplicate_job(old);
+    int32_t status = old->getJobStatus();
+    old->forceJobStatus(failed_as);
+    old->IgnoreDuplicateCheck = true; // else the new job would find it still running
+
+    DirJcr* jcr = new_dir_jcr(old);
+    set_jcr_defaults(jcr, old->job);
+    jcr->setJobStatus(status);
+    jcr->IgnoreDuplicateCheck = ignores_duplicates;
+    take_over_contents(jcr, old);
+    take_over_manner(jcr, old);
+    take_over_pools(jcr, old);
+    take_over_storage(jcr, old);
+    take_over_scripts(jcr, old);
+    run_job(jcr);
+    free_jcr(jcr);
+}
+
+} // namespace
+
+void run_again(DirJcr* jcr) {
+    announce_rerun(jcr);
+    if (wrote_nothing(jcr)) {
+        queue_again(jcr);
+    } else {
+        start_successor(jcr);
+    }
+}
