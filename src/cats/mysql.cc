@@ -4,7 +4,10 @@
 
 #include <errmsg.h>
 #include <mysqld_error.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstring>
@@ -36,11 +39,27 @@ char* copy(const char* text) {
     return text ? bstrdup(text) : nullptr;
 }
 
+// A statement may take hours, so an answer has no time limit. But a host that has vanished says nothing either: the system
+// asks it every half minute whether it is there. No use for a socket of this machine, where it does no harm.
+void watch_host(MYSQL* connection) {
+    constexpr int SECONDS_BETWEEN_QUESTIONS = 30;
+    constexpr int MILLISECONDS_WITHOUT_ANSWER = 120000;
+    int fd = mysql_get_socket(connection);
+    auto set = [fd](int level, int option, int value) { setsockopt(fd, level, option, &value, sizeof(value)); };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, SECONDS_BETWEEN_QUESTIONS);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, SECONDS_BETWEEN_QUESTIONS);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, MILLISECONDS_WITHOUT_ANSWER);
+}
+
 // A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it was
 // run. So look first, and connect again: between statements the server has nothing to say.
 bool refresh(MYSQL* connection) {
     pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
-    return poll(&socket, 1, 0) == 0 || mysql_ping(connection) == 0;
+    if (poll(&socket, 1, 0) == 0) return true;
+    if (mysql_ping(connection) != 0) return false;
+    watch_host(connection); // it may be a new one
+    return true;
 }
 
 // Runs a statement. 0: done, else an error number.
@@ -136,6 +155,7 @@ bool B_DB_MYSQL::connect(MYSQL* connection) {
     // An UPDATE counts the rows that it matched, not those that it changed.
     if (mysql_real_connect(connection, db_address, db_user, db_password, db_name, static_cast<unsigned>(db_port),
                            db_socket, CLIENT_FOUND_ROWS)) {
+        watch_host(connection);
         return true;
     }
     DMSG(50, "Error %u (%s): %s\n", mysql_errno(connection), mysql_sqlstate(connection), mysql_error(connection));

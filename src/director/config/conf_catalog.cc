@@ -8,6 +8,8 @@
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 
+#include <set>
+
 namespace {
 
 class CatalogCheck {
@@ -64,14 +66,25 @@ void CatalogCheck::run(cat_op operation) {
 
 void CatalogCheck::prepare() {
     auto here = [this](const CAT* other) { return other == catalog; };
-    for_each<POOL>(R_POOL, [&](POOL* pool) {
-        if ((!pool->catalog || here(pool->catalog)) && create_pool(nullptr, db, pool, POOL_OP_UPDATE) < 0) {
+    // Pools may name each other, so the new ones get their references when all are there.
+    std::set<POOL*> fresh;
+    auto for_each_pool = [&](auto action) {
+        for_each<POOL>(R_POOL, [&](POOL* pool) {
+            if (!pool->catalog || here(pool->catalog)) action(pool);
+        });
+    };
+    for_each_pool([&](POOL* pool) {
+        int created = create_pool(nullptr, db, pool, POOL_OP_CREATE, false);
+        if (created > 0) fresh.insert(pool);
+        if (created < 0) {
             EMSG(M_ERROR, -1, "Could not create pool record for %s: %s\n", pool->hdr.name, db_strerror(db));
         }
     });
-    for_each<POOL>(R_POOL, [&](POOL* pool) {
-        if (!pool->catalog || here(pool->catalog)) {
+    for_each_pool([&](POOL* pool) {
+        if (fresh.contains(pool)) {
             update_pool_references(nullptr, db, pool);
+        } else {
+            create_pool(nullptr, db, pool, POOL_OP_UPDATE);
         }
     });
     for_each<CLIENT>(R_CLIENT, [&](CLIENT* client) {

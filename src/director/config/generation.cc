@@ -213,7 +213,7 @@ void prepare_catalogs(cat_op operation) {
     unpin_configuration(generation);
 }
 
-static bool reload(int* line, std::string* fault) {
+static bool reload(int* line, std::string* fault, std::vector<std::string>* faults) {
     DMSG(100, "Reload of %s\n", configfile);
     ConfigProblems problems;
     CounterValues counters = counter_values();
@@ -231,6 +231,7 @@ static bool reload(int* line, std::string* fault) {
         problems.report();
         EMSG(M_ERROR, -1, "Please correct configuration file: %s\n", configfile);
         EMSG(M_ERROR, -1, "Resetting previous configuration.\n");
+        if (faults) *faults = problems.texts();
         return false;
     }
     put_in_force(fresh, counters);
@@ -238,15 +239,19 @@ static bool reload(int* line, std::string* fault) {
     return true;
 }
 
-bool reload_configuration() {
-    return reload_configuration(nullptr, nullptr);
+bool reload_configuration(std::vector<std::string>* faults) {
+    MutexGuard one_at_a_time(reload_mutex);
+    RES** held = look_up_resources_in(nullptr); // a console command asks for it under its ConfigurationHold
+    bool done = reload(nullptr, nullptr, faults);
+    look_up_resources_in(held);
+    return done;
 }
 
 bool reload_configuration(int* line, std::string* fault) {
-    if (line) *line = 0;
+    *line = 0;
     MutexGuard one_at_a_time(reload_mutex);
-    RES** held = look_up_resources_in(nullptr); // a console command asks for it under its ConfigurationHold
-    bool done = reload(line, fault);
+    RES** held = look_up_resources_in(nullptr);
+    bool done = reload(line, fault, nullptr);
     look_up_resources_in(held);
     return done;
 }

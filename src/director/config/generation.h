@@ -17,6 +17,9 @@
 #include "lib/core/memory.h"
 #include "lib/core/types.h"
 
+#include <string>
+#include <vector>
+
 struct ConfigGeneration;
 
 // Pins the current generation; given back with unpin_configuration. Null is fine there.
@@ -68,7 +71,7 @@ void start_configuration();
 // Parses the configuration file again and makes it current. False: it has a fault, reported as an error; the old one
 // stays in force. Reloads wait for each other: call it without any lock. `reload_config(int)` is the signal's form: it
 // only wakes the thread that start_reload_thread has made.
-bool reload_configuration();
+bool reload_configuration(std::vector<std::string>* faults = nullptr); // gets the texts of those messages
 
 // The same for who has written the file himself and can mend it: a fault that the parser finds isn't reported, but given
 // back with its line (from 1). `line` is 0 when the fault was another one; it has been reported then.

@@ -17,9 +17,10 @@ inline constexpr int MAX_CMD_ARGS = 30;
 enum class ConnectionKind { undecided, console, management };
 
 struct UAContext {
-    BSOCK* sock; // null for the director's own sessions: output goes to the control job's messages
-    DirJcr* jcr; // the session's control record; not owned
-    B_DB* db;    // null, common_db or own_db
+    BSOCK* sock;    // null for the director's own sessions: output becomes messages of script_of, else of jcr
+    DirJcr* jcr;    // the session's control record; not owned
+    JCR* script_of; // the job whose script this session runs: without a connection its messages get the output
+    B_DB* db;       // null, common_db or own_db
     B_DB* common_db;
     B_DB* own_db;
     CAT* catalog;
@@ -196,7 +197,8 @@ enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op);
 bool set_pooldbr_references(DirJcr* jcr, B_DB* db, POOL_DBR* pr, POOL* pool);
 int update_pool_references(DirJcr* jcr, B_DB* db, POOL* pool);
-int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op); // 1 created, 0 existed, -1 error
+// 1 created, 0 existed, -1 error. A new record without references is for those whose pools are still to be made.
+int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op, bool with_references = true);
 void set_pool_dbr_defaults_in_media_dbr(MEDIA_DBR* mr, POOL_DBR* pr);
 bool is_volume_name_legal(UAContext* ua, const char* name); // a null session gets no message
 

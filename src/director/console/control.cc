@@ -211,8 +211,12 @@ int time_cmd(UAContext* ua, const char*) {
     return 1;
 }
 
-int reload_cmd(UAContext*, const char*) {
-    return reload_configuration();
+int reload_cmd(UAContext* ua, const char*) {
+    std::vector<std::string> faults;
+    if (reload_configuration(&faults)) return 1;
+    for (const std::string& fault : faults) ua->error_msg("%s", fault.c_str());
+    ua->error_msg("The configuration file has faults: the old configuration stays in force.\n");
+    return 0;
 }
 
 int memory_cmd(UAContext* ua, const char*) {

@@ -287,7 +287,7 @@ static void do_mount_cmd(UAContext* ua, const char* command) {
     int drive = get_storage_drive(ua, store);
     int slot = strcmp(command, "mount") == 0 ? get_storage_slot(ua, store) : -1;
     DirJcr* jcr = ua->jcr;
-    if (!connect_to_storage_daemon(jcr, 10, SDConnectTimeout, 1)) {
+    if (!connect_to_storage_daemon(jcr, 1, operator_patience, 0)) {
         ua->error_msg(N_("Failed to connect to Storage daemon.\n"));
         jcr->free_bsock(jcr->store_bsock);
         return;

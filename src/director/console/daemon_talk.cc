@@ -7,7 +7,6 @@
 namespace {
 
 constexpr int RETRY_INTERVAL = 1;
-constexpr int MOST_PATIENCE = 15; // seconds
 
 } // namespace
 
@@ -20,7 +19,7 @@ BSOCK* call_client(UAContext* ua, CLIENT* client, bool announce) {
         ua->send_msg(N_("Connecting to Client %s at %s:%d\n"), client->hdr.name, client->address, client->fdport);
     }
     jcr->forceJobStatus(JS_RUNNING); // that another daemon couldn't be reached is no reason to give up on this one
-    if (connect_to_file_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) return jcr->file_bsock;
+    if (connect_to_file_daemon(jcr, RETRY_INTERVAL, operator_patience, 0)) return jcr->file_bsock;
     jcr->free_bsock(jcr->file_bsock);
     return nullptr;
 }
@@ -35,13 +34,24 @@ BSOCK* call_storage(UAContext* ua, STORE* store, bool announce) {
         ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d\n"), store->hdr.name, store->address, store->sdport);
     }
     jcr->forceJobStatus(JS_RUNNING);
-    if (connect_to_storage_daemon(jcr, RETRY_INTERVAL, MOST_PATIENCE, 0)) return jcr->store_bsock;
+    if (connect_to_storage_daemon(jcr, RETRY_INTERVAL, operator_patience, 0)) return jcr->store_bsock;
     jcr->free_bsock(jcr->store_bsock);
     return nullptr;
 }
 
 void relay_answers(UAContext* ua, BSOCK* daemon) {
     while (bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
+}
+
+void relay_report(UAContext* ua, BSOCK* daemon) {
+    int32_t length;
+    do {
+        daemon->start_timer(longest_report_pause);
+        length = bget_msg(daemon);
+        if (daemon->is_timed_out()) ua->error_msg(N_("%s has stopped answering.\n"), daemon->who());
+        daemon->stop_timer();
+        if (length >= 0) ua->send_msg("%s", daemon->msg);
+    } while (length >= 0);
 }
 
 void hang_up(UAContext* ua, BSOCK*& daemon) {

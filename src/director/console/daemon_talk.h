@@ -15,6 +15,8 @@ BSOCK* call_client(UAContext* ua, CLIENT* client, bool announce);
 BSOCK* call_storage(UAContext* ua, STORE* store, bool announce);
 
 void relay_answers(UAContext* ua, BSOCK* daemon); // all lines up to a signal
+void relay_report(UAContext* ua, BSOCK* daemon);  // the same for what a daemon has at hand: it may not pause for long
+inline int longest_report_pause = 60;             // seconds
 void hang_up(UAContext* ua, BSOCK*& daemon);      // null is fine
 
 // The resources of a type that the console may use, one for each daemon.

@@ -15,10 +15,15 @@
 
 namespace {
 
+// Whose messages the output is, without a connection.
+JCR* listener(const UAContext* ua) {
+    return ua->script_of ? ua->script_of : ua->jcr;
+}
+
 // Sends a text. `later`: nobody waits for it alone, so it may go out together with the next one.
 void send_text(UAContext* ua, const char* text, size_t length, bool later = false) {
     if (!ua->sock) {
-        Jmsg(ua->jcr, M_INFO, 0, "%s", text);
+        Jmsg(listener(ua), M_INFO, 0, "%s", text);
         return;
     }
     if (ua->sock->is_stop()) return;   // the session's next read ends it
@@ -54,7 +59,7 @@ void send_held(UAContext* ua, const std::string& held) {
         const char* text = next;
         next += word + 1;
         if (!ua->sock) {
-            Qmsg(ua->jcr, M_INFO, 0, "%s", text); // the caller of a job's own session may hold locks as well
+            Qmsg(listener(ua), M_INFO, 0, "%s", text); // the caller of a job's own session may hold locks as well
             continue;
         }
         send_text(ua, text, static_cast<size_t>(word), next < end);

@@ -64,7 +64,7 @@ int update_pool_references(DirJcr* jcr, B_DB* db, POOL* pool) {
     return db_update_pool_record(jcr, db, &pr) && complete ? 1 : -1;
 }
 
-int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op) {
+int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op, bool with_references) {
     POOL_DBR pr;
     bstrncpy(pr.Name, pool->hdr.name);
     if (db_get_pool_record(jcr, db, &pr)) {
@@ -76,7 +76,7 @@ int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op) {
         return 0;
     }
     set_pooldbr_from_poolres(&pr, pool, op);
-    set_pooldbr_references(jcr, db, &pr, pool);
+    if (with_references) set_pooldbr_references(jcr, db, &pr, pool);
     return db_create_pool_record(jcr, db, &pr) ? 1 : -1;
 }
 

@@ -178,8 +178,9 @@ bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job, uti
     HeldOutput held(ua);
     CatalogLock lock(ua->db);
     Filter filter(ua, client, pool, period);
-    filter.conditions += job ? std::string(" AND Job.Name='") + EscapedText(ua->jcr, ua->db, job->hdr.name).c_str() + "'"
-                             : spare_longer_kept(ua, period);
+    filter.conditions +=
+        job ? std::string(" AND Job.Name='") + EscapedText(ua->jcr, ua->db, job->hdr.name).c_str() + "'"
+            : spare_longer_kept(ua, period);
     DelCandidates candidates(ua);
     return candidates.is_made() &&
            run(ua, "INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job" +

@@ -130,11 +130,19 @@ static bool get_client_jobs(UAContext* ua, CLIENT* client, const char* condition
     return false;
 }
 
+// A purge leaves out what somebody works with. `found`: how many jobs the list had before.
+static void tell_kept(UAContext* ua, size_t found, const del_ctx& jobs) {
+    auto kept = static_cast<int>(found - jobs.JobId.size());
+    if (kept > 0) ua->warning_msg(N_("%d Jobs that are running or being restored are kept.\n"), kept);
+}
+
 bool purge_files_from_client(UAContext* ua, CLIENT* client) {
     del_ctx jobs;
     ua->info_msg(N_("Begin purging files for Client \"%s\"\n"), client->hdr.name);
     if (!get_client_jobs(ua, client, " AND PurgedFiles=0", jobs)) return false;
+    size_t found = jobs.JobId.size();
     bool ok = purge_files_from_job_list(ua, jobs);
+    tell_kept(ua, found, jobs);
     if (jobs.num_del > 0) {
         ua->info_msg(N_("Files for %d Jobs for client \"%s\" purged from %s catalog.\n"), jobs.num_del,
                      client->hdr.name, client->catalog->hdr.name);
@@ -149,7 +157,9 @@ bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
     del_ctx jobs;
     ua->info_msg(N_("Begin purging jobs from Client \"%s\"\n"), client->hdr.name);
     if (!get_client_jobs(ua, client, "", jobs)) return false;
+    size_t found = jobs.JobId.size();
     bool ok = purge_job_list_from_catalog(ua, jobs);
+    tell_kept(ua, found, jobs);
     if (jobs.num_del > 0) {
         ua->info_msg(N_("%d Jobs for client %s purged from %s catalog.\n"), jobs.num_del, client->hdr.name,
                      client->catalog->hdr.name);
@@ -198,7 +208,9 @@ bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
+    size_t found = jobs.JobId.size();
     bool ok = purge_job_list_from_catalog(ua, jobs);
+    tell_kept(ua, found, jobs);
     ua->info_msg(N_("%d File%s on Volume \"%s\" purged from catalog.\n"), jobs.num_del, jobs.num_del > 1 ? "s" : "",
                  mr->VolumeName);
     return ok && is_volume_purged(ua, mr, force);

@@ -177,9 +177,28 @@ void delete_volume(UAContext* ua) {
     if (!db_delete_media_record(ua->jcr, ua->db, &mr)) ua->error_msg("%s", db_strerror(ua->db));
 }
 
+// Their volumes, and those that they are still to ask for, would have no pool.
+bool is_pool_in_use(const POOL_DBR& pr) {
+    bool used = false;
+    JCR* record;
+    foreach_jcr(record) {
+        const DirJcr* jcr = dir(record);
+        if (jcr->JobId == 0) continue;
+        for (const POOL* pool : {jcr->pool, jcr->rpool, jcr->next_pool}) {
+            used |= pool && strcmp(pool->hdr.name, pr.Name) == 0;
+        }
+    }
+    endeach_jcr(record);
+    return used;
+}
+
 void delete_pool(UAContext* ua) {
     POOL_DBR pr;
     if (!get_pool_dbr(ua, &pr)) return;
+    if (is_pool_in_use(pr)) {
+        ua->error_msg("Pool \"%s\" is in use by a running Job.\n", pr.Name);
+        return;
+    }
     if (!ask_yes(ua, "Are you sure you want to delete Pool \"%s\"? (yes/no): ", pr.Name)) return;
     if (!db_delete_pool_record(ua->jcr, ua->db, &pr)) ua->error_msg("%s", db_strerror(ua->db));
 }
@@ -188,9 +207,9 @@ void do_job_delete(UAContext* ua, int64 JobId) {
     std::string id = std::to_string(JobId);
     JOB_DBR jr;
     jr.JobId = to_jobid(JobId);
-    if (jr.JobId == 0) {
+    if (jr.JobId == 0 || !db_get_job_record(ua->jcr, ua->db, &jr)) {
         ua->error_msg("There is no JobId %s.\n", id.c_str());
-    } else if (ua->console_res && db_get_job_record(ua->jcr, ua->db, &jr) && !acl_access_ok(ua, Job_ACL, jr.Name)) {
+    } else if (!acl_access_ok(ua, Job_ACL, jr.Name)) {
         ua->error_msg("No authorization for Job \"%s\"\n", jr.Name);
     } else if (purge_jobs_from_catalog(ua, id.c_str())) {
         ua->send_msg("Jobid %s and associated records deleted from the catalog.\n", id.c_str());
@@ -207,7 +226,7 @@ void delete_job_list(UAContext* ua, const char* ids) {
         !ask_yes(ua, "Are you sure you want to delete %d JobIds ? (yes/no): ", selection.size())) {
         return;
     }
-    for (int64 JobId; !has_left(ua) && (JobId = selection.next()) > 0;) do_job_delete(ua, JobId);
+    for (int64 JobId; !has_left(ua) && (JobId = selection.next()) >= 0;) do_job_delete(ua, JobId);
 }
 
 // Every "jobid" argument in turn.

@@ -144,8 +144,8 @@ void set_resources(DirJcr* jcr, run_ctx& rc) {
     jcr->verify_job = rc.verify_job;
     jcr->migrate_job = rc.migration_job;
     jcr->pool = rc.pool;
+    set_text(jcr->pool_source, rc.pool_source ? rc.pool_source : "Job resource");
     if (rc.pool_source) { // what the operator has chosen holds for every level
-        set_text(jcr->pool_source, rc.pool_source);
         jcr->full_pool = jcr->inc_pool = jcr->diff_pool = nullptr;
     }
     jcr->next_pool = next_pool_of(rc);
@@ -154,6 +154,7 @@ void set_resources(DirJcr* jcr, run_ctx& rc) {
         jcr->run_next_pool_override = true;
     }
     set_rwstorage(jcr, &rc.store);
+    jcr->run_storage_override = rc.store_chosen;
     jcr->client = rc.client;
     set_text(jcr->client_name, rc.client->hdr.name);
     if (rc.media_type) set_text(jcr->media_type, rc.media_type);
@@ -240,6 +241,10 @@ bool set_run_context_in_jcr(UAContext* ua, DirJcr* jcr, run_ctx& rc) {
     if (!set_replace(ua, jcr, rc) || !set_level(ua, jcr, rc)) return false;
     set_jobids(jcr, rc);
     set_numbers(jcr, rc);
+    if (jcr->is_JobType(JT_BACKUP) && jcr->getJobLevel() != L_VIRTUAL_FULL) { // as its set-up will do
+        apply_pool_overrides(jcr);
+        apply_pool_storage(jcr);
+    }
     return !writes_to_next_pool(jcr) || set_mac_wstorage(ua, jcr, rc.pool, jcr->next_pool, jcr->next_pool_source);
 }
 

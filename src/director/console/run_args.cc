@@ -221,6 +221,7 @@ void change_job(run_ctx& rc, JOB* job) {
         rc.client = nullptr;
         rc.fileset = nullptr;
         rc.store.store = nullptr;
+        rc.store_chosen = false;
         rc.pool = rc.next_pool = nullptr;
         rc.pool_source = nullptr;
         rc.verify_job = rc.migration_job = nullptr;
@@ -287,6 +288,7 @@ bool get_next_pool(UAContext* ua, run_ctx& rc) {
 
 bool get_storage(UAContext* ua, run_ctx& rc) {
     auto take = [&rc](STORE* store, const char* source) {
+        rc.store_chosen = true;
         rc.store.store = store;
         pm_strcpy(rc.store.store_source, source);
     };

@@ -41,6 +41,7 @@ struct run_ctx {
     JOB* verify_job = nullptr;
     JOB* migration_job = nullptr;
     USTORE store;
+    bool store_chosen = false; // by the operator; else it is the Job's or its pool's
     CLIENT* client = nullptr;
     FILESET* fileset = nullptr;
     POOL* pool = nullptr;

@@ -226,19 +226,9 @@ void ask_level(UAContext* ua, DirJcr* jcr, const LevelChoice (&levels)[count]) {
     if (item >= 0) jcr->setJobLevel(levels[item].level);
 }
 
-// The pool goes with the level unless it was chosen.
-void take_level_pool(DirJcr* jcr, run_ctx& rc) {
-    if (rc.pool_source || jcr->getJobLevel() == L_VIRTUAL_FULL) return;
-    jcr->pool = jcr->job->pool;
-    pm_strcpy(jcr->pool_source, "Job resource");
-    apply_pool_overrides(jcr);
-    rc.pool = jcr->pool;
-}
-
-bool change_level(UAContext* ua, DirJcr* jcr, run_ctx& rc) {
+bool change_level(UAContext* ua, DirJcr* jcr, run_ctx&) {
     if (jcr->is_JobType(JT_BACKUP)) {
         ask_level(ua, jcr, backup_levels);
-        take_level_pool(jcr, rc);
     } else if (jcr->is_JobType(JT_VERIFY)) {
         ask_level(ua, jcr, verify_levels);
     } else {
@@ -253,6 +243,7 @@ bool change_level(UAContext* ua, DirJcr* jcr, run_ctx& rc) {
 bool change_storage(UAContext* ua, DirJcr*, run_ctx& rc) {
     rc.store.store = select_storage_resource(ua);
     pm_strcpy(rc.store.store_source, "user selection");
+    rc.store_chosen = true;
     return rc.store.store != nullptr;
 }
 

@@ -14,14 +14,17 @@ bool may_steer(UAContext* ua, JCR* jcr) {
     return dir(jcr)->job && acl_access_ok(ua, Job_ACL, dir(jcr)->job->hdr.name);
 }
 
-int select_by_id(UAContext* ua, alist* jcrs, const char* ids) {
+int select_all(UAContext* ua, alist* jcrs, const char* reason);
+
+int select_by_id(UAContext* ua, alist* jcrs, const char* ids, const char* reason) {
     sellist selection;
     if (!selection.set_string(ids, true)) {
         ua->send_msg("%s", selection.get_errmsg());
         return 0;
     }
     // A range may be longer than anybody reads warnings for.
-    for (int64 number; !has_left(ua) && (number = selection.next()) > 0;) {
+    for (int64 number; !has_left(ua) && (number = selection.next()) >= 0;) {
+        if (number == 0) return jcrs->size() == 0 ? select_all(ua, jcrs, reason) : jcrs->size(); // the word "all"
         JCR* jcr = number <= UINT32_MAX ? get_jcr_by_id(static_cast<uint32_t>(number)) : nullptr;
         if (!jcr) {
             ua->warning_msg("Warning Job JobId=%lld is not running.\n", number);
@@ -76,7 +79,10 @@ int select_all(UAContext* ua, alist* jcrs, const char* reason) {
         }
     }
     endeach_jcr(jcr);
-    if (jcrs->size() == 0) return 0;
+    if (jcrs->size() == 0) {
+        ua->send_msg("No Jobs running.\n");
+        return 0;
+    }
     return confirm(ua, reason, jcrs->size()) ? jcrs->size() : -1;
 }
 
@@ -139,7 +145,7 @@ int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason) {
             ua->error_msg("No value given for \"%s\".\n", is("jobid") ? "jobid" : is("job") ? "job" : "ujobid");
             return 0;
         }
-        return is("jobid") ? select_by_id(ua, jcrs, value) : select_by_name(ua, jcrs, value, is("ujobid"));
+        return is("jobid") ? select_by_id(ua, jcrs, value, reason) : select_by_name(ua, jcrs, value, is("ujobid"));
     }
     return select_from_list(ua, jcrs, reason);
 }

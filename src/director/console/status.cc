@@ -69,7 +69,7 @@ void do_client_status(UAContext* ua, CLIENT* client, const char* what) {
     } else {
         fd->fsend("status");
     }
-    relay_answers(ua, fd);
+    relay_report(ua, fd);
     hang_up(ua, ua->jcr->file_bsock);
 }
 
@@ -103,7 +103,7 @@ void do_storage_status(UAContext* ua, STORE* store, const char* what) {
     } else {
         sd->fsend("status");
     }
-    relay_answers(ua, sd);
+    relay_report(ua, sd);
     hang_up(ua, ua->jcr->store_bsock);
 }
 

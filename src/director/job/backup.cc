@@ -27,7 +27,7 @@ bool do_backup_init(DirJcr* jcr) {
     if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
     jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
     if (jcr->jr.PoolId == 0) return false;
-    if (jcr->pool->storage) copy_wstorage(jcr, jcr->pool->storage, "Pool resource");
+    apply_pool_storage(jcr);
     if (!jcr->wstorage || jcr->wstorage->empty()) {
         Jmsg(jcr, M_FATAL, 0, N_("No Storage specification found in Job or Pool.\n"));
         return false;

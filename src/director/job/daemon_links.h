@@ -12,10 +12,13 @@
 
 struct UAContext;
 
+// How long a command lets its operator wait for a daemon that can't be reached, or is frozen, without a word.
+inline int operator_patience = 15; // seconds
+
 // --- Login (dauth.cc) -----------------------------------------------------------------------------------------------
 // Both introduce the director over a fresh connection, prove the shared password both ways, start TLS when both sides
-// want it, and keep the daemon's protocol version (SDVersion, FDVersion; 0: it named none). They take 600 s at most.
-// False: the job has a fatal message; the caller ends the connection.
+// want it, and keep the daemon's protocol version (SDVersion, FDVersion; 0: it named none). They take 600 s at most, and
+// for a console `operator_patience`. False: the job has a fatal message; the caller ends the connection.
 bool authenticate_storage_daemon(DirJcr* jcr, STORE* store); // on store_bsock
 bool authenticate_file_daemon(DirJcr* jcr);                  // on file_bsock
 

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int LOGIN_TIME = 600; // seconds for the whole exchange
+constexpr int LOGIN_TIME = 600; // seconds for the whole exchange of a job
 constexpr int DIRECTOR_PROTOCOL_VERSION = 1;
 
 enum class Login { done, hello_not_sent, refused, tls_not_offered, tls_not_allowed, tls_failed, no_reply, rejected };
@@ -56,7 +56,7 @@ bool read_welcome(const char* reply, std::string_view welcome, int32_t* version)
 }
 
 Login log_in(BSOCK* socket, const char* director_name, const Account& account, int32_t* version,
-             int seconds = LOGIN_TIME) {
+             int seconds) {
     LoginTimer timer(socket, seconds);
     std::string name(director_name);
     bash_spaces(name.data());
@@ -88,6 +88,12 @@ Login log_in(BSOCK* socket, const char* director_name, const Account& account, i
     return read_welcome(socket->msg, account.welcome, version) ? Login::done : Login::rejected;
 }
 
+// For a job, or for the console that the control record belongs to.
+Login log_in(const DirJcr* jcr, BSOCK* socket, const Account& account, int32_t* version) {
+    return log_in(socket, director_of(jcr->config)->hdr.name, account, version,
+                  jcr->JobId == 0 ? operator_patience : LOGIN_TIME);
+}
+
 } // namespace
 
 bool authenticate_storage_daemon(DirJcr* jcr, STORE* store) {
@@ -101,7 +107,7 @@ bool authenticate_storage_daemon(DirJcr* jcr, STORE* store) {
         .tls_context = store->tls_ctx,
         .allowed_names = nullptr,
     };
-    switch (log_in(sd, director_of(jcr->config)->hdr.name, account, &jcr->SDVersion)) {
+    switch (log_in(jcr, sd, account, &jcr->SDVersion)) {
     case Login::done: return true;
     case Login::hello_not_sent:
         Jmsg(jcr, M_FATAL, 0, N_("Error sending Hello to Storage daemon. ERR=%s\n"), sd->bstrerror());
@@ -148,7 +154,7 @@ bool authenticate_file_daemon(DirJcr* jcr) {
         .tls_context = client->tls_ctx,
         .allowed_names = client->tlsallowedcn,
     };
-    switch (log_in(fd, director_of(jcr->config)->hdr.name, account, &jcr->FDVersion)) {
+    switch (log_in(jcr, fd, account, &jcr->FDVersion)) {
     case Login::done: return true;
     case Login::hello_not_sent:
         Jmsg(jcr, M_FATAL, 0, N_("Error sending Hello to File daemon at \"%s:%d\". ERR=%s\n"), fd->host(), fd->port(),

@@ -102,6 +102,7 @@ struct DirJcr : JCR {
     bool run_full_pool_override;
     bool run_inc_pool_override;
     bool run_diff_pool_override;
+    bool run_storage_override; // wstorage was chosen for this run: the pool's own doesn't take its place
     Shared<bool> sd_cancel_sent;
     bool alljobid;
     bool sd_client;

@@ -38,6 +38,10 @@ void apply_pool_overrides(DirJcr* jcr) {
     }
 }
 
+void apply_pool_storage(DirJcr* jcr) {
+    if (jcr->pool->storage && !jcr->run_storage_override) copy_wstorage(jcr, jcr->pool->storage, "Pool resource");
+}
+
 bool set_mac_wstorage(UAContext* ua, DirJcr* jcr, POOL* pool, POOL* next_pool, const char* source) {
     if (!next_pool) {
         if (ua) {

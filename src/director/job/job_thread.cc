@@ -6,6 +6,7 @@
 #include "director/console/restore/restore_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/core/timers.h"
+#include "lib/job/jobtext.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 
@@ -47,6 +48,16 @@ void run_type(DirJcr* jcr) {
     }
 }
 
+// Whoever relies on the job must learn of a script that fails it after its report and its end record.
+void run_last_scripts(DirJcr* jcr, alist* scripts) {
+    int32_t ended_as = jcr->getJobStatus();
+    run_scripts(jcr, scripts, "AfterJob");
+    if (jcr->is_JobStatus(ended_as)) return;
+    Jmsg(jcr, M_ERROR, 0, "*** %s Error *** A script after the job has failed it.\n",
+         job_type_to_str(jcr->getJobType()));
+    update_job_end_record(jcr);
+}
+
 } // namespace
 
 void* job_thread(void* record) {
@@ -63,7 +74,7 @@ void* job_thread(void* record) {
     store_start(jcr); // the scripts may have taken long
     generate_plugin_event(jcr, DIR_EVENT_JOB_RUN);
     run_type(jcr);
-    run_scripts(jcr, scripts, "AfterJob");
+    run_last_scripts(jcr, scripts);
     dequeue_messages(jcr);
     generate_daemon_event(jcr, "JobEnd");
     generate_plugin_event(jcr, DIR_EVENT_JOB_END);
@@ -219,10 +230,11 @@ int create_restore_bootstrap_file(DirJcr* jcr) {
     return files;
 }
 
-bool run_console_command(JCR*, const char* command) {
+bool run_console_command(JCR* job, const char* command) {
     DirJcr* control = new_control_jcr("-RunScript-", JT_CONSOLE);
     UAContext* ua = new_ua_context(control);
     ua->runscript = true;
+    ua->script_of = job;
     Mmsg(ua->cmd, "%s", command);
     DMSG(100, "Console command: %s\n", ua->cmd);
     parse_ua_args(ua);

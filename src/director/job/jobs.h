@@ -37,6 +37,7 @@ extern int late_record_seconds; // between two tries
 
 // Storage and pool choices (job_storage.cc)
 void apply_pool_overrides(DirJcr* jcr);
+void apply_pool_storage(DirJcr* jcr); // for a backup whose pool is settled
 bool apply_wstorage_overrides(DirJcr* jcr, POOL* original_pool);
 // Makes the next pool's storages those that the job writes to. Without a console the reason of a failure is fatal.
 bool set_mac_wstorage(UAContext* ua, DirJcr* jcr, POOL* pool, POOL* next_pool, const char* source);

@@ -79,6 +79,7 @@ void queue_again(DirJcr* jcr) {
 // --- The new job ----------------------------------------------------------------------------------------------------
 
 void take_over_storage(DirJcr* jcr, const DirJcr* old) {
+    jcr->run_storage_override = old->run_storage_override;
     free_rwstorage(jcr);
     if (old->rstore) {
         copy_rstorage(jcr, old->rstorage, "previous Job");

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr utime_t HORIZON = 3600;
+constexpr utime_t LOOK_BACK = 24 * 3600; // for missed runs, after a longer pause
 
 // --- The calendar ---------------------------------------------------------------------------------------------------
 
@@ -127,12 +128,22 @@ void RunPlan::follow_clock(utime_t now) {
     }
     last_now_ = now;
     utime_t oldest = now - MOST_LATE;
+    if (planned_until_ <= now) {
+        utime_t from = std::max(planned_until_ == 0 ? handled_ : planned_until_, oldest - LOOK_BACK);
+        collect(from, std::max(from, now) + HORIZON);
+    }
+    drop_before(oldest);
     handled_ = std::max(handled_, oldest);
-    std::erase_if(runs_, [oldest](const DueRun& run) { return run.when < oldest; });
-    if (planned_until_ == 0) {
-        collect(handled_, std::max(handled_, now) + HORIZON);
-    } else if (planned_until_ <= now) {
-        collect(std::max(planned_until_, oldest), now + HORIZON);
+}
+
+void RunPlan::drop_before(utime_t oldest) {
+    for (; !runs_.empty() && runs_.front().when < oldest; runs_.erase(runs_.begin())) {
+        const DueRun& run = runs_.front();
+        if (!run.job->enabled) continue;
+        std::erase_if(missed_, [&run](const MissedRun& other) {
+            return other.job == run.job->hdr.name && other.index == run.index;
+        });
+        missed_.push_back({run.job->hdr.name, run.index, run.when});
     }
 }
 

@@ -3,7 +3,7 @@
 //
 // It hands out each run once, whatever happens to the clock or to the scheduler's thread:
 // - Runs that fell due while the thread was busy follow late, one of each Run line. What is more than MOST_LATE seconds
-//   old is dropped, and so is what fell due before the director started.
+//   old is dropped and goes into the list of missed runs; what fell due before the director started isn't looked for.
 // - A clock that is set back repeats nothing. By more than MOST_LATE seconds it counts as corrected: the new time
 // holds.
 // - Where the local time jumps ahead, the runs of the lost hour start at the jump; where an hour comes twice, they
@@ -11,6 +11,8 @@
 //   in the first one. Runs of every hour go on hourly through both.
 #pragma once
 
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "director/config/resources.h"
@@ -33,6 +35,14 @@ public:
     // The next run that is due at `now`. All calls need the job-start lock, so that no reload comes in between.
     bool take_due(utime_t now, DueRun& run);
 
+    // The runs dropped since the last call: the newest one of each Run line.
+    struct MissedRun {
+        std::string job;
+        int index;
+        utime_t when;
+    };
+    std::vector<MissedRun> take_missed() { return std::exchange(missed_, {}); }
+
     // When to ask again: nothing is due before.
     utime_t next_time() const;
 
@@ -40,9 +50,11 @@ private:
     void follow_clock(utime_t now);
     void collect(utime_t from, utime_t until);
     void add(const DueRun& run);
+    void drop_before(utime_t oldest);
     bool is_overtaken(const DueRun& run, utime_t now) const;
 
-    std::vector<DueRun> runs_;  // by time, then priority
+    std::vector<DueRun> runs_; // by time, then priority
+    std::vector<MissedRun> missed_;
     utime_t handled_ = 0;       // all runs before this time are done; those at it may be. 0: not started
     utime_t planned_until_ = 0; // 0: to be collected
     utime_t last_now_ = 0;

@@ -66,6 +66,7 @@ void apply_run_overrides(DirJcr* jcr, const RUN* run) {
         store.store = run->storage;
         pm_strcpy(store.store_source, "run override");
         set_rwstorage(jcr, &store);
+        jcr->run_storage_override = !run->pool || !run->pool->storage;
     }
     if (run->msgs) {
         jcr->messages = run->msgs;
@@ -122,7 +123,13 @@ DirJcr* take_due_job() {
     while (!jcr && plan.take_due(time(nullptr), due)) {
         jcr = make_job(due.job, due.run);
     }
+    std::vector<RunPlan::MissedRun> missed = plan.take_missed();
     unlock_jobs();
+    for (const RunPlan::MissedRun& run : missed) {
+        char when[MAX_TIME_LENGTH];
+        EMSG(M_WARNING, 0, "Job \"%s\" was due at %s and has not run: the director could not start it in time.\n",
+             run.job.c_str(), bstrftime(when, sizeof(when), run.when));
+    }
     return jcr;
 }
 

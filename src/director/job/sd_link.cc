@@ -308,7 +308,7 @@ BSOCK* open_sd_bsock(UAContext* ua) {
     if (jcr->store_bsock && !jcr->store_bsock->is_closed()) return jcr->store_bsock;
     const STORE* store = jcr->wstore;
     ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d ...\n"), store->hdr.name, store->address, store->sdport);
-    if (connect_to_storage_daemon(jcr, 10, SDConnectTimeout, 1)) return jcr->store_bsock;
+    if (connect_to_storage_daemon(jcr, 1, operator_patience, 0)) return jcr->store_bsock;
     ua->error_msg(N_("Failed to connect to Storage daemon.\n"));
     return nullptr;
 }

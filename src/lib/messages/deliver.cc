@@ -219,7 +219,7 @@ void init_msg(JCR* jcr, MSGS* resource, job_code_callback_t* callback) {
         init_last_jobs_list();
         set_jcr_in_tsd(NO_JCR_MARKER);
     }
-    message_job_code_callback = callback;
+    if (callback) message_job_code_callback = callback; // a reload, which has none, leaves the jobs' own
     open_standard_descriptors();
 
     if (!resource) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "config_fixture.h"
+#include "lib/messages/deliver.h"
 #include "support/catalog_server.h"
 
 namespace {
@@ -57,7 +58,13 @@ Counter { Name = New; Minimum = 7; Catalog = Main; Wrap Counter = Old }
     EXPECT_TRUE(check_catalog(heads, CAT_TEST, problems));
     EXPECT_EQ(rows(name), before_update);
     EXPECT_EQ(rows(other), "");
+    static std::string messages;
+    register_message_callback([](int, const char* text) { messages += text; });
     EXPECT_TRUE(check_catalog(heads, CAT_UPDATE, problems));
+    register_message_callback(nullptr);
+    size_t warning = messages.find("Can't set Both RecyclePool"); // only the second catalog lacks the other pool
+    EXPECT_TRUE(warning != std::string::npos && messages.find("Can't set", warning + 1) == std::string::npos)
+        << messages;
     EXPECT_EQ(statuses(), "C,R,T\n");
     EXPECT_EQ(rows(name), "Both\t2\nOne\t0\nfd1\nLTO\nFile\nTape\t1\nDisk\t0\nOld\t42\t\nNew\t7\tOld\n");
     EXPECT_EQ(rows(other), "Both\t0\nfd2\nLTO\nFile\nTape\t1\nDisk\t0\n");

@@ -106,6 +106,12 @@ TEST_F(Control, AnEstimateAsksTheClient) {
     EXPECT_EQ(type("estimate client"), "Client name missing.\n");
 }
 
+TEST_F(Control, AFailedReloadIsTold) {
+    std::ofstream(configfile, std::ios::app) << "Pool { Nmae = Wrong }\n";
+    EXPECT_THAT(type("reload"),
+                testing::AllOf(HasSubstr("Nmae"), HasSubstr("the old configuration stays in force.\n")));
+}
+
 TEST_F(Control, SmallCommands) {
     EXPECT_THAT(type("time"), testing::MatchesRegex("... ..-...-.... ..:..:..\n"));
     type("automount off");

@@ -132,7 +132,13 @@ TEST_F(Dialogue, ARunScriptUsesOnlyItsCommands) {
     EXPECT_TRUE(run_console_command(nullptr, "version"));
     EXPECT_FALSE(run_console_command(nullptr, "label storage=File"));
     EXPECT_FALSE(run_console_command(nullptr, ""));
+    JcrRef job(new_dir_jcr());
+    job->JobId = 77;
+    EXPECT_FALSE(run_console_command(job.get(), "relabel storage=File"));
+    job.reset();
     register_message_callback(nullptr);
+    EXPECT_THAT(messages, HasSubstr("JobId 77: Can't use relabel command in a runscript"))
+        << "the job's log has the reason";
     EXPECT_THAT(messages, HasSubstr("backup1 Version: 4.0"));
     EXPECT_THAT(messages, HasSubstr("Can't use label command in a runscript"));
     EXPECT_THAT(messages, HasSubstr("label: is an invalid command.\n"));

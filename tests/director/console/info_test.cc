@@ -2,7 +2,9 @@
 // one that may not.
 #include "director/console/command_session.h"
 
+#include "director/console/daemon_talk.h"
 #include "director/console/next_run.h"
+#include "director/job/daemon_links.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -175,6 +177,28 @@ TEST_F(Info, DaemonsReportThroughTheDirector) {
     limit();
     EXPECT_THAT(type("status storage=Disk"),
                 HasSubstr("Restricted Client or Job does not permit access to  Storage daemons\n"));
+}
+
+TEST_F(Info, ADaemonThatIsFrozenIsGivenUpSoon) {
+    start_watchdog();
+    operator_patience = 1;
+    longest_report_pause = 1;
+    storage.reply("status", {"storage report\n"}); // and nothing more
+    EXPECT_THAT(type("status storage=Disk"), HasSubstr("storage report\nStorage daemon has stopped answering.\n"));
+
+    int frozen = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0); // takes connections and says nothing
+    sockaddr_in address = {};
+    socklen_t length = sizeof(address);
+    ASSERT_EQ(listen(frozen, 5), 0);
+    getsockname(frozen, reinterpret_cast<sockaddr*>(&address), &length);
+    resource<STORE>(R_STORAGE, "Disk")->sdport = ntohs(address.sin_port);
+    EXPECT_THAT(type("status storage=Disk"), HasSubstr("Failed to connect to Storage daemon Disk.\n"));
+    EXPECT_THAT(type("label storage=Disk volume=New pool=Tapes"), HasSubstr("Failed to connect to Storage daemon.\n"));
+    EXPECT_THAT(type("unmount storage=Disk"), HasSubstr("Failed to connect to Storage daemon.\n"));
+    close(frozen);
+    stop_watchdog();
+    operator_patience = 15;
+    longest_report_pause = 60;
 }
 
 TEST_F(Info, ShowHidesPasswords) {

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 constexpr char RESOURCES[] = R"(
-Pool { Name = Full; Pool Type = Backup }
+Pool { Name = Full; Pool Type = Backup; Storage = Wide }
 Pool { Name = Inc; Pool Type = Backup }
 Pool { Name = Away; Pool Type = Backup; Storage = Wide }
 Pool { Name = Source; Pool Type = Backup; Next Pool = Away; Storage = File }
@@ -118,6 +118,13 @@ TEST_F(RunCommand, ArgumentsReachTheJob) {
     EXPECT_STREQ(jcr->pool->hdr.name, "Away");
     free_jcr(jcr);
 
+    jcr = record("run Nightly storage=File");
+    ASSERT_TRUE(jcr && setup_job(jcr));
+    EXPECT_STREQ(jcr->pool->hdr.name, "Full");
+    EXPECT_STREQ(jcr->wstore->hdr.name, "File") << "though the pool has a storage of its own";
+    update_job_end(jcr, JS_CANCELED);
+    free_jcr(jcr);
+
     jcr = record("run Back restoreclient=other where=\"/a b\" jobid=3,4 replace=never");
     ASSERT_TRUE(jcr);
     EXPECT_STREQ(jcr->client->hdr.name, "other");
@@ -172,8 +179,11 @@ TEST_F(RunCommand, ChangesByMenu) {
     EXPECT_THAT(backup({"1", "2"}), HasSubstr("Level:    Incremental\nClient:   local\nFileSet:  Etc\n"
                                               "Pool:     Inc (From Job IncPool override)\n"));
     EXPECT_THAT(backup({"1", "3"}), HasSubstr("Pool:     Default (From Job resource)\n"));
+    EXPECT_THAT(type("run Nightly level=Full", {"no"}),
+                HasSubstr("Pool:     Full (From Job FullPool override)\nStorage:  Wide (From Pool resource)\n"));
+    EXPECT_THAT(type("run Nightly level=Full storage=File", {"no"}), HasSubstr("Storage:  File (From command line)\n"));
     EXPECT_THAT(backup({"8", "4"}), HasSubstr("(From User input)\n"));
-    EXPECT_THAT(backup({"8", "."}), HasSubstr("Pool:     Default (From Job resource)\n"));
+    EXPECT_THAT(backup({"8", "."}), HasSubstr("Pool:     Full (From Job FullPool override)\n"));
     EXPECT_THAT(backup({"7", "3"}), HasSubstr("Priority: 3\n"));
     EXPECT_THAT(backup({"7", "0"}), HasSubstr("Priority: 10\n"));
     EXPECT_THAT(backup({"6", "2031-02-03 04:05:06"}), HasSubstr("When:     2031-02-03 04:05:06\n"));

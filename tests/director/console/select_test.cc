@@ -120,6 +120,7 @@ TEST_F(Selecting, RunningJobs) {
         {"cancel job=", {}, 0, "", "Warning Job  is not running.\n"},
         {"cancel job=-Console-", {}, 0, "", "Warning Job -Console- is not running.\n"},
         {"cancel ujobid=First", {}, 0, "", "Warning Job First is not running.\n"},
+        {"cancel jobid=all", {"yes"}, 2, "5 7", "Confirm cancel of 2 Jobs (yes/no): "},
         {"cancel all", {"yes"}, 2, "5 7", "Confirm cancel of 2 Jobs (yes/no): "},
         {"cancel all", {"no"}, -1, "", "Confirm cancel of 2 Jobs (yes/no): "},
         {"cancel yes all", {}, 2, "5 7", ""},
@@ -208,6 +209,8 @@ TEST_F(Selecting, VolumesAreAddedAndDeleted) {
     DirJcr* job = pretend("Second", 7);
     job->MediaId = 1; // and nothing of it is in the catalog yet
     EXPECT_THAT(type("delete volume=Tape0009 yes"), HasSubstr("Volume \"Tape0009\" is in use by a running Job.\n"));
+    job->pool = reinterpret_cast<POOL*>(GetResWithName(R_POOL, "Weekly"));
+    EXPECT_THAT(type("delete pool=Weekly", {"yes"}), HasSubstr("Pool \"Weekly\" is in use by a running Job.\n"));
     free_jcr(job);
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Media"), "5\n");
     type("delete volume=Tape0009 yes");
@@ -222,8 +225,9 @@ TEST_F(Selecting, VolumesAreAddedAndDeleted) {
     EXPECT_THAT(type("delete jobid=3"), HasSubstr("No authorization for Job \"First\"\n"));
     EXPECT_EQ(sql("SELECT GROUP_CONCAT(JobId), (SELECT COUNT(*) FROM Media) FROM Job"), "3\t3\n");
     ua_->console_res = nullptr;
-    EXPECT_THAT(type("delete jobid=1-30 yes"),
-                HasSubstr("Jobid 30 and associated records deleted from the catalog.\n"));
+    std::string told = type("delete jobid=1-30 yes");
+    EXPECT_THAT(told, HasSubstr("Jobid 3 and associated records deleted from the catalog.\nThere is no JobId 4.\n"));
+    EXPECT_THAT(type("delete jobid=all yes"), HasSubstr("There is no JobId 0.\n"));
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job"), "0\n");
 }
 

@@ -16,6 +16,7 @@ Job { Name = Scripts; Type = Admin; JobDefs = Common; AgentType = file_system
   Run Before Job = "/bin/sh -c 'echo %n %x %C >$OUT'"
   Run After Job = "/bin/sh -c 'echo %e >>$OUT'" }
 Job { Name = BadScript; Type = Admin; JobDefs = Common; AgentType = file_system; Run Before Job = "/bin/false" }
+Job { Name = BadEnd; Type = Admin; JobDefs = Common; AgentType = file_system; Run After Job = "/bin/false" }
 Job { Name = Impatient; Type = Admin; JobDefs = Common; AgentType = file_system; Max Start Delay = 5 }
 Job { Name = Check; Type = Verify; Level = Catalog; JobDefs = Common; AgentType = file_system }
 Job { Name = Alone; Type = Admin; Allow Duplicate Jobs = no; JobDefs = Common; AgentType = file_system }
@@ -43,6 +44,8 @@ TEST_F(JobLife, RunsItsScriptsAndEndsWell) {
 TEST_F(JobLife, AFailureIsStoredAsOne) {
     EXPECT_NE(run("BadScript"), 0u);
     EXPECT_THAT(status("BadScript"), testing::AnyOf("E\t1\n", "f\t1\n"));
+    EXPECT_NE(run("BadEnd"), 0u);
+    EXPECT_EQ(status("BadEnd"), "E\t1\n") << "though it ended well before its last script";
     EXPECT_NE(run("Impatient", 60), 0u);
     EXPECT_EQ(status("Impatient"), "A\t1\n");
     EXPECT_EQ(run("Check"), 0u) << "its type isn't built yet";

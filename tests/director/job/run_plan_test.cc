@@ -6,6 +6,8 @@
 #include <map>
 #include <vector>
 
+#include <gmock/gmock.h>
+
 #include "job_fixture.h"
 #include "lib/core/times.h"
 
@@ -111,6 +113,17 @@ TEST_F(RunPlanTest, ABusySchedulerRunsEachLineOnceAndLate) {
     Starts started;
     ask(str_to_utime("2024-05-13 11:00:00"), started); // 9:10 and 10:10 are one run of the hourly job
     EXPECT_EQ(started, (Starts{"hourly 11:00", "early 11:00", "late 11:00"}));
+}
+
+TEST_F(RunPlanTest, WhatIsTooLateIsNamed) {
+    run("2024-05-13 08:00:00", "2024-05-13 08:20:00");
+    Starts started;
+    ask(str_to_utime("2024-05-13 19:00:00"), started);
+    std::string missed;
+    for (const RunPlan::MissedRun& run : plan_.take_missed()) missed += run.job + " ";
+    EXPECT_THAT(missed, testing::AllOf(testing::HasSubstr("early "), testing::HasSubstr("late ")));
+    EXPECT_EQ(started, Starts{"hourly 19:00"});
+    EXPECT_TRUE(plan_.take_missed().empty());
 }
 
 TEST_F(RunPlanTest, AReloadRepeatsNothingAndLosesNothing) {

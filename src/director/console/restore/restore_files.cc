@@ -104,7 +104,8 @@ void name_unasked_files(UAContext* ua, const std::vector<SavedFile>& files) {
     }
     alist names(10, true);
     std::string query = "SELECT CONCAT(Path,Name) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId) "
-                        "WHERE " + wanted;
+                        "WHERE " +
+                        wanted;
     if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return;

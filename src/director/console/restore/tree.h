@@ -30,8 +30,8 @@ struct TREE_CTX {
     std::unordered_set<const TREE_NODE*> came_along = {}; // marked only for the data of a hard link
 
     // For what changed its kind from one job to the next
-    std::vector<uint32_t> jobs = {};                   // in the order of their rows, the oldest first
-    std::vector<TREE_NODE*> replaced_folders = {};     // a later job found a file or link of that name
+    std::vector<uint32_t> jobs = {};                                    // in the order of their rows, the oldest first
+    std::vector<TREE_NODE*> replaced_folders = {};                      // a later job found a file or link of that name
     std::unordered_map<const TREE_NODE*, SavedFile> replaced_data = {}; // with the data of hard links
 };
 
