@@ -169,34 +169,42 @@ bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr) {
 
 namespace {
 
-// A job of a chain. Times count in whole seconds, so several jobs may begin and end in the same one: among them the
-// time stamp decides, then the JobId.
+// A job of a chain. Its place is told by the time stamp of its end and, within one second, by its JobId: the clock texts
+// of the hour that comes twice in autumn would put later jobs before earlier ones.
 struct ChainJob {
     JobId_t JobId = 0;
     uint64 JobTDate = 0;
-    char JobId_text[EDIT_BUFFER_SIZE] = {};
-    char EndTime[MAX_TIME_LENGTH] = {};
 };
 
 int take_chain_job(void* context, int, char** row) {
     ChainJob job;
-    read_row(row, job.JobId, job.JobTDate, job.EndTime);
-    bstrncpy(job.JobId_text, row[0]);
+    read_row(row, job.JobId, job.JobTDate);
     static_cast<std::vector<ChainJob>*>(context)->push_back(job);
     return 0;
+}
+
+// The jobs that count for the state at the record's job. One that still runs has no end yet: then those that had begun
+// by its start.
+void limit_chain(POOL_MEM& condition, const JOB_DBR* jr) {
+    if (jr->JobId != 0 && jr->EndTime != 0) {
+        Mmsg(condition, " AND (JobTDate<%llu OR (JobTDate=%llu AND JobId<=%u))", jr->JobTDate, jr->JobTDate, jr->JobId);
+        return;
+    }
+    const utime_t start = jr->StartTime ? jr->StartTime : time(nullptr);
+    Mmsg(condition, " AND (StartTime<'%s' OR JobTDate<=%lld)", DateText(start + 1).c_str(), start);
+    if (jr->StartTime == 0 || jr->JobId == 0) return;
+    POOL_MEM own_second(PM_MESSAGE);
+    Mmsg(own_second, " AND (StartTime<'%s' OR JobId<=%u)", DateText(start).c_str(), jr->JobId);
+    pm_strcat(condition, own_second.c_str());
 }
 
 } // namespace
 
 bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
     CatalogLock lock(db);
-    DateText limit((jr->StartTime ? jr->StartTime : time(nullptr)) + 1);
-    POOL_MEM own_second(PM_MESSAGE); // of its jobs only those that began before this one count
-    if (jr->StartTime && jr->JobId) {
-        Mmsg(own_second, " AND (StartTime<'%s' OR JobId<=%u)", DateText(jr->StartTime).c_str(), jr->JobId);
-    }
+    POOL_MEM limit(PM_MESSAGE), query(PM_MESSAGE);
+    limit_chain(limit, jr);
     std::vector<ChainJob> chain;
-    POOL_MEM query(PM_MESSAGE);
 
     // Adds the newest successful backup of the level, or all with `every`, that follows the end of the chain. Plain
     // reads: they wait for no running job, and other callers on this or another handle don't matter to them.
@@ -204,16 +212,14 @@ bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
         POOL_MEM after(PM_MESSAGE);
         if (!chain.empty()) {
             const ChainJob& last = chain.back();
-            Mmsg(after, " AND (StartTime>'%s' OR (StartTime='%s' AND (JobTDate>%llu OR (JobTDate=%llu AND JobId>%u))))",
-                 last.EndTime, last.EndTime, last.JobTDate, last.JobTDate, last.JobId);
+            Mmsg(after, " AND (JobTDate>%llu OR (JobTDate=%llu AND JobId>%u))", last.JobTDate, last.JobTDate,
+                 last.JobId);
         }
         const char* order = every ? "JobTDate,JobId" : "JobTDate DESC,JobId DESC LIMIT 1";
-        Mmsg(
-            query,
-            "SELECT JobId,JobTDate,COALESCE(EndTime,StartTime) FROM Job JOIN FileSet USING (FileSetId) WHERE "
-            "ClientId=%u AND Level='%c' AND %s AND Type='B' AND StartTime<'%s'%s%s AND FileSet.FileSet=(SELECT FileSet "
-            "FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
-            jr->ClientId, level, successful, limit.c_str(), own_second.c_str(), after.c_str(), jr->FileSetId, order);
+        Mmsg(query,
+             "SELECT JobId,JobTDate FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=%u AND Level='%c' AND %s AND "
+             "Type='B'%s%s AND FileSet.FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
+             jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
         return db_sql_query(db, query.c_str(), take_chain_job, &chain);
     };
 
@@ -222,7 +228,7 @@ bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
     if (!chain.empty() && (jr->JobLevel == L_INCREMENTAL || jr->JobLevel == L_VIRTUAL_FULL)) {
         if (!add(L_DIFFERENTIAL, false) || !add(L_INCREMENTAL, true)) return false;
     }
-    for (const ChainJob& job : chain) jobids->add(job.JobId_text);
+    for (const ChainJob& job : chain) jobids->add(std::to_string(job.JobId).c_str());
     DMSG(1, "db_accurate_get_jobids=%s\n", jobids->list);
     return true;
 }

@@ -221,6 +221,21 @@ TEST_F(JobsTest, ChainWithinOneSecond) {
     EXPECT_EQ(chain('I'), "7,5,6");
 }
 
+// After the change to winter time jobs have earlier clock texts than those before it.
+TEST_F(JobsTest, ChainOverTheHourThatComesTwice) {
+    add(1, 'F', 50, 55);
+    add(2, 'I', 10, 15, "JobTDate=JobTDate+60");
+    add(3, 'D', 20, 25, "JobTDate=JobTDate+60");
+    add(4, 'I', 52, 54, "JobTDate=JobTDate+60");
+    EXPECT_EQ(chain('I', 58), "1,3,4");
+    jr_.JobId = 3;
+    ASSERT_TRUE(db_get_job_record(jcr_, db_, &jr_));
+    db_list_ctx list;
+    jr_.JobLevel = 'I';
+    EXPECT_TRUE(db_accurate_get_jobids(jcr_, db_, &jr_, &list));
+    EXPECT_STREQ(list.list, "1,3") << "the state at a job knows nothing of later ones";
+}
+
 TEST_F(JobsTest, BaseJobs) {
     add(1, 'B', 1, 2);
     add(2, 'B', 3, 4);

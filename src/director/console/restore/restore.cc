@@ -30,6 +30,16 @@ void free_rx(RESTORE_CTX* rx) {
     free_and_null_pool_memory(rx->query);
 }
 
+// The time whose clock text is above those of all jobs up to `when`: for an hour after the change to winter time, jobs
+// that began before it have later texts than now.
+static utime_t latest_clock_time(utime_t when) {
+    auto offset_at = [](time_t time) {
+        tm local;
+        return localtime_r(&time, &local)->tm_gmtoff;
+    };
+    return when + std::max(0L, offset_at(when - 3600) - offset_at(when));
+}
+
 // --- One restore ----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -50,7 +60,7 @@ public:
         rx_.query = get_pool_memory(PM_FNAME);
         *rx_.JobIds = *rx_.BaseJobIds = *rx_.query = 0;
         rx_.bsr = new_bsr();
-        set_date(time(nullptr) + 1); // also what ends in this second counts
+        set_date(latest_clock_time(time(nullptr) + 1)); // also what begins in this second counts
     }
     ~Restore() { free_rx(&rx_); }
     Restore(const Restore&) = delete;
@@ -412,7 +422,7 @@ Next Restore::select_files() {
 bool Restore::order_jobs() {
     *rx_.JobIds = 0;
     for (const RBSR* bsr = rx_.bsr; bsr; bsr = bsr->next) add_jobid(&rx_, bsr->JobId);
-    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) ORDER BY StartTime,JobTDate,JobId", rx_.JobIds);
+    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) ORDER BY JobTDate,JobId", rx_.JobIds);
     db_list_ctx jobs;
     if (!db_sql_query(ua_->db, rx_.query, db_list_handler, &jobs)) {
         ua_->error_msg("%s\n", db_strerror(ua_->db));
