@@ -114,6 +114,16 @@ foreach(source ${tool_sources})
     target_link_libraries(tool_${name} PRIVATE test_support lib_plain director_proto director_proto_headers OpenSSL::Crypto)
 endforeach()
 
+# tests/preload/NAME.cc is a library that stands in front of the system's own in one daemon: LD_PRELOAD names
+# tests/preload/NAME.so.
+file(GLOB preload_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/preload/*.cc)
+foreach(source ${preload_sources})
+    get_filename_component(name ${source} NAME_WE)
+    add_library(preload_${name} MODULE ${source})
+    set_target_properties(preload_${name} PROPERTIES
+        PREFIX "" OUTPUT_NAME ${name} LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/preload)
+endforeach()
+
 if(whole_system_threads)
     add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console)
 endif()

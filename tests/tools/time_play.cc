@@ -1,0 +1,248 @@
+// Plays time: a folder changes between and during backups, and every state that they have saved has to come back, beside
+// the folder and over it. tests/stack/time_play starts it.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+
+#include "support/saved_tree.h"
+#include "support/stack_system.h"
+#include "support/tree_changes.h"
+
+namespace {
+
+struct Fault : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+constexpr struct {
+    char letter;
+    const char* name;
+} RULES[] = {{'a', "always"}, {'w', "ifnewer"}, {'o', "ifolder"}, {'n', "never"}};
+
+// A time zone in which the clock has gone, or will go, from summer to winter time `seconds` from now. Local noon is near,
+// so that no end of a day or year comes between.
+std::string zone_with_change(time_t seconds) {
+    const time_t now = time(nullptr);
+    const int hours = 12 - static_cast<int>(now % 86400 / 3600);
+    const time_t change = now + seconds + (hours + 1) * 3600;
+    tm summer;
+    gmtime_r(&change, &summer);
+    const int year = summer.tm_year + 1900;
+    const bool leap = (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;
+    char text[100];
+    snprintf(text, sizeof(text), "WIN%dSUM%d,J1/0,J%d/%d:%02d:%02d", -hours, -hours - 1,
+             summer.tm_yday + 1 - (leap && summer.tm_yday > 58), summer.tm_hour, summer.tm_min, summer.tm_sec);
+    return text;
+}
+
+class Play {
+public:
+    Play(std::string folder, uint64_t seed);
+    void run();
+    const std::string& story() const { return story_; }
+
+private:
+    struct State {
+        int JobId;
+        SavedTree tree;
+    };
+
+    std::map<std::string, std::string> conditions();
+    void tell(const std::string& line) { story_ += line + "\n"; }
+    void back_up();
+    void run_disturbed(const std::string& command, SavedJob& job, JobEnd& end);
+    std::set<ino_t> lock_files();
+    void unlock_files();
+    void restore_beside(const State& state, bool is_newest);
+    void restore_in_place(const State& state, char letter, const std::string& rule);
+    bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
+    void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
+
+    const std::string folder_, tree_, locks_;
+    Random random_;
+    std::string story_;
+    const uint64_t accurate_jobs_; // in 100
+    StackSystem system_;
+    TreeChanges changes_;
+    SavedChain chain_;
+    std::vector<State> states_;
+};
+
+Play::Play(std::string folder, uint64_t seed)
+    : folder_(std::move(folder)), tree_(folder_ + "/tree"), locks_(folder_ + "/unreadable"), random_(seed),
+      accurate_jobs_(random_.below(3) * 50), system_(folder_ + "/system", conditions()),
+      changes_(tree_, random_.next()) {
+    std::filesystem::create_directories(tree_);
+    std::ofstream(system_.setting("fileset_list")) << tree_ << "\n";
+}
+
+std::map<std::string, std::string> Play::conditions() {
+    std::filesystem::create_directories(locks_);
+    const std::string preload = "LD_PRELOAD=" + build_folder() + "/tests/preload";
+    std::map<std::string, std::string> settings;
+    settings["STACK_ENV_client"] = preload + "/unreadable_files.so UNREADABLE_FILES=" + locks_;
+    constexpr const char* CLOCKS[] = {"0", "0", "0.3", "-0.3", "0.9", "-0.9", "2.5", "-400.5"};
+    const std::string ahead = random_.one_of(CLOCKS);
+    settings["STACK_ENV_director"] = preload + "/clock_ahead.so CLOCK_AHEAD=" + ahead;
+    tell("the director's clock is " + ahead + " s ahead");
+    if (random_.chance(50)) {
+        const time_t changes[] = {static_cast<time_t>(random_.below(30)), 1800, -1800};
+        settings["TZ"] = zone_with_change(random_.one_of(changes));
+        tell("the time zone is " + settings["TZ"]);
+    }
+    return settings;
+}
+
+void Play::compare(const SavedTree& expected, const std::string& found, const std::string& what) const {
+    std::string text;
+    for (const std::string& line : differences(expected, read_tree(found))) text += "\n  " + line;
+    if (!text.empty()) throw Fault(what + ":" + text);
+}
+
+// --- Backups --------------------------------------------------------------------------------------------------------
+
+// Some files can't be opened tonight, or not be read to their end.
+std::set<ino_t> Play::lock_files() {
+    std::set<ino_t> locked;
+    for (const auto& [name, entry] : read_tree(tree_)) {
+        if (!entry.is_file() || entry.size == 0 || !random_.chance(15)) continue;
+        std::ofstream mark(locks_ + "/" + std::to_string(entry.inode));
+        if (random_.chance(50) && entry.size > 1) mark << 1 + random_.below(entry.size - 1);
+        locked.insert(entry.inode);
+    }
+    return locked;
+}
+
+void Play::unlock_files() {
+    for (const auto& mark : std::filesystem::directory_iterator(locks_)) std::filesystem::remove(mark);
+}
+
+void Play::run_disturbed(const std::string& command, SavedJob& job, JobEnd& end) {
+    job.at_start = read_tree(tree_);
+    changes_.take_moved();
+    const int JobId = system_.start_job(command);
+    std::atomic<bool> runs = true;
+    std::thread waits([&] {
+        end = system_.wait_for(JobId);
+        runs = false;
+    });
+    while (runs) {
+        changes_.change(1);
+        usleep(static_cast<useconds_t>(random_.below(4000)));
+    }
+    waits.join();
+    job.moved = changes_.take_moved();
+}
+
+void Play::back_up() {
+    SavedJob job;
+    constexpr int LEVELS[] = {'I', 'I', 'I', 'I', 'I', 'D', 'D', 'F'};
+    if (!states_.empty()) job.level = random_.one_of(LEVELS);
+    job.accurate = random_.below(100) < accurate_jobs_;
+    const bool disturbed = random_.chance(25);
+    changes_.show_moves(chain_.last_seen(), accurate_jobs_ == 100);
+    if (!disturbed && random_.chance(30)) job.unreadable = lock_files();
+
+    const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
+    std::string command = std::string("run job=Backup level=") + level + " accurate=" + (job.accurate ? "yes" : "no");
+    JobEnd end;
+    if (disturbed) {
+        run_disturbed(command + " yes", job, end);
+    } else {
+        end = system_.wait_for(system_.start_job(command + " yes"));
+    }
+    job.seen = read_tree(tree_);
+    unlock_files();
+    tell(std::to_string(end.JobId) + ": " + level + (job.accurate ? ", accurate" : "") +
+         (disturbed ? ", the folder changed meanwhile" : "") +
+         (job.unreadable.empty() ? "" : ", " + std::to_string(job.unreadable.size()) + " files unreadable"));
+    const bool has_warnings = end.status == 'W' && (disturbed || !job.unreadable.empty());
+    if (end.status != 'T' && !has_warnings)
+        throw Fault("the backup ended with " + std::string(1, end.status) + "\n" + end.complaints());
+    chain_.add(job);
+    states_.push_back({end.JobId, chain_.newest()});
+}
+
+// --- Restores -------------------------------------------------------------------------------------------------------
+
+void Play::restore_beside(const State& state, bool is_newest) {
+    const std::string where = folder_ + "/restored";
+    const std::string command = "restore client=client where=" + where;
+    const std::string id = std::to_string(state.JobId);
+    const JobEnd end = system_.wait_for(is_newest ? system_.start_job(command + " select current all done yes")
+                                                  : system_.start_job(command + " all done yes", {"12", id}));
+    const std::string what = "restore " + std::to_string(end.JobId) + " of the state of job " + id;
+    compare(state.tree, where + tree_, what);
+    if (!end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
+    std::filesystem::remove_all(where);
+}
+
+// A live link to a folder, put where a folder was saved, is followed.
+bool Play::leads_elsewhere(const SavedTree& saved, const TreeState& live) const {
+    for (const auto& [name, entry] : saved.entries) {
+        const auto now = live.find(name);
+        if (entry.is_folder() && now != live.end() && now->second.is_link()) return true;
+    }
+    return false;
+}
+
+void Play::restore_in_place(const State& state, char letter, const std::string& rule) {
+    const TreeState live = read_tree(tree_);
+    if (!state.tree.is_certain() || leads_elsewhere(state.tree, live)) return;
+    bool conflict;
+    const SavedTree expected = restored_over(live, state.tree, letter, &conflict);
+    const std::string id = std::to_string(state.JobId);
+    const JobEnd end = system_.wait_for(
+        system_.start_job("restore client=client where=/ replace=" + rule + " all done yes", {"12", id}));
+    const std::string what =
+        "restore " + std::to_string(end.JobId) + " of the state of job " + id + " in place, replace=" + rule;
+    tell(what);
+    compare(expected, tree_, what);
+    if (end.is_clean() == conflict)
+        throw Fault(what + (conflict ? " hides a failure:\n" : " complains:\n") + end.complaints());
+}
+
+void Play::run() {
+    changes_.change(60);
+    for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
+        back_up();
+        restore_beside(states_.back(), true);
+        if (random_.chance(40)) {
+            const State& state = random_.chance(50) ? states_.back() : random_.one_of(states_);
+            const auto& rule = random_.one_of(RULES);
+            restore_in_place(state, rule.letter, rule.name);
+        }
+        changes_.change(static_cast<int>(3 + random_.below(15)));
+    }
+    for (const State& state : states_) restore_beside(state, false);
+}
+
+} // namespace
+
+int main(int argc, char* argv[]) {
+    if (argc != 3) return 2;
+    const std::string folder = argv[1];
+    umask(022);
+    std::string story;
+    try {
+        Play play(folder, strtoull(argv[2], nullptr, 10));
+        try {
+            play.run();
+            return 0;
+        } catch (const std::exception& error) {
+            story = play.story() + "FAILED: " + error.what();
+        }
+    } catch (const std::exception& error) {
+        story = std::string("FAILED: ") + error.what();
+    }
+    fprintf(stderr, "Seed %s\n%s\n", argv[2], story.c_str());
+    return 1;
+}
