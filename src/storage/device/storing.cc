@@ -37,6 +37,8 @@ int DEVICE::d_sync(int fd) {
 Unstored DEVICE::unstored() const {
     if (!is_open() || !is_in_file(this)) return {};
     const int fd = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
+    // Another job's change of volumes may have closed the file since the first line. It had it stored before.
+    if (fd < 0 && errno == EBADF) return {};
     return {fd, fd < 0 ? errno : 0, stores};
 }
 
