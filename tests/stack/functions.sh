@@ -137,7 +137,7 @@ kill_daemon() { # NAME
 start_daemon() { # NAME, after it was killed
     local config=$1_config
     (cd "$dir/bin" || exit 1
-        setsid "./${program[$1]}" -f -c "${!config}" >>"$dir/log/$1.out" 2>&1 </dev/null &
+        setsid "./${program[$1]}" -f -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port
     for ((i = 0; i < 1200; i++)); do
