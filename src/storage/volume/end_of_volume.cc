@@ -74,7 +74,9 @@ bool terminate_writing_volume(DCR* dcr) {
 
 static bool back_to_last_block(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    bool is_before_marks = dev->bsf(1) && (!dev->has_cap(CAP_TWOEOF) || dev->bsf(1));
+    // ANSI and IBM labels stand behind the data's mark and end in one of their own.
+    const bool has_labels = dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->device->label_type != LABELTYPE_OWN;
+    const bool is_before_marks = dev->bsf(1 + (dev->has_cap(CAP_TWOEOF) != 0) + has_labels);
     if (is_before_marks && dev->bsr(1)) return true;
     berrno be;
     Qmsg(dcr->jcr, M_ERROR, 0, "Backspace %s at EOT failed. ERR=%s\n", is_before_marks ? "record" : "file",

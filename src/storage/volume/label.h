@@ -108,7 +108,12 @@ bool write_session_label(DCR* dcr, int kind); // SOS_LABEL or EOS_LABEL, never s
 // --- ANSI and IBM labels (ansi_label.cc): on tapes only -------------------------------------------------------------
 
 enum AnsiLabelKind : int { ANSI_WRITE_VOLUME = 0, ANSI_WRITE_EOF = 1, ANSI_WRITE_EOV = 2 };
-// VOL_OK at once off tape.
+// Reads the group at the beginning of a tape and leaves it behind its end. VOL_OK at once off tape. The reason of
+// anything else is in the job's errmsg.
 int read_ansi_ibm_label(DCR* dcr);
-// True at once for the system's own labels and off tape.
-bool write_ansi_ibm_labels(DCR* dcr, int type, const char* VolName);
+// True at once where the volume has the system's own labels alone, and off tape. A failure fails the job.
+bool write_ansi_ibm_labels(DCR* dcr, int kind, const char* VolName);
+bool same_label_names(const char* name, const char* serial);            // a serial has 6 characters, blanks at the end
+char* ansi_date(time_t when, char* buffer);                             // 0: now; `buffer` holds 10 bytes; returns it
+void ascii_to_ebcdic(char* destination, const char* source, int count); // both also in place
+void ebcdic_to_ascii(char* destination, const char* source, int count);
