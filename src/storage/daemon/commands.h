@@ -14,8 +14,9 @@ struct SD_JCR;
 bool check_resources();
 void cleanup_old_files();
 extern "C" void* device_initialization(void* unused);
-void wait_for_init_done(); // until every device has been built or reported
-bool is_init_done();
+void wait_for_init_done();                // until every device has been built or reported
+bool is_init_done();                      // and every drive is ready
+void wait_until_ready(const DEVICE* dev); // a drive may still be opened, and its changer asked, after the start
 
 extern "C" void terminate_stored(int signal); // never returns
 void begin_daemon_files();                    // pid file and state file: from here on the end writes and removes them

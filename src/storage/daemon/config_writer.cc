@@ -77,16 +77,21 @@ std::string tape_device_text(const DEVRES* device) {
                  "1\n}\n\n";
 }
 
-// Whether this daemon reads its configuration from there, by whatever name.
-bool is_followed(const std::string& path) {
+// Of the file that is generated.
+std::string config_path() {
+    return installation_folder() + "/etc/dozuzedevice.conf";
+}
+
+} // namespace
+
+bool follows_installed_config() {
+    const std::string path = config_path();
     char followed[MAX_CONFIG_PATH];
     find_config_file(configfile, followed, sizeof followed);
     struct stat ours, theirs;
     return stat(path.c_str(), &ours) == 0 && stat(followed, &theirs) == 0 && ours.st_ino == theirs.st_ino &&
            ours.st_dev == theirs.st_dev;
 }
-
-} // namespace
 
 std::string base_serverinfo_text() {
     const std::string file = installation_folder() + "/etc/device.conf";
@@ -140,11 +145,13 @@ std::string devices_text(bool drives) {
 }
 
 bool flush_mem_resource_toconf() {
-    std::string path = installation_folder() + "/etc/dozuzedevice.conf";
-    if (!is_followed(path)) {
+    const std::string path = config_path();
+    if (!follows_installed_config()) {
         LOGMSG(AL_ERROR, "This daemon follows %s: its devices can't be changed by requests.", configfile);
         return false;
     }
     LOGMSG(AL_DEBUG, "filename:%s.", path.c_str());
-    return replace_file(path, base_serverinfo_text() + devices_text(true));
+    if (!replace_file(path, base_serverinfo_text() + devices_text(true))) return false;
+    update_saved_scan();
+    return true;
 }

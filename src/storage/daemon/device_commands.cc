@@ -78,7 +78,9 @@ static DCR* find_or_refuse(SD_JCR* jcr, const char* name, const char* media_type
 
 DeviceCommand::DeviceCommand(SD_JCR* jcr, const char* name, const char* media_type, int drive)
     : jcr(jcr), dcr(find_or_refuse(jcr, name, media_type, drive)), dev(dcr ? dcr->dev : nullptr) {
-    if (dev) dev->dbg_Lock();
+    if (!dev) return;
+    wait_until_ready(dev);
+    dev->dbg_Lock();
 }
 
 DeviceCommand::~DeviceCommand() {
@@ -210,9 +212,9 @@ static bool mount_device(DeviceCommand& command, int slot, bool keep_loaded) {
                        dev->print_name());
         command.wake_job();
         return true;
-    case BST_DOING_ACQUIRE: command.answer("3001 Device \"%s\" is doing acquire.\n", dev->print_name()); return true;
-    case BST_WRITING_LABEL: command.answer("3903 Device \"%s\" is being labeled.\n", dev->print_name()); return true;
-    case BST_RELEASING: command.answer("3930 Device \"%s\" is being released.\n", dev->print_name()); return true;
+    case BST_DOING_ACQUIRE: command.answer("3001 Device \"%s\" is doing acquire.\n", dev->print_name()); return false;
+    case BST_WRITING_LABEL: command.answer("3903 Device \"%s\" is being labeled.\n", dev->print_name()); return false;
+    case BST_RELEASING: command.answer("3930 Device \"%s\" is being released.\n", dev->print_name()); return false;
     default: command.answer("3905 Unknown wait state %d\n", dev->blocked()); return false;
     }
 }

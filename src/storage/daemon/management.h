@@ -46,6 +46,11 @@ bool is_cloud_device(const DEVRES* device);
 std::string base_serverinfo_text();
 std::string devices_text(bool drives);
 
+bool follows_installed_config(); // this daemon reads the generated file, by whatever name
+// After a scan for tape libraries its new configuration waits for the next start: it follows the present one
+// (tape_library.cc). With the resource lock held.
+void update_saved_scan();
+
 // Writes the file anew, complete or not at all. False also when this daemon follows another one: the change would be gone
 // after the next start.
 bool flush_mem_resource_toconf();

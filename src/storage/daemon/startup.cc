@@ -3,10 +3,12 @@
 #include <dirent.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "config/res.h"
 #include "lib/core/system.h"
@@ -133,8 +135,8 @@ void cleanup_old_files() {
 
 static pthread_mutex_t init_mutex = PTHREAD_MUTEX_INITIALIZER;
 static pthread_cond_t init_ended = PTHREAD_COND_INITIALIZER;
-static bool are_built;     // all devices; guarded by init_mutex, as the next
-static int drives_at_work; // that are still made ready
+static bool are_built;                           // all devices; guarded by init_mutex, as the next
+static std::vector<const DEVICE*> being_readied; // drives that a thread still opens and asks
 
 void wait_for_init_done() {
     MutexGuard guard(init_mutex);
@@ -143,7 +145,20 @@ void wait_for_init_done() {
 
 bool is_init_done() {
     MutexGuard guard(init_mutex);
-    return are_built && drives_at_work == 0;
+    return are_built && being_readied.empty();
+}
+
+void wait_until_ready(const DEVICE* dev) {
+    MutexGuard guard(init_mutex);
+    while (std::find(being_readied.begin(), being_readied.end(), dev) != being_readied.end()) {
+        pthread_cond_wait(&init_ended, &init_mutex);
+    }
+}
+
+static void end_readying(const DEVICE* dev) {
+    MutexGuard guard(init_mutex);
+    std::erase(being_readied, dev);
+    pthread_cond_broadcast(&init_ended);
 }
 
 // Its messages are delivered when it is freed: do that without any lock.
@@ -193,8 +208,7 @@ static void* prepare_drive(void* argument) {
     free_jcr(jcr);
     resource->dev->dunblock();
     notify_device_release();
-    MutexGuard guard(init_mutex);
-    drives_at_work--;
+    end_readying(resource->dev);
     return nullptr;
 }
 
@@ -206,7 +220,7 @@ static bool prepare_on_own_thread(DEVRES* resource) {
     block_device(dev, BST_DOING_ACQUIRE);
     {
         MutexGuard guard(init_mutex);
-        drives_at_work++;
+        being_readied.push_back(dev);
     }
     const bool ok = pthread_create(&thread, nullptr, prepare_drive, resource) == 0;
     if (ok) {
@@ -214,8 +228,7 @@ static bool prepare_on_own_thread(DEVRES* resource) {
         pthread_detach(thread);
     } else {
         unblock_device(dev);
-        MutexGuard guard(init_mutex);
-        drives_at_work--;
+        end_readying(dev);
     }
     dev->dbg_Unlock();
     return ok;

@@ -16,7 +16,7 @@
 #include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/volume_list.h"
-#include "storage/device/device_events.h"
+#include "storage/storage.h"
 
 static bool complete(DEVRES* device, char*& own, const char* changers, const char* what) {
     if (!own && changers) own = bstrdup(changers);
@@ -242,8 +242,9 @@ static int load_slot(DCR* dcr, int slot) {
     dev->close();
     ChangerRun run(dcr, "load", dev, slot);
     if (!run.ok()) {
-        fail_job(jcr, "3992 Bad autochanger \"load slot %d, drive %d\": ERR=%s.\nResults=%s\n", slot, index,
-                 run.reason(), run.output());
+        Qmsg(jcr, M_FATAL, 0, "3992 Bad autochanger \"load slot %d, drive %d\": ERR=%s.\nResults=%s\n", slot, index,
+             run.reason(), run.output());
+        if (jcr->JobId != 0) jcr->setJobStatus(JS_FATAL_ERROR); // a director's command may try another drive
         dev->clear_slot();
         return -1;
     }
