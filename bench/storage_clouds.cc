@@ -47,7 +47,7 @@ static CURL* new_curl() {
 template<class Device>
 static void measure_device(const char* name, ObjectStore::Kind kind) {
     ObjectStore store(kind);
-    store.lets_everybody_in = true;
+    store.is_measured = true;
     store.create_bucket("bucket");
     const std::string url = "http://" + store.endpoint() + "/bucket/7/", what = name;
     Device* dev = Device::create();

@@ -387,7 +387,9 @@ StoreReply StoreClient::read_range(StoreRequest request, const BlockInfo& range,
                                    int64_t* object_size) const {
     const int64_t wanted = range.file_last - range.file_pos + 1;
     int64_t expected = -1; // what the reply promises; -1: it hasn't begun, or isn't the right one
-    std::string received;
+    // What arrives goes behind the old content, which stays until it is clear that all of it is right.
+    const size_t old_size = content.size();
+    auto received = [&] { return static_cast<int64_t>(content.size() - old_size); };
 
     auto begins_well = [&](const StoreReply& reply) {
         long long first, last, size;
@@ -402,21 +404,21 @@ StoreReply StoreClient::read_range(StoreRequest request, const BlockInfo& range,
             if (!is_right || reply.header("Content-Length") != std::to_string(wanted)) return false;
             expected = wanted;
         }
-        received.reserve(static_cast<size_t>(expected));
+        content.reserve(old_size + static_cast<size_t>(expected));
         return true;
     };
     bool is_refused = false;
     request.headers["Range"] = "bytes=" + std::to_string(range.file_pos) + "-" + std::to_string(range.file_last);
     request.receive = [&](const StoreReply& reply, const char* data, size_t length) {
-        is_refused = (expected < 0 && !begins_well(reply)) || received.size() + length > static_cast<size_t>(expected);
-        if (!is_refused) received.append(data, length);
+        is_refused = (expected < 0 && !begins_well(reply)) || received() + static_cast<int64_t>(length) > expected;
+        if (!is_refused) content.append(data, length);
         return !is_refused;
     };
 
     StoreReply reply = send(request);
-    if (is_refused || (reply.is_good() && static_cast<int64_t>(received.size()) != expected)) {
+    if (is_refused || (reply.is_good() && received() != expected)) {
         reply.fail(WRONG_RANGE, "WrongRange", "The store sent other bytes than those asked for.");
     }
-    if (reply.is_good()) content = std::move(received);
+    reply.is_good() ? content.erase(0, old_size) : content.erase(old_size);
     return reply;
 }

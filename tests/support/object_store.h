@@ -29,8 +29,8 @@ public:
     // --- Limits, as the real stores have them. Set them before the first request.
     size_t smallest_part; // but for the last one
     size_t most_parts = 10000;
-    size_t longest_page = 1000;     // of keys and of parts
-    bool lets_everybody_in = false; // serves requests without a signature too, and checks no body
+    size_t longest_page = 1000; // of keys and of parts
+    bool is_measured = false;   // asks for no signatures and keeps only the sizes of large bodies
 
     // --- What it holds
     void create_bucket(const std::string& bucket);

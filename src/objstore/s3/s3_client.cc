@@ -32,6 +32,20 @@ static std::string signed_query(const ParamMap& query) {
     return result;
 }
 
+// Good for a day. Deriving it costs more than all else in a signature.
+static std::string signing_key(const std::string& secret, const std::string& day, const std::string& region) {
+    thread_local std::string known, key;
+    const std::string wanted = secret + "\n" + day + "\n" + region;
+    if (known != wanted) {
+        key = "AWS4" + secret;
+        for (const char* part : {day.c_str(), region.c_str(), "s3", "aws4_request"}) {
+            key = hmac(Digest::sha256, key, part);
+        }
+        known = wanted;
+    }
+    return key;
+}
+
 ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& address, time_t now) const {
     tm utc;
     gmtime_r(&now, &utc);
@@ -54,12 +68,8 @@ ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& ad
                              "\n" + lines + "\n" + names + "\n" + body_digest;
 
     const std::string scope = std::string(day) + "/" + region_ + "/s3/aws4_request";
-    std::string key = "AWS4" + user().getKeySecret();
-    for (const std::string& part : {std::string(day), region_, std::string("s3"), std::string("aws4_request")}) {
-        key = hmac(Digest::sha256, key, part);
-    }
     const std::string signature =
-        hex(hmac(Digest::sha256, key,
+        hex(hmac(Digest::sha256, signing_key(user().getKeySecret(), day, region_),
                  std::string("AWS4-HMAC-SHA256\n") + time + "\n" + scope + "\n" + hex(digest(Digest::sha256, text))));
     headers["Host"] = address.host;
     headers["Authorization"] = "AWS4-HMAC-SHA256 Credential=" + user().getKeyId() + "/" + scope +

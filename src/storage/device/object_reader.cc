@@ -78,6 +78,10 @@ void ObjectReader::plan() {
         range->bytes = {offset_, end - 1, 1};
         range->ends_object = end == size;
         range->state = Range::planned;
+        if (!spare_.empty()) {
+            range->data = std::move(spare_.back());
+            spare_.pop_back();
+        }
         bytes_ += end - offset_;
         offset_ = range->ends_object ? 0 : end;
         if (range->ends_object) next_++;
@@ -136,6 +140,10 @@ bool ObjectReader::take_next_range() {
     std::unique_ptr<Range> range = std::move(ranges_.front());
     ranges_.pop_front();
     bytes_ -= static_cast<int64_t>(range->data.size());
+    if (current_) {
+        current_->data.clear();
+        spare_.push_back(std::move(current_->data));
+    }
     plan();
     lock.unlock();
     if (!current_ || range->index != current_->index) {

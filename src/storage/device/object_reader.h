@@ -48,9 +48,10 @@ private:
 
     StoreLink& link_;
     const ObjectPlace& place_;
-    ObjectList objects_; // without empty ones; fixed once they are opened
-    size_t next_ = 0;    // the object to plan from
-    int64_t offset_ = 0; // and from where in it
+    ObjectList objects_;             // without empty ones; fixed once they are opened
+    size_t next_ = 0;                // the object to plan from
+    int64_t offset_ = 0;             // and from where in it
+    std::vector<std::string> spare_; // memory of ranges that have been read
     std::unique_ptr<Range> current_;
     size_t position_ = 0; // in its data
     std::string error_;

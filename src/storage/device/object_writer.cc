@@ -52,6 +52,8 @@ bool ObjectWriter::wait_for_oldest() {
 
 bool ObjectWriter::write(const char* data, size_t length) {
     if (has_failed_) return false;
+    const size_t room = part_size_ + length;
+    if (filling_.size() > part_size_ / 8 && filling_.capacity() < room) filling_.reserve(room); // not for small files
     filling_.append(data, length);
     if (filling_.size() <= part_size_) return true;
     const size_t at_once = std::clamp<size_t>(BYTES_AT_ONCE / part_size_, 1, PARTS_AT_ONCE);

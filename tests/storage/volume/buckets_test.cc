@@ -79,7 +79,8 @@ protected:
 };
 
 static std::string attributes(int32_t index, const std::string& name, const std::string& type = "3") {
-    return std::to_string(index) + " " + type + " " + name + "\0P0A A EHt C A A A a BAA I BiTxbI BiTxbI BiTxbI A A C\0\0"s;
+    return std::to_string(index) + " " + type + " " + name +
+           "\0P0A A EHt C A A A a BAA I BiTxbI BiTxbI BiTxbI A A C\0\0"s;
 }
 
 static Records pieces_of(const std::string& object) {
