@@ -10,6 +10,7 @@
 #include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/device/device_events.h"
+#include "storage/volume/cloud_objects.h"
 
 // --- Refusals -------------------------------------------------------------------------------------------------------
 
@@ -256,10 +257,15 @@ static bool accepted_by_plugins(DCR* dcr) {
     return false;
 }
 
-// The caller holds the device's mutex.
+// Jobs share a bucket whatever they do there. The caller holds the device's mutex, also in the next two.
+static bool can_share_bucket(DCR* dcr) {
+    return is_max_jobs_ok(dcr) && accepted_by_plugins(dcr);
+}
+
 static bool is_free_for_append(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    if (is_bucket(dev)) return can_share_bucket(dcr);
     if (dev->can_read() || dev->is_reserved_for_read()) {
         return refuse(jcr, "3603 JobId=%u %s device %s is busy reading.\n", jcr->JobId.get(), dev->print_type(),
                       dev->print_name());
@@ -271,10 +277,10 @@ static bool is_free_for_append(DCR* dcr, RCTX& rctx) {
     return can_reserve_drive(dcr, rctx) && accepted_by_plugins(dcr);
 }
 
-// The caller holds the device's mutex.
 static bool is_free_for_read(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    if (is_bucket(dev)) return can_share_bucket(dcr);
     if (dev->is_device_unmounted()) {
         return refuse(jcr, "3601 JobId=%u %s device %s is BLOCKED due to user unmount.\n", jcr->JobId.get(),
                       dev->print_type(), dev->print_name());

@@ -31,6 +31,7 @@ bool CloudWriter::store(DEV_RECORD* record) {
     }
     switch (record->StreamType) {
     case STREAM_PLUGIN_NAME: return store_plugin_name(record);
+    case STREAM_RESTORE_OBJECT: return true; // of no file; the catalog keeps it, and restores take it from there
     case STREAM_UNIX_ATTRIBUTES:
     case STREAM_UNIX_ATTRIBUTES_EX: return begin_object(record);
     default: return write(record);

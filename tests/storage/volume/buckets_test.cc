@@ -114,8 +114,10 @@ static const Records sent = {
 TEST_F(Buckets, EachFileIsAnObject) {
     {
         Job job(catalog, "bucket.1", 'B');
-        EXPECT_EQ(back_up(job, sent), "3000 OK append data\n") << testing::PrintToString(job.messages);
-        EXPECT_EQ(job.attributes.size(), 4u);
+        Records all = {{1, STREAM_RESTORE_OBJECT, "for the catalog alone"}};
+        all.insert(all.end(), sent.begin(), sent.end());
+        EXPECT_EQ(back_up(job, all), "3000 OK append data\n") << testing::PrintToString(job.messages);
+        EXPECT_EQ(job.attributes.size(), 5u);
     }
     EXPECT_TRUE(positions.empty());
     ASSERT_EQ(objects.size(), 4u);

@@ -201,7 +201,8 @@ int restore_for_console(UAContext* ua, ProgramRestore& restore, const RestoreInf
                               .options = info.restore_option,
                               .in_place = true};
     if (restore.lies_in_cloud()) {
-        rx.selected_files = write_cloud_bsr_file(ua, rx, selection);
+        const bool wants_all = strcmp(selection, "*") == 0; // below the root
+        rx.selected_files = write_cloud_bsr_file(ua, rx, wants_all ? "/" : selection);
         if (rx.selected_files == 0) return refuse("No files selected to be restored.", PM_NOTHING_WRITTEN);
         if (request.storage.empty()) return refuse("Restore from alicloud must select unitname.", PM_NOTHING_WRITTEN);
     } else {

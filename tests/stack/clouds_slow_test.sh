@@ -1,0 +1,130 @@
+#!/usr/bin/env bash
+# Backups into buckets of both kinds of store and restores from them: names that need care, and stores, clients and daemons
+# that fail in the middle. No object is ever there without all that belongs to it.
+source "$(dirname "$0")/functions.sh"
+
+coproc stores { exec "$build/tests/tools/object_stores"; }
+exec 5<&"${stores[0]}" 6>&"${stores[1]}"
+read -r oss_endpoint s3_endpoint key_id secret <&5
+ask() { # COMMAND for the store of $kind
+    echo "$kind $*" >&6
+    read -r answer <&5
+    echo "$answer"
+}
+
+device() { # NAME ENDPOINT
+    echo "Device { Name = $1; Media Type = $1; Device Type = $1; Archive Device = backup; Maximum Concurrent Jobs = 50
+  Cloud Node = \"$2\"; Cloud Key Id = \"$key_id\"; Cloud Key Info = \"$secret\" }"
+}
+{ device ali_dev "http://$oss_endpoint"; device s3_dev "$s3_endpoint"; } >"$dir/etc/more-storage.conf"
+mkdir "$dir"/{log,plugins} "$work/items"
+cp "$build/tests/plugins/sample-plugin.so" "$dir/plugins/"
+printf '[Cfg]\r\nDebug=1\r\nTrace=1\r\n' >"$dir/log/log.ini"
+start_system
+storage_password=$(sed -n 's/^Storage {.*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
+for type in ali_dev s3_dev; do
+    echo "Storage { Name = $type; Address = 127.0.0.1; SD Port = $storage_port; Password = \"$storage_password\"
+  Media Type = $type; Device = $type; Maximum Concurrent Jobs = 50 }
+Pool { Name = $type; Pool Type = Backup; Storage = $type }"
+done >"$dir/etc/more-director.conf"
+cat >>"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Both; Include { Options { signature = SHA1 }; File = "$tree"; Plugin = "sample:$work/items" } }
+Job { Name = Both; Type = Backup; Agent Type = file_system; Client = client; FileSet = Both; Storage = storage
+  Pool = Default; Messages = Standard }
+CONF
+console reload
+catalog "INSERT INTO User (Name, PassWord) VALUES ('anna', 'Secret 1')"
+printf 'management_user=anna\nmanagement_password=Secret 1\n' >>"$dir/env"
+job=Both
+random_files "$work/items" 5 70000
+
+# Names as they come, and data that fills several parts.
+mkdir -p "$tree"/{"a b+c%20d",'$(x)',ümläut/日本,empty}
+head -c 40000000 /dev/urandom >"$tree/large"
+random_files "$tree/a b+c%20d" 50 100
+for name in "a b+c%20d" 'back\slash' back/slash $'latin\xe4' $'line\nend' '?#&<>"'"'" '*'; do
+    mkdir -p "$(dirname "$tree/x/$name")"
+    echo "$name" >"$tree/x/$name"
+done
+: >"$tree/nothing"
+mkdir "$tree/links"
+for i in {1..9}; do # the data lies with one of the two names, the other one may come back first
+    echo "$i" >"$tree/links/a$i"
+    ln "$tree/links/a$i" "$tree/links/z$i"
+done
+ln -s large "$tree/soft"
+entries "$tree" >"$work/saved"
+
+last_restore() { catalog "SELECT COALESCE(MAX(JobId), 0) FROM Job WHERE Type = 'R'"; }
+
+restore_tree() { # JOBID: everything that it has saved
+    rm -rf "$work"/{back,target}
+    local before
+    before=$(last_restore)
+    "$build/tests/tools/manage" "$dir" "RestoreReq { jobid: $1 resname: \"back\" srcclient: \"$client\" desclient: \"$client\"
+        where: \"$work/back\" replace: \"always\" before_script: \"\" after_script: \"\" unit_name: \"$type\"
+        restore_option: \"sample:$work/target\" restoreinfo: \"*\" }" | grep -q 'oper_status: 1' || fail "no restore of job $1"
+    is_there() { (($(last_restore) > before)); }
+    wait_until 60 "the restore of job $1" is_there
+    expect_ok "$(last_restore)" "the restore of job $1"
+    expect_same "$work/saved" "$work/back$tree" "the tree from the $kind store"
+    diff -r "$work/items" "$work/target" || fail "the plug-in's items from the $kind store differ"
+}
+
+not_there() { # JOBID WHAT
+    (($(ask keys "$1$tree/large") == 0)) || fail "$2: the $kind store has an object that isn't whole"
+}
+
+must_fail() { # JOBID WHAT
+    local status
+    status=$(end_of_job "$1")
+    [[ $status == [AfEe] ]] || fail "$2: the job ended with '$status'"
+    not_there "$1" "$2"
+}
+
+# Starts a job and waits until a part of its large file is on the way to a store that never answers.
+start_stuck_job() {
+    ask trouble silence -1 "/large?partNumber" >/dev/null
+    jobid=$(start_job "run job=$job level=Full pool=$type yes")
+    sent() { (($(ask requests "$jobid$tree/large?partNumber") > 0)); }
+    wait_until 60 "a part of job $jobid" sent
+}
+
+for kind in oss s3; do
+    type=ali_dev
+    [[ $kind == oss ]] || type=s3_dev
+    ask page 3 >/dev/null
+    ask trouble error 1 "?uploads" >/dev/null
+    ask trouble error 1 "partNumber=2&" >/dev/null
+    ask trouble cut 1 "/large?uploadId" >/dev/null
+    backup Full "pool=$type"
+    ask trouble short_range 1 "GET /backup/$jobid$tree/large" >/dev/null
+    whole=$jobid
+    restore_tree "$whole"
+
+    ask trouble denied -1 "/large?partNumber=3&" >/dev/null
+    must_fail "$(start_job "run job=$job level=Full pool=$type yes")" "a part that the store refuses"
+    ask calm >/dev/null
+
+    start_stuck_job
+    restore_tree "$whole" # others use the bucket meanwhile
+    console "cancel jobid=$jobid yes" >/dev/null
+    must_fail "$jobid" "a cancel"
+
+    victim=client
+    [[ $kind == oss ]] || victim=storage
+    start_stuck_job
+    kill_daemon $victim
+    must_fail "$jobid" "the $victim was killed"
+    ask calm >/dev/null
+    start_daemon $victim
+done
+backup Full "pool=$type"
+restore_tree "$jobid"
+
+# Every line of the application log was wanted.
+grep -rqs "cloud_open(bucket_name = backup" "$dir/log" || fail "no application log"
+for text in "$secret" "Signature=" "OSS $key_id:"; do
+    found=$(grep -rlF "$text" "$dir"/{log,working} || true)
+    [[ ! $found ]] || fail "$found: a secret, or what is made of it"
+done
