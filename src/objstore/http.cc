@@ -369,7 +369,7 @@ bool wait_for_try(int number, const StopCheck& should_stop) {
     auto is_stopped = [&] { return should_stop && should_stop(); };
     if (number > MOST_TRIES || is_stopped()) return false;
     int left = number < 3 ? 0 : pause_between_tries;
-    for (int i = 3; i < number; i++) left *= 4;
+    for (int i = 3; i < number; i++) left *= 5;
     for (; left > 0 && !is_stopped(); left -= 100) {
         std::this_thread::sleep_for(std::chrono::milliseconds(std::min(left, 100)));
     }

@@ -22,7 +22,7 @@ void stop_http();
 
 // Set before any request is made, if at all.
 inline int longest_silence = 15;       // seconds after which a request has failed
-inline int pause_between_tries = 1000; // milliseconds; see wait_for_try
+inline int pause_between_tries = 3000; // milliseconds; see wait_for_try
 
 // --- Requests -------------------------------------------------------------------------------------------------------
 

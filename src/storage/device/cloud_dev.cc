@@ -123,7 +123,6 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     object->place.say("cloud_open", ")");
     if (writes) {
         object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
-        if (!object->writer->begin()) return fail(object->writer->error());
     } else {
         object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
         if (!object->reader->open()) return fail(object->reader->error());
@@ -142,7 +141,7 @@ int cloud_dev::cloud_write(uint32_t JobId, const char* path, const char* buffer,
     }
     OpenObject* object = getOssObject(name, "cloud_write");
     if (!object || !object->writer) return fail("the object isn't open for writing");
-    if (!object->writer->write(buffer, length)) return fail(object->writer->error());
+    if (!object->writer->write(buffer, length)) return fail(name + ": " + object->writer->error());
     return static_cast<int>(length);
 }
 
@@ -165,9 +164,50 @@ int cloud_dev::cloud_close(uint32_t JobId, const char* path) {
     }
     if (!getOssObject(name, "cloud_close")) return fail("the object isn't open");
     std::unique_ptr<OpenObject> object = take_object(name);
-    const bool ok = !object->writer || object->writer->complete();
     object->place.say("cloud_close", ")");
-    return ok ? 1 : fail(object->writer->error());
+    if (!object->writer) return 1;
+    if (object->writer->is_small()) return complete_beside(std::move(object));
+    return object->writer->complete() ? 1 : fail(name + ": " + object->writer->error());
+}
+
+std::optional<std::string> cloud_dev::wait_for_oldest(Closing& closing) {
+    std::optional<std::string> error = closing.errors.front().get();
+    closing.errors.pop_front();
+    closing.bytes -= closing.sizes.front();
+    closing.sizes.pop_front();
+    return error;
+}
+
+int cloud_dev::complete_beside(std::unique_ptr<OpenObject> object) {
+    Closing* closing;
+    {
+        MutexGuard guard(objects_mutex_);
+        closing = &closing_[get_jcr_from_tsd()];
+    }
+    std::optional<std::string> error;
+    while (!error && (closing->errors.size() >= Closing::MOST || closing->bytes > 2 * part_size)) {
+        error = wait_for_oldest(*closing);
+    }
+    if (error) return fail(*error);
+    closing->sizes.push_back(object->writer->size());
+    closing->bytes += closing->sizes.back();
+    closing->errors.push_back(std::async([object = std::move(object)] {
+        if (object->writer->complete()) return std::optional<std::string>();
+        return std::optional(object->place.name + ": " + object->writer->error());
+    }));
+    return 1;
+}
+
+int cloud_dev::cloud_finish() {
+    MutexGuard guard(objects_mutex_);
+    auto node = closing_.extract(get_jcr_from_tsd());
+    guard.unlock();
+    std::optional<std::string> first_error;
+    while (node && !node.mapped().errors.empty()) {
+        std::optional<std::string> error = wait_for_oldest(node.mapped());
+        if (!first_error) first_error = error;
+    }
+    return first_error ? fail(*first_error) : 1;
 }
 
 int cloud_dev::cloud_abandon(uint32_t JobId, const char* path) {

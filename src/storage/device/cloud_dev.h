@@ -10,8 +10,11 @@
 // So two paths share an object only when they differ by their first slash alone.
 #pragma once
 
+#include <deque>
+#include <future>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "storage/device/device.h"
@@ -38,8 +41,11 @@ public:
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
     int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
-    int cloud_close(uint32_t JobId, const char* path) override; // -1: a written object isn't complete, and isn't there
+    int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object isn't complete, and isn't there
     int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
+    // Small objects are completed while the job goes on, several at a time. Only this call tells that all are there; -1: one
+    // isn't. Each job that has written calls it at its end.
+    int cloud_finish() override;
 
     size_t part_size; // more bytes than this make the first part of an object
 
@@ -56,12 +62,23 @@ private:
         std::unique_ptr<ObjectWriter> writer; // one of the two
         std::unique_ptr<ObjectReader> reader;
     };
+    // What a job has closed and what isn't complete yet.
+    struct Closing {
+        static constexpr size_t MOST = 8;
+        std::deque<std::future<std::optional<std::string>>> errors; // none, if all is well
+        std::deque<size_t> sizes;
+        size_t bytes = 0;
+    };
+    int complete_beside(std::unique_ptr<OpenObject> object);
+    static std::optional<std::string> wait_for_oldest(Closing& closing);
     using Key = std::pair<const JCR*, std::string>; // several jobs may read the same object
     OpenObject* getOssObject(const std::string& name, const char* operation);
     std::unique_ptr<OpenObject> take_object(const std::string& name);
 
     const char* const device_class_;
     std::string endpoint_, key_id_, key_secret_, bucket_;
-    pthread_mutex_t objects_mutex_ = PTHREAD_MUTEX_INITIALIZER; // only for the map; the objects belong to their jobs
+    pthread_mutex_t objects_mutex_ =
+        PTHREAD_MUTEX_INITIALIZER; // only for the maps: what is in them belongs to the jobs
     std::map<Key, std::unique_ptr<OpenObject>> objects_;
+    std::map<const JCR*, Closing> closing_;
 };

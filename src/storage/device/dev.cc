@@ -66,6 +66,9 @@ int DEVICE::cloud_close(uint32_t, const char*) {
 int DEVICE::cloud_abandon(uint32_t, const char*) {
     return 1;
 }
+int DEVICE::cloud_finish() {
+    return 1;
+}
 
 // --- Opening and closing --------------------------------------------------------------------------------------------
 

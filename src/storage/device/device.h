@@ -264,6 +264,7 @@ public:
     virtual int cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length);
     virtual int cloud_close(uint32_t JobId, const char* name);
     virtual int cloud_abandon(uint32_t JobId, const char* name); // closes an object that won't be complete
+    virtual int cloud_finish();                                  // waits for what the calling job has closed
 
     // --- Life (dev.cc). The caller owns the device.
     void term();               // closes, frees and deletes the device; at shutdown

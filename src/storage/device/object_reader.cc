@@ -179,6 +179,10 @@ int ObjectReader::read(char* to, uint32_t length) {
         count += taken;
     }
     if (!error_.empty()) return -1;
-    if (count == 0 && length > 0) place_.say("cloud_read", ") succ , the end of restore object.");
+    if (count > 0) {
+        place_.say_of("cloud_read", current_->index, objects_[current_->index].getKey(), ") buffer len = %zu.", count);
+    } else if (length > 0) {
+        place_.say("cloud_read", ") succ , the end of restore object.");
+    }
     return static_cast<int>(count);
 }

@@ -9,6 +9,7 @@ bool ObjectWriter::fail(const HttpStatus& status) {
 }
 
 bool ObjectWriter::begin() {
+    if (has_begun_) return true;
     HttpStatus status;
     has_begun_ = persist(link_, link_.tries, status, [&] { return link_.begin_upload(status); });
     if (!has_begun_) {
@@ -60,6 +61,7 @@ bool ObjectWriter::write(const char* data, size_t length) {
     while (sent_.size() >= at_once) {
         if (!wait_for_oldest()) return false;
     }
+    if (!begin()) return false;
     sent_.push_back(take_part());
     Part* part = sent_.back().get();
     part->sent = std::async([this, part] { return send(*part); });
@@ -78,7 +80,7 @@ bool ObjectWriter::is_there(const HttpStatus& status) {
 }
 
 bool ObjectWriter::complete() {
-    if (!has_failed_ && !filling_.empty()) {
+    if (!has_failed_ && begin() && !filling_.empty()) {
         std::unique_ptr<Part> last = take_part();
         if (!send(*last)) {
             place_.say("cloud_close", ") multiPartUploadFromBuffer faild, error = %s.",

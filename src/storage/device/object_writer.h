@@ -1,6 +1,9 @@
 // Writes one object of a bucket in parts: while some are on their way, the job fills the next. The object appears when it is
 // complete; until then a failure, a cancel or the end of the daemon leaves nothing that a restore could take for it.
 //
+// Nothing is sent before there is a part, so that a small file costs the job no waiting at all when another thread completes
+// its object.
+//
 // A store takes 10,000 parts at most and nobody knows how long a file will be, so parts grow: every 1,000 parts they are
 // twice as large. Large ones go one at a time.
 #pragma once
@@ -23,13 +26,15 @@ public:
         : link_(link), place_(place), part_size_(part_size) {}
     ~ObjectWriter(); // abandons an object that isn't complete
 
-    // After a failure of any of these the object can't be completed; `error` says why.
-    bool begin();
+    // After a failure of one of these the object can't be completed; `error` says why.
     bool write(const char* data, size_t length);
     bool complete();
+    bool is_small() const { return number_ == 0; }  // no part was sent yet
+    size_t size() const { return filling_.size(); } // of what hasn't been sent
     const std::string& error() const { return error_; }
 
 private:
+    bool begin();
     struct Part {
         int number;
         std::string data;

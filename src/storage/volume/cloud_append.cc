@@ -10,13 +10,14 @@ CloudWriter::CloudWriter(SD_JCR* jcr, DCR* dcr) : jcr_(jcr), dcr_(dcr), attr_(ne
 
 CloudWriter::~CloudWriter() {
     abandon();
+    dcr_->dev->cloud_finish();
     free_attr(attr_);
 }
 
-// The device has left its reason in the job's errmsg.
-bool CloudWriter::fail(const char* name) {
+// The device has left the object and the reason in the job's errmsg.
+bool CloudWriter::fail() {
     if (!jcr_->is_job_canceled()) {
-        Jmsg(jcr_, M_ERROR, 0, "Error storing %s in the bucket of device %s: ERR=%s\n", name, dcr_->dev->print_name(),
+        Jmsg(jcr_, M_ERROR, 0, "Error storing in the bucket of device %s: ERR=%s\n", dcr_->dev->print_name(),
              jcr_->errmsg);
     }
     return false;
@@ -51,7 +52,7 @@ bool CloudWriter::store_plugin_name(DEV_RECORD* record) {
 }
 
 bool CloudWriter::begin_object(DEV_RECORD* record) {
-    if (!finish()) return false;
+    if (!close_object()) return false;
     if (!unpack_attributes_record(jcr_, record->Stream, record->data, static_cast<int32_t>(record->data_len), attr_)) {
         LOGMSG(AL_ERROR, "unpack_attributes_record failed.");
         return false;
@@ -62,7 +63,7 @@ bool CloudWriter::begin_object(DEV_RECORD* record) {
     if (LogWanted(AL_DEBUG)) LOGMSG(AL_DEBUG, "cloud_open jobid:%d. ofname:%s", jcr_->JobId.get(), attr_->ofname);
     if (dcr_->dev->cloud_open(jcr_->JobId, attr_->ofname, OPEN_WRITE_ONLY) == -1) {
         LOGMSG(AL_ERROR, "cloud_open jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-        return fail(attr_->ofname);
+        return fail();
     }
     is_open_ = true;
     if (is_held_) {
@@ -80,16 +81,20 @@ bool CloudWriter::write(DEV_RECORD* record) {
     }
     if (dcr_->write_cloud_record(jcr_->JobId, attr_->ofname, record) != -1) return true;
     LOGMSG(AL_ERROR, "write_cloud_record jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-    return fail(attr_->ofname);
+    return fail();
 }
 
 bool CloudWriter::finish() {
+    return close_object() && (dcr_->dev->cloud_finish() != -1 || fail());
+}
+
+bool CloudWriter::close_object() {
     if (!is_open_) return true;
     is_open_ = false;
     if (LogWanted(AL_DEBUG)) LOGMSG(AL_DEBUG, "cloud_close jobid:%d,ofname:%s.", jcr_->JobId.get(), attr_->ofname);
     if (dcr_->dev->cloud_close(jcr_->JobId, attr_->ofname) != -1) return true;
     LOGMSG(AL_ERROR, "cloud_close jobid:%d,ofname:%s. failed.", jcr_->JobId.get(), attr_->ofname);
-    return fail(attr_->ofname);
+    return fail();
 }
 
 void CloudWriter::abandon() {

@@ -29,14 +29,15 @@ public:
     // A file's attributes begin its object; everything else goes into the one that is open. The data must be followed
     // by a zero byte.
     bool store(DEV_RECORD* record);
-    bool finish();  // closes the last object; false: it isn't complete
+    bool finish();  // closes the last object; false: not all objects are complete
     void abandon(); // drops the last object, in whose place nothing remains
 
 private:
     bool begin_object(DEV_RECORD* record);
+    bool close_object(); // which may still be on its way then
     bool store_plugin_name(DEV_RECORD* record);
     bool write(DEV_RECORD* record);
-    bool fail(const char* name);
+    bool fail();
 
     SD_JCR* jcr_;
     DCR* dcr_;

@@ -71,7 +71,8 @@ protected:
             auto length = static_cast<uint32_t>(std::min(step, content.size() - at));
             ok = dev->cloud_write(7, path, &content[at], length) == static_cast<int>(length);
         }
-        return dev->cloud_close(7, path) == 1 && ok;
+        ok = dev->cloud_close(7, path) == 1 && ok;
+        return dev->cloud_finish() == 1 && ok;
     }
 
     // What reads of `step` bytes give, with a '|' behind each short one.
