@@ -90,6 +90,29 @@ bool db_update_job_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     return updated && copied;
 }
 
+bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_DBR* earlier, int type,
+                                    const std::vector<std::string>& more) {
+    CatalogLock lock(db);
+    jr->JobType = type;
+    jr->StartTime = earlier->StartTime;
+    jr->EndTime = earlier->EndTime;
+    jr->JobTDate = earlier->JobTDate;
+    jr->RealEndTime = time(nullptr);
+    // The times as the catalog gave them: an hour that comes twice a year has the same text.
+    Mmsg(db->cmd,
+         "UPDATE Job SET JobStatus='%c',Type='%c',AgentType='%c',Level='%c',StartTime='%s',EndTime='%s',JobTDate=%llu,"
+         "RealEndTime='%s',PriorJobId=%u,ClientId=%u,PoolId=%u,FileSetId=%u,UserId=%d,JobFiles=%u,JobBytes=%llu,"
+         "ReadBytes=%llu,JobErrors=%u,VolSessionId=%u,VolSessionTime=%u,HasBase=%u,PurgedFiles=%u,BackupLocation=%d "
+         "WHERE JobId=%u",
+         jr->JobStatus, type, jr->AgentType, jr->JobLevel, earlier->cStartTime, earlier->cEndTime, jr->JobTDate,
+         DateText(jr->RealEndTime).c_str(), jr->PriorJobId, jr->ClientId, jr->PoolId, jr->FileSetId, jr->UserId,
+         jr->JobFiles, jr->JobBytes, jr->ReadBytes, jr->JobErrors, jr->VolSessionId, jr->VolSessionTime, jr->HasBase,
+         jr->PurgedFiles, jr->BackupLocation, jr->JobId);
+    std::vector<std::string> statements = {db->cmd};
+    statements.insert(statements.end(), more.begin(), more.end());
+    return db_change(db, statements, 1) && copy_job_information(jcr, db, jr, EscapedText(jcr, db, jr->Job).c_str());
+}
+
 bool db_get_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     CatalogLock lock(db);
     constexpr char select[] =

@@ -13,6 +13,12 @@ bool db_update_job_start_record(JCR* jcr, B_DB* db, JOB_DBR* jr);
 bool db_update_job_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr); // raises RealEndTime to EndTime
 bool db_get_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr);        // by JobId, or by Job when it is 0
 
+// The good end of a job that stands for an earlier one: the row gets its status, level, counts and PriorJobId from `jr`,
+// the type, and the earlier job's times, all at once. Until then no other job may take it for a backup. `more`:
+// statements that are done as well, or none of it is. False: the catalog is as it was.
+bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_DBR* earlier, int type,
+                                    const std::vector<std::string>& more = {});
+
 // Adds a stretch of a volume to the job and moves the volume's end.
 bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm);
 

@@ -14,6 +14,18 @@ bool may_steer(UAContext* ua, JCR* jcr) {
     return dir(jcr)->job && acl_access_ok(ua, Job_ACL, dir(jcr)->job->hdr.name);
 }
 
+// The director's own records are no jobs, and the writing half of a copy ends with the job that it belongs to.
+bool is_job(JCR* jcr) {
+    return jcr->JobId != 0 && !dir(jcr)->is_wjcr;
+}
+
+// Gives back the use of what isn't a job.
+JCR* only_job(JCR* jcr) {
+    if (!jcr || is_job(jcr)) return jcr;
+    free_jcr(jcr);
+    return nullptr;
+}
+
 int select_all(UAContext* ua, alist* jcrs, const char* reason);
 
 int select_by_id(UAContext* ua, alist* jcrs, const char* ids, const char* reason) {
@@ -25,7 +37,7 @@ int select_by_id(UAContext* ua, alist* jcrs, const char* ids, const char* reason
     // A range may be longer than anybody reads warnings for.
     for (int64 number; !has_left(ua) && (number = selection.next()) >= 0;) {
         if (number == 0) return jcrs->size() == 0 ? select_all(ua, jcrs, reason) : jcrs->size(); // the word "all"
-        JCR* jcr = number <= UINT32_MAX ? get_jcr_by_id(static_cast<uint32_t>(number)) : nullptr;
+        JCR* jcr = only_job(number <= UINT32_MAX ? get_jcr_by_id(static_cast<uint32_t>(number)) : nullptr);
         if (!jcr) {
             ua->warning_msg("Warning Job JobId=%lld is not running.\n", number);
         } else if (!may_steer(ua, jcr)) {
@@ -38,15 +50,9 @@ int select_by_id(UAContext* ua, alist* jcrs, const char* ids, const char* reason
     return jcrs->size();
 }
 
-// The running job of that unique name, or (not `whole`) whose name begins with it. The director's own records aren't
-// jobs.
+// The running job of that unique name, or (not `whole`) whose name begins with it.
 JCR* find_running(const char* name, bool whole) {
-    JCR* jcr = !*name ? nullptr : whole ? get_jcr_by_full_name(name) : get_jcr_by_partial_name(name);
-    if (jcr && jcr->JobId == 0) {
-        free_jcr(jcr);
-        return nullptr;
-    }
-    return jcr;
+    return only_job(!*name ? nullptr : whole ? get_jcr_by_full_name(name) : get_jcr_by_partial_name(name));
 }
 
 int select_by_name(UAContext* ua, alist* jcrs, const char* name, bool whole) {
@@ -73,7 +79,7 @@ bool confirm(UAContext* ua, const char* reason, int count) {
 int select_all(UAContext* ua, alist* jcrs, const char* reason) {
     JCR* jcr;
     foreach_jcr(jcr) {
-        if (jcr->JobId != 0 && may_steer(ua, jcr)) {
+        if (is_job(jcr) && may_steer(ua, jcr)) {
             jcr->inc_use_count();
             jcrs->append(jcr);
         }
@@ -93,7 +99,7 @@ bool offer_running_jobs(UAContext* ua) {
     start_prompt(ua, "Select Job(s):\n");
     JCR* jcr;
     foreach_jcr(jcr) {
-        if (jcr->JobId == 0) continue;
+        if (!is_job(jcr)) continue;
         running++;
         if (!may_steer(ua, jcr)) continue;
         allowed++;

@@ -309,7 +309,7 @@ void list_running_job(UAContext* ua, DirJcr* jcr) {
 } // namespace
 
 bool is_visible_job(UAContext* ua, JCR* jcr) {
-    if (jcr->JobId == 0) return false;
+    if (jcr->JobId == 0 || dir(jcr)->is_wjcr) return false; // the writing half of a copy goes with the other one
     const JOB* job = dir(jcr)->job;
     return job && acl_access_ok(ua, Job_ACL, job->hdr.name);
 }
@@ -321,7 +321,7 @@ void list_running_jobs(UAContext* ua) {
     JCR* jcr;
     foreach_jcr(jcr) {
         if (jcr->JobId != 0) {
-            count++;
+            count += !dir(jcr)->is_wjcr;
         } else if (jcr->is_JobType(JT_CONSOLE) && ua->api == 0) {
             char when[MAX_TIME_LENGTH];
             ua->send_msg(N_("Console connected at %s\n"), bstrftime_nc(when, sizeof(when), jcr->start_time));

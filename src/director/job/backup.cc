@@ -19,6 +19,7 @@ constexpr int RETRY_INTERVAL = 10; // seconds between two tries to connect
 } // namespace
 
 bool do_backup_init(DirJcr* jcr) {
+    if (jcr->is_wjcr) return true; // it takes everything from the job that reads
     if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup_init(jcr);
     free_rstorage(jcr);
     if (!get_or_create_fileset_record(jcr)) return false;

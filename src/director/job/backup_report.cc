@@ -38,15 +38,6 @@ std::string compression_text(const DirJcr* jcr) {
     return text;
 }
 
-void read_volume_names(DirJcr* jcr) {
-    if (db_get_job_volume_names(jcr, jcr->db, jcr->jr.JobId, &jcr->VolumeName) > 0) return;
-    const bool has_volumes = jcr->BackupLocation != LOCATION_OSS && jcr->BackupLocation != LOCATION_S3;
-    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobBytes > 0 && has_volumes) {
-        Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
-    }
-    pm_strcpy(jcr->VolumeName, "");
-}
-
 const char* yes_no(bool value) {
     return value ? "yes" : "no";
 }

@@ -252,6 +252,11 @@ bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
     }
     int32_t status = jcr->getJobStatus();
     jcr->setJobStatus(JS_CANCELED);
+    jcr->lock();
+    DirJcr* wjcr = jcr->wjcr;
+    jcr->unlock();
+    if (wjcr) wjcr->setJobStatus(JS_CANCELED);
+    TwoDevicesTurn::wake_cancelled();
     bool waited = jobq_remove(&job_queue, jcr) == 0;
     if (ua && (waited || is_queued_status(status))) {
         char JobId[20];
@@ -269,7 +274,7 @@ bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
         if (is_connected(jcr, &JCR::store_bsock)) jcr->sd_cancel_sent = true; // by this thread, not by the job's
         interrupt(jcr, FILE_SIDE);                                            // also when it only tries to connect
     }
-    for (DirJcr* half : {jcr, jcr->wjcr}) {
+    for (DirJcr* half : {jcr, wjcr}) {
         if (half && is_connected(half, &JCR::store_bsock)) {
             cancel_sd_job(ua, half, storage_in_use(half), cancel ? STORAGE_SIDE : 0);
             if (cancel) {

@@ -1,5 +1,8 @@
 #include "director/job/job_report.h"
 
+#include <cstring>
+
+#include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/core/version.h"
 #include "lib/job/jobtext.h"
@@ -45,4 +48,23 @@ ReportEnd report_end(const char* what, int status) {
 void report_head(DirJcr* jcr, int type) {
     Jmsg(jcr, type, 0, "  %s %s %s %s (%s):\n", "Dozuze", my_name, DOZUZE_VERSION, DOZUZE_BUILD_NUMBER,
          DOZUZE_BUILD_DATE);
+}
+
+void read_volume_names(DirJcr* jcr) {
+    if (db_get_job_volume_names(jcr, jcr->db, jcr->jr.JobId, &jcr->VolumeName) > 0) return;
+    const bool has_volumes = jcr->BackupLocation != LOCATION_OSS && jcr->BackupLocation != LOCATION_S3;
+    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobBytes > 0 && has_volumes) {
+        Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+    }
+    pm_strcpy(jcr->VolumeName, "");
+}
+
+void read_written_volumes(DirJcr* jcr, MEDIA_DBR* last) {
+    read_volume_names(jcr);
+    if (!*jcr->VolumeName) return;
+    const char* bar = strrchr(jcr->VolumeName, '|');
+    bstrncpy(last->VolumeName, bar ? bar + 1 : jcr->VolumeName);
+    if (db_get_media_record(jcr, jcr->db, last)) return;
+    Jmsg(jcr, M_WARNING, 0, N_("Error getting Media record for Volume \"%s\": ERR=%s"), last->VolumeName,
+         db_strerror(jcr->db));
 }

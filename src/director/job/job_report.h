@@ -20,6 +20,11 @@ struct ReportEnd {
 // `what` is "Backup" or "Restore".
 ReportEnd report_end(const char* what, int status);
 
+// Makes VolumeName the names of all volumes that the job has written, with '|' between them. The second one also reads
+// the record of the last of them.
+void read_volume_names(DirJcr* jcr);
+void read_written_volumes(DirJcr* jcr, MEDIA_DBR* last);
+
 void report_head(DirJcr* jcr, int type); // the first line: product, daemon, build
 
 // Lines of type M_ERROR would count as errors of the job itself. While this lives, its count stays as it is.

@@ -180,7 +180,7 @@ void init_jcr_job_record(DirJcr* jcr) {
     jr.SchedTime = jcr->sched_time;
     jr.StartTime = jcr->start_time;
     jr.EndTime = 0;
-    jr.JobType = jcr->getJobType();
+    jr.JobType = jcr->is_wjcr ? int{JT_JOB_COPY} : jcr->getJobType(); // no half copy counts as a backup
     jr.AgentType = jcr->m_AgentType;
     jr.JobLevel = jcr->getJobLevel();
     jr.JobStatus = jcr->getJobStatus();

@@ -44,16 +44,6 @@ void verify_cleanup(DirJcr* jcr, int TermCode) {
     end_refused(jcr, TermCode);
 }
 
-bool do_mac_init(DirJcr* jcr) {
-    return refuse(jcr, jcr->is_JobType(JT_COPY) ? "Copy" : "Migration");
-}
-bool do_mac(DirJcr* jcr) {
-    return do_mac_init(jcr);
-}
-void mac_cleanup(DirJcr* jcr, int TermCode, int) {
-    end_refused(jcr, TermCode);
-}
-
 bool do_vbackup_init(DirJcr* jcr) {
     return refuse(jcr, "Virtual full");
 }

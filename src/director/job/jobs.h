@@ -1,6 +1,9 @@
 // Life of a job in the director: set-up, the queue, the thread that runs it, its end, cancel, and the table of job types.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "director/job/job_record.h"
 
 struct UAContext;
@@ -81,6 +84,34 @@ void verify_cleanup(DirJcr* jcr, int TermCode);
 bool do_mac_init(DirJcr* jcr);
 bool do_mac(DirJcr* jcr);
 void mac_cleanup(DirJcr* jcr, int TermCode, int writerTermCode);
+
+// Copies and migrations (mac.cc, mac_select.cc). The first finds the job to read, previous_jr, and starts others for what
+// else it has selected: 1, 0 when there is nothing to do, -1 failed. The second starts one, for jcr->TargetJobId.
+int getJob_to_migrate(DirJcr* jcr);
+void start_mac_job(DirJcr* jcr);
+// Makes the next pool of jcr->jr.PoolId, and its storage, those that the job writes to. *pool: the one with that id.
+bool set_mac_next_pool(DirJcr* jcr, POOL** pool);
+
+// --- Jobs that read from one device and write to another (two_devices.cc) --------------------------------------------
+
+// False after a fatal message: both lists offer one and the same device, so the job could only wait for itself.
+bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write_storages);
+
+// Held while a job reserves its two devices: no other one that wants any of theirs does so meanwhile, so none waits for a
+// device whose holder waits for its own. The constructor waits for the turn; a cancel ends that.
+class TwoDevicesTurn {
+public:
+    TwoDevicesTurn(DirJcr* jcr, const alist* read_storages, const alist* write_storages);
+    ~TwoDevicesTurn();
+    TwoDevicesTurn(const TwoDevicesTurn&) = delete;
+    TwoDevicesTurn& operator=(const TwoDevicesTurn&) = delete;
+    bool is_held() const { return held_; } // false: the job was cancelled
+    static void wake_cancelled();
+
+private:
+    std::vector<std::string> devices_;
+    bool held_;
+};
 bool do_vbackup_init(DirJcr* jcr);
 bool do_vbackup(DirJcr* jcr);
 void vbackup_cleanup(DirJcr* jcr, int TermCode);

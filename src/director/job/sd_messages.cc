@@ -69,7 +69,10 @@ void* msg_thread(void* argument) {
     } else if (!ended || sd->is_error()) {
         jcr->SDJobStatus = JS_ERROR_TERMINATED;
     }
-    if (jcr->SDJobStatus != JS_TERMINATED) limit_client(jcr);
+    if (jcr->SDJobStatus != JS_TERMINATED) {
+        limit_client(jcr);
+        if (jcr->wjcr) cancel_storage_daemon_job(jcr->wjcr); // it would wait for what isn't read any more
+    }
 
     if (jcr->db) {
         db_end_transaction(jcr, jcr->db);

@@ -17,8 +17,7 @@ std::set<JobId_t> get_jobs_in_use() {
     foreach_jcr(jcr) {
         if (jcr->JobId == 0) continue;
         jobs.insert(jcr->JobId);
-        if (!jcr->is_JobType(JT_RESTORE)) continue;
-        jcr->lock(); // a job that runs again gives up its list
+        jcr->lock(); // what restores, copies and others read; a job that runs again gives up its list
         const char* position = jcr->JobIds ? jcr->JobIds : "";
         uint32_t JobId;
         while (get_next_jobid_from_list(&position, &JobId) > 0) jobs.insert(JobId);

@@ -81,7 +81,8 @@ void update_bootstrap_file(DirJcr* jcr) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     };
     berrno error;
-    BootstrapOutput output(name.c_str(), jcr->getJobLevel() != L_FULL);
+    // A migrated job is mostly not the newest one, so it replaces nothing.
+    BootstrapOutput output(name.c_str(), jcr->getJobLevel() != L_FULL || jcr->is_wjcr);
     if (!output.file()) return fail(error.bstrerror(errno));
     write_lines(jcr, output.file());
     if (int status = output.close()) {

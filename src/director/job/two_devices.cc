@@ -1,0 +1,77 @@
+// Jobs that read from one device while they write to another: copies, migrations, virtual fulls. Two of them that each
+// held the device which the other one wants would wait for ever, and so would one whose storages have a single device.
+#include <algorithm>
+#include <string>
+
+#include "director/job/jobs.h"
+#include "lib/core/rwlock.h"
+#include "lib/messages/report.h"
+
+namespace {
+
+pthread_mutex_t turns_mutex = PTHREAD_MUTEX_INITIALIZER; // nothing is taken inside
+pthread_cond_t turn_over = PTHREAD_COND_INITIALIZER;
+std::vector<const TwoDevicesTurn*> turns; // of the jobs that reserve devices now
+
+void add_devices(std::vector<std::string>& devices, const alist* storages) {
+    for (const STORE* store : items_of<STORE>(storages)) {
+        for (const char* device : items_of<char>(store->device)) {
+            devices.push_back(std::string(store->address) + ":" + std::to_string(store->sdport) + "/" + device);
+        }
+    }
+}
+
+std::vector<std::string> devices_of(const alist* storages) {
+    std::vector<std::string> devices;
+    add_devices(devices, storages);
+    std::sort(devices.begin(), devices.end());
+    devices.erase(std::unique(devices.begin(), devices.end()), devices.end());
+    return devices;
+}
+
+// Behind the one name of a changer there may be several drives.
+bool has_changer(const alist* storages) {
+    for (const STORE* store : items_of<STORE>(storages)) {
+        if (store->autochanger) return true;
+    }
+    return false;
+}
+
+} // namespace
+
+bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write_storages) {
+    if (has_changer(read_storages)) return true;
+    std::vector<std::string> reading = devices_of(read_storages);
+    if (reading.size() != 1 || reading != devices_of(write_storages)) return true;
+    Jmsg(jcr, M_FATAL, 0,
+         "The job would read from the device that it writes to, \"%s\", which can't do both at once.\n",
+         reading.front().c_str());
+    return false;
+}
+
+TwoDevicesTurn::TwoDevicesTurn(DirJcr* jcr, const alist* read_storages, const alist* write_storages) {
+    add_devices(devices_, read_storages);
+    add_devices(devices_, write_storages);
+    auto in_the_way = [this](const TwoDevicesTurn* other) {
+        return std::find_first_of(devices_.begin(), devices_.end(), other->devices_.begin(), other->devices_.end()) !=
+               devices_.end();
+    };
+    MutexGuard guard(turns_mutex);
+    while (!jcr->is_job_canceled() && std::any_of(turns.begin(), turns.end(), in_the_way)) {
+        pthread_cond_wait(&turn_over, &turns_mutex);
+    }
+    held_ = !jcr->is_job_canceled();
+    if (held_) turns.push_back(this);
+}
+
+TwoDevicesTurn::~TwoDevicesTurn() {
+    if (!held_) return;
+    MutexGuard guard(turns_mutex);
+    std::erase(turns, this);
+    pthread_cond_broadcast(&turn_over);
+}
+
+void TwoDevicesTurn::wake_cancelled() {
+    MutexGuard guard(turns_mutex);
+    pthread_cond_broadcast(&turn_over);
+}
