@@ -1,6 +1,6 @@
 // Whole backups by the file daemon into a peer that only counts, against tar of the same tree into a connection of the
 // same kind, and against the digest and the compression alone; and restores of what such a backup has sent, against tar.
-// Everything lies in the cache.
+// What a plug-in hands out and takes back is compared with the same file without it. Everything lies in the cache.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/tcp.h>
@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "filed/filed.h"
 #include "findlib/tree.h"
 #include "lib/crypto/crypto.h"
 #include "lib/net/socket.h"
@@ -96,15 +97,15 @@ static void count_backup(StorageDaemon& storage, std::string* copy) {
 
 static uint32_t JobId = 0;
 
-// What it sends goes into `copy`, too.
-static double back_up(const std::string& folder, const std::string& options, std::string* copy = nullptr) {
+// `item`: of the file set. What it sends goes into `copy`, too.
+static double back_up_item(const std::string& item, const std::string& options, std::string* copy = nullptr) {
     StorageDaemon storage;
     Director director;
     JobId++;
     director.set_up_job(JobId, "bench." + std::to_string(JobId));
     std::thread peer([&] { count_backup(storage, copy); });
     check(director.connect_storage(storage.port) == "2000 OK storage\n", "the storage command");
-    check(director.send_fileset({"I", "O " + options, "N", "F " + folder, "N"}) == "2000 OK include\n", "the file set");
+    check(director.send_fileset({"I", "O " + options, "N", item, "N"}) == "2000 OK include\n", "the file set");
     double time = measure::seconds([&] {
         director.peer->send("backup FileIndex=0\n");
         check(director.end_line(600).starts_with("2800 End Job TermCode=84 "), "the backup");
@@ -112,6 +113,10 @@ static double back_up(const std::string& folder, const std::string& options, std
     peer.join();
     check(daemon_is_idle(), "the end of the job");
     return time;
+}
+
+static double back_up(const std::string& folder, const std::string& options, std::string* copy = nullptr) {
+    return back_up_item("F " + folder, options, copy);
 }
 
 // Runs tar with this end of a connection as its input or output; `peer` has the other end.
@@ -193,8 +198,10 @@ static std::string read_form(const std::string& backup) {
     return records;
 }
 
-static double restore(const std::string& records) {
+// With a plug-in, it is that one which writes below the target.
+static double restore(const std::string& records, const std::string& plugin = "") {
     TemporaryTree target;
+    const std::string options = plugin.empty() ? "" : plugin + ":" + target.root;
     StorageDaemon storage;
     Director director;
     JobId++;
@@ -214,7 +221,8 @@ static double restore(const std::string& records) {
     });
     check(director.connect_storage(storage.port) == "2000 OK storage\n", "the storage command");
     double time = measure::seconds([&] {
-        director.peer->send("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n");
+        director.peer->send("restore files=1 replace=a prelinks=0 pluginoptions=" + options + " where=" + target.root +
+                            "\n");
         check(director.end_line(600).starts_with("2800 End Job TermCode=84 "), "the restore");
     });
     peer.join();
@@ -235,6 +243,22 @@ static void compare_restores(const char* name, const std::string& folder, int ro
     measure::compare(
         name, "speed against tar from a connection", [&] { return untar(archive); }, [&] { return restore(backup); },
         rounds);
+}
+
+// The plug-in reads and writes the same file, one call for each block.
+static void compare_with_plugin(const std::string& folder) {
+    load_fd_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../tests/plugins").c_str());
+    measure::compare(
+        "backup of 512 MiB by a plug-in", "speed against the same file without it",
+        [&] { return back_up(folder, "M"); }, [&] { return back_up_item("P sample:" + folder, "M"); });
+    std::string direct, by_plugin;
+    back_up(folder, "0", &direct);
+    back_up_item("P sample:" + folder, "0", &by_plugin);
+    direct = read_form(direct);
+    by_plugin = read_form(by_plugin);
+    measure::compare(
+        "restore of 512 MiB by a plug-in", "speed against the same file without it", [&] { return restore(direct); },
+        [&] { return restore(by_plugin, "sample"); }, 3);
 }
 
 // --- Trees ----------------------------------------------------------------------------------------------------------
@@ -310,7 +334,7 @@ static double peak_megabytes() {
 }
 
 int main() {
-    start_file_daemon("HeartbeatInterval = 60", "all, !skipped, !restored"); // as installed
+    start_file_daemon("HeartbeatInterval = 60; PluginDirectory = /", "all, !skipped, !restored"); // as installed
     {
         TemporaryTree tree;
         for (int i = 0; i < 1'000'000; i++) {
@@ -344,6 +368,7 @@ int main() {
         [&] { return back_up(tree.root, "M"); });
 
     for (const char* name : {"2", "3", "4"}) unlink((tree / name).c_str());
+    compare_with_plugin(tree.root);
     compare_restores("restore of a file of 512 MiB", tree.root, 3);
     content.resize(128 << 20);
     tree.file("1", content);

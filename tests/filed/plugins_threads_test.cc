@@ -11,6 +11,7 @@
 #include "findlib/tree.h"
 #include "lib/messages/deliver.h"
 #include "lib/process/plugin.h"
+#include "lib/text/codec.h"
 #include "support/fd_harness.h"
 
 using testing::Contains;
@@ -256,6 +257,42 @@ TEST_F(Plugins, AnOptionPluginReadsTheFilesThatItWants) {
     EXPECT_EQ(status_of(restored + "/mine").st_mtime, status_of(beside / "mine").st_mtime);
     EXPECT_EQ(read_file(restored + "/other.plain"), "other.plain");
     EXPECT_FALSE(std::filesystem::exists(restored + "/neither.skip"));
+}
+
+TEST_F(Plugins, ObjectsComeBackFromTheDirector) {
+    ASSERT_TRUE(daemon_is_idle());
+    setenv("SAMPLE_LOG", (target / "log").c_str(), 1);
+    const std::string plain(2000, 'x');
+    std::string packed(200, 0);
+    int length = static_cast<int>(packed.size());
+    ASSERT_EQ(Zdeflate(plain.data(), 2000, packed.data(), length), 1);
+    packed.resize(static_cast<size_t>(length));
+
+    Director director;
+    director.set_up_job(9, "plugins.9");
+    auto send = [&](const std::string& numbers, const std::string& command, const std::string& bytes) {
+        director.peer->send("restoreobject JobId=5 " + numbers + ",1,27," + command + "\n");
+        director.peer->send("name");
+        director.peer->send(bytes);
+    };
+    send("3,3", "0,7,sample:a\001b", "one"); // the blank in disguise
+    send("3,3", "0,7", "two");               // from an older director, for all
+    send(std::to_string(length) + ",2000", "1,7,sample:", packed);
+    send("3,3", "0,7,another:", "???"); // these are lost, and the job says so
+    send("9,9", "0,7,sample:", "short");
+    send("9,2000000000", "1,7,sample:", "not packed");
+    EXPECT_EQ(director.ask("restoreobject end\n"), "2000 OK ObjectRestored\n");
+    for (const char* message :
+         {"Plugin=another: not found. Its object name is not restored", "Object name has 5 bytes instead of 9",
+          "Decompression failed. Len wanted=2000000000 got=0. Object=name"}) {
+        EXPECT_TRUE(director.has_message(message)) << message;
+    }
+    EXPECT_EQ(director.ask("restoreobject nonsense"), "2909 Bad RestoreObject command.\n");
+    EXPECT_THAT(director.end_line(), StartsWith(FAILED));
+    EXPECT_TRUE(daemon_is_idle());
+    unsetenv("SAMPLE_LOG");
+    EXPECT_EQ(read_file(target / "log"),
+              "9 start\n9 object name=one\n9 object name=two\n9 object name=" + plain + "\n9 objects end\n");
 }
 
 TEST_F(Plugins, AnEstimateCountsItems) {

@@ -11,11 +11,7 @@
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/process/plugin.h"
-
-struct bpContext {
-    void* bContext; // the director's: DirContext
-    void* pContext; // the plug-in's own
-};
+#include "lib/process/plugin_records.h"
 
 namespace {
 
@@ -23,17 +19,6 @@ constexpr int debug = 250;
 constexpr char PLUGIN_SUFFIX[] = "-dir.so";
 constexpr char PLUGIN_MAGIC[] = "*DirPluginData*";
 constexpr int MESSAGE_SIZE = 2000;
-
-enum bRC : int { bRC_OK = 0, bRC_Error = 2, bRC_Cancel = 8 };
-
-struct DirEvent {
-    uint32_t eventType;
-};
-
-struct DirInfo {
-    uint32_t size;
-    uint32_t version;
-};
 
 struct DirFuncs {
     uint32_t size;
@@ -46,26 +31,13 @@ struct DirFuncs {
 };
 static_assert(sizeof(DirFuncs) == 48);
 
-// What a plug-in gives about itself.
-struct PluginInfo {
-    uint32_t size;
-    uint32_t version;
-    const char* magic;
-    const char* licence;
-    const char* author;
-    const char* date;
-    const char* plugin_version;
-    const char* description;
-};
-static_assert(sizeof(PluginInfo) == 56);
-
 struct PluginFuncs {
     uint32_t size;
     uint32_t version;
     bRC (*newPlugin)(bpContext* context);
     bRC (*freePlugin)(bpContext* context);
     void* unused[2];
-    bRC (*handlePluginEvent)(bpContext* context, DirEvent* event, void* value);
+    bRC (*handlePluginEvent)(bpContext* context, bEvent* event, void* value);
 };
 
 struct DirContext : SMARTALLOC {
@@ -75,9 +47,6 @@ struct DirContext : SMARTALLOC {
 
 PluginFuncs* functions_of(const Plugin* plugin) {
     return static_cast<PluginFuncs*>(plugin->pfuncs);
-}
-const PluginInfo* info_of(const Plugin* plugin) {
-    return static_cast<PluginInfo*>(plugin->pinfo);
 }
 DirContext* own_context(const bpContext* context) {
     return context ? static_cast<DirContext*>(context->bContext) : nullptr;
@@ -210,59 +179,19 @@ bRC debug_message(bpContext*, const char* file, int line, int level, const char*
     return bRC_OK;
 }
 
-DirInfo binfo = {48, 1};
+bInfo binfo = {48, 1};
 DirFuncs bfuncs = {sizeof(DirFuncs), 1, register_events, get_value, set_value, job_message, debug_message};
 
 // --- Loading --------------------------------------------------------------------------------------------------------
 
 bool is_plugin_compatible(Plugin* plugin) {
-    const PluginInfo* info = info_of(plugin);
-    if (strcmp(info->magic, PLUGIN_MAGIC) != 0) {
-        Jmsg(nullptr, M_ERROR, 0, "Plugin magic wrong. Plugin=%s wanted=%s got=%s\n", plugin->file, PLUGIN_MAGIC,
-             info->magic);
-        return false;
-    }
-    if (info->version != 1) {
-        Jmsg(nullptr, M_ERROR, 0, "Plugin version incorrect. Plugin=%s wanted=%d got=%d\n", plugin->file, 1,
-             info->version);
-        return false;
-    }
-    if (info->size != sizeof(PluginInfo)) {
-        Jmsg(nullptr, M_ERROR, 0, "Plugin size incorrect. Plugin=%s wanted=%d got=%d\n", plugin->file,
-             static_cast<int>(sizeof(PluginInfo)), info->size);
-        return false;
-    }
-    return true;
-}
-
-void dump_dir_plugin(Plugin* plugin, FILE* stream) {
-    const PluginInfo* info = info_of(plugin);
-    if (!info) {
-        return;
-    }
-    auto text = [](const char* value) { return value ? value : ""; };
-    fprintf(stream, "\tversion=%d\n\tdate=%s\n\tmagic=%s\n\tauthor=%s\n\tlicence=%s\n\tversion=%s\n\tdescription=%s\n",
-            static_cast<int>(info->version), text(info->date), text(info->magic), text(info->author),
-            text(info->licence), text(info->plugin_version), text(info->description));
+    return is_plugin_info(plugin, PLUGIN_MAGIC, 1);
 }
 
 } // namespace
 
 void load_dir_plugins(const char* plugin_dir) {
-    if (!plugin_dir) {
-        return;
-    }
-    bplugin_list = new alist(10, false);
-    if (!load_plugins(&binfo, &bfuncs, plugin_dir, PLUGIN_SUFFIX, is_plugin_compatible) && bplugin_list->empty()) {
-        delete bplugin_list;
-        bplugin_list = nullptr;
-        DMSG(debug, "No plugins loaded\n");
-        return;
-    }
-    for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
-        Jmsg(nullptr, M_INFO, 0, "Loaded plugin: %s\n", plugin->file);
-    }
-    dbg_plugin_add_hook(dump_dir_plugin);
+    if (plugin_dir) load_plugin_list(&binfo, &bfuncs, plugin_dir, PLUGIN_SUFFIX, is_plugin_compatible);
 }
 
 // --- A job's contexts and events ------------------------------------------------------------------------------------
@@ -302,7 +231,7 @@ int generate_plugin_event(DirJcr* jcr, int event, void* value) {
     if (jcr->is_job_canceled()) {
         return bRC_Cancel;
     }
-    DirEvent record = {static_cast<uint32_t>(event)};
+    bEvent record = {static_cast<uint32_t>(event)};
     bpContext* context = jcr->plugin_ctx_list;
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         if (!own_context(context)->disabled) {

@@ -131,7 +131,8 @@ namespace {
 class BlockDigest {
 public:
     BlockDigest(FD_JCR* jcr, const FF_PKT* ff, Digest* digest) : jcr_(jcr), digest_(digest) {
-        bool large = ff->type == FT_RAW || ff->statp.st_size > 2 * jcr->buf_size;
+        const int64 size = ff->statp.st_size;
+        bool large = ff->type == FT_RAW || size > 2 * jcr->buf_size || size < 0; // a plug-in may not know it
         if (digest && large) thread_ = thread_of_job(jcr);
     }
     ~BlockDigest() {

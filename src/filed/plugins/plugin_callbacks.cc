@@ -102,8 +102,9 @@ static bRC dozuzeJobMsg(bpContext* context, const char*, int, int type, int64_t 
         type = M_ERROR;
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
-    // The job's connections are its own thread's.
-    if (!jcr || get_jcr_from_tsd() == jcr) {
+    if (!jcr) { // not even for the record of the connection that a browse request has come on
+        EMSG(type, -1, "%s", static_cast<const char*>(text));
+    } else if (get_jcr_from_tsd() == jcr) { // the job's connections are its own thread's
         Jmsg(jcr, type, mtime, "%s", static_cast<const char*>(text));
     } else {
         Qmsg(jcr, type, mtime, "%s", static_cast<const char*>(text));

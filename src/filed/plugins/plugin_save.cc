@@ -165,9 +165,9 @@ private:
         return true;
     }
 
-    // By the name that its record has: a folder's is in `link`.
+    // By the name that its record has: a folder's is in `link`. On top of base jobs, what is seen would be taken from them.
     void mark_as_seen() {
-        if (!jcr_->accurate) return;
+        if (!jcr_->accurate || jcr_->getJobLevel() == L_FULL) return;
         strip_path(ff_);
         accurate_mark_file_as_seen(jcr_, ff_->type == FT_DIREND ? ff_->link : ff_->fname);
         unstrip_path(ff_);

@@ -253,6 +253,7 @@ static void build_device(SD_JCR* jcr, DEVRES* resource) {
 void* device_initialization(void*) {
     pthread_detach(pthread_self());
     SD_JCR* jcr = new_system_jcr();
+    new_plugins(jcr);
     {
         ResLockGuard guard;
         for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) build_device(jcr, device);
