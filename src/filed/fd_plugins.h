@@ -159,6 +159,7 @@ struct bFuncs {
     bRC (*registerDozuzeEvents)(bpContext* ctx, ...); // uint32_t event codes, ended by 0
     bRC (*getDozuzeValue)(bpContext* ctx, bVariable var, void* value);
     bRC (*setDozuzeValue)(bpContext* ctx, bVariable var, void* value);
+    // A fatal message during a backup ends the plug-in's command. Everything else is still saved, then the job fails.
     bRC (*JobMessage)(bpContext* ctx, const char* file, int line, int type, int64_t mtime, const char* fmt, ...);
     bRC (*DebugMessage)(bpContext* ctx, const char* file, int line, int level, const char* fmt, ...);
     void* (*dozuzeMalloc)(bpContext* ctx, const char* file, int line, size_t size);

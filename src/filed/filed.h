@@ -163,8 +163,8 @@ struct FD_JCR : JCR {
     uint64 base_size;
     uint32_t unsupported_warned; // UnsupportedRequest bits that the job has been warned about
     int plugin_visitors;         // cancel commands that its plug-ins are being told of (fd_plugins.cc)
-    bool plugin_failed;          // a plug-in hasn't handed out everything: the backup will fail
-    bool data_are_saved;         // a backup is over: a failure may no longer cost what was saved
+    Shared<bool> saves_data;     // a backup has begun: what fails in a plug-in no longer ends it
+    Shared<bool> plugin_failed;  // a plug-in hasn't handed out everything: the backup will fail
     POOLMEM* unserved_command;   // the last plug-in command whose items couldn't be restored
 };
 

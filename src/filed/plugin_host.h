@@ -16,6 +16,7 @@ struct dozuze_ctx {
     bool restoreFileStarted; // it has begun a restored item and wasn't told its end
     bool io_failed;          // it couldn't hand out or take the current item
     int32_t item_index;      // of the item that is being saved
+    Shared<bool> gave_up;    // it has sent a fatal message during its current backup command
     findINCEXE* exclude;     // the blocks of the file set that AddExclude and AddInclude fill; owned by the file set
     findINCEXE* include;
 };

@@ -176,6 +176,8 @@ TEST_F(Plugins, ABackupFailsWithEachCallButSavesTheRest) {
         {"read", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},
         {"close", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},
         {"end", "the plug-in failed at the end of an item", {"0"}},
+        {"fatal", "gives up", {"0"}},
+        {"late", "fails late", {"0", "1", "2", "3", ""}},
     };
     for (const auto& [fault, message, saved] : cases) {
         SCOPED_TRACE(fault);

@@ -5,8 +5,9 @@
 //   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out
 //
 // FAULT names the call that fails, the first time that it is made in a command or restore: command, start, open, read,
-// close, end; option, begin, create, open, write, close, attributes, end. With SAMPLE_ILL in the environment it doesn't
-// start for a job. What it hears of jobs, and the objects that come back, go to the file that SAMPLE_LOG names.
+// close, end; option, begin, create, open, write, close, attributes, end. With "fatal" and "late" it sends a fatal message
+// instead, at the end of the first item or of the job. With SAMPLE_ILL in the environment it doesn't start for a job. What
+// it hears of jobs, and the objects that come back, go to the file that SAMPLE_LOG names.
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -113,6 +114,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventCancelCommand: note(context, "cancel", ""); return bRC_OK;
     case bEventPluginCommand: note(context, "command", static_cast<char*>(value)); return bRC_OK;
     case bEventEndBackupJob: {
+        if (fails(job, "late")) daemon_functions->JobMessage(context, __FILE__, __LINE__, 3, 0, "fails late\n");
         int status = 0;
         daemon_functions->getDozuzeValue(context, bVarJobStatus, &status);
         const char letter[] = {static_cast<char>(status), 0};
@@ -169,6 +171,10 @@ static bRC endBackupFile(bpContext* context) {
     }
     job->names.pop_back();
     if (fails(job, "end")) return bRC_Error;
+    if (fails(job, "fatal")) {
+        daemon_functions->JobMessage(context, __FILE__, __LINE__, 3, 0, "gives up\n");
+        return bRC_More; // it relies on the daemon
+    }
     return job->names.empty() ? bRC_OK : bRC_More;
 }
 

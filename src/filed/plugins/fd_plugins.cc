@@ -184,6 +184,7 @@ void generate_plugin_event(FD_JCR* jcr, bEventType event, void* value) {
     }
     if (event == bEventEndRestoreJob) end_restored_item(jcr);
     deliver(jcr->plugin_ctx_list, event, value, name, length);
+    if (event == bEventStartBackupJob) jcr->saves_data = true;
 }
 
 // --- Accurate mode --------------------------------------------------------------------------------------------------

@@ -58,7 +58,7 @@ static bRC dozuzeGetValue(bpContext* context, bVariable variable, void* value) {
     case bVarType: give(value, jcr->getJobType()); break;
     case bVarClient: give(value, jcr->client_name); break;
     case bVarJobName: give(value, jcr->Job); break;
-    case bVarJobStatus: give(value, jcr->getJobStatus()); break;
+    case bVarJobStatus: give(value, own_context(context)->gave_up ? int{JS_FATAL_ERROR} : jcr->getJobStatus()); break;
     case bVarSinceTime: give(value, static_cast<int>(jcr->mtime)); break;
     case bVarAccurate: give(value, int{jcr->accurate}); break;
     case bVarVssObject:
@@ -97,10 +97,12 @@ static bRC dozuzeJobMsg(bpContext* context, const char*, int, int type, int64_t 
     // These would end the daemon, and with it everybody's jobs.
     if (type == M_ABORT || type == M_ERROR_TERM) type = M_FATAL;
     FD_JCR* jcr = job_of(context);
-    // After a fatal message the director drops what the storage daemon is still telling it of the saved items.
-    if (type == M_FATAL && jcr && jcr->data_are_saved) {
+    // It would also end the saving of everything else, and the director would drop what it is still being told of the
+    // items that were saved. So it only ends the plug-in's command, and the job fails at its end.
+    if (type == M_FATAL && jcr && jcr->saves_data) {
         type = M_ERROR;
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
+        own_context(context)->gave_up = true;
+        jcr->plugin_failed = true;
     }
     if (!jcr) { // not even for the record of the connection that a browse request has come on
         EMSG(type, -1, "%s", static_cast<const char*>(text));

@@ -25,13 +25,17 @@ static void report_missing(FD_JCR* jcr, const char* command, const char* what) {
     jcr->plugin_failed = true;
 }
 
+// Not by a fatal message, after which the director drops what it is still being told of the saved items.
+static void fail_if_missing(FD_JCR* jcr) {
+    if (!jcr->plugin_failed || jcr->is_job_canceled()) return;
+    Jmsg(jcr, M_ERROR, 0, "Data of plug-ins is missing in this backup.\n");
+    jcr->setJobStatus(JS_ERROR_TERMINATED);
+}
+
 void end_plugin_backup(FD_JCR* jcr) {
-    jcr->data_are_saved = true;
-    if (jcr->plugin_failed && !jcr->is_job_canceled()) {
-        Jmsg(jcr, M_ERROR, 0, "Data of plug-ins is missing in this backup.\n");
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    }
+    fail_if_missing(jcr);
     generate_plugin_event(jcr, bEventEndBackupJob);
+    fail_if_missing(jcr); // what they have to do now may fail, too
 }
 
 // --- The items of a command -----------------------------------------------------------------------------------------
@@ -58,6 +62,8 @@ static void run_command(FD_JCR* jcr, char* command, bEventType event, Handler ha
     bpContext* context = jcr->plugin_ctx;
     if (is_plugin_disabled(context)) return report_missing(jcr, command, "the plug-in could not start for this job.");
     DMSG(debug, "Command plugin = %s\n", command);
+    dozuze_ctx* own = own_context(context);
+    own->gave_up = false;
     bEvent record = {event};
     bRC answer = functions->handlePluginEvent(context, &record, command);
     if (answer != bRC_OK) {
@@ -65,7 +71,7 @@ static void run_command(FD_JCR* jcr, char* command, bEventType event, Handler ha
         return;
     }
     do {
-        if (jcr->is_job_canceled()) return;
+        if (jcr->is_job_canceled() || own->gave_up) return;
         save_pkt item = {};
         item.pkt_size = item.pkt_end = sizeof(item);
         item.portable = true;
