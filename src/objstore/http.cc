@@ -162,7 +162,7 @@ static std::string usual_name(std::string_view name) {
 static void look_for_error(StoreReply& reply) {
     static constexpr size_t FIRST_BYTES = 200; // a declaration stands before the root, and blanks that fill a long wait
     size_t begin = std::min(reply.body.find('<'), reply.body.size());
-    if (reply.is_good() && reply.body.substr(begin, FIRST_BYTES).find("<Error>") == std::string::npos) return;
+    if (reply.is_good() && reply.body.substr(begin, FIRST_BYTES).find("<Error") == std::string::npos) return;
     XmlDocument document(reply.body.substr(begin));
     XmlElement error = document.root();
     if (!error.is("Error")) {

@@ -32,8 +32,11 @@ static std::string as_utf8(std::string_view path) {
     std::string name;
     while (!path.empty()) {
         const size_t length = character_length(path);
-        bool is_taken = path.starts_with("\xEF\x9E") || path.starts_with("\xEF\x9F"); // U+F780 to U+F7FF
-        if (length > 0 && !is_taken) {
+        const std::string_view first_two = path.substr(0, 2);
+        const bool is_taken = first_two >= "\xEF\x9C" && first_two <= "\xEF\x9F"; // U+F700 to U+F7FF
+        const bool is_control = length == 1 && (static_cast<unsigned char>(path[0]) < 0x20 || path[0] == 0x7F);
+        const bool is_none = path.starts_with("\xEF\xBF\xBE") || path.starts_with("\xEF\xBF\xBF"); // for documents
+        if (length > 0 && !is_taken && !is_control && !is_none) {
             name += path.substr(0, length);
             path.remove_prefix(length);
             continue;

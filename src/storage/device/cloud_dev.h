@@ -3,9 +3,10 @@
 // nor mount the device: they open objects on it, any number of jobs at a time.
 //
 // The name of an object: JOBID/PATH without a second slash between them, "7/etc/hosts" and "7/C:/a.txt". Of a Windows
-// path the backslashes become slashes. Stores take only UTF-8 and no names beyond 1,023 bytes, files do, so that
-// - a byte that belongs to no character becomes the character U+F700 plus its value, and so does each byte of a character
-//   from that range;
+// path the backslashes become slashes. Stores take only UTF-8, their documents can't hold control characters, and no name
+// has more than 1,023 bytes. So
+// - a control character, or a byte that belongs to no character, becomes the character U+F700 plus its value, and so does
+//   each byte of a character from that range;
 // - of a longer name the first 950 bytes or a few less remain, then "~" and the SHA-256 of the whole in hexadecimal.
 // So two paths share an object only when they differ by their first slash alone.
 #pragma once
@@ -41,7 +42,7 @@ public:
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
     int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
-    int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object isn't complete, and isn't there
+    int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object that was written isn't there
     int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
     // Small objects are completed while the job goes on, several at a time. Only this call tells that all are there; -1: one
     // isn't. Each job that has written calls it at its end.
@@ -77,8 +78,8 @@ private:
 
     const char* const device_class_;
     std::string endpoint_, key_id_, key_secret_, bucket_;
-    pthread_mutex_t objects_mutex_ =
-        PTHREAD_MUTEX_INITIALIZER; // only for the maps: what is in them belongs to the jobs
+    // Guards only the maps: what is in them belongs to the jobs.
+    pthread_mutex_t objects_mutex_ = PTHREAD_MUTEX_INITIALIZER;
     std::map<Key, std::unique_ptr<OpenObject>> objects_;
     std::map<const JCR*, Closing> closing_;
 };

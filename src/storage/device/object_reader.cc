@@ -9,7 +9,7 @@ static int64_t size_of(const ObjectInfo& object) {
 }
 
 bool ObjectReader::fail(const HttpStatus& status) {
-    error_ = status.getErrorMsg().empty() ? "unknown error" : status.getErrorMsg();
+    error_ = reason_of(status);
     return false;
 }
 

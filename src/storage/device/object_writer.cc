@@ -3,7 +3,7 @@
 #include <algorithm>
 
 bool ObjectWriter::fail(const HttpStatus& status) {
-    if (!has_failed_) error_ = status.getErrorMsg();
+    if (!has_failed_) error_ = reason_of(status);
     has_failed_ = true;
     return false;
 }

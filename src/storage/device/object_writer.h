@@ -34,13 +34,13 @@ public:
     const std::string& error() const { return error_; }
 
 private:
-    bool begin();
     struct Part {
         int number;
         std::string data;
         HttpStatus status;
         std::future<bool> sent;
     };
+    bool begin();                      // the upload, if it hasn't begun
     std::unique_ptr<Part> take_part(); // what has been filled
     bool send(Part& part);
     bool wait_for_oldest();

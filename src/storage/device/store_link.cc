@@ -33,6 +33,11 @@ void ObjectPlace::say_of(const char* operation, size_t index, const std::string&
 
 // --- Further tries --------------------------------------------------------------------------------------------------
 
+std::string reason_of(const HttpStatus& status) {
+    const std::string& text = status.getErrorMsg().empty() ? status.getErrorCode() : status.getErrorMsg();
+    return text.empty() ? "unknown error" : text;
+}
+
 // The store understood the request and won't have it.
 static bool is_refused(const HttpStatus& status) {
     int code = status.getStatusCode() ? status.getStatusCode() : atoi(status.getErrorCode().c_str());

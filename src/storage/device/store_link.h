@@ -59,6 +59,9 @@ private:
     std::atomic<time_t> goes_on_until_ = 0;
 };
 
+// What a failed request's status says.
+std::string reason_of(const HttpStatus& status);
+
 // Sends a request up to `tries` times, unless the store refuses it for good. `request` gets an empty status; `failed`
 // hears of every failure, with the number of the try. Returns whether a try succeeded.
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,

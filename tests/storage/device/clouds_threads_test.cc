@@ -29,6 +29,8 @@ TEST(ObjectNames, EveryPathHasItsOwn) {
         {"/a\\b", "7/a\\b"}, // which isn't a folder here
         {"/ä//+% ", "7/ä//+% "},
         {"/\xE4", "7/\xEF\x9F\xA4"},
+        {"/a\nb", "7/a\xEF\x9C\x8A"
+                  "b"},
         {"/\xEF\x9F\xA4", "7/\xEF\x9F\xAF\xEF\x9E\x9F\xEF\x9E\xA4"},
         {"/\xED\xA0\x80", "7/\xEF\x9F\xAD\xEF\x9E\xA0\xEF\x9E\x80"}, // half a character
         {"", ""},
