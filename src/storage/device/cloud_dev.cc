@@ -128,7 +128,8 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
         object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
     } else {
         object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
-        if (!object->reader->open()) return fail(object->reader->error());
+        // What isn't there is told by the first read, so that the job can go on behind it.
+        if (!object->reader->open() && !object->reader->is_only_object()) return fail(object->reader->error());
     }
     MutexGuard guard(objects_mutex_);
     std::swap(objects_[{jcr, name}], object); // one that was open before goes once the mutex is free
@@ -158,6 +159,11 @@ int cloud_dev::cloud_read(uint32_t JobId, const char* path, char* buffer, uint32
     if (!object || !object->reader) return fail("the object isn't open for reading");
     int count = object->reader->read(buffer, length);
     return count < 0 ? fail(object->reader->error()) : count;
+}
+
+int cloud_dev::cloud_skip(uint32_t JobId, const char* path) {
+    OpenObject* object = getOssObject(makeObjectName(JobId, path), "cloud_read");
+    return object && object->reader && object->reader->skip() ? 1 : -1;
 }
 
 int cloud_dev::cloud_close(uint32_t JobId, const char* path) {

@@ -37,11 +37,15 @@ public:
     int init_device(const char* node, const char* key_id, const char* key_info, const char* bucket) override;
 
     // An object stays open for the job that opened it, until it closes or abandons it. OPEN_WRITE_ONLY begins a new one;
-    // all other modes read, and then a name that ends in '/' stands for all objects below that folder.
+    // all other modes read, and then a name that ends in '/' stands for all objects below that folder. That an object isn't
+    // there shows when it is read.
     // After a failure (-1) the job's errmsg says why.
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
     int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
+    // After a failed read, or records that are damaged: the next read begins the next object of the folder, or finds the
+    // end. -1: the trouble is with the store, and the others can't be read either.
+    int cloud_skip(uint32_t JobId, const char* path) override;
     int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object that was written isn't there
     int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
     // Small objects are completed while the job goes on, several at a time. Only this call tells that all are there; -1: one

@@ -63,6 +63,9 @@ int DEVICE::cloud_write(uint32_t, const char*, const char*, uint32_t) {
 int DEVICE::cloud_close(uint32_t, const char*) {
     return 1;
 }
+int DEVICE::cloud_skip(uint32_t, const char*) {
+    return -1;
+}
 int DEVICE::cloud_abandon(uint32_t, const char*) {
     return 1;
 }

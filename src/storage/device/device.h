@@ -263,6 +263,7 @@ public:
     virtual int cloud_read(uint32_t JobId, const char* name, char* buffer, uint32_t length);
     virtual int cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length);
     virtual int cloud_close(uint32_t JobId, const char* name);
+    virtual int cloud_skip(uint32_t JobId, const char* name);    // leaves out the object that can't be read; -1: no use
     virtual int cloud_abandon(uint32_t JobId, const char* name); // closes an object that won't be complete
     virtual int cloud_finish();                                  // waits for what the calling job has closed
 

@@ -10,6 +10,7 @@ static int64_t size_of(const ObjectInfo& object) {
 
 bool ObjectReader::fail(const HttpStatus& status) {
     error_ = reason_of(status);
+    is_only_object_ = concerns_object(status);
     return false;
 }
 
@@ -139,7 +140,7 @@ bool ObjectReader::take_next_range() {
 
     std::unique_ptr<Range> range = std::move(ranges_.front());
     ranges_.pop_front();
-    bytes_ -= static_cast<int64_t>(range->data.size());
+    bytes_ -= range->length();
     if (current_) {
         current_->data.clear();
         spare_.push_back(std::move(current_->data));
@@ -151,6 +152,28 @@ bool ObjectReader::take_next_range() {
         place_.say_of("cloud_read", range->index, object.getKey(), ",object_size = %s)", object.getSize().c_str());
     }
     current_ = std::move(range);
+    position_ = 0;
+    return true;
+}
+
+bool ObjectReader::skip() {
+    if (!error_.empty() && !is_only_object_) return false;
+    std::unique_lock lock(mutex_);
+    const bool has_failed = !error_.empty() && !ranges_.empty();
+    const size_t index = has_failed ? ranges_.front()->index : current_ ? current_->index : 0;
+    while (!ranges_.empty() && ranges_.front()->index == index) {
+        Range& range = *ranges_.front();
+        changed_.wait(lock, [&range] { return range.state != Range::running; });
+        bytes_ -= range.length();
+        ranges_.pop_front();
+    }
+    if (next_ == index && offset_ > 0) {
+        next_++;
+        offset_ = 0;
+    }
+    plan();
+    error_.clear();
+    current_.reset();
     position_ = 0;
     return true;
 }

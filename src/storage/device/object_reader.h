@@ -27,7 +27,10 @@ public:
     bool open();
     // Takes `length` bytes, or what is left of the current object; 0: there is nothing more, -1: it can't be read.
     int read(char* to, uint32_t length);
-    const std::string& error() const { return error_; } // of the last failure
+    // Goes on behind the current object, after a failure behind the one that failed. False: others would fail as well.
+    bool skip();
+    const std::string& error() const { return error_; }     // of the last failure
+    bool is_only_object() const { return is_only_object_; } // the failure was that of one object
 
 private:
     struct Range {
@@ -37,6 +40,7 @@ private:
         enum { planned, running, good, bad } state;
         std::string data;
         HttpStatus status;
+        int64_t length() const { return bytes.file_last - bytes.file_pos + 1; }
     };
     bool open_object();
     bool open_folder();
@@ -55,6 +59,7 @@ private:
     std::unique_ptr<Range> current_;
     size_t position_ = 0; // in its data
     std::string error_;
+    bool is_only_object_ = false;
 
     std::mutex mutex_; // guards the rest, and the states of ranges
     std::condition_variable changed_;

@@ -38,9 +38,19 @@ std::string reason_of(const HttpStatus& status) {
     return text.empty() ? "unknown error" : text;
 }
 
+static int code_of(const HttpStatus& status) {
+    return status.getStatusCode() ? status.getStatusCode() : atoi(status.getErrorCode().c_str());
+}
+
+bool concerns_object(const HttpStatus& status) {
+    const int code = code_of(status);
+    return code == 404 || code == 416 || code == WRONG_RANGE ||
+           (status.getErrorCode() + status.getErrorMsg()).find("InvalidObjectState") != std::string::npos;
+}
+
 // The store understood the request and won't have it.
 static bool is_refused(const HttpStatus& status) {
-    int code = status.getStatusCode() ? status.getStatusCode() : atoi(status.getErrorCode().c_str());
+    const int code = code_of(status);
     return code >= 400 && code < 500 && code != 408 && code != 429;
 }
 

@@ -59,8 +59,10 @@ private:
     std::atomic<time_t> goes_on_until_ = 0;
 };
 
-// What a failed request's status says.
+// What a failed request's status says; and whether other objects can be read all the same: this one is missing, lies in an
+// archive, or isn't what its size promised.
 std::string reason_of(const HttpStatus& status);
+bool concerns_object(const HttpStatus& status);
 
 // Sends a request up to `tries` times, unless the store refuses it for good. `request` gets an empty status; `failed`
 // hears of every failure, with the number of the try. Returns whether a try succeeded.

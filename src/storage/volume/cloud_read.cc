@@ -64,12 +64,30 @@ private:
 
 } // namespace
 
-// All records of the open object. False: it can't be read to its end, or not sent.
-static bool read_object(DCR* dcr, const char* name, DEV_RECORD* record, LinksLast& records, Send* send) {
+// A damaged object leaves no reason in errmsg.
+static bool fail(DCR* dcr, const char* name) {
+    SD_JCR* jcr = dcr->jcr;
+    LOGMSG(AL_ERROR, "ok=false or nreadlen <0");
+    if (!jcr->is_job_canceled() && !jcr->file_bsock->is_error()) {
+        Jmsg(jcr, M_ERROR, 0, "Error reading %s from the bucket of device %s: ERR=%s\n", name, dcr->dev->print_name(),
+             *jcr->errmsg ? jcr->errmsg : "what it holds are no records of this backup");
+    }
+    *jcr->errmsg = 0;
+    return false;
+}
+
+// All records of the open object, or of all below a folder. One that can't be read is reported and left out. `is_whole`
+// becomes false then. False: nothing more can be read or sent.
+static bool read_object(DCR* dcr, const char* name, DEV_RECORD* record, LinksLast& records, Send* send,
+                        bool& is_whole) {
     SD_JCR* jcr = dcr->jcr;
     while (!jcr->is_job_canceled()) {
         int length = dcr->read_cloud_record(jcr->CloudJobId, name, record);
-        if (length < 0) return false;
+        if (length < 0) {
+            is_whole = fail(dcr, name);
+            if (dcr->dev->cloud_skip(jcr->CloudJobId, name) == -1) return false;
+            continue;
+        }
         if (record->state_bits & REC_EMPTY) return true;
         if (record->FileIndex < 0) {
             LOGMSG(AL_DEBUG, "rec->FileIndex < 0");
@@ -83,17 +101,7 @@ static bool read_object(DCR* dcr, const char* name, DEV_RECORD* record, LinksLas
     return false;
 }
 
-// A damaged object leaves no reason in errmsg.
-static bool fail(DCR* dcr, const char* name) {
-    SD_JCR* jcr = dcr->jcr;
-    if (!jcr->is_job_canceled() && !jcr->file_bsock->is_error()) {
-        Jmsg(jcr, M_ERROR, 0, "Error reading %s from the bucket of device %s: ERR=%s\n", name, dcr->dev->print_name(),
-             *jcr->errmsg ? jcr->errmsg : "what it holds are no records of this backup");
-    }
-    return false;
-}
-
-static bool restore_object(DCR* dcr, const char* name, LinksLast& records, Send* send) {
+static bool restore_object(DCR* dcr, const char* name, LinksLast& records, Send* send, bool& is_whole) {
     SD_JCR* jcr = dcr->jcr;
     int backup_id = static_cast<int>(jcr->CloudJobId);
     *jcr->errmsg = 0;
@@ -105,28 +113,26 @@ static bool restore_object(DCR* dcr, const char* name, LinksLast& records, Send*
     DEV_RECORD* record = new_record();
     record->VolSessionId = jcr->cloud_VolSessionId;
     record->VolSessionTime = jcr->cloud_VolSessionTime;
-    bool ok = read_object(dcr, name, record, records, send);
+    const bool ok = read_object(dcr, name, record, records, send, is_whole);
     free_record(record);
     LOGMSG(AL_DEBUG, "cloud_close. resjobid:%d, filename:%s.", backup_id, name);
     if (dcr->dev->cloud_close(jcr->CloudJobId, name) == -1) {
         LOGMSG(AL_ERROR, "cloud_close. jobid:%d,filename:%s.", static_cast<int>(jcr->JobId), name);
         return false;
     }
-    if (ok) return true;
-    LOGMSG(AL_ERROR, "ok=false or nreadlen <0");
-    return fail(dcr, name);
+    return ok;
 }
 
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record)) {
     SD_JCR* jcr = dcr->jcr;
     LinksLast records;
-    bool ok = true;
+    bool ok = true, is_whole = true;
     for (const char* name : items_of<const char>(jcr->cloudflist)) {
-        ok = restore_object(dcr, name, records, send);
+        ok = restore_object(dcr, name, records, send, is_whole);
         if (!ok) break;
     }
     ok = ok && records.send_kept(dcr, send);
     delete jcr->cloudflist;
     jcr->cloudflist = nullptr;
-    return ok;
+    return ok && is_whole;
 }

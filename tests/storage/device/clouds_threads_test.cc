@@ -173,9 +173,42 @@ TYPED_TEST(Clouds, AFolderReadsAsOneStream) {
     EXPECT_EQ(this->fetch("/none/", 100), "");
     EXPECT_EQ(this->fetch("/directory", 9), "yyyyyyyyy");
     EXPECT_EQ(this->fetch("/dir/empty", 100), "");
-    EXPECT_EQ(this->fetch("/missing", 100), "not open");
-    this->server.trouble(Trouble::denied, "/sub/g", -1);
-    EXPECT_EQ(this->fetch("/dir/", 100), string(50, '/') + "|" + string(70, 'f') + "|failed");
+    EXPECT_EQ(this->fetch("/missing", 100), "failed");
+}
+
+// What one object lacks keeps nobody from reading the others, while a store that refuses everything isn't asked for long.
+TYPED_TEST(Clouds, OneBadObjectIsLeftOut) {
+    for (const char* name : {"7/dir/a", "7/dir/b", "7/dir/c"}) this->server.put("bucket", name, string(50, name[6]));
+    auto fetch_past_failures = [&] {
+        string all;
+        char piece[30];
+        EXPECT_EQ(this->dev->cloud_open(7, "/dir/", OPEN_READ_ONLY), 1);
+        for (int count; (count = this->dev->cloud_read(7, "/dir/", piece, sizeof piece)) != 0;) {
+            if (count > 0) {
+                all.append(piece, static_cast<size_t>(count));
+            } else {
+                all += "failed";
+                if (this->dev->cloud_skip(7, "/dir/") == -1) break;
+            }
+        }
+        this->dev->cloud_close(7, "/dir/");
+        return all;
+    };
+    this->server.trouble(Trouble::short_range, "GET /bucket/7/dir/b", -1);
+    EXPECT_EQ(fetch_past_failures(), string(50, 'a') + "failed" + string(50, 'c'));
+    this->server.no_more_trouble();
+    this->server.trouble(Trouble::denied, "GET /bucket/7/dir/", -1);
+    EXPECT_EQ(fetch_past_failures(), "failed");
+
+    // Records that make no sense: whoever reads them goes on behind the object.
+    this->server.no_more_trouble();
+    char piece[30];
+    EXPECT_EQ(this->dev->cloud_open(7, "/dir/", OPEN_READ_ONLY), 1);
+    EXPECT_EQ(this->dev->cloud_read(7, "/dir/", piece, 30), 30);
+    EXPECT_EQ(this->dev->cloud_skip(7, "/dir/"), 1);
+    EXPECT_EQ(this->dev->cloud_read(7, "/dir/", piece, 30), 30);
+    EXPECT_EQ(piece[0], 'b');
+    EXPECT_EQ(this->dev->cloud_close(7, "/dir/"), 1);
 }
 
 // Reads go on over the ends of ranges, and a store that lies isn't believed.
