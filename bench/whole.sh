@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# A first Full and its restore on the real daemons, against tar: through a loopback connection into a file on the same disk,
-# and out of that file. Digest and checksum are on, the catalog is written.
+# A first Full and its restore on the real daemons, against tar: through a loopback connection into a file on the same disk
+# and until the disk has it, and out of that file. Digest and checksum are on, the catalog is written.
 set -euo pipefail
 top=$(cd "$(dirname "$0")/.." && pwd)
 export BUILD_DIR=$top/build/release
@@ -21,7 +21,7 @@ console() { "$BUILD_DIR/tests/tools/console" "$work/system" "$@"; }
 now() { date +%s.%N; }
 job() { # COMMAND; sets $id; ends when the job has ended well
     id=$(console "$1" | sed -n 's/^.*Job queued\. JobId=\([0-9]*\).*/\1/p' | tail -n 1)
-    console "wait jobid=$id" | grep -q '^JobStatus=.*(T)' || { tail -n 30 "$work/system/log/director.log" >&2; exit 1; }
+    [[ $(console "wait jobid=$id") == *"JobStatus="*"(T)"* ]] || { tail -n 30 "$work/system/log/director.log" >&2; exit 1; }
 }
 
 backup() { # NAME
@@ -40,6 +40,7 @@ send_tar() { # NAME
     while [[ ! -s $work/port ]]; do sleep 0.01; done
     tar -cf - -C "$work/$1" . >"/dev/tcp/127.0.0.1/$(<"$work/port")"
     wait $!
+    sync "$work/$1.tar"
 }
 extract_tar() {
     mkdir "$work/extracted"
@@ -64,6 +65,6 @@ for tree in large small; do
     done
     what="four files of 512 MiB"
     [[ $tree == large ]] || what="50,000 small files"
-    report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback"
+    report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
     report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x"
 done

@@ -15,6 +15,7 @@
 #include "storage/device/dcr.h"
 #include "storage/device/device.h"
 
+struct AttributeSpool;
 struct BSR;
 struct VOL_LIST;
 
@@ -64,6 +65,7 @@ struct SD_JCR : JCR, WaitTimers {
     pthread_cond_t job_start_wait; // the file daemon has come, or the job was cancelled; with the job-start mutex
     POOLMEM* attribute_line;       // start of the message that takes a file's attributes to the director, then the rest
     int32_t attribute_prefix;      // length of that start; 0: not written yet
+    AttributeSpool* attribute_spool; // null: they go to the director at once (volume/attr_spool.cc)
 };
 
 // A job record of this daemon as what it is. Every record here is one.

@@ -65,6 +65,8 @@ public:
     std::atomic<bool> makes_volumes = true;
     int offers = -1;                // after so many, somebody else fills the volume that was offered; -1: nobody does
     std::vector<Stretch> stretches; // read them when no job runs
+    std::string spool_size;         // "0" or more: the jobs spool their data, which is told to them
+    bool reads_files = true;        // the director is on the daemon's own host
 
     // Answers one "CatReq" line.
     std::string answer(const std::string& request) {
@@ -232,7 +234,12 @@ public:
         static std::atomic<uint32_t> last_id = 1000;
         uint32_t session = 0, session_time = 0;
         char reply_key[1001] = "";
-        send(job_line(++last_id, job, type));
+        std::string line = job_line(++last_id, job, type);
+        if (!catalog.spool_size.empty()) {
+            line.replace(line.find("SpoolData=0"), 11, "SpoolData=1");
+            line.replace(line.find("SpoolSize=0"), 11, "SpoolSize=" + catalog.spool_size);
+        }
+        send(line);
         bsscanf(next_line().c_str(), "3000 OK Job SDid=%u SDtime=%u Authorization=%s\n", &session, &session_time,
                 reply_key);
         key = reply_key;
@@ -287,6 +294,21 @@ private:
     Catalog& catalog_;
     std::thread server_;
 
+    bool read_attributes(const std::string& request) {
+        std::string name = request.substr(request.find("File=") + 5);
+        name.pop_back();
+        std::ifstream file(name, std::ios::binary);
+        if (!catalog_.reads_files || !file) return false;
+        for (char head[4]; file.read(head, 4);) {
+            uint32_t length;
+            memcpy(&length, head, 4);
+            std::string message(ntohl(length), 0);
+            if (!file.read(message.data(), static_cast<std::streamsize>(message.size()))) return false;
+            attributes.push_back(message);
+        }
+        return true;
+    }
+
     // The next line that is an answer; everything else is served here.
     std::string next_line(int seconds = 60) {
         for (;;) {
@@ -297,6 +319,8 @@ private:
                 send(catalog_.answer(message.text));
             } else if (message.text.starts_with("UpdCat ")) {
                 attributes.push_back(message.text);
+            } else if (message.text.starts_with("BlastAttr ")) {
+                send(read_attributes(message.text) ? "1000 OK BlastAttr\n" : "1990 ERROR BlastAttr\n");
             } else if (message.text.starts_with("Jmsg ")) {
                 messages.push_back(message.text);
                 if (!catalog_.has_operator && message.text.find("Please mount") != std::string::npos) cancel();

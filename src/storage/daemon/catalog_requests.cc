@@ -13,6 +13,7 @@
 #include "storage/daemon/reservation.h"
 #include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
+#include "storage/volume/spool.h"
 
 static constexpr int debug = 50;
 static constexpr int MAX_CANDIDATES = 29;
@@ -256,9 +257,20 @@ bool dir_update_file_attributes(DCR* dcr, DEV_RECORD* record) {
     serial_uint32(&cursor, record->data_len);
     memcpy(cursor, record->data, record->data_len);
 
-    const int32_t stream = record->Stream & STREAMMASK_TYPE;
-    if (stream == STREAM_UNIX_ATTRIBUTES || stream == STREAM_UNIX_ATTRIBUTES_EX) dir->set_data_end(record->FileIndex);
-    return dir->send_data_later(jcr->attribute_line, total);
+    return are_attributes_spooled(jcr) ? spool_attributes(jcr, jcr->attribute_line, total)
+                                       : dir->send_data_later(jcr->attribute_line, total);
+}
+
+AttributeFile dir_read_attribute_file(SD_JCR* jcr, const std::string& name) {
+    BSOCK* dir = jcr->dir_bsock;
+    std::string path = name;
+    bash_spaces(path.data());
+    dir->fsend("BlastAttr Job=%s File=%s\n", jcr->Job, path.c_str());
+    if (receive_answer(jcr) <= 0) {
+        Jmsg(jcr, M_FATAL, 0, "Network error on BlastAttributes.\n");
+        return AttributeFile::lost;
+    }
+    return strcmp(dir->msg, "1000 OK BlastAttr\n") == 0 ? AttributeFile::taken : AttributeFile::refused;
 }
 
 bool dir_send_job_status(SD_JCR* jcr) {

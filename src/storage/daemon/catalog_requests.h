@@ -3,6 +3,8 @@
 // held.
 #pragma once
 
+#include <string>
+
 #include "lib/core/types.h"
 
 class DCR;
@@ -23,6 +25,10 @@ bool dir_update_volume_info(DCR* dcr, bool label, bool update_LastWritten);
 bool dir_create_jobmedia_record(DCR* dcr, bool zero = false);
 bool dir_update_file_attributes(DCR* dcr, DEV_RECORD* record);
 bool dir_send_job_status(SD_JCR* jcr);
+
+// Asks the director to read the job's attributes out of this file. After `lost` the job has been told.
+enum class AttributeFile { taken, refused, lost };
+AttributeFile dir_read_attribute_file(SD_JCR* jcr, const std::string& name);
 
 // Wait for an operator to mount or to label a volume; the caller has the device blocked and holds no lock. False: the
 // job was cancelled or the time is over, and it has been told.

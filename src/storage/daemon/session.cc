@@ -23,6 +23,7 @@
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/spool.h"
 
 static constexpr int MAX_KEY = 200;
 static constexpr int DIRECTOR_CHECK_SECONDS = 30;
@@ -308,6 +309,7 @@ void stored_free_jcr(JCR* record) {
     free_and_null_pool_memory(jcr->fileset_name);
     free_and_null_pool_memory(jcr->fileset_md5);
     free_and_null_pool_memory(jcr->attribute_line);
+    discard_attribute_spool(jcr);
     free_bsr(jcr->bsr);
     jcr->bsr = nullptr;
     free_restore_volume_list(jcr);

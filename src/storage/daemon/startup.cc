@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -108,11 +109,10 @@ bool check_resources() {
 static bool is_own_spool_file(std::string_view file) {
     std::string_view name = my_name;
     return file.starts_with(name) && file.substr(name.size()).starts_with(".") && file.ends_with(".spool") &&
-           file.size() > name.size() + strlen(".spool") && file.find(' ') == std::string_view::npos;
+           file.size() > name.size() + strlen(".spool");
 }
 
-void cleanup_old_files() {
-    std::string folder = me->working_directory;
+static void cleanup_folder(std::string folder) {
     if (!folder.ends_with("/")) folder += '/';
     DIR* entries = opendir(folder.c_str());
     if (!entries) {
@@ -129,6 +129,14 @@ void cleanup_old_files() {
         }
     }
     closedir(entries);
+}
+
+void cleanup_old_files() {
+    std::set<std::string> folders{me->working_directory};
+    for (const DEVRES* device = next_device(nullptr); device; device = next_device(const_cast<DEVRES*>(device))) {
+        if (device->spool_directory) folders.insert(device->spool_directory);
+    }
+    for (const std::string& folder : folders) cleanup_folder(folder);
 }
 
 // --- Devices --------------------------------------------------------------------------------------------------------

@@ -220,7 +220,8 @@ public:
     uint32_t min_block_size, max_block_size; // 0: DEFAULT_BLOCK_SIZE
     uint32_t max_concurrent_jobs;
     uint64 max_volume_size, max_file_size, volume_capacity, max_spool_size;
-    uint64 spool_size;
+    uint64 spool_size;     // of all jobs on the device now
+    uint32_t num_spoolers; // jobs that spool for it; guarded by spool_mutex as well
     uint32_t max_rewind_wait, max_open_wait;
     uint64 max_part_size, part_size, part_start;
     uint32_t part, num_dvd_parts;

@@ -40,13 +40,9 @@ bool send_attrs_to_dir(SD_JCR* jcr, DEV_RECORD* record) {
              record->FileIndex, record->data_len);
         return false;
     }
-    BSOCK* dir = jcr->dir_bsock;
-    bool spooled = are_attributes_spooled(jcr);
-    if (spooled) dir->set_spooling();
-    bool ok = dir_update_file_attributes(jcr->dcr, record);
-    if (spooled) dir->clear_spooling();
-    if (!ok) Jmsg(jcr, M_FATAL, 0, "Error updating file attributes. ERR=%s\n", dir->bstrerror());
-    return ok;
+    if (dir_update_file_attributes(jcr->dcr, record)) return true;
+    Jmsg(jcr, M_FATAL, 0, "Error updating file attributes. ERR=%s\n", jcr->dir_bsock->bstrerror());
+    return false;
 }
 
 // --- The data -------------------------------------------------------------------------------------------------------
@@ -182,7 +178,7 @@ static bool tell_file_daemon_to_start(SD_JCR* jcr) {
 // The end label and the last block. Of several failures the job hears the first.
 static bool finish_volume(SD_JCR* jcr, DCR* dcr, bool ok) {
     DEVICE* dev = dcr->dev;
-    if (ok || dev->can_write()) {
+    if (ok || (dev->can_write() && !dcr->spooling)) {
         if (!write_session_label(dcr, EOS_LABEL)) {
             if (ok && !jcr->is_job_canceled()) {
                 Jmsg(jcr, M_FATAL, 0, "Error writing end session label. ERR=%s\n", dev->bstrerror());

@@ -33,6 +33,7 @@ DEV_BLOCK* empty_block(DEV_BLOCK* block) {
     block->read_len = 0;
     block->FirstIndex = 0;
     block->LastIndex = 0;
+    block->has_header = false;
     DMSG(200, "empty len=%d block=%p set binbuf=%d\n", block->buf_len, block, block->binbuf);
     return block;
 }

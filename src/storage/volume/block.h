@@ -49,6 +49,7 @@ struct DEV_BLOCK {
     int32_t BlockVer;   // 2, or 1 for an old block read back
     int32_t FirstIndex; // first positive file index among the record headers; 0: none yet
     int32_t LastIndex;  // the last one
+    bool has_header;    // writing: it was made when the block was spooled
     char* bufp;         // writing: next free byte; reading: next unread byte
     POOLMEM* buf;       // the block image
 };

@@ -179,7 +179,7 @@ bool DCR::write_block_to_dev() {
     uint32_t padding;
     uint32_t length = get_len_and_clear_block(block, dev, padding);
     block->block_len = length;
-    ser_block_header(block, dev->do_checksum());
+    if (!block->has_header) ser_block_header(block, dev->do_checksum());
     dev->updateVolCatWrites(1);
     ssize_t count = write_with_retries(dev, block->buf, length);
     if (count != static_cast<ssize_t>(length)) {
