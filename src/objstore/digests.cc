@@ -24,6 +24,7 @@ std::string digest(Digest kind, std::string_view data) {
 }
 
 std::string digest(Digest kind, RequestBody& body) {
+    if (body.whole().size() == body.size()) return digest(kind, body.whole());
     std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
     EVP_DigestInit_ex(context.get(), method(kind), nullptr);
     std::vector<char> piece(65536);

@@ -32,7 +32,8 @@ public:
     virtual ~RequestBody() = default;
     virtual uint64_t size() const = 0;
     virtual void rewind() = 0;
-    virtual size_t read(char* to, size_t room) = 0; // 0 before `size` bytes have come: the request fails
+    virtual size_t read(char* to, size_t room) = 0;       // 0 before `size` bytes have come: the request fails
+    virtual std::string_view whole() const { return {}; } // all of it, where it lies in one piece
 };
 
 class TextBody : public RequestBody {
@@ -41,6 +42,7 @@ public:
     uint64_t size() const override { return text_.size(); }
     void rewind() override { position_ = 0; }
     size_t read(char* to, size_t room) override;
+    std::string_view whole() const override { return text_; }
 
 private:
     std::string_view text_;
@@ -130,6 +132,7 @@ public:
 protected:
     const OssUserInfo& user() const { return user_; }
     const std::string& host() const { return host_; } // of the endpoint, with its port
+    bool is_enciphered() const { return scheme_ == "https://"; }
     const StopCheck& should_stop() const { return should_stop_; }
 
 private:

@@ -29,6 +29,10 @@ TEST(Signatures, S3) {
     EXPECT_EQ(headers["Authorization"], "AWS4-HMAC-SHA256 Credential=key1/20260102/us-east-1/s3/aws4_request, "
                                         "SignedHeaders=host;x-amz-content-sha256;x-amz-date, "
                                         "Signature=782f5e859edf5471a645a04d1d31868ae7633c9b160812a3c11e2afeb2533098");
+
+    S3Client enciphered(OssUserInfo("https://127.0.0.1:9000", "key1", "secret1"), nullptr);
+    headers = enciphered.signed_headers(request, enciphered.address_of(request), now);
+    EXPECT_EQ(headers["x-amz-content-sha256"], "UNSIGNED-PAYLOAD");
 }
 
 // A bucket stands in the host's name, unless the store has none; a region is part of what S3 signs.

@@ -52,8 +52,10 @@ ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& ad
     char time[20], day[10];
     strftime(time, sizeof time, "%Y%m%dT%H%M%SZ", &utc);
     strftime(day, sizeof day, "%Y%m%d", &utc);
-    const std::string body_digest =
-        hex(request.body ? digest(Digest::sha256, *request.body) : digest(Digest::sha256, ""));
+    // TLS notices what changes on the way; without it the store compares the digest.
+    const std::string body_digest = !request.body     ? hex(digest(Digest::sha256, ""))
+                                    : is_enciphered() ? "UNSIGNED-PAYLOAD"
+                                                      : hex(digest(Digest::sha256, *request.body));
 
     ParamMap headers = request.headers;
     headers["x-amz-date"] = time;

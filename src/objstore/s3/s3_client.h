@@ -8,7 +8,7 @@
 //    name=value&...             the parameters, encoded and in order; '=' stands behind each
 //    name:value                 of host and each header that begins with "x-amz-", in order; then an empty line
 //    host;x-amz-...             the names of these headers
-//    SHA-256 of the body        in hexadecimal digits
+//    SHA-256 of the body        in hexadecimal digits; over HTTPS "UNSIGNED-PAYLOAD"
 // by way of "AWS4-HMAC-SHA256", the time, the scope (DAY/REGION/s3/aws4_request) and the SHA-256 of those lines, a line
 // each, under a key that is derived from the secret and the parts of the scope.
 #pragma once

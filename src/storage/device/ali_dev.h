@@ -14,5 +14,5 @@ protected:
                                         StopCheck should_stop) override;
 
 private:
-    ali_dev() : cloud_dev("ali_dev", 5 << 20) {}
+    ali_dev() : cloud_dev("ali_dev") {}
 };

@@ -52,10 +52,10 @@ public:
     // isn't. Each job that has written calls it at its end.
     int cloud_finish() override;
 
-    size_t part_size; // more bytes than this make the first part of an object
+    size_t part_size = 5 << 20; // more bytes than this make the first part of an object; stores take no smaller ones
 
 protected:
-    cloud_dev(const char* device_class, size_t part_size) : part_size(part_size), device_class_(device_class) {}
+    explicit cloud_dev(const char* device_class) : device_class_(device_class) {}
     ~cloud_dev() override;
     virtual std::unique_ptr<StoreLink> new_link(const OssUserInfo& user, const ObjectPlace& place,
                                                 StopCheck should_stop) = 0;

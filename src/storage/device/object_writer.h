@@ -19,7 +19,7 @@ class ObjectWriter {
 public:
     static constexpr int PARTS_OF_A_SIZE = 1000;
     static constexpr size_t LARGEST_PART = 1 << 30;
-    static constexpr size_t PARTS_AT_ONCE = 3, BYTES_AT_ONCE = 64 << 20; // on their way
+    static constexpr size_t PARTS_AT_ONCE = 4, BYTES_AT_ONCE = 64 << 20; // on their way
 
     // `part_size`: more than this makes a part. The link and the place must outlive the writer.
     ObjectWriter(StoreLink& link, const ObjectPlace& place, size_t part_size)

@@ -14,5 +14,5 @@ protected:
                                         StopCheck should_stop) override;
 
 private:
-    s3_dev() : cloud_dev("s3_dev", 8 << 20) {}
+    s3_dev() : cloud_dev("s3_dev") {}
 };
