@@ -136,7 +136,11 @@ bool ObjectReader::take_next_range() {
     Range& first = *ranges_.front();
     if (first.state == Range::planned) fetch(lock, first);
     changed_.wait(lock, [&first] { return first.state != Range::running; });
-    if (first.state == Range::bad) return fail(first.status);
+    if (first.state == Range::bad) {
+        fail(first.status);
+        error_ = objects_[first.index].getKey() + ": " + error_;
+        return false;
+    }
 
     std::unique_ptr<Range> range = std::move(ranges_.front());
     ranges_.pop_front();
