@@ -1,0 +1,236 @@
+// What the file daemon calls: virtual machines of vSphere servers, saved by commands of a file set
+//
+//     vmware:/@VMWARE/TARGET/MACHINES      TARGET: policy, host and two more fields; MACHINES: one field for each machine
+//
+// and restored with the options
+//
+//     vmware:FIELDS      'S' the same machine or 'N' a new one; 'F', 'I' or 'D', the backup's level; its JobId; policy; host;
+//                        user; password; then for a new machine its name, datastore, host, datacenter and, if any, pool
+//
+// where each list is written as parsePluginOption reads it.
+#include <curl/curl.h>
+
+#include "plugins/common/browse_util.h"
+#include "plugins/vmware/browse.h"
+#include "plugins/vmware/names_map.h"
+#include "plugins/vmware/nodes.h"
+#include "plugins/vmware/targets.h"
+
+static const char BUILT[] = "2017-11-01", VERSION[] = "4168", FILE_VERSION[] = "18020801";
+
+static const WalkTexts BACKUP = {6, 5, true, true, JOB_ERROR, false};
+static const WalkTexts RESTORE = {6, 5, true, true, JOB_FATAL, false};
+
+static CLock bk_lock; // held while a command is read
+
+static vmware_fd_context_t* job_of(bpContext* context) {
+    return static_cast<vmware_fd_context_t*>(context->pContext);
+}
+
+vmware_fd_context_t::~vmware_fd_context_t() {
+    delete root_node;
+    finish_restore(this);
+}
+
+// --- Commands and options ------------------------------------------------------------------------------------------------------
+
+static bRC refuse(const char* why) {
+    PLUGIN_LOG(PL_ERROR, "%s", why);
+    return bRC_Error;
+}
+
+static bRC read_command(vmware_fd_context_t* job, const std::string& text) {
+    CGuardLock guard(&bk_lock);
+    size_t end = text.find('/');
+    if (end == std::string::npos) return refuse("invalid backup command");
+    if (text.substr(0, end) != "vmware:") return refuse("invalid pluginName");
+    const std::string command = text.substr(end + 1);
+    if (command.find('/') == std::string::npos) return refuse("invalid strcommand");
+    std::vector<std::string> parts;
+    if (SplitString(command, '/', parts) > BACKUP.path_bits) return refuse("invalid strcommand");
+    job->path_bits = parts;
+    job->command = command;
+    job->vm_taken = job->vm_succeeded = job->vm_failed = false;
+    delete job->root_node;
+    job->current_node = job->root_node = nullptr;
+    job->current_node = job->root_node = new root_node_t(parts[0].c_str());
+    return bRC_OK;
+}
+
+static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
+    std::vector<std::string> fields;
+    if (text.compare(0, 7, "vmware:") == 0) parsePluginOption(text.substr(7), fields);
+    if (fields.size() < 11 || !is_plain_name(fields[3])) {
+        PLUGIN_LOG(PL_ERROR, "vmware restore option of %d fields is invalid.",
+                   static_cast<int>(fields.size())); // one is a password
+        return bRC_Error;
+    }
+    const char* level = "Restore Level Invalid,";
+    job->restore_target = fields[0] == "S" ? 'S' : 'N';
+    if (fields[1] == "F" || fields[1] == "I" || fields[1] == "D") {
+        job->restore_level = fields[1][0];
+        level = fields[1] == "F"   ? "Restore Level Full,"
+                : fields[1] == "I" ? "Restore Level Increment,"
+                                   : "Restore Level Difference,";
+    }
+    job->restore_jobid = atoi(fields[2].c_str());
+    job->strPolicyName = fields[3];
+    job->strEsxHostIP = fields[4];
+    job->strUser = fields[5];
+    job->strPwd = fields[6];
+    job->strNewVMName = fields[7];
+    job->strNewDatastore = fields[8];
+    job->strNewHostName = fields[9];
+    job->strNewDCName = fields[10];
+    job->strNewPoolName = fields.size() > 11 ? fields[11] : "";
+
+    JOB_MESSAGE(job->context, JOB_INFO, "VMLog: Restore to %s virtual machine.\n",
+                job->restore_target == 'S' ? "original" : "new");
+    JOB_MESSAGE(job->context, JOB_INFO, "%s JobId: %s, PolicyName: %s.\n", level, fields[2].c_str(), fields[3].c_str());
+    JOB_MESSAGE(job->context, JOB_INFO, " Restore Esx/VC IP: %s, Login User: %s.\n", fields[4].c_str(),
+                fields[5].c_str());
+    const std::string pool = fields.size() > 11 ? " New Pool Name: " + fields[11] + "." : "";
+    JOB_MESSAGE(job->context, JOB_INFO,
+                " Restore New VMName: %s, New Datastore: %s, New HostName: %s, New DC Name: %s.%s\n", fields[7].c_str(),
+                fields[8].c_str(), fields[9].c_str(), fields[10].c_str(), pool.c_str());
+    std::string base;
+    GetClientBasePath(base);
+    job->strServiceUrl = "https://" + job->strEsxHostIP + "/sdk";
+    job->strPolicyBasePath = base + "data/" + job->strPolicyName;
+    PLUGIN_LOG(PL_DEBUG, "context->strPolicyBasePath:%s.", job->strPolicyBasePath.c_str());
+    return bRC_OK;
+}
+
+// --- Entries ---------------------------------------------------------------------------------------------------------------------
+
+static bRC newPlugin(bpContext* context) {
+    auto* job = new vmware_fd_context_t;
+    context->pContext = job;
+    job->context = context;
+    job->JobId = static_cast<uint32_t>(get_job_number(context, bVarJobId));
+    job->ParentJobId = static_cast<uint32_t>(get_job_number(context, bVarParentJobId));
+    DEBUG_MESSAGE(context, 100, "newPlugin JobId=%d\n", static_cast<int>(job->JobId));
+    DEBUG_MESSAGE(context, 100, "newPlugin ParentJobId=%d\n", static_cast<int>(job->ParentJobId));
+    daemon_functions->registerDozuzeEvents(context, bEventJobStart, bEventJobEnd, 0);
+    return bRC_OK;
+}
+
+static bRC freePlugin(bpContext* context) {
+    DEBUG_MESSAGE(context, 100, "freePlugin JobId=%d\n", get_job_number(context, bVarJobId));
+    delete job_of(context);
+    context->pContext = nullptr;
+    return bRC_OK;
+}
+
+static bRC getPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+static bRC setPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+
+static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
+    vmware_fd_context_t* job = job_of(context);
+    if (!job) return bRC_Error;
+    const char* text = static_cast<const char*>(value);
+    auto number = static_cast<int>(reinterpret_cast<intptr_t>(value));
+    switch (event->eventType) {
+    case bEventJobStart: DEBUG_MESSAGE(context, 0, "JobStart=%s\n", text ? text : ""); return bRC_OK;
+    case bEventJobEnd: DEBUG_MESSAGE(context, 0, "JobEnd\n"); return bRC_OK;
+    case bEventStartBackupJob: job->job_type = JOB_BACKUP; return bRC_OK;
+    case bEventEndBackupJob: job->job_end.end(context); return bRC_OK;
+    case bEventStartRestoreJob: job->job_type = JOB_RESTORE; return bRC_OK;
+    case bEventEndRestoreJob: finish_restore(job); return bRC_OK;
+    case bEventBackupCommand: return read_command(job, text ? text : "");
+    case bEventOptionPlugin: return read_options(job, text ? text : "");
+    case bEventLevel: job->job_level = number; return bRC_OK;
+    case bEventCancelCommand: job->jobcancel = 'A'; return bRC_OK;
+    case bEventRestoreCommand:
+    case bEventSince: // the marks of the last backup tell what changed
+    case bEventEndFileSet:
+    case bEventPluginCommand: return bRC_OK;
+    default:
+        JOB_MESSAGE(context, JOB_ERROR, "unknown event=%d\n", static_cast<int>(event->eventType));
+        PLUGIN_LOG(PL_ERROR, "unknown event=%d.", static_cast<int>(event->eventType));
+        return bRC_OK;
+    }
+}
+
+static bRC startBackupFile(bpContext* context, save_pkt* sp) {
+    return walk_startBackupFile(job_of(context), sp, BACKUP);
+}
+static bRC endBackupFile(bpContext* context) {
+    return walk_endBackupFile(job_of(context), BACKUP);
+}
+static bRC startRestoreFile(bpContext*, const char*) {
+    return bRC_OK;
+}
+static bRC endRestoreFile(bpContext* context) {
+    return walk_endRestoreFile(job_of(context), RESTORE);
+}
+static bRC pluginIO(bpContext* context, io_pkt* io) {
+    bRC result = walk_pluginIO(job_of(context), io, BACKUP);
+    if (result == bRC_Error && (io->func == IO_OPEN || io->func == IO_CLOSE))
+        JOB_MESSAGE(context, JOB_ERROR, io->func == IO_OPEN ? "IO_OPEN Failed\n" : "IO_CLOSE Failed\n");
+    return result;
+}
+static bRC createFile(bpContext* context, restore_pkt* rp) {
+    return walk_createFile(job_of(context), rp, RESTORE, [](const char* name) { return new root_node_t(name); });
+}
+static bRC setFileAttributes(bpContext*, restore_pkt*) {
+    return bRC_OK;
+}
+
+// Accurate jobs: what they saved before is no deleted file. Those of other roots aren't this plug-in's.
+static bRC checkFile(bpContext*, char* fname) {
+    return std::string_view(fname).substr(0, 9) == "/@VMWARE/" ? bRC_Seen : bRC_OK;
+}
+
+static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {
+    CBrowseSession session;
+    return answer_browse(reply, socket, request, [&](const std::string& text, std::string& answer) {
+        return session.AgentBrowse(text, answer);
+    });
+}
+
+static pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "Dozuze", "Dozuze", BUILT,
+                           VERSION,       "vmware backup agent"};
+static pFuncs pluginFuncs = {sizeof(pFuncs),
+                             FD_PLUGIN_INTERFACE_VERSION,
+                             newPlugin,
+                             freePlugin,
+                             getPluginValue,
+                             setPluginValue,
+                             handlePluginEvent,
+                             startBackupFile,
+                             endBackupFile,
+                             startRestoreFile,
+                             endRestoreFile,
+                             pluginIO,
+                             createFile,
+                             setFileAttributes,
+                             checkFile,
+                             browse,
+                             nullptr};
+
+extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo,
+                                                                 pFuncs** pfuncs) {
+    daemon_info = binfo;
+    daemon_functions = bfuncs;
+    PLUGIN_LOG(1, "load vmware backup agent. bdate<%s> bversion<%s> fileversion<%s>.", BUILT, VERSION, FILE_VERSION);
+    *pinfo = &pluginInfo;
+    *pfuncs = &pluginFuncs;
+    curl_global_init(CURL_GLOBAL_DEFAULT);
+    vtConf_Item.load_ConfInfo();
+    initVMNamesMap();
+    VDDKLibInit();
+    return bRC_OK;
+}
+
+extern "C" __attribute__((visibility("default"))) bRC unloadPlugin() {
+    VDDKLibUnInit();
+    initVMNamesMap();
+    curl_global_cleanup();
+    PLUGIN_LOG(2, "unload vmware backup agent.");
+    return bRC_OK;
+}

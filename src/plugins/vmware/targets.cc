@@ -1,0 +1,26 @@
+#include "plugins/vmware/targets.h"
+
+#include <cstdlib>
+
+const Field<Conf_Item> Conf_Item::FIELDS[3] = {
+    {"strEsxHostIP", &Conf_Item::strEsxHostIP}, {"strUser", &Conf_Item::strUser}, {"strPwd", &Conf_Item::strPwd}};
+
+// The plain text that was stored before there was JSON: "host&user&password&$" for each.
+static std::vector<Conf_Item> read_older_form(const std::string& text) {
+    std::vector<Conf_Item> items;
+    std::vector<std::string> records;
+    SplitString(text, '$', records);
+    for (const std::string& record : records) {
+        std::vector<std::string> fields;
+        if (SplitString(record, '&', fields) == 3) items.push_back({fields[0], fields[1], fields[2]});
+    }
+    return items;
+}
+
+// The key is a setting, since whoever knows it reads the stored passwords; stores of before are read with its default.
+static const char* store_key() {
+    const char* key = getenv("VMWARE_STORE_KEY");
+    return key && *key ? key : "FJORDS_TAB_93107265";
+}
+
+TargetStore<Conf_Item> vtConf_Item("vmware_agent.conf", "esxhostip", store_key(), read_older_form);

@@ -1,0 +1,407 @@
+// Login, and the operations of a session on its machine: see session.h.
+#include "plugins/vsphere/session.h"
+
+#include "plugins/common/plugin_util.h"
+
+CLock wbsvLock;
+
+CWebSerWrapper::CWebSerWrapper(CLock* lock) : lock_(lock) {
+    PLUGIN_LOG(PL_DEBUG, "CWebSerWrapper.");
+}
+
+CWebSerWrapper::~CWebSerWrapper() {
+    PLUGIN_LOG(PL_DEBUG, "~CWebSerWrapper.");
+    if (removes_snapshot_) RemoveVMSnapshot();
+    if (is_logged_in_) LogoutVMHost();
+}
+
+bool CWebSerWrapper::fault(const char* operation) {
+    soap_print_fault_ex(client_);
+    std::string name = operation; // as the log has always named them
+    if (size_t at = name.find("_Task"); at != std::string::npos) name.replace(at, 1, "_USCORE");
+    PLUGIN_LOG(PL_ERROR, "__ns1__%s failed.", name.c_str());
+    return false;
+}
+
+// --- Login ----------------------------------------------------------------------------------------------------------------
+
+bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
+                                 const std::string& password) {
+    PLUGIN_LOG(PL_DEBUG, "LoginVMHost url=%s,hostip=%s,user=%s.", url.c_str(), host_ip.c_str(), user.c_str());
+    CGuardLock guard(lock_);
+    std::string new_url = url, new_host = host_ip, new_user = user, new_password = password; // may be our own members
+    url_ = new_url, host_ip_ = new_host, user_ = new_user, password_ = new_password;
+    content_ = Element();
+    vm_ = {};
+    if (!client_.reset(url_)) {
+        soap_print_fault_ex(client_);
+        PLUGIN_LOG(PL_ERROR, "soap_ssl_client_context failed.");
+        return false;
+    }
+    Element answer;
+    if (!client_.call("RetrieveServiceContent", {"ServiceInstance", "ServiceInstance"}, "", answer))
+        return fault("RetrieveServiceContent");
+    const Element* content = answer.child("returnval");
+    if (!content || !content->child("sessionManager")) {
+        PLUGIN_LOG(PL_ERROR, "ServiceContent invalid.");
+        return false;
+    }
+    content_ = *content;
+    if (const Element* about = content_.child("about")) {
+        PLUGIN_LOG(PL_DEBUG, "ESX Host apiType:%s.apiVersion:%s.build:%s.version:%s.",
+                   about->text_of("apiType").c_str(), about->text_of("apiVersion").c_str(),
+                   about->text_of("build").c_str(), about->text_of("version").c_str());
+    }
+    if (!client_.call("Login", content_.child("sessionManager")->as_reference(),
+                      xml_element("userName", user_) + xml_element("password", password_), answer))
+        return fault("Login");
+    return is_logged_in_ = true;
+}
+
+bool CWebSerWrapper::LogoutVMHost() {
+    PLUGIN_LOG(PL_DEBUG, "LogoutVMHost.");
+    CGuardLock guard(lock_);
+    const Element* manager = content_.child("sessionManager");
+    Element answer;
+    bool is_out = manager && client_.call("Logout", manager->as_reference(), "", answer);
+    content_ = Element();
+    vm_ = {};
+    is_logged_in_ = false;
+    return is_out || fault("Logout");
+}
+
+void CWebSerWrapper::SetVMParam(const std::string& host_name, const std::string& datacenter_name,
+                                const std::string& vm_name) {
+    host_name_ = host_name;
+    datacenter_name_ = datacenter_name;
+    SetNewVMName(vm_name);
+}
+
+void CWebSerWrapper::SetNewVMName(const std::string& name) {
+    vm_name_ = name;
+    vm_ = {};
+}
+
+// --- The machine -----------------------------------------------------------------------------------------------------------
+
+bool CWebSerWrapper::ensure_vm() {
+    if (!vm_) vm_ = GetVMManagedObjectRef(vm_name_);
+    if (!vm_) PLUGIN_LOG(PL_ERROR, "GetVMManagedObjectRef vm=%s failed.", vm_name_.c_str());
+    return static_cast<bool>(vm_);
+}
+
+// Starts a task and waits for its end.
+bool CWebSerWrapper::run_task(const char* operation, const ManagedObjectReference& object,
+                              const std::string& arguments) {
+    Element answer;
+    if (!client_.call(operation, object, arguments, answer)) return fault(operation);
+    const Element* task = answer.child("returnval");
+    if (task && WaitTaskState(task->as_reference())) return true;
+    PLUGIN_LOG(PL_ERROR, "WaitTaskState failed.");
+    return false;
+}
+
+bool CWebSerWrapper::IsVMExist() {
+    PLUGIN_LOG(PL_DEBUG, "IsVMExist. vmname=%s.", vm_name_.c_str());
+    CGuardLock guard(lock_);
+    return ensure_vm();
+}
+
+bool CWebSerWrapper::IsVMRuning() {
+    CGuardLock guard(lock_);
+    Element config, runtime;
+    if (!GetVMConfigInfo(config, runtime)) {
+        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
+        return false;
+    }
+    std::string state = runtime.text_of("powerState");
+    return state == "poweredOn" || state == "suspended";
+}
+
+bool CWebSerWrapper::ConfigVM_CBT(bool enable) {
+    PLUGIN_LOG(PL_DEBUG, "ConfigVM_CBT. vmname=%s.", vm_name_.c_str());
+    CGuardLock guard(lock_);
+    Element config, runtime;
+    if (!ensure_vm()) return false;
+    if (!GetVMConfigInfo(config, runtime)) {
+        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
+        return false;
+    }
+    return run_task("ReconfigVM_Task", vm_, "<spec>" + xml_flag("changeTrackingEnabled", enable) + "</spec>");
+}
+
+bool CWebSerWrapper::GetVM_VMXFilePath(std::string& path) {
+    PLUGIN_LOG(PL_DEBUG, "GetVM_VMXFilePath. vmname=%s.", vm_name_.c_str());
+    path.clear();
+    std::string file;
+    if (!ensure_vm() || !GetVM_VMXFileFullPath(vm_name_, file)) return false;
+    path = file.substr(0, file.rfind('/') + 1);
+    PLUGIN_LOG(PL_TRACE, "GetVM_VMXFilePath. vmx_path=%s.", path.c_str());
+    return true;
+}
+
+// --- Its disks ---------------------------------------------------------------------------------------------------------------
+
+static const char* const NO_HARDWARE = "pHardware is NULL.";
+
+static void set_if_any(std::string& text, const Element& parent, const char* name) {
+    if (std::string value = parent.text_of(name); !value.empty()) text = value;
+}
+
+static VMDiskDevice read_disk(const Element& device) {
+    VMDiskDevice disk;
+    disk.device_key = static_cast<int>(device.number_of("key"));
+    disk.capacity = device.number_of("capacityInKB");
+    disk.controller_key = static_cast<int>(device.number_of("controllerKey"));
+    disk.unit_number = static_cast<int>(device.number_of("unitNumber"));
+    const Element* backing = device.child("backing");
+    if (!backing) return disk;
+    bool is_flat = backing->type == "VirtualDiskFlatVer2BackingInfo";
+    bool is_sparse = backing->type == "VirtualDiskSparseVer2BackingInfo";
+    if (!is_flat && !is_sparse && backing->type != "VirtualDiskRawDiskMappingVer1BackingInfo") return disk;
+    set_if_any(disk.disk_mode, *backing, "diskMode");
+    set_if_any(disk.uuid, *backing, "uuid");
+    if (is_flat || is_sparse) {
+        disk.split = backing->flag_of("split");
+        disk.write_through = backing->flag_of("writeThrough");
+    }
+    if (is_flat) {
+        disk.thin_provisioned = backing->flag_of("thinProvisioned");
+        disk.eagerly_scrub = backing->flag_of("eagerlyScrub");
+    }
+    return disk;
+}
+
+bool CWebSerWrapper::GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks) {
+    CGuardLock guard(lock_);
+    disks.clear();
+    Element config, runtime;
+    if (!ensure_vm()) return false;
+    if (!GetVMConfigInfo(config, runtime)) {
+        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo vm_name=%s failed.", vm_name_.c_str());
+        return false;
+    }
+    const Element* hardware = config.child("hardware");
+    if (!hardware) {
+        PLUGIN_LOG(PL_ERROR, NO_HARDWARE);
+        return false;
+    }
+    for (const Element& device : hardware->children) {
+        if (is_virtual_disk(device)) disks.push_back(read_disk(device));
+    }
+    return true;
+}
+
+bool CWebSerWrapper::RemoveVMAllDisk(bool delete_files) {
+    PLUGIN_LOG(PL_DEBUG, "RemoveVMAllDisk.");
+    CGuardLock guard(lock_);
+    Element config, runtime;
+    if (!ensure_vm()) return false;
+    if (!GetVMConfigInfo(config, runtime)) {
+        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
+        return false;
+    }
+    const Element* hardware = config.child("hardware");
+    if (!hardware) {
+        PLUGIN_LOG(PL_ERROR, NO_HARDWARE);
+        return false;
+    }
+    std::string spec = "<spec>";
+    for (const Element& device : hardware->children) {
+        if (!is_virtual_disk(device)) continue;
+        spec += "<deviceChange>" + xml_element("operation", "remove");
+        if (delete_files) spec += xml_element("fileOperation", "destroy");
+        device.append_as("device", spec);
+        spec += "</deviceChange>";
+    }
+    return run_task("ReconfigVM_Task", vm_, spec + "</spec>");
+}
+
+bool CWebSerWrapper::AddVMNeedDisks(const std::vector<VMDiskDevice>& disks) {
+    PLUGIN_LOG(PL_DEBUG, "AddVMNeddDisks.");
+    if (disks.empty()) {
+        PLUGIN_LOG(PL_DEBUG, "No vmware sisk need to add.");
+        return true;
+    }
+    CGuardLock guard(lock_);
+    if (!ensure_vm()) return false;
+    std::string spec = "<spec>";
+    for (const VMDiskDevice& disk : disks) {
+        spec += "<deviceChange>" + xml_element("operation", "add") + xml_element("fileOperation", "create") +
+                "<device xsi:type=\"VirtualDisk\">" + xml_element("key", std::to_string(disk.device_key)) +
+                "<backing xsi:type=\"VirtualDiskFlatVer2BackingInfo\">" + xml_element("fileName", disk.file_name) +
+                xml_element("diskMode", disk.disk_mode == " " ? "persistent" : disk.disk_mode) +
+                xml_flag("split", disk.split) + xml_flag("writeThrough", disk.write_through) +
+                xml_flag("thinProvisioned", disk.thin_provisioned) + xml_flag("eagerlyScrub", disk.eagerly_scrub) +
+                "</backing>" + xml_element("controllerKey", std::to_string(disk.controller_key)) +
+                xml_element("unitNumber", std::to_string(disk.unit_number)) +
+                xml_element("capacityInKB", std::to_string(disk.capacity)) + "</device></deviceChange>";
+    }
+    return run_task("ReconfigVM_Task", vm_, spec + "</spec>");
+}
+
+// --- Snapshots -----------------------------------------------------------------------------------------------------------------
+
+bool CWebSerWrapper::CreateVMSnapshot(const std::string& name) {
+    PLUGIN_LOG(PL_DEBUG, "CreateVMSnapshot. sn_name=%s.", name.c_str());
+    CGuardLock guard(lock_);
+    if (!ensure_vm()) return false;
+    if (!run_task("CreateSnapshot_Task", vm_,
+                  xml_element("name", name) + xml_flag("memory", false) + xml_flag("quiesce", true)))
+        return false;
+    snapshot_name_ = name;
+    return true;
+}
+
+// The one named last. A session that has run out doesn't find it: then once more after a new login.
+bool CWebSerWrapper::find_snapshot(ManagedObjectReference& snapshot) {
+    auto look = [this] {
+        CGuardLock guard(lock_);
+        return GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    };
+    if ((snapshot = look())) return true;
+    LogoutVMHost();
+    if (!LoginVMHost(url_, host_ip_, user_, password_)) {
+        PLUGIN_LOG(PL_ERROR, "LoginVMHost failed.");
+        return false;
+    }
+    if ((snapshot = look())) return true;
+    PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
+    return false;
+}
+
+bool CWebSerWrapper::RemoveVMSnapshot() {
+    if (vm_name_.empty() || snapshot_name_.empty()) {
+        PLUGIN_LOG(PL_WARNING, "No snapshot to remove.");
+        return false;
+    }
+    PLUGIN_LOG(PL_DEBUG, "RemoveVMSnapshot. snapname:%s vmname:%s.", snapshot_name_.c_str(), vm_name_.c_str());
+    ManagedObjectReference snapshot;
+    if (!find_snapshot(snapshot)) return false;
+    CGuardLock guard(lock_);
+    if (!run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", false))) return false;
+    PLUGIN_LOG(PL_DEBUG, "RemoveVMSnapshot. snapname:%s vmname:%s success.", snapshot_name_.c_str(), vm_name_.c_str());
+    vm_name_.clear();
+    snapshot_name_.clear();
+    return true;
+}
+
+bool CWebSerWrapper::RemoveVMAllSnapshot() {
+    if (vm_name_.empty()) {
+        PLUGIN_LOG(PL_ERROR, "RemoveVMAllSnapshot failed.");
+        return false;
+    }
+    PLUGIN_LOG(PL_DEBUG, "RemoveVMAllSnapshot. vmname=%s.", vm_name_.c_str());
+    CGuardLock guard(lock_);
+    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, "");
+    if (!snapshot) {
+        PLUGIN_LOG(PL_DEBUG, "No snapeshot to remove.");
+        return true;
+    }
+    return run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", true));
+}
+
+bool CWebSerWrapper::RevertVMSnapshot() {
+    if (vm_name_.empty() || snapshot_name_.empty()) {
+        PLUGIN_LOG(PL_ERROR, " RevertVMSnapshot failed.");
+        return false;
+    }
+    PLUGIN_LOG(PL_DEBUG, "RevertVMSnapshot. vmname=%s.", vm_name_.c_str());
+    ManagedObjectReference snapshot;
+    if (!find_snapshot(snapshot)) return false;
+    CGuardLock guard(lock_);
+    return run_task("RevertToSnapshot_Task", snapshot, "");
+}
+
+static void add_names(const std::vector<Element>& trees, std::vector<std::string>& names) {
+    for (const Element& tree : trees) {
+        if (!tree.child("snapshot")) continue;
+        names.push_back(tree.text_of("name"));
+        add_names(tree.children, names);
+    }
+}
+
+bool CWebSerWrapper::GetSnapshotNames(std::vector<std::string>& names) {
+    CGuardLock guard(lock_);
+    std::vector<ObjectContent> contents;
+    if (!ensure_vm() || !GetObjectProperties(vm_, {"snapshot.rootSnapshotList"}, contents)) return false;
+    for (const ObjectContent& content : contents) {
+        if (const Element* trees = content.property("snapshot.rootSnapshotList")) add_names(trees->children, names);
+    }
+    return true;
+}
+
+// --- What the disk library needs ---------------------------------------------------------------------------------------------------
+
+bool CWebSerWrapper::GetInfoForVddkBackup(std::string& vm_reference, std::string& snapshot_reference,
+                                          std::vector<VMDKInfo>& disks) {
+    PLUGIN_LOG(PL_DEBUG, "GetInfoForVddkBackup vm_name=%s. snap_name=%s.", vm_name_.c_str(), snapshot_name_.c_str());
+    disks.clear();
+    if (!GetVMRefInfo(vm_reference, snapshot_reference)) return false;
+    CGuardLock guard(lock_);
+    if (GetSnapshotVMDKInfo({"VirtualMachineSnapshot", snapshot_reference}, disks)) return true;
+    PLUGIN_LOG(PL_ERROR, "GetSnapshotVMDKInfo failed.");
+    return false;
+}
+
+bool CWebSerWrapper::GetVMRefInfo(std::string& vm_reference, std::string& snapshot_reference) {
+    PLUGIN_LOG(PL_DEBUG, "GetVMRefInfo vm_name=%s. snap_name=%s.", vm_name_.c_str(), snapshot_name_.c_str());
+    if (vm_name_.empty() || snapshot_name_.empty()) {
+        PLUGIN_LOG(PL_ERROR, " GetVMRefInfo failed.");
+        return false;
+    }
+    CGuardLock guard(lock_);
+    if (!ensure_vm()) return false;
+    vm_reference = vm_.value;
+    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    if (!snapshot) {
+        PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
+        return false;
+    }
+    snapshot_reference = snapshot.value;
+    return true;
+}
+
+bool CWebSerWrapper::GetNeedBakVddkSector(int device_key, long long capacity_kb, const std::string& change_id,
+                                          VMDKSectorInfo& sectors) {
+    PLUGIN_LOG(PL_DEBUG, "GetNeedBakVddkSector. vmname=%s. snapname=%s. devicekey=%d.changeid=%s.", vm_name_.c_str(),
+               snapshot_name_.c_str(), device_key, change_id.c_str());
+    if (vm_name_.empty() || snapshot_name_.empty()) {
+        PLUGIN_LOG(PL_ERROR, "GetNeedBakVddkSector failed.");
+        return false;
+    }
+    CGuardLock guard(lock_);
+    if (!ensure_vm()) return false;
+    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    if (!snapshot) {
+        PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
+        return false;
+    }
+    VMDKSectorInfo found;
+    found.uuid = sectors.uuid;
+    const long long end = capacity_kb * 1024;
+    long long start = 0;
+    do {
+        Element answer;
+        if (!client_.call("QueryChangedDiskAreas", vm_,
+                          xml_reference("snapshot", snapshot) + xml_element("deviceKey", std::to_string(device_key)) +
+                              xml_element("startOffset", std::to_string(start)) + xml_element("changeId", change_id),
+                          answer))
+            return fault("QueryChangedDiskAreas");
+        const Element* info = answer.child("returnval");
+        long long next = info ? info->number_of("startOffset") + info->number_of("length") : 0;
+        if (next <= start) { // it would be the same question for ever
+            PLUGIN_LOG(PL_ERROR, "__ns1__QueryChangedDiskAreas failed.");
+            return false;
+        }
+        found.start_offset = info->number_of("startOffset");
+        found.length = info->number_of("length");
+        for (const Element& area : info->children) {
+            if (area.name == "changedArea")
+                found.extents.push_back({area.number_of("start"), area.number_of("length")});
+        }
+        start = next;
+    } while (start < end);
+    sectors = std::move(found);
+    return true;
+}

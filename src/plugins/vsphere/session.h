@@ -1,0 +1,122 @@
+// A session with one vSphere server, an ESX host or a vCenter, and what backups and restores do there with one virtual
+// machine. Its target is set by names; the lookups turn them into the server's references.
+//
+// Each job's machine and each browse request have a session of their own. All with the same lock take turns: it is held for the
+// whole of each operation, a task's end awaited. Operations but for LoginVMHost presuppose a login. Every failure is logged;
+// the server's own words for it go to the fault log (soap.h).
+#pragma once
+
+#include <functional>
+
+#include "plugins/common/daemon.h"
+#include "plugins/vsphere/properties.h"
+#include "plugins/vsphere/vm_records.h"
+
+extern CLock wbsvLock;
+
+// A resource pool and those in it.
+struct DResPoolInfo {
+    std::string strPoolName;
+    std::vector<DResPoolInfo> vtResPool;
+};
+
+class CWebSerWrapper {
+public:
+    explicit CWebSerWrapper(CLock* lock = &wbsvLock);
+    virtual ~CWebSerWrapper(); // removes the snapshot that CreateVMSnapshot made, unless told not to, and logs out
+    CWebSerWrapper(const CWebSerWrapper&) = delete;
+    CWebSerWrapper& operator=(const CWebSerWrapper&) = delete;
+
+    // --- Session and target ---
+    bool LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
+                     const std::string& password);
+    bool LogoutVMHost();
+    // The compute resource that the machine belongs to, its datacenter and its own name.
+    void SetVMParam(const std::string& host_name, const std::string& datacenter_name, const std::string& vm_name);
+    void SetPoolName(const std::string& name) { pool_name_ = name; } // for RegisterVM
+    void SetNewVMName(const std::string& name);
+    void SetNewSnapName(const std::string& name) { snapshot_name_ = name; }
+    void SetNeedDelSnap(bool value) { removes_snapshot_ = value; }
+    const std::string& fingerprint() const { return client_.fingerprint(); } // of the server's certificate
+
+    // --- The machine ---
+    bool IsVMExist();
+    bool IsVMRuning(); // or suspended
+    bool ConfigVM_CBT(bool enable);
+    bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
+    bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
+    bool RemoveVMAllDisk(bool delete_files);
+    bool AddVMNeedDisks(const std::vector<VMDiskDevice>& disks); // makes their files too
+
+    // --- Its snapshots ---
+    bool CreateVMSnapshot(const std::string& name);
+    bool RemoveVMSnapshot(); // the one named last
+    bool RemoveVMAllSnapshot();
+    bool RevertVMSnapshot();
+    bool GetSnapshotNames(std::vector<std::string>& names); // all that the machine has
+
+    // --- What the disk library needs ---
+    bool GetInfoForVddkBackup(std::string& vm_reference, std::string& snapshot_reference, std::vector<VMDKInfo>& disks);
+    bool GetVMRefInfo(std::string& vm_reference, std::string& snapshot_reference);
+    // Adds the stretches of a disk that changed since `change_id`; "*" asks for all that are in use. After a failure
+    // `sectors` is as new: half an answer would be half a disk.
+    bool GetNeedBakVddkSector(int device_key, long long capacity_kb, const std::string& change_id,
+                              VMDKSectorInfo& sectors);
+
+    // --- Its configuration file, by the outside program sbin/dsxfer; and a new machine ---
+    bool DownloadVmxFile(const std::string& local_path);
+    bool UploadVmxFile(const std::string& local_path, const std::string& datastore);
+    bool MakeVMPath(const std::string& datastore);
+    bool RegisterVM(const std::string& vmx_path, const std::string& datastore);
+
+    // --- Lookups, without the lock ---
+    // One read of some properties of one object. False after a fault.
+    bool GetObjectProperties(const ManagedObjectReference& object, const std::vector<std::string>& paths,
+                             std::vector<ObjectContent>& contents);
+    ManagedObjectReference GetDataCenterObjectRef();
+    ManagedObjectReference GetDataStoreObjectRef(const std::string& name);
+    ManagedObjectReference GetVMManagedObjectRef(const std::string& vm_name);
+    ManagedObjectReference GetVMSnapManagedObjectRef(const std::string& vm_name, const std::string& snapshot_name);
+    bool GetVMConfigInfo(Element& config, Element& runtime);
+    bool GetVMConfigInfo(const std::string& vm_name, Element& config, Element& runtime); // wherever it is
+    bool GetVM_VMXFileFullPath(const std::string& vm_name, std::string& path);
+    bool GetSnapshotVMDKInfo(const ManagedObjectReference& snapshot, std::vector<VMDKInfo>& disks);
+    bool WaitTaskState(const ManagedObjectReference& task);
+
+    // With `collect` the names of all pools below; else the first one that SetPoolName named, depth first.
+    ManagedObjectReference GetResourcePoolMorByName(const std::vector<ManagedObjectReference>& pools,
+                                                    std::vector<DResPoolInfo>& infos, bool collect);
+
+protected:
+    // What a lookup makes of each machine that it passes: a reference ends it.
+    using Judge = std::function<ManagedObjectReference(const ManagedObjectReference& vm)>;
+
+    bool fault(const char* operation); // logs it; false
+    bool retrieve(const std::string& filter, std::vector<ObjectContent>& contents);
+    bool find_datacenters(std::vector<ObjectContent>& contents);
+    bool find_compute_resources(const ManagedObjectReference& datacenter, const std::vector<PropertySpec>& properties,
+                                std::vector<ObjectContent>& contents);
+    ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge);
+    ManagedObjectReference GetResourcePoolMor(const std::vector<ManagedObjectReference>& pools, const Judge& judge,
+                                              bool& has_failed);
+    bool read_value(const ManagedObjectReference& object, const char* path, Element& value);
+    bool ensure_vm();
+    bool find_snapshot(ManagedObjectReference& snapshot); // also after a new login
+    bool run_task(const char* operation, const ManagedObjectReference& object, const std::string& arguments);
+    bool transfer(const char* direction, const std::string& source, const std::string& destination, const char* caller);
+    std::string datastore_url(const std::string& path, const std::string& datastore) const;
+    bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
+                            ManagedObjectReference& pool);
+
+    CLock* const lock_;
+    SoapClient client_;
+    Element content_; // the server's ServiceContent, as long as the session lasts
+    bool is_logged_in_ = false;
+    bool removes_snapshot_ = true;
+    std::string url_, host_ip_, user_, password_;
+    std::string host_name_, datacenter_name_, vm_name_, snapshot_name_, pool_name_;
+    ManagedObjectReference vm_; // found by its name; forgotten with it
+};
+
+// The snapshot of that name in a tree of snapshots, depth first.
+ManagedObjectReference GetSnapRef(const std::vector<Element>& trees, const std::string& name);

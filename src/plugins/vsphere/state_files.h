@@ -1,0 +1,27 @@
+// What the plug-in remembers of a machine's disks between jobs, in small text files of the policy's folder. None has line
+// ends; ':' separates fields, so a field can't hold it, nor '$' or '@', and none may be empty.
+//
+//     NAME_vmdk.info               key:capacity:change id:file:mode:uuid:base change id$ ...
+//     NAME_JOBID_vmdksector.info   uuid:offset:length$ start:length$ ... @ ...          (without the blanks)
+//     NAME_JOBID_vmdisk.info       uuid:spare:mode:thin:split:write through:capacity:controller:unit:key:scrub:file$ ...
+//     NAME_vmres.info              uuid:file$ ...
+//
+// A save replaces the file in one step. Each function says false when the file can't be read or written; a read then adds
+// nothing, and an empty file holds no records.
+#pragma once
+
+#include "plugins/vsphere/vm_records.h"
+
+// After a Full ('F') each disk's base change id becomes its change id.
+bool SaveSnapVMDKInfo(const std::string& path, int level, std::vector<VMDKInfo> disks);
+bool ReadSnapVMDKInfo(const std::string& path, std::vector<VMDKInfo>& disks); // passes over broken records
+
+bool SaveVMBackupSectorInfo(const std::vector<VMDKSectorInfo>& disks, const std::string& path);
+bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::string& path);
+
+bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks);
+bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks); // false also for a broken record
+
+// These hold names of files, in which a ':' is allowed; a '$' is refused.
+bool SaveUuidToVMDKFile(const std::string& path, const std::vector<UuidToVMDKFile>& files);
+bool ReadUuidToVMDKFile(const std::string& path, std::vector<UuidToVMDKFile>& files);

@@ -1,0 +1,56 @@
+#include "plugins/vsphere/vddk_api.h"
+
+#include <dlfcn.h>
+
+#include <string>
+
+#include "plugins/common/daemon.h"
+
+static VddkApi api;
+static void* library;
+
+const VddkApi* load_vddk(const char* library_folder) {
+    if (library) return &api;
+    const std::string folder = library_folder;
+    for (const std::string& path : {folder + "/lib64/libvixDiskLib.so", folder + "/libvixDiskLib.so",
+                                    std::string("libvixDiskLib.so.5"), std::string("libvixDiskLib.so")}) {
+        if ((library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL))) break;
+    }
+    if (!library) {
+        PLUGIN_LOG(PL_WARNING, "libvixDiskLib can't be loaded: %s", dlerror());
+        return nullptr;
+    }
+    const std::pair<const char*, void*> FUNCTIONS[] = {
+        {"InitEx", &api.InitEx},
+        {"Exit", &api.Exit},
+        {"PrepareForAccess", &api.PrepareForAccess},
+        {"ConnectEx", &api.ConnectEx},
+        {"Connect", &api.Connect},
+        {"Open", &api.Open},
+        {"GetTransportMode", &api.GetTransportMode},
+        {"GetInfo", &api.GetInfo},
+        {"FreeInfo", &api.FreeInfo},
+        {"Read", &api.Read},
+        {"Write", &api.Write},
+        {"Close", &api.Close},
+        {"Disconnect", &api.Disconnect},
+        {"EndAccess", &api.EndAccess},
+        {"GetErrorText", &api.GetErrorText},
+        {"FreeErrorText", &api.FreeErrorText},
+    };
+    for (const auto& [name, place] : FUNCTIONS) {
+        void* function = dlsym(library, (std::string("VixDiskLib_") + name).c_str());
+        if (!function) {
+            PLUGIN_LOG(PL_WARNING, "libvixDiskLib has no %s.", name);
+            unload_vddk();
+            return nullptr;
+        }
+        *static_cast<void**>(place) = function;
+    }
+    return &api;
+}
+
+void unload_vddk() {
+    if (library) dlclose(library);
+    library = nullptr;
+}

@@ -1,0 +1,182 @@
+// Disks of vddk_wrapper.h.
+#include "plugins/vsphere/vddk_wrapper.h"
+
+#include "plugins/common/daemon.h"
+#include "plugins/common/plugin_util.h"
+
+static const char IDENTITY[] = "dozuzevmware";
+static const uint32_t PORT = 902;
+
+static const VddkApi* vddk; // null: there is no library
+
+// --- The library ------------------------------------------------------------------------------------------------------------
+
+static std::string library_folder() {
+    std::string base;
+    GetClientBasePath(base);
+    return base + "lib/vddklib";
+}
+
+static void log_message(unsigned level, const char* format, va_list arguments) {
+    char text[512];
+    vsnprintf(text, sizeof text, format, arguments);
+    PLUGIN_LOG(level, "vddklog:%s", text);
+}
+static void LogFunc(const char* format, va_list arguments) {
+    log_message(PL_DEBUG, format, arguments);
+}
+static void WarnFunc(const char* format, va_list arguments) {
+    log_message(PL_WARNING, format, arguments);
+}
+static void PanicFunc(const char* format, va_list arguments) {
+    log_message(PL_DEBUG, format, arguments);
+}
+
+void VDDKLibInit() {
+    const std::string folder = library_folder(), configuration = folder + "/vddk.conf";
+    PLUGIN_LOG(PL_DEBUG, "VDDKLibInit:%s", configuration.c_str());
+    vddk = load_vddk(folder.c_str());
+    if (vddk) vddk->InitEx(5, 5, LogFunc, WarnFunc, PanicFunc, folder.c_str(), configuration.c_str());
+}
+
+void VDDKLibUnInit() {
+    if (vddk) vddk->Exit();
+    vddk = nullptr;
+    unload_vddk();
+}
+
+bool GetVddkTranMode(std::string& modes) {
+    modes.clear();
+    std::string text;
+    std::vector<std::string> parts;
+    if (!ReadFile(library_folder() + "/tranmode.conf", text)) return false;
+    if (SplitString(text, '=', parts) < 2 || parts[0] != "vddk_transportmodes") return false;
+    strip_newline(parts[1].data());
+    modes = parts[1].c_str();
+    return true;
+}
+
+// --- Opening and closing ------------------------------------------------------------------------------------------------------
+
+bool CVddkWrapper::fail(const char* step, VixError error) {
+    char* text = vddk ? vddk->GetErrorText(error, nullptr) : nullptr;
+    error_ = std::string("Error: [") + step + "] " + (text ? text : "the disk library isn't there");
+    if (text) vddk->FreeErrorText(text);
+    PLUGIN_LOG(PL_ERROR, "VDDKLog:%s", error_.c_str());
+    return false;
+}
+
+bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
+    close();
+    information_.clear();
+    error_.clear();
+    capacity_ = 0;
+    if (!vddk) return fail("VixDiskLib_InitEx", 0);
+    place_ = place;
+    std::string modes;
+    if (!GetVddkTranMode(modes)) modes = "file:san:hotadd:nbdssl:nbd";
+    parameters_ = {place_.vmxspec.data(),
+                   place_.host.data(),
+                   place_.thumbprint.empty() ? nullptr : place_.thumbprint.data(),
+                   VIXDISKLIB_CRED_UID,
+                   {place_.user.data(), place_.password.data()},
+                   PORT};
+
+    if (!place_.vmxspec.empty()) is_prepared_ = vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
+    const char* step = "VixDiskLib_ConnectEx";
+    VixError error = vddk->ConnectEx(&parameters_, flags == VIXDISKLIB_FLAG_OPEN_READ_ONLY,
+                                     place_.snapshot_reference.c_str(), modes.c_str(), &connection_);
+    if (error == 0) {
+        step = "VixDiskLib_Open";
+        error = vddk->Open(connection_, place_.disk_path.c_str(), flags, &disk_);
+    }
+    VixDiskLibInfo* info = nullptr;
+    if (error == 0) {
+        step = "VixDiskLib_GetInfo";
+        error = vddk->GetInfo(disk_, &info);
+    }
+    if (error) {
+        std::string reason = (fail(step, error), error_);
+        close();
+        error_ = reason;
+        return false;
+    }
+    capacity_ = static_cast<long long>(info->capacity) * VIXDISKLIB_SECTOR_SIZE;
+    vddk->FreeInfo(info);
+    information_ =
+        "Disk \"" + place_.disk_path + "\" is open using transport mode \"" + vddk->GetTransportMode(disk_) + "\".";
+    return true;
+}
+
+bool CVddkWrapper::close() {
+    information_.clear();
+    error_.clear();
+    bool is_sound = true;
+    auto check = [&](const char* step, VixError error) {
+        if (error) is_sound = fail(step, error);
+    };
+    if (disk_) check("VixDiskLib_Close", vddk->Close(disk_));
+    if (connection_) check("VixDiskLib_Disconnect", vddk->Disconnect(connection_));
+    if (is_prepared_) check("VixDiskLib_EndAccess", vddk->EndAccess(&parameters_, IDENTITY));
+    disk_ = nullptr;
+    connection_ = nullptr;
+    is_prepared_ = false;
+    place_ = DiskPlace();
+    return is_sound;
+}
+
+bool CVddkWrapper::GetLogInfo(std::string& information, std::string& error) const {
+    information = information_;
+    error = error_;
+    return !information.empty() || !error.empty();
+}
+
+// --- Data -------------------------------------------------------------------------------------------------------------------------
+
+void CVddkWrapper::set_extent(const ChangeSector& extent) {
+    current_ = extent.start / VIXDISKLIB_SECTOR_SIZE;
+    remaining_ = extent.length / VIXDISKLIB_SECTOR_SIZE;
+}
+
+int CVddkWrapper::BeginToReadVMDK(char* buffer, int length) {
+    if (!buffer || length <= 0 || !disk_) return 0;
+    while (remaining_ > 0) {
+        long long sectors = std::min<long long>(length / VIXDISKLIB_SECTOR_SIZE, remaining_);
+        if (sectors == 0) return 0;
+        VixError error = vddk->Read(disk_, static_cast<uint64_t>(current_), static_cast<uint64_t>(sectors),
+                                    reinterpret_cast<uint8_t*>(buffer));
+        if (error) {
+            fail("VixDiskLib_Read", error);
+            return -1;
+        }
+        const ChangeSector piece{current_ * VIXDISKLIB_SECTOR_SIZE, sectors * VIXDISKLIB_SECTOR_SIZE};
+        current_ += sectors;
+        remaining_ -= sectors;
+        if (skips_zeros) {
+            if (is_buf_zero(buffer, static_cast<size_t>(piece.length))) continue;
+            bool joins =
+                !non_zero_chunks.empty() && non_zero_chunks.back().start + non_zero_chunks.back().length == piece.start;
+            if (joins)
+                non_zero_chunks.back().length += piece.length;
+            else
+                non_zero_chunks.push_back(piece);
+        }
+        return static_cast<int>(piece.length);
+    }
+    return 0;
+}
+
+int CVddkWrapper::BeginToWriteVMDK(const char* buffer, int length) {
+    if (!buffer || length <= 0 || !disk_) return 0;
+    long long sectors = std::min<long long>(length / VIXDISKLIB_SECTOR_SIZE, remaining_);
+    if (sectors == 0) return 0;
+    VixError error = vddk->Write(disk_, static_cast<uint64_t>(current_), static_cast<uint64_t>(sectors),
+                                 reinterpret_cast<const uint8_t*>(buffer));
+    if (error) {
+        fail("VixDiskLib_Write", error);
+        return -1;
+    }
+    current_ += sectors;
+    remaining_ -= sectors;
+    return static_cast<int>(sectors * VIXDISKLIB_SECTOR_SIZE);
+}

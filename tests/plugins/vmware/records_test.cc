@@ -1,0 +1,135 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "plugins/common/daemon.h"
+#include "plugins/common/plugin_util.h"
+#include "plugins/vmware/browse_records.h"
+#include "plugins/vmware/names_map.h"
+#include "plugins/vsphere/state_files.h"
+
+// --- State files ------------------------------------------------------------------------------------------------------------
+
+class VmwareStateFiles : public testing::Test {
+protected:
+    VmwareStateFiles() { std::filesystem::create_directories(folder); }
+    ~VmwareStateFiles() override { std::filesystem::remove_all(folder); }
+    std::string write(const std::string& text) {
+        std::ofstream(file) << text;
+        return file;
+    }
+    const std::string folder = testing::TempDir() + "vmware_state_" + std::to_string(getpid());
+    const std::string file = folder + "/file";
+};
+
+TEST_F(VmwareStateFiles, AFullMovesTheMarkOfDifferentials) {
+    VMDKInfo disk{2000, 1024, "52 a/7", "[ds 1] vm/vm.vmdk", "persistent", "6000C29a-1", "52 a/3"};
+    for (auto [level, base] : {std::pair{'I', "52 a/3"}, {'F', "52 a/7"}}) {
+        ASSERT_TRUE(SaveSnapVMDKInfo(file, level, {disk, disk}));
+        std::vector<VMDKInfo> read;
+        ASSERT_TRUE(ReadSnapVMDKInfo(file, read));
+        ASSERT_EQ(read.size(), 2u);
+        EXPECT_EQ(read[1].change_id, "52 a/7");
+        EXPECT_EQ(read[1].base_change_id, base) << level;
+        EXPECT_EQ(read[1].file_name, disk.file_name);
+    }
+    std::vector<VMDKInfo> read;
+    EXPECT_FALSE(ReadSnapVMDKInfo(file + ".none", read));
+    EXPECT_TRUE(ReadSnapVMDKInfo(write("1:2:c:f:m:u:b$1:2:with:a colon:f:m:u:b$"), read));
+    EXPECT_EQ(read.size(), 1u) << "a record that can't be read is left out, not misread";
+}
+
+TEST_F(VmwareStateFiles, ExtentsOfSeveralDisks) {
+    VMDKSectorInfo first{0, 1LL << 41, {{0, 65536}, {1LL << 40, 512}}, "uuid-1"},
+        nothing_changed{0, 4096, {}, "uuid-2"};
+    ASSERT_TRUE(SaveVMBackupSectorInfo({first, nothing_changed}, file));
+    std::vector<VMDKSectorInfo> read;
+    ASSERT_TRUE(ReadVMBackupSectorInfo(read, file));
+    ASSERT_EQ(read.size(), 2u);
+    ASSERT_EQ(read[0].extents.size(), 2u);
+    EXPECT_EQ(read[0].extents[1].start, 1LL << 40);
+    EXPECT_EQ(read[0].length, 1LL << 41);
+    EXPECT_EQ(read[1].uuid, "uuid-2");
+    EXPECT_TRUE(read[1].extents.empty());
+
+    ASSERT_TRUE(SaveVMBackupSectorInfo({}, file)) << "an empty file is no failure";
+    read.clear();
+    EXPECT_TRUE(ReadVMBackupSectorInfo(read, file));
+    EXPECT_TRUE(read.empty());
+}
+
+TEST_F(VmwareStateFiles, DisksToMakeAndTheirFiles) {
+    VMDiskDevice disk{"uuid", " ", "persistent", 1, 0, 0, 1LL << 33, 1000, 3, 2003, 1, " "};
+    ASSERT_TRUE(SaveVMDiskDevice(file, {disk}));
+    std::vector<VMDiskDevice> read;
+    ASSERT_TRUE(ReadVMDiskDevice(file, read));
+    EXPECT_EQ(read.at(0).capacity, 1LL << 33);
+    EXPECT_EQ(read[0].unit_number, 3);
+    EXPECT_EQ(read[0].eagerly_scrub, 1);
+    read.clear();
+    EXPECT_TRUE(ReadVMDiskDevice(write("u: :m:1:0:0:99:1000:3:2003:f$"), read)) << "without the last number";
+    EXPECT_EQ(read.at(0).file_name, "f");
+    EXPECT_EQ(read[0].eagerly_scrub, 0);
+    EXPECT_FALSE(ReadVMDiskDevice(write("u:m:1$"), read));
+
+    ASSERT_TRUE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a:b/c.vmdk"}}));
+    std::vector<UuidToVMDKFile> files;
+    ASSERT_TRUE(ReadUuidToVMDKFile(file, files));
+    EXPECT_EQ(files.at(0).file, "[ds] a:b/c.vmdk");
+    EXPECT_FALSE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a$b/c.vmdk"}})) << "it couldn't be read again";
+}
+
+// --- Machines of several jobs -------------------------------------------------------------------------------------------------
+
+TEST(VmwareNames, EachMachineGoesToOneJobOfAParent) {
+    bFuncs functions = {};
+    functions.CheckParentJobEnd = [](uint32_t) { return true; };
+    daemon_functions = &functions;
+    initVMNamesMap();
+    std::string name;
+    addVMNamesToMap(7, "two", {"a", "b"});
+    ASSERT_TRUE(getBackupVMName(7, "two", name));
+    EXPECT_EQ(name, "a");
+    addVMNamesToMap(7, "two", {"a", "b"}); // another job of the parent
+    ASSERT_TRUE(getBackupVMName(7, "two", name));
+    EXPECT_EQ(name, "b");
+    addVMNamesToMap(7, "two", {"a", "b"}); // one that comes late
+    EXPECT_FALSE(getBackupVMName(7, "two", name));
+    addVMNamesToMap(7, "other", {"c"}); // a second command of the file set
+    EXPECT_TRUE(getBackupVMName(7, "other", name));
+    EXPECT_FALSE(getBackupVMName(8, "two", name));
+}
+
+// --- Replies to the console -----------------------------------------------------------------------------------------------------
+
+TEST(VmwareBrowse, JsonFormsOfTheConsole) {
+    VMBrowseInfo info{"10.0.0.1", "VirtualCenter", "6.5", "1", "6.5.0", {}};
+    std::string text;
+    ASSERT_EQ(VMBrowseInfoToJsonString(&info, text), 0);
+    EXPECT_EQ(text, "{\"apiType\":\"VirtualCenter\",\"apiVersion\":\"6.5\",\"build\":\"1\",\"hostIp\":\"10.0.0.1\","
+                    "\"version\":\"6.5.0\",\"vtDataCenter\":null}\n");
+    VMInfo vm{"vm \"1\"", "Linux", {{0, "40.00 GB"}}, 1};
+    info.vtDataCenter = {{"dc", {{"esx1", {{"host", ""}}, {vm}, {{"pool", {}, {{"inner", {vm}, {}}}}}}}, {}}};
+    ASSERT_EQ(VMBrowseInfoToJsonString(&info, text), 0);
+    const std::string machine = "{\"VMName\":\"vm \\\"1\\\"\",\"VMOSInfo\":\"Linux\",\"VMState\":1,"
+                                "\"vtDiskInfo\":[{\"capInKB\":\"40.00 GB\",\"type\":0}]}";
+    EXPECT_THAT(text,
+                testing::HasSubstr(
+                    "[{\"dcName\":\"dc\",\"vtCluster\":null,\"vtHost\":[{\"hostIp\":\"esx1\",\"vtHostUuid\":"
+                    "[{\"VMName\":\"host\",\"VMState\":\"\"}],\"vtResPool\":[{\"PoolName\":\"pool\",\"vtResPool\":"
+                    "[{\"PoolName\":\"inner\",\"vtResPool\":null,\"vtVM\":[" +
+                    machine + "]}],\"vtVM\":null}],\"vtVM\":[" + machine + "]}]}]"));
+    VMBrowseInfo read;
+    ASSERT_EQ(JsonStringToVMBrowseInfoData(text, &read), 0);
+    EXPECT_EQ(read.vtDataCenter.at(0).vtHost.at(0).vtVM.at(0).nVMState, 1);
+    EXPECT_EQ(JsonStringToVMBrowseInfoData("{", &read), -1);
+    EXPECT_EQ(JsonStringToVMBrowseInfoData("{\"vtDataCenter\":3}", &read), 0) << "nothing to read, and no crash";
+
+    DSListInfo datastores{{{"dc", {{"esx1", {{"ds", "1.00 TB", "0.00 B"}}, {{"pool", {}}}}}}}};
+    ASSERT_EQ(DSListInfoToJsonString(&datastores, text), 0);
+    EXPECT_EQ(text, "{\"vtDSDataCenterInfo\":[{\"dcName\":\"dc\",\"vtDSHostInfo\":[{\"hostIp\":\"esx1\",\"vtDResPool\":"
+                    "[{\"poolName\":\"pool\",\"vtResPool\":null}],\"vtDStoreInfo\":[{\"dsFreeCapacity\":\"0.00 B\","
+                    "\"dsName\":\"ds\",\"dsTotalCapacity\":\"1.00 TB\"}]}]}]}\n");
+}
