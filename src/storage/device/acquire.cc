@@ -131,6 +131,8 @@ static const VOL_LIST* next_volume_to_read(SD_JCR* jcr) {
     if (!volume) {
         fail_job(jcr, "Logic error: no next volume to read. Numvol=%d Curvol=%d\n", jcr->NumReadVolumes,
                  jcr->CurReadVolume);
+    } else if (jcr->bsr) {
+        jcr->bsr->current_walk = volume->walk;
     }
     return volume;
 }

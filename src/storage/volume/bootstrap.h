@@ -91,6 +91,8 @@ struct BSR {
     BSR_VOLUME* volume;
     uint32_t count; // files wanted; 0: not counted
     uint32_t found;
+    uint32_t walk;         // the one over the volumes in which it is read; see restore_volumes.cc
+    uint32_t current_walk; // root: the one going on
     BSR_VOLFILE* volfile;
     BSR_VOLBLOCK* volblock;
     BSR_VOLADDR* voladdr;
@@ -129,10 +131,11 @@ struct VOL_LIST {
     char Device[MAX_NAME_LENGTH];
     int32_t Slot;
     uint32_t start_file;
+    uint32_t walk; // a volume stands in the list once for each walk that needs it
 };
 
 // Makes jcr->VolList from the bootstrap, or from the names in the reading DCR when there is none, and enters the
-// volumes into the daemon's read list (daemon/volume_list.h).
+// volumes into the daemon's read list (daemon/volume_list.h). Divides the bootstrap into walks.
 void create_restore_volume_list(SD_JCR* jcr);
 void free_restore_volume_list(SD_JCR* jcr); // and takes them off the read list
 VOL_LIST* new_restore_volume();

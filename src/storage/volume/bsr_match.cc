@@ -27,6 +27,7 @@ struct BsrSearch {
     bool by_address = true;
     BSR* first_open = nullptr; // all before it are done
     char volume[MAX_NAME_LENGTH] = {};
+    uint32_t walk = 0;
     uint64 position = 0;
     std::vector<Place> ahead; // by address
     size_t next_ahead = 0;
@@ -70,6 +71,11 @@ static bool is_on_volume(const BSR* bsr, const char* volume) {
     return false;
 }
 
+// What another walk reads doesn't count in this one.
+static bool is_wanted_on(const BSR* root, const BSR* bsr, const char* volume) {
+    return !bsr->done && bsr->walk == root->current_walk && is_on_volume(bsr, volume);
+}
+
 static uint64 get_smallest_voladdr(const BSR* bsr, bool& found) {
     uint64 smallest = 0;
     found = false;
@@ -81,11 +87,17 @@ static uint64 get_smallest_voladdr(const BSR* bsr, bool& found) {
     return smallest;
 }
 
+// The search stands on this volume, in the walk that is going on.
+static bool is_searched(const BSR* root, const char* volume) {
+    return root->search->walk == root->current_walk && strcmp(root->search->volume, volume) == 0;
+}
+
 // Brings `reached` to the position. Only for chains that are searched by address.
 static void move_to(BSR* root, const char* volume, uint64 position) {
     BsrSearch* search = root->search;
-    if (position < search->position || strcmp(search->volume, volume) != 0) {
+    if (position < search->position || !is_searched(root, volume)) {
         bstrncpy(search->volume, volume);
+        search->walk = root->current_walk;
         search->ahead.clear();
         search->reached.clear();
         search->next_ahead = 0;
@@ -93,7 +105,7 @@ static void move_to(BSR* root, const char* volume, uint64 position) {
         for (BSR* bsr = root; bsr; bsr = bsr->next, order++) {
             bool found;
             uint64 start = get_smallest_voladdr(bsr, found);
-            if (!bsr->done && is_on_volume(bsr, volume)) search->ahead.push_back({found ? start : 0, order, bsr});
+            if (is_wanted_on(root, bsr, volume)) search->ahead.push_back({found ? start : 0, order, bsr});
         }
         std::stable_sort(search->ahead.begin(), search->ahead.end(),
                          [](const auto& one, const auto& other) { return one.start < other.start; });
@@ -248,7 +260,7 @@ static bool match_in_order(BSR* root, DEV_RECORD* record, const char* volume, co
     BSR*& first = root->search->first_open;
     while (first && first->done) first = first->next;
     for (BSR* bsr = first; bsr; bsr = bsr->next) {
-        if (!bsr->done && is_on_volume(bsr, volume) && match_entry(root, bsr, record, session_label, jcr)) return true;
+        if (is_wanted_on(root, bsr, volume) && match_entry(root, bsr, record, session_label, jcr)) return true;
     }
     return false;
 }
@@ -308,11 +320,11 @@ static BSR* first_on_volume(BSR* root, const char* volume) {
     };
     if (!search->by_address) {
         for (BSR* bsr = root; bsr; bsr = bsr->next) {
-            if (is_on_volume(bsr, volume)) consider(bsr);
+            if (is_wanted_on(root, bsr, volume)) consider(bsr);
         }
         return first;
     }
-    move_to(root, volume, strcmp(search->volume, volume) == 0 ? search->position : 0);
+    move_to(root, volume, is_searched(root, volume) ? search->position : 0);
     for (const BsrSearch::Place& place : search->reached) consider(place.bsr);
     while (search->next_ahead < search->ahead.size() && search->ahead[search->next_ahead].bsr->done) {
         search->next_ahead++;
@@ -346,7 +358,7 @@ uint64 get_bsr_start_addr(const BSR* bsr, uint32_t* file, uint32_t* block) {
 uint64 get_bsr_end_addr(const BSR* root, const char* volume) {
     uint64 end = 0;
     for (const BSR* bsr = root; bsr; bsr = bsr->next) {
-        if (bsr->done || bsr->count == 0 || !is_on_volume(bsr, volume)) continue;
+        if (bsr->count == 0 || !is_wanted_on(root, bsr, volume)) continue;
         for (const BSR_VOLADDR* item = bsr->voladdr; item; item = item->next) end = std::max(end, item->eaddr);
     }
     return end;
@@ -355,7 +367,7 @@ uint64 get_bsr_end_addr(const BSR* root, const char* volume) {
 uint64 get_bsr_limit(const BSR* root, const char* volume) {
     uint64 limit = 0;
     for (const BSR* bsr = root; bsr; bsr = bsr->next) {
-        if (bsr->done || !is_on_volume(bsr, volume)) continue;
+        if (!is_wanted_on(root, bsr, volume)) continue;
         if (!bsr->voladdr) return UINT64_MAX;
         for (const BSR_VOLADDR* item = bsr->voladdr; item; item = item->next) limit = std::max(limit, item->eaddr);
     }

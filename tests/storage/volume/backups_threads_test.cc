@@ -97,6 +97,21 @@ TEST_F(Backups, MixedSessionsOverSeveralVolumes) {
         EXPECT_TRUE(restore.fetch() == chosen(sent[i], wanted)) << testing::PrintToString(wanted);
         EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages) << bootstrap;
     }
+
+    // Several of them in one restore: a file comes whole before the next one begins, whatever lies between its parts.
+    for (const std::vector<int>& order : {std::vector{0, 1, 2, 3}, std::vector{3, 1, 0}}) {
+        const Ranges wanted = {{1, 17}, {20, 20}, {31, 60}};
+        std::string bootstrap;
+        Records expected;
+        for (int i : order) {
+            bootstrap += catalog.bootstrap("mixed." + std::to_string(i), wanted);
+            const Records part = chosen(sent[i], wanted);
+            expected.insert(expected.end(), part.begin(), part.end());
+        }
+        Restore restore(catalog, bootstrap, "reader");
+        EXPECT_TRUE(restore.fetch() == expected);
+        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages) << bootstrap;
+    }
 }
 
 TEST_F(Backups, OneFileReadsNoMoreThanItsStretch) {
