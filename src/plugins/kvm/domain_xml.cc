@@ -1,0 +1,143 @@
+#include "plugins/kvm/domain_xml.h"
+
+#include <libxml/parser.h>
+#include <libxml/xpath.h>
+
+#include "plugins/common/daemon.h"
+
+static const xmlChar* xml(const char* text) {
+    return reinterpret_cast<const xmlChar*>(text);
+}
+
+static std::string take(xmlChar* text) {
+    std::string result = text ? reinterpret_cast<const char*>(text) : "";
+    xmlFree(text);
+    return result;
+}
+
+static bool has_name(const xmlNode* node, const char* name) {
+    return node->type == XML_ELEMENT_NODE && xmlStrEqual(node->name, xml(name));
+}
+
+static xmlNode* child(const xmlNode* node, const char* name) {
+    xmlNode* each = node ? node->children : nullptr;
+    while (each && !has_name(each, name)) each = each->next;
+    return each;
+}
+
+static std::string attribute(const xmlNode* node, const char* name) {
+    return node ? take(xmlGetProp(node, xml(name))) : "";
+}
+
+// Characters that mean something in XML are written as such.
+static void set_value(xmlNode* node, const std::string& value) {
+    if (node->type == XML_ATTRIBUTE_NODE) {
+        xmlSetProp(node->parent, node->name, xml(value.c_str()));
+    } else {
+        xmlNodeSetContent(node, nullptr);
+        xmlNodeAddContent(node, xml(value.c_str()));
+    }
+}
+
+static std::vector<xmlNode*> select(xmlDoc* document, const char* expression) {
+    std::vector<xmlNode*> nodes;
+    if (!document) return nodes;
+    xmlXPathContext* context = xmlXPathNewContext(document);
+    xmlXPathObject* found = context ? xmlXPathEvalExpression(xml(expression), context) : nullptr;
+    if (found && found->nodesetval) {
+        for (int i = 0; i < found->nodesetval->nodeNr; i++) nodes.push_back(found->nodesetval->nodeTab[i]);
+    }
+    xmlXPathFreeObject(found);
+    xmlXPathFreeContext(context);
+    if (nodes.empty()) PLUGIN_LOG(PL_DEBUG, "no find node:%s", expression);
+    return nodes;
+}
+
+void DomainXml::Free::operator()(xmlDoc* document) const {
+    xmlFreeDoc(document);
+}
+
+bool DomainXml::read(const std::string& text) {
+    constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+    document_.reset(xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr, options));
+    return document_ && xmlDocGetRootElement(document_.get());
+}
+
+std::string DomainXml::text() const {
+    xmlChar* text = nullptr;
+    int length = 0;
+    xmlDocDumpMemory(document_.get(), &text, &length);
+    return take(text);
+}
+
+// --- Disks --------------------------------------------------------------------------------------------------------------
+
+static Disk read_disk(const xmlNode* node) {
+    Disk disk;
+    disk.target = attribute(child(node, "target"), "dev");
+    disk.format = attribute(child(node, "driver"), "type");
+    disk.device = attribute(node, "device");
+    disk.type = attribute(node, "type");
+    disk.read_only = child(node, "readonly");
+    if (disk.format.empty()) disk.format = "raw";
+    if (disk.device.empty()) disk.device = "disk";
+    const xmlNode* source = child(node, "source");
+    for (const char* name : {"file", "dev", "name", "volume", "dir"}) {
+        if (disk.source.empty()) disk.source = attribute(source, name);
+    }
+    return disk;
+}
+
+std::vector<Disk> DomainXml::disks() const {
+    std::vector<Disk> disks;
+    for (const xmlNode* node : select(document_.get(), "/domain/devices/disk")) disks.push_back(read_disk(node));
+    return disks;
+}
+
+bool DomainXml::set_image(const std::string& target, const std::string& source, const std::string& format) {
+    for (xmlNode* node : select(document_.get(), "/domain/devices/disk")) {
+        xmlNode* of_source = child(node, "source");
+        if (attribute(child(node, "target"), "dev") != target || !of_source) continue;
+        xmlNode* driver = child(node, "driver");
+        if (!driver) driver = xmlNewChild(node, nullptr, xml("driver"), nullptr);
+        xmlSetProp(driver, xml("type"), xml(format.c_str()));
+        xmlSetProp(of_source, xml("file"), xml(source.c_str()));
+        while (xmlNode* below = child(node, "backingStore")) {
+            xmlUnlinkNode(below);
+            xmlFreeNode(below);
+        }
+        return true;
+    }
+    return false;
+}
+
+// --- Single nodes -------------------------------------------------------------------------------------------------------
+
+bool DomainXml::setXmlNodeValue(const char* expression, const std::string& value) {
+    const std::vector<xmlNode*> nodes = select(document_.get(), expression);
+    if (nodes.size() > 1) PLUGIN_LOG(PL_ERROR, "node name is not unique");
+    if (nodes.size() != 1) return false;
+    set_value(nodes[0], value);
+    return true;
+}
+
+bool DomainXml::getXmlNodeValue(const char* expression, std::string& value) const {
+    const std::vector<xmlNode*> nodes = select(document_.get(), expression);
+    if (nodes.size() != 1) return false;
+    value = take(xmlNodeGetContent(nodes[0]));
+    return true;
+}
+
+bool DomainXml::setExpNodeValueByBatch(const char* expression, const std::string& prefix) {
+    const std::vector<xmlNode*> nodes = select(document_.get(), expression);
+    for (xmlNode* node : nodes) set_value(node, prefix + take(xmlNodeGetContent(node)));
+    return !nodes.empty();
+}
+
+bool DomainXml::deleteXmlNode(const char* name) {
+    xmlNode* node = document_ ? child(xmlDocGetRootElement(document_.get()), name) : nullptr;
+    if (!node) return false;
+    xmlUnlinkNode(node);
+    xmlFreeNode(node);
+    return true;
+}

@@ -1,0 +1,48 @@
+// The description of a machine, as libvirt writes it: what disks it has, and the changes that a restore makes.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+struct Disk {
+    std::string target; // the name that the machine has for it, such as "vda"
+    std::string source; // its image; empty for a drive without a medium
+    std::string format; // of the image. It is never guessed: in a raw image the guest may write what it likes
+    std::string device; // "disk", "cdrom", "floppy" or "lun"
+    std::string type;   // "file", or something whose data lie in no file
+    bool read_only = false;
+
+    // The machine may write to it, so it has to stand still while it is saved.
+    bool is_written() const { return device == "disk" && !read_only; }
+};
+
+class DomainXml {
+public:
+    DomainXml() = default;
+    DomainXml(const DomainXml&) = delete;
+    DomainXml& operator=(const DomainXml&) = delete;
+
+    bool read(const std::string& text); // false when it isn't XML
+    std::string text() const;
+
+    std::vector<Disk> disks() const;
+
+    // Another image for a disk. What the description says of images below the old one goes. False: no such disk.
+    bool set_image(const std::string& target, const std::string& source, const std::string& format);
+
+    // The expression must select exactly one node.
+    bool setXmlNodeValue(const char* expression, const std::string& value);
+    bool getXmlNodeValue(const char* expression, std::string& value) const;
+
+    // Puts the prefix before the value of every node that the expression selects. False when there is none.
+    bool setExpNodeValueByBatch(const char* expression, const std::string& prefix);
+
+    bool deleteXmlNode(const char* name); // the first child of the root with that name
+
+private:
+    struct Free {
+        void operator()(struct _xmlDoc* document) const;
+    };
+    std::unique_ptr<struct _xmlDoc, Free> document_;
+};

@@ -1,0 +1,109 @@
+#include "plugins/kvm/libvirt_access.h"
+
+#include <libvirt/virterror.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "plugins/common/daemon.h"
+#include "plugins/kvm/settings_json.h"
+
+std::string libvirt_error() {
+    const virError* error = virGetLastError();
+    return error && error->message ? error->message : "unknown error";
+}
+
+// --- Connections --------------------------------------------------------------------------------------------------------
+
+static int authCb(virConnectCredentialPtr credentials, unsigned count, void*) {
+    SAuthInfo settings;
+    InitAuthInfo(settings);
+    for (unsigned i = 0; i < count; i++) {
+        virConnectCredential& each = credentials[i];
+        const std::string* answer = each.type == VIR_CRED_AUTHNAME     ? &settings.strUserName
+                                    : each.type == VIR_CRED_PASSPHRASE ? &settings.strPassword
+                                                                       : nullptr;
+        if (!answer) continue;
+        each.result = strdup(answer->c_str()); // the library frees it
+        if (!each.result) return -1;
+        each.resultlen = static_cast<unsigned>(answer->size());
+    }
+    return 0;
+}
+
+static Connection open_other_way(std::string& error) {
+    SAuthInfo settings;
+    InitAuthInfo(settings);
+    std::string address = "qemu:///system";
+    if (settings.nAuthMode == 1) {
+        address = "qemu://" + settings.strHostIp + "/system";
+    } else {
+        PLUGIN_LOG(PL_DEBUG, "select other auth mode");
+    }
+    Connection connection(virConnectOpen(address.c_str()));
+    if (connection) return connection;
+    static int types[] = {VIR_CRED_AUTHNAME, VIR_CRED_PASSPHRASE};
+    virConnectAuth answers = {types, std::size(types), authCb, nullptr};
+    connection.reset(virConnectOpenAuth(address.c_str(), &answers, 0));
+    if (!connection) {
+        error = libvirt_error();
+        PLUGIN_LOG(PL_ERROR, "try again connect failed:%s", error.c_str());
+    }
+    return connection;
+}
+
+Connection connectDriver(const std::string& driver_type, std::string& error) {
+    error.clear();
+    if (driver_type != "QEMU") {
+        error = driver_type.empty() ? "driverType is NULL" : "unknown driverType";
+        PLUGIN_LOG(PL_ERROR, "%s", error.c_str());
+        return nullptr;
+    }
+    Connection connection(virConnectOpen("qemu:///system"));
+    if (connection) return connection;
+    PLUGIN_LOG(PL_DEBUG, "connect failed:%s", libvirt_error().c_str());
+    return open_other_way(error);
+}
+
+// --- Machines -----------------------------------------------------------------------------------------------------------
+
+const char* state_word(int state) {
+    static constexpr const char* words[] = {"NOSTATE",  "RUNNING", "BLOCKED", "PAUSED",
+                                            "SHUTDOWN", "SHUTOFF", "CRASHED", "PMSUSPENDED"};
+    return state >= 0 && state < static_cast<int>(std::size(words)) ? words[state] : "ERROR";
+}
+
+static SVMName describe(virDomain* domain) {
+    SVMName machine;
+    const char* name = virDomainGetName(domain);
+    int state = -1, reason, autostart = 0;
+    if (virDomainGetState(domain, &state, &reason, 0) != 0) state = -1;
+    machine.strName = name ? name : "";
+    machine.strState = state_word(state);
+    machine.bAuto = virDomainGetAutostart(domain, &autostart) == 0 && autostart;
+    machine.bPersistent = virDomainIsPersistent(domain) != 0;
+    machine.bActive = virDomainIsActive(domain) != 0;
+    return machine;
+}
+
+bool getAllDomainList(std::string& json, const std::string& driver_type) {
+    std::string error;
+    Connection connection = connectDriver(driver_type, error);
+    if (!connection) {
+        PLUGIN_LOG(PL_ERROR, "connectDriver failed:%s", error.c_str());
+        return false;
+    }
+    virDomain** domains = nullptr;
+    const int count = virConnectListAllDomains(connection.get(), &domains,
+                                               VIR_CONNECT_LIST_DOMAINS_ACTIVE | VIR_CONNECT_LIST_DOMAINS_INACTIVE);
+    if (count < 0) {
+        PLUGIN_LOG(PL_ERROR, "virConnectListAllDomains failed");
+        return false;
+    }
+    std::vector<SVMName> machines;
+    for (int i = 0; i < count; i++) machines.push_back(describe(Domain(domains[i]).get()));
+    free(domains);
+    json = domainListToJsonStr(machines);
+    return true;
+}

@@ -1,0 +1,29 @@
+// The way to libvirt: connections, and the list of the host's machines.
+#pragma once
+
+#include <libvirt/libvirt.h>
+
+#include <memory>
+#include <string>
+
+struct LibvirtFree {
+    void operator()(virConnect* connection) const { virConnectClose(connection); }
+    void operator()(virDomain* domain) const { virDomainFree(domain); }
+    void operator()(virDomainSnapshot* snapshot) const { virDomainSnapshotFree(snapshot); }
+};
+using Connection = std::unique_ptr<virConnect, LibvirtFree>;
+using Domain = std::unique_ptr<virDomain, LibvirtFree>;
+using DomainSnapshot = std::unique_ptr<virDomainSnapshot, LibvirtFree>;
+
+// What went wrong in this thread's last call of the library.
+std::string libvirt_error();
+
+// The libvirt of this host for a driver type, which can only be "QEMU"; where it can't be reached, the one that the settings
+// name. None: `error` tells why.
+Connection connectDriver(const std::string& driver_type, std::string& error);
+
+// All machines as JSON (settings_json.h).
+bool getAllDomainList(std::string& json, const std::string& driver_type);
+
+// The word for one of libvirt's states; "ERROR" for anything else.
+const char* state_word(int state);

@@ -1,0 +1,81 @@
+// The restore of a machine. Its files come back under the restore's folder or, in mode 'R', to where they were; at the end
+// of the last restore of a chain the machine is defined.
+//
+//     R   over the machine itself, which must be shut off
+//     N   as a new machine of another name, on the restored images
+//     B   the files for a host that doesn't have the machine: it is defined as it was
+//     F   the files alone
+//
+// Options: "virtual:$DRIVER$MODE$NUMBER$LEVEL$LAST$NAME[$NEWNAME]", LEVEL 'F' or 'I', LAST 'Y' for the last restore.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "plugins/kvm/job.h"
+#include "plugins/kvm/machine.h"
+
+class MachineRestore {
+public:
+    explicit MachineRestore(virtualize_fd_context_t* job) : job_(job) {}
+    ~MachineRestore();
+    MachineRestore(const MachineRestore&) = delete;
+    MachineRestore& operator=(const MachineRestore&) = delete;
+
+    bRC read_options(const char* text);
+
+    bRC createFile(restore_pkt* rp);
+    bRC pluginIoOpen(io_pkt* io);
+    bRC pluginIoWrite(io_pkt* io);
+    bRC pluginIoClose(io_pkt* io);
+    void set_whole() { is_whole_ = true; } // the current file has all its data
+    bRC endRestoreFile();
+
+    bool EndRestoreOpt(); // false after a message
+    void stop() { commands_.stop(); }
+
+private:
+    // One restored image. It stays open and locked until all are there: no machine can be started on half of them.
+    struct SRestore {
+        std::string strSourceFile;  // where it was
+        std::string strRestoreFile; // where it is
+        int fd;
+    };
+
+    bool fail(const std::string& message);
+    bool check_machine();
+    bool connect();
+    const std::string& owner_of(const std::string& path);
+    bool drop_saved_memory();
+    bool open_image(const std::string& path);
+    bool open_text(const std::string& path);
+    void close_images();
+
+    bool edit_description(std::string& text);
+    bool relink_images();
+    bool define(const std::string& text);
+    void remove_lost_overlays(const std::string& text, const std::vector<Chain>& before);
+    std::vector<Chain> chains_of(const DomainXml& description);
+
+    virtualize_fd_context_t* const job_;
+    Commands commands_;
+    Connection connection_;
+    bool need_end_restore_ = true;
+
+    char mode_ = 'F';
+    bool last_restore_ = false;
+    std::string driver_type_, old_name_, new_name_;
+
+    std::string location_;           // without a final '/'; empty: to where the files were
+    std::string name_;               // of the machine that the current file belongs to
+    std::string source_file_, path_; // the current file, where it was and where it goes
+    bool is_image_ = false, is_opened_ = false, is_whole_ = false;
+    int fd_ = -1;
+    int64_t position_ = 0;
+
+    std::vector<SRestore> vtRestore_;
+    std::string description_, domain_info_;     // paths of what this job has restored of the machine
+    std::map<std::string, std::string> owners_; // the machine that uses an image
+    bool owners_known_ = false;
+};

@@ -1,0 +1,72 @@
+#include "plugins/kvm/saved_images.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "plugins/common/target_store.h"
+#include "plugins/kvm/settings_json.h"
+
+static constexpr size_t MAX_JOBS = 10; // some jobs may follow the same one, such as those of two schedules
+
+std::string state_of(const std::string& path) {
+    struct stat now;
+    if (stat(path.c_str(), &now) != 0) return "";
+    // Not the time of its last change of owner: libvirt gives images to the machine's process, and takes them back.
+    return FormatString("%lld %llu %lld.%09ld", static_cast<long long>(now.st_size),
+                        static_cast<unsigned long long>(now.st_ino), static_cast<long long>(now.st_mtim.tv_sec),
+                        now.st_mtim.tv_nsec);
+}
+
+SavedImages::SavedImages(const std::string& machine) {
+    std::string base;
+    kvm::GetClientBasePath(base);
+    CreateDir(base + "data");
+    CreateDir(base + "data/kvm");
+    path_ = base + "data/kvm/" + machine + ".json";
+}
+
+void SavedImages::load() {
+    pending.clear();
+    jobs_.clear();
+    std::string text;
+    Json::Value root;
+    if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return;
+    for (const Json::Value& overlay : root["vtPending"]) {
+        if (overlay.isString()) pending.push_back(overlay.asString());
+    }
+    for (const Json::Value& job : root["vtJob"]) {
+        if (!job.isObject() || !job["strJob"].isString()) continue;
+        ImageStates images;
+        for (const Json::Value& image : job["vtImage"]) {
+            if (!image.isObject() || !image["strImage"].isString() || !image["strState"].isString()) continue;
+            images[image["strImage"].asString()] = image["strState"].asString();
+        }
+        jobs_.emplace_back(job["strJob"].asString(), images);
+    }
+}
+
+bool SavedImages::save() const {
+    Json::Value root(Json::objectValue);
+    for (const std::string& overlay : pending) root["vtPending"].append(overlay);
+    for (const auto& [name, images] : jobs_) {
+        Json::Value& job = root["vtJob"].append(Json::objectValue);
+        job["strJob"] = name;
+        for (const auto& [path, state] : images) {
+            Json::Value& image = job["vtImage"].append(Json::objectValue);
+            image["strImage"] = path;
+            image["strState"] = state;
+        }
+    }
+    return ReplaceFile(path_, compact_json(root));
+}
+
+const ImageStates* SavedImages::of_job(const std::string& job) const {
+    const auto found = std::find_if(jobs_.begin(), jobs_.end(), [&](const auto& each) { return each.first == job; });
+    return found == jobs_.end() || job.empty() ? nullptr : &found->second;
+}
+
+void SavedImages::add_job(const std::string& job, const ImageStates& images) {
+    jobs_.emplace_back(job, images);
+    if (jobs_.size() > MAX_JOBS) jobs_.erase(jobs_.begin());
+}

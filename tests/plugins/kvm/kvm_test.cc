@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "plugins/kvm/domain_xml.h"
+#include "plugins/kvm/libvirt_access.h"
+#include "plugins/kvm/machine.h"
+#include "plugins/kvm/settings_json.h"
+
+using testing::ElementsAre;
+
+struct Folder {
+    Folder() : path(mkdtemp(name)) {}
+    ~Folder() { std::filesystem::remove_all(path); }
+    std::string file(const char* file, const std::string& text) const {
+        std::ofstream(path + "/" + file) << text;
+        return path + "/" + file;
+    }
+    char name[16] = "/tmp/kvm.XXXXXX";
+    const std::string path;
+};
+
+// --- Descriptions -------------------------------------------------------------------------------------------------------
+
+TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
+    DomainXml description;
+    ASSERT_TRUE(description.read(R"(<domain type='kvm'><name>web01</name><uuid>1-2</uuid><title>ä</title><devices>
+        <disk type='file' device='disk'><driver type='qcow2'/><source file='/images/a&amp;b.top'/>
+            <backingStore type='file'><format type='raw'/><source file='/images/a'/><backingStore/></backingStore>
+            <target dev='vda'/></disk>
+        <disk type='file' device='cdrom'><source file='/iso/setup.img'/><target dev='hdc'/><readonly/></disk>
+        <disk type='file' device='floppy'><target dev='fda'/></disk>
+        </devices></domain>)"));
+    EXPECT_TRUE(description.setXmlNodeValue("/domain/name", "a<b&c"));
+    EXPECT_FALSE(description.setXmlNodeValue("//disk", "two of them"));
+    EXPECT_TRUE(description.deleteXmlNode("uuid"));
+    EXPECT_FALSE(description.deleteXmlNode("uuid"));
+    EXPECT_TRUE(
+        description.setExpNodeValueByBatch("/domain/devices/disk[not(@device='cdrom')]//source/@file", "/new & old"));
+
+    DomainXml changed;
+    ASSERT_TRUE(changed.read(description.text()));
+    std::string value;
+    EXPECT_TRUE(changed.getXmlNodeValue("/domain/name", value) && value == "a<b&c") << value;
+    EXPECT_TRUE(changed.getXmlNodeValue("/domain/title", value) && value == "ä") << value;
+    EXPECT_TRUE(changed.getXmlNodeValue("//backingStore/source/@file", value) && value == "/new & old/images/a")
+        << value;
+    const std::vector<Disk> disks = changed.disks();
+    ASSERT_EQ(disks.size(), 3u);
+    EXPECT_EQ(disks[0].source, "/new & old/images/a&b.top");
+    EXPECT_EQ(disks[0].format, "qcow2");
+    EXPECT_TRUE(disks[0].is_written());
+    EXPECT_EQ(disks[1].source, "/iso/setup.img");
+    EXPECT_EQ(disks[2].source, "");
+
+    EXPECT_TRUE(changed.set_image("vda", "/images/a", "raw"));
+    EXPECT_EQ(changed.disks()[0].format, "raw");
+    EXPECT_FALSE(changed.getXmlNodeValue("//backingStore/source/@file", value));
+    EXPECT_FALSE(DomainXml().read("<domain><name>cut"));
+}
+
+// --- Images -------------------------------------------------------------------------------------------------------------
+
+TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
+    Folder folder;
+    Commands commands;
+    const std::string raw = folder.path + "/web 01.raw", first = overlay_path(raw, "dozuze_backup_snapshot_web01_7"),
+                      second = overlay_path(first, "dozuze_backup_snapshot_web01_8");
+    EXPECT_EQ(second, raw + ".dozuze_backup_snapshot_web01_8");
+    EXPECT_TRUE(is_overlay(second) && !is_overlay(raw));
+    // The guest has put a qcow2 image into its raw disk that stands on a file of the host.
+    const std::string host = folder.file("host", std::string(1 << 20, 'x'));
+    for (const Command& command : {Command{"qemu-img", "create", "-f", "qcow2", "-b", host, "-F", "raw", raw},
+                                   {"qemu-img", "create", "-f", "qcow2", "-b", raw, "-F", "raw", first},
+                                   {"qemu-img", "create", "-f", "qcow2", "-b", first, "-F", "qcow2", second}}) {
+        ASSERT_TRUE(commands.MySystem(command)) << commands.errors();
+    }
+    Chain chain;
+    ASSERT_TRUE(read_chain(commands, {second, "qcow2"}, chain)) << commands.errors();
+    std::vector<std::string> images;
+    for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
+    EXPECT_THAT(images, ElementsAre("qcow2:" + second, "qcow2:" + first, "raw:" + raw));
+
+    std::filesystem::remove(first);
+    EXPECT_FALSE(read_chain(commands, {second, "qcow2"}, chain)); // not an image that stands on nothing
+    EXPECT_THAT(commands.errors(), testing::HasSubstr(first));
+}
+
+// --- Settings and JSON --------------------------------------------------------------------------------------------------
+
+TEST(Settings, FollowTheRulesOfTheirFile) {
+    Folder folder;
+    const std::string file =
+        folder.file("kvm_config.ini", "HOSTIP=outside\n[kvmagent]\nHOSTIP=other\r"
+                                      "[KVMAGENT]\r\n#HOSTIP=comment\r\nHOSTIP = blank\n  HOSTIP= \"10.0.0.5\" \n"
+                                      "USERNAME=admin\nPASSWORD=a=b;\"c\nno line\nAUTHMODE=1\nHOSTIP=late\n"
+                                      "[KVMAGENT]\nLATE=never\n");
+    SAuthInfo settings;
+    ASSERT_TRUE(read_settings(file, settings));
+    EXPECT_EQ(settings.strHostIp, "10.0.0.5");
+    EXPECT_EQ(settings.strUserName, "admin");
+    EXPECT_EQ(settings.strPassword, "a=b;\"c");
+    EXPECT_EQ(settings.nAuthMode, 1);
+    std::string value = "old";
+    EXPECT_TRUE(ivalue(file, "KVMAGENT", "LATE", value));
+    EXPECT_EQ(value, "");
+
+    EXPECT_FALSE(read_settings(folder.file("cut.ini", "[KVMAGENT]\nUSERNAME=a\nPASSWORD=b\nAUTHMODE=1\n"), settings));
+    EXPECT_EQ(settings.strUserName + settings.strPassword, "");
+    EXPECT_EQ(settings.nAuthMode, 0);
+}
+
+TEST(Json, HasItsForms) {
+    EXPECT_EQ(domainListToJsonStr({}), "{\"vtVM\":null}\n");
+    EXPECT_EQ(domainListToJsonStr({{"ä", state_word(1), true, false, true}}),
+              "{\"vtVM\":[{\"bActive\":true,\"bAuto\":false,\"bPersistent\":true,\"strName\":\"ä\",\"strState\":"
+              "\"RUNNING\"}]}\n");
+    EXPECT_STREQ(state_word(8), "ERROR");
+    const std::vector<SDomainInfo> images = {{"vda", "/b", ""}, {"vda", "/a\"", "/b"}};
+    std::vector<SDomainInfo> read;
+    EXPECT_TRUE(jsonStrToVtDoaminInfo(domainInfoToJsonStr(images), read));
+    EXPECT_EQ(read, images);
+    for (const char* bad : {"", "[", "[]", "{\"vtDomain\":[1]}"}) EXPECT_FALSE(jsonStrToVtDoaminInfo(bad, read)) << bad;
+}
+
+TEST(Browse, RefusesWhatItDoesNotKnow) {
+    std::string reply;
+    for (const char* bad :
+         {"GV", "[]", "{}", R"({"strOperType":"GD","strDriverType":"QEMU"})", R"({"strOperType":"GV"})",
+          R"({"strOperType":"GV","strDriverType":"qemu"})", R"({"strOperType":7})"}) {
+        EXPECT_FALSE(parsebrowse(bad, reply)) << bad;
+    }
+    EXPECT_EQ(reply, "");
+}

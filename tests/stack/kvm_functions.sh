@@ -1,0 +1,113 @@
+# A libvirt of its own for tests with virtual machines, and the whole system beside it. Source it instead of functions.sh.
+# All lies in a mount namespace that only this test sees, so that it disturbs no libvirt of the host and no other test. The
+# machines run without the processor's help and without a system: the test itself writes to their disks.
+if [[ ! ${KVM_NAMESPACE:-} ]]; then
+    for program in libvirtd virsh qemu-img qemu-system-x86_64; do
+        command -v $program >/dev/null || { echo "There is no $program here: skipped" >&2; exit 77; }
+    done
+    unshare --mount true 2>/dev/null || { echo "No mount namespace can be made here: skipped" >&2; exit 77; }
+    KVM_NAMESPACE=1 exec unshare --mount --propagation private bash "$0" "$@"
+fi
+source "$(dirname "${BASH_SOURCE[0]}")/functions.sh"
+host=$work/host
+images=$work/images
+mkdir -p "$images"
+
+virsh() { command virsh -q -c qemu:///system "$@"; }
+
+clean_up() { # nothing of it is needed afterwards
+    local file
+    for file in "$host"/run/libvirt/qemu/*.pid "$host/libvirtd.pid"; do
+        [[ ! -s $file ]] || kill -KILL "$(<"$file")" 2>/dev/null || true
+    done
+}
+
+start_libvirtd() {
+    libvirtd -f /etc/libvirt/libvirtd.conf -p "$host/libvirtd.pid" >>"$host/libvirtd.log" 2>&1 </dev/null &
+    local pid=$!
+    disown # its end is no news
+    for ((i = 0; i < 1200; i++)); do
+        virsh list >/dev/null 2>&1 && return
+        kill -0 $pid 2>/dev/null || { tail "$host/libvirtd.log" >&2; fail "libvirtd doesn't start"; }
+        sleep 0.05
+    done
+    fail "libvirtd doesn't answer"
+}
+
+start_host() {
+    local folder
+    for folder in /run/libvirt /var/lib/libvirt /var/cache/libvirt /var/log/libvirt /etc/libvirt; do
+        mkdir -p "$host$folder" "$folder"
+        mount --bind "$host$folder" "$folder"
+    done
+    # Debian's libvirt looks for these even when they aren't used.
+    { cat /etc/passwd; echo "libvirt-qemu:x:64055:64055::/:/usr/sbin/nologin"; } >"$host/passwd"
+    { cat /etc/group; printf 'kvm:x:64055:\nlibvirt-qemu:x:64056:\n'; } >"$host/group"
+    mount --bind "$host/passwd" /etc/passwd
+    mount --bind "$host/group" /etc/group
+    cat >/etc/libvirt/qemu.conf <<CONF
+user = "root"
+group = "root"
+security_driver = "none"
+remember_owner = 0
+cgroup_controllers = [ ]
+namespaces = [ ]
+stdio_handler = "file"
+CONF
+    echo 'auth_unix_rw = "none"' >/etc/libvirt/libvirtd.conf
+    start_libvirtd
+}
+
+# Each disk has a model beside it: a raw file that holds what the machine should see on it.
+new_disk() { # NAME raw|qcow2 MEGABYTES: random bytes
+    head -c "$3M" /dev/urandom >"$images/$1.model"
+    qemu-img convert -f raw -O "$2" "$images/$1.model" "$images/$1.$2"
+}
+
+define_machine() { # NAME DISK.FORMAT ...; the disks become vda, vdb ...
+    local name=$1 letters=(a b c d) disks= image
+    shift
+    for image in "$@"; do
+        disks+="<disk type='file' device='disk'><driver name='qemu' type='${image##*.}'/>
+            <source file='$images/$image'/><target dev='vd${letters[0]}' bus='virtio'/></disk>"
+        letters=("${letters[@]:1}")
+    done
+    cat >"$work/$name.xml" <<XML
+<domain type='qemu'><name>$name</name><memory unit='MiB'>32</memory><os><type arch='x86_64' machine='pc'>hvm</type></os>
+<devices>$disks
+<disk type='file' device='cdrom'><driver name='qemu' type='raw'/><source file='$images/system.iso'/><target dev='hdc' bus='ide'/><readonly/></disk>
+<disk type='file' device='cdrom'><target dev='hdd' bus='ide'/><readonly/></disk>
+</devices></domain>
+XML
+    [[ -e $images/system.iso ]] || head -c 1M /dev/urandom >"$images/system.iso"
+    virsh define "$work/$name.xml" >/dev/null
+}
+
+# The guest writes one byte again and again.
+write_disk() { # MACHINE NUMBER MODEL OFFSET_IN_KB KB BYTE
+    local answer
+    answer=$(virsh qemu-monitor-command "$1" --hmp \
+        "qemu-io -d /machine/peripheral/virtio-disk$2/virtio-backend \"write -P $6 $4k $5k\"")
+    [[ $answer != *rror* ]] || fail "the guest can't write: $answer"
+    write_model "$3" "$4" "$5" "$6"
+}
+write_model() { # MODEL OFFSET_IN_KB KB BYTE
+    perl -e 'my ($file, $offset, $size, $byte) = @ARGV; open my $f, "+<:raw", $file or die; seek $f, $offset * 1024, 0;
+        print $f chr($byte) x ($size * 1024); close $f or die' "$images/$1.model" "$2" "$3" "$4"
+}
+
+images_of() { virsh domblklist "$1" | awk '$1 ~ /^vd/ { print $2 }'; } # MACHINE
+
+# A job's disks stand still from here on.
+wait_for_snapshot() { # JOBID MACHINE
+    wait_until 120 "the snapshot of $2" grep -q "JobId $1: do .*snapshot for vmname:$2 OK" "$dir/log/director.log"
+}
+
+expect_disk() { # MODEL IMAGE WHAT
+    [[ -e $2 ]] || fail "$3: there is no $2"
+    local format
+    format=$(qemu-img info "$2" | sed -n 's/^file format: //p')
+    [[ $2 != *.raw ]] || format=raw
+    qemu-img compare -f raw -F "$format" "$1" "$2" >"$work/compared" 2>&1 || { cat "$work/compared" >&2; fail "$3 differs"; }
+    [[ $format == raw ]] || qemu-img check -q -f "$format" "$2" || fail "$3 is damaged"
+}

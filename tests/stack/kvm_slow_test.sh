@@ -1,0 +1,56 @@
+#!/usr/bin/env bash
+# A machine that writes all the time is saved by a Full and two Incrementals; each of the three states comes back as a new
+# machine, bit for bit.
+source "$(dirname "$0")/kvm_functions.sh"
+cat >"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "virtual:/@VIRTUAL/QEMU/web01" } }
+Job { Name = Machines; Type = Backup; Agent Type = file_system; Client = client; FileSet = Machines; Storage = storage
+  Pool = Default; Messages = Standard; Maximum Bandwidth = 20 mb/s } # so that the machine writes while it is saved
+CONF
+start_host
+start_system
+new_disk a raw 16
+new_disk b qcow2 16
+define_machine web01 a.raw b.qcow2
+virsh start web01 >/dev/null
+
+# Each job saves what the disks hold as it starts; the machine writes at both ends of them while it reads.
+jobs=()
+save() { # LEVEL
+    local number=${#jobs[@]} id at
+    write_disk web01 0 a $((number * 100)) 64 $((number * 10 + 1))
+    write_disk web01 1 b $((number * 100)) 64 $((number * 10 + 2))
+    for model in a b; do cp "$images/$model.model" "$work/$model$number"; done
+    id=$(start_job "run job=Machines level=$1 yes")
+    wait_for_snapshot "$id" web01
+    for at in 0 8000 16000; do
+        write_disk web01 0 a $at 200 $((number * 10 + 3))
+        write_disk web01 1 b $at 200 $((number * 10 + 4))
+    done
+    expect_ok "$id" "the $1 backup"
+    jobs+=("$id")
+}
+restore_machine() { # STATE
+    local ids=${jobs[*]:0:$(($1 + 1))} folder=$work/new$1
+    expect_ok "$(start_plugin_restore "${ids// /,}" "virtual:\$QEMU\$N\$0\$I\$Y\$web01\$new$1" "$folder")" "the restore of state $1"
+    local new
+    mapfile -t new < <(images_of "new$1")
+    [[ ${new[0]} == "$folder"/* && ${new[1]} == "$folder"/* ]] || fail "the new machine has the disks ${new[*]}"
+    expect_disk "$work/a$1" "${new[0]}" "disk a of state $1"
+    expect_disk "$work/b$1" "${new[1]}" "disk b of state $1"
+}
+
+save Full
+[[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
+save Incremental
+save Incremental
+for state in 0 1 2; do restore_machine $state; done
+virsh start new2 >/dev/null || fail "the restored machine doesn't start"
+
+# The next Full has all disks whole again, and no overlay is left.
+save Full
+[[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
+[[ ! $(ls "$images" | grep snapshot) ]] || fail "left behind: $(ls "$images")"
+virsh shutdown web01 >/dev/null; virsh destroy web01 >/dev/null
+expect_disk "$images/a.model" "$images/a.raw" "disk a of the machine"
+expect_disk "$images/b.model" "$images/b.qcow2" "disk b of the machine"
