@@ -7,6 +7,7 @@
 //    2  resource lock                config/res.h              LockRes(); re-entrant
 //    3  job queue, scheduler lists   director/job
 //    4  catalog driver mutex         cats/mysql.cc             list of handles, opening and closing
+//       browsing tables              cats/browse_cache.cc      one build at a time
 //    5  catalog handle lock          cats/handle.h             re-entrant; one handle at a time
 //       new volumes                  director/job/next_vol.cc  one job at a time names or moves a volume
 //       purges                       director/console/purge.cc one purge at a time

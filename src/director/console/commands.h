@@ -42,4 +42,8 @@ CommandHandler api_cmd, backupscmd, clientscmd, catalogscmd, defaultscmd, admin_
     jobscmd, levelscmd, getmsgscmd, msgscmd, poolscmd, dot_quit_cmd, putfile_cmd, schedulescmd, sql_cmd, storagecmd,
     volstatuscmd, mediacmd, mediatypescmd, locationscmd, aopcmd, typescmd;
 
+// browse.cc
+CommandHandler dot_bvfs_update, dot_bvfs_lsdirs, dot_bvfs_lsfiles, dot_bvfs_versions, dot_bvfs_get_volumes,
+    dot_bvfs_get_jobids, dot_bvfs_restore, dot_bvfs_cleanup, dot_bvfs_clear_cache, dot_bvfs_decode_lstat;
+
 CommandHandler dot_status_cmd; // status.cc
