@@ -121,19 +121,25 @@ function(message_classes name folder)
 endfunction()
 
 # A plug-in of the file daemon: only its two entries are seen from outside, so that two plug-ins may have classes of one name.
-# Its objects are NAME_plugin_objects, for its tests.
+# Its objects are NAME_plugin_objects, for its tests. OLDER: an earlier build under the same name, kept apart in agents/older.
 function(plugin name folder)
-    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "LINK")
+    cmake_parse_arguments(PARSE_ARGV 2 arg "OLDER" "" "LINK")
+    set(file ${name}-plugin)
+    set(agents agents)
+    if(arg_OLDER)
+        set(name ${name}_older)
+        set(agents agents/older)
+    endif()
     glob_sources(sources src/plugins/${folder})
     objects(${name}_plugin "${sources}" PkgConfig::jsoncpp ${arg_LINK})
     add_library(${name}-plugin MODULE)
-    set_target_properties(${name}-plugin PROPERTIES PREFIX "" LINKER_LANGUAGE CXX
-        LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/agents)
+    set_target_properties(${name}-plugin PROPERTIES PREFIX "" OUTPUT_NAME ${file} LINKER_LANGUAGE CXX
+        LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/${agents})
     target_compile_options(${name}_plugin_objects PRIVATE -fvisibility=hidden -fno-gnu-unique)
     set(exports ${CMAKE_SOURCE_DIR}/cmake/plugin.exports)
     target_link_options(${name}-plugin PRIVATE -Wl,--version-script=${exports})
     set_property(TARGET ${name}-plugin APPEND PROPERTY LINK_DEPENDS ${exports})
     target_link_libraries(${name}-plugin PRIVATE ${name}_plugin plugin_common PkgConfig::jsoncpp Threads::Threads ${arg_LINK})
     set(plugin_${folder}_tests ${name}_plugin PkgConfig::jsoncpp ${arg_LINK} PARENT_SCOPE)
-    install(TARGETS ${name}-plugin LIBRARY DESTINATION agents)
+    install(TARGETS ${name}-plugin LIBRARY DESTINATION ${agents})
 endfunction()

@@ -48,6 +48,21 @@ bool GetClientBasePath(std::string& path) {
     return true;
 }
 
+void SetClientBasePath(const std::string& path) {
+    std::lock_guard guard(base_mutex);
+    strBasePath = path;
+}
+
+bool GetProgramBasePath(std::string& path) {
+    char program[1024];
+    ssize_t length = readlink("/proc/self/exe", program, sizeof program);
+    if (length <= 0) return false;
+    path.assign(program, static_cast<size_t>(length));
+    for (int up = 0; up < 2; up++) path.erase(path.find_last_of('/') == std::string::npos ? 0 : path.find_last_of('/'));
+    path += '/';
+    return true;
+}
+
 bool ReadFile(const std::string& path, std::string& text) {
     File file(fopen(path.c_str(), "rbe"));
     if (!file) return false;

@@ -9,6 +9,10 @@
 // The client's base directory, with a final '/': the parent of the folder that the file daemon was started in. Found once.
 bool GetClientBasePath(std::string& path);
 
+// The same by where the program lies, which some plug-ins have always gone by: the parent of its folder.
+bool GetProgramBasePath(std::string& path);
+void SetClientBasePath(const std::string& path); // what GetClientBasePath says from then on
+
 bool ReadFile(const std::string& path, std::string& text);        // appends the whole file
 bool WriteFile(const std::string& path, const std::string& text); // in place; false also for an empty text
 

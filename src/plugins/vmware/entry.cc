@@ -27,11 +27,6 @@ static vmware_fd_context_t* job_of(bpContext* context) {
     return static_cast<vmware_fd_context_t*>(context->pContext);
 }
 
-vmware_fd_context_t::~vmware_fd_context_t() {
-    delete root_node;
-    finish_restore(this);
-}
-
 // --- Commands and options ------------------------------------------------------------------------------------------------------
 
 static bRC refuse(const char* why) {
@@ -65,27 +60,28 @@ static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
                    static_cast<int>(fields.size())); // one is a password
         return bRC_Error;
     }
+    MachineRestore& restore = job->restore;
     const char* level = "Restore Level Invalid,";
-    job->restore_target = fields[0] == "S" ? 'S' : 'N';
+    restore.target = fields[0] == "S" ? 'S' : 'N';
     if (fields[1] == "F" || fields[1] == "I" || fields[1] == "D") {
-        job->restore_level = fields[1][0];
+        restore.level = fields[1][0];
         level = fields[1] == "F"   ? "Restore Level Full,"
                 : fields[1] == "I" ? "Restore Level Increment,"
                                    : "Restore Level Difference,";
     }
-    job->restore_jobid = atoi(fields[2].c_str());
+    restore.jobid = atoi(fields[2].c_str());
     job->strPolicyName = fields[3];
-    job->strEsxHostIP = fields[4];
-    job->strUser = fields[5];
-    job->strPwd = fields[6];
-    job->strNewVMName = fields[7];
-    job->strNewDatastore = fields[8];
-    job->strNewHostName = fields[9];
-    job->strNewDCName = fields[10];
-    job->strNewPoolName = fields.size() > 11 ? fields[11] : "";
+    job->strEsxHostIP = restore.host_ip = fields[4];
+    job->strUser = restore.user = fields[5];
+    job->strPwd = restore.password = fields[6];
+    restore.new_vm = fields[7];
+    restore.new_datastore = fields[8];
+    restore.new_host = fields[9];
+    restore.new_datacenter = fields[10];
+    restore.new_pool = fields.size() > 11 ? fields[11] : "";
 
     JOB_MESSAGE(job->context, JOB_INFO, "VMLog: Restore to %s virtual machine.\n",
-                job->restore_target == 'S' ? "original" : "new");
+                restore.target == 'S' ? "original" : "new");
     JOB_MESSAGE(job->context, JOB_INFO, "%s JobId: %s, PolicyName: %s.\n", level, fields[2].c_str(), fields[3].c_str());
     JOB_MESSAGE(job->context, JOB_INFO, " Restore Esx/VC IP: %s, Login User: %s.\n", fields[4].c_str(),
                 fields[5].c_str());
@@ -95,8 +91,8 @@ static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
                 fields[8].c_str(), fields[9].c_str(), fields[10].c_str(), pool.c_str());
     std::string base;
     GetClientBasePath(base);
-    job->strServiceUrl = "https://" + job->strEsxHostIP + "/sdk";
-    job->strPolicyBasePath = base + "data/" + job->strPolicyName;
+    restore.url = job->strServiceUrl = "https://" + job->strEsxHostIP + "/sdk";
+    restore.policy_path = job->strPolicyBasePath = base + "data/" + job->strPolicyName;
     PLUGIN_LOG(PL_DEBUG, "context->strPolicyBasePath:%s.", job->strPolicyBasePath.c_str());
     return bRC_OK;
 }
@@ -104,9 +100,8 @@ static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
 // --- Entries ---------------------------------------------------------------------------------------------------------------------
 
 static bRC newPlugin(bpContext* context) {
-    auto* job = new vmware_fd_context_t;
+    auto* job = new vmware_fd_context_t(context);
     context->pContext = job;
-    job->context = context;
     job->JobId = static_cast<uint32_t>(get_job_number(context, bVarJobId));
     job->ParentJobId = static_cast<uint32_t>(get_job_number(context, bVarParentJobId));
     DEBUG_MESSAGE(context, 100, "newPlugin JobId=%d\n", static_cast<int>(job->JobId));
@@ -140,7 +135,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventStartBackupJob: job->job_type = JOB_BACKUP; return bRC_OK;
     case bEventEndBackupJob: job->job_end.end(context); return bRC_OK;
     case bEventStartRestoreJob: job->job_type = JOB_RESTORE; return bRC_OK;
-    case bEventEndRestoreJob: finish_restore(job); return bRC_OK;
+    case bEventEndRestoreJob: job->restore.finish(context); return bRC_OK;
     case bEventBackupCommand: return read_command(job, text ? text : "");
     case bEventOptionPlugin: return read_options(job, text ? text : "");
     case bEventLevel: job->job_level = number; return bRC_OK;

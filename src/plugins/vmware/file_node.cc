@@ -42,37 +42,23 @@ bRC file_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
         JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: Invalid job type specified!");
         return fail(context, io, EPERM);
     }
-    extent_ = 0;
-    std::vector<ChangeSector>& extents = item_->sectors.extents;
-    const bool is_whole_disk = extents.empty() && item_->sectors.length == 0; // nobody could say what changed
-    if (extents.empty() && !is_whole_disk) return answer_io(io, 0, 0);        // nothing did
+    const VMDKSectorInfo& sectors = item_->sectors;
+    if (sectors.extents.empty() && sectors.length != 0) return answer_io(io, 0, 0); // nothing has changed
 
-    // Only a Full may leave out zeros: on an earlier state of the disk they would have to be written.
-    disk_.skips_zeros = is_backup && !item_->change_info_valid && context->job_level == 'F';
     if (is_backup && item_->change_info_valid)
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: CBT is valid. Delete Zero Block Disabled.");
+    // Only a Full may leave out zeros: on an earlier state of the disk they would have to be written.
+    const bool skips_zeros = !item_->change_info_valid && context->job_level == 'F';
     DiskPlace place{item_->vmxspec,     context->strEsxHostIP, context->strUser,         context->strPwd,
                     vm_->fingerprint(), item_->vmdk_file,      item_->snapshot_reference};
-    bool is_open = is_backup ? disk_.ReadyToReadVMDK(place) : disk_.ReadyToWriteVMDK(place);
-    std::string information, error;
-    disk_.GetLogInfo(information, error);
-    if (!information.empty()) JOB_MESSAGE(context->context, JOB_INFO, "VMLog: %s", information.c_str());
+    const bool is_open = is_backup ? disk_.open_to_read(place, sectors.extents, skips_zeros)
+                                   : disk_.open_to_write(place, sectors.extents);
     if (!is_open) {
-        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s", error.c_str());
+        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s", disk_.error().c_str());
         return fail(context, io, EIO);
     }
-    if (is_whole_disk && is_backup) {
-        extents.push_back({0, disk_.capacity()});
-        vm_->set_extents(name, extents);
-    }
-    if (!extents.empty()) disk_.set_extent(extents[0]);
+    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: %s", disk_.information().c_str());
     return answer_io(io, 0, 0);
-}
-
-bool file_node_t::next_extent() {
-    if (extent_ + 1 >= item_->sectors.extents.size()) return false;
-    disk_.set_extent(item_->sectors.extents[++extent_]);
-    return true;
 }
 
 bRC file_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
@@ -84,14 +70,9 @@ bRC file_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
     }
     if (!disk_.is_open()) return answer_io(io, 0, 0);
     if (io->count < VIXDISKLIB_SECTOR_SIZE) return fail(context, io, EINVAL);
-    int got;
-    do {
-        got = disk_.BeginToReadVMDK(io->buf, io->count);
-    } while (got == 0 && next_extent());
+    int got = disk_.read(io->buf, io->count);
     if (got >= 0) return answer_io(io, got, 0);
-    std::string information, error;
-    disk_.GetLogInfo(information, error);
-    JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s\n", error.c_str());
+    JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s\n", disk_.error().c_str());
     return fail(context, io, EIO);
 }
 
@@ -100,14 +81,7 @@ bRC file_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Write canceled!!");
         return answer_io(io, 0, 0);
     }
-    int written = 0;
-    while (written < io->count) {
-        int piece = disk_.BeginToWriteVMDK(io->buf + written, io->count - written);
-        if (piece > 0)
-            written += piece;
-        else if (piece < 0 || !next_extent())
-            break; // a failure, or more data than the disk's extents hold
-    }
+    int written = disk_.write(io->buf, io->count);
     if (written == io->count) return answer_io(io, written, 0);
     JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: pluginIoWrite writelen=%d towritelen=%d\n", written, io->count);
     return fail(context, io, EIO);
@@ -116,16 +90,19 @@ bRC file_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
 bRC file_node_t::pluginIoClose(vmware_fd_context_t* context, io_pkt* io) {
     PLUGIN_LOG(PL_DEBUG, "VMLog: Close vmware disk file.\n");
     if (!disk_.is_open()) return answer_io(io, 0, 0);
-    if (context->job_type == JOB_BACKUP && disk_.skips_zeros) {
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Delete Zero Block Enabled.\n");
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Update Change Sector.oldsize:%lld,newsize:%lld.\n",
-                    static_cast<long long>(item_->sectors.extents.size()),
-                    static_cast<long long>(disk_.non_zero_chunks.size()));
-        vm_->set_extents(name, disk_.non_zero_chunks);
+    if (context->job_type == JOB_BACKUP) {
+        const std::vector<ChangeSector>& extents = disk_.read_extents();
+        if (disk_.skips_zeros()) {
+            JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Delete Zero Block Enabled.\n");
+            JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Update Change Sector.oldsize:%lld,newsize:%lld.\n",
+                        static_cast<long long>(item_->sectors.extents.size()), static_cast<long long>(extents.size()));
+        }
+        vm_->set_extents(name, extents); // what a restore will write
+        disk_.close();
+        return answer_io(io, 0, 0);
     }
-    if (disk_.close() || context->job_type == JOB_BACKUP) return answer_io(io, 0, 0);
-    std::string information, error;
-    disk_.GetLogInfo(information, error); // what was written may not have arrived
-    JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s\n", error.c_str());
+    if (disk_.close()) return answer_io(io, 0, 0);
+    JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s\n",
+                disk_.error().c_str()); // what was written may not have arrived
     return fail(context, io, EIO);
 }

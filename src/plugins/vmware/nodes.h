@@ -14,8 +14,8 @@
 
 #include "plugins/common/job_end.h"
 #include "plugins/common/plugin_node.h"
-#include "plugins/vsphere/session.h"
-#include "plugins/vsphere/vddk_wrapper.h"
+#include "plugins/vsphere/disk_stream.h"
+#include "plugins/vsphere/restore.h"
 
 struct vmware_fd_context_t;
 using vmware_node_t = node_t<vmware_fd_context_t, 4>;
@@ -25,6 +25,7 @@ enum JobKind : int { JOB_BACKUP = 1, JOB_RESTORE = 2 };
 
 // A job, as far as this plug-in has to do with it. Its thread alone uses it, but for `jobcancel`.
 struct vmware_fd_context_t {
+    explicit vmware_fd_context_t(bpContext* context);
     ~vmware_fd_context_t();
 
     bpContext* context = nullptr;
@@ -42,28 +43,13 @@ struct vmware_fd_context_t {
     JobEnd job_end;
 
     // --- Restore ---
-    int restore_jobid = 0, restore_level = 0;
-    int restore_target = 0; // 'S' the same machine, 'N' a new one
-    std::string strNewVMName, strNewDatastore, strNewHostName, strNewDCName, strNewPoolName;
-    std::string strRestoreVMName; // the machine that was prepared last
-    std::string prepared_vm_name; // its name on the server
-    bool is_prepared = false;     // false: it couldn't be, so that nothing may be written to it
-    std::string strRestoreSnapName;
-    bool revert_pending = false; // that snapshot is there
-    int restored_disks = 0;      // since then
-    std::vector<UuidToVMDKFile> vmdk_files;
+    MachineRestore restore;
 
     vmware_node_t* root_node = nullptr;
     vmware_node_t* current_node = nullptr;
     std::string strServiceUrl, strEsxHostIP, strUser, strPwd;
     std::string strPolicyName, strPolicyBasePath; // no final '/'
 };
-
-// Reverts to a restore snapshot that its disks didn't bring to an end, and removes it. When the job ends.
-void finish_restore(vmware_fd_context_t* context);
-
-// A name that may become part of a path on this host.
-bool is_plain_name(const std::string& name);
 
 class root_node_t : public vmware_node_t {
 public:
@@ -112,7 +98,6 @@ public:
     const std::string& fingerprint() const { return session_.fingerprint(); }
 
 private:
-    // backup
     void initConfigInfo(vmware_fd_context_t* context);
     bool login(vmware_fd_context_t* context);
     bRC give_up(vmware_fd_context_t* context);
@@ -120,14 +105,6 @@ private:
     void remove_old_snapshots(vmware_fd_context_t* context);
     void choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, const std::vector<VMDKInfo>& stored);
     bool save_state(vmware_fd_context_t* context);
-
-    // restore
-    bool fail(vmware_fd_context_t* context, const char* format, const std::string& name, const std::string& more = "");
-    bool read_state(vmware_fd_context_t* context);
-    bool find_machine(vmware_fd_context_t* context);
-    bool add_disks(vmware_fd_context_t* context);
-    bool prepare_restore(vmware_fd_context_t* context);
-    bRC restore_disk(vmware_fd_context_t* context, const std::string& uuid);
 
     std::string state_path(const vmware_fd_context_t* context, const std::string& vm, int job,
                            const char* ending) const;
@@ -164,10 +141,8 @@ public:
 
 private:
     bRC fail(vmware_fd_context_t* context, io_pkt* io, int error);
-    bool next_extent();
 
     vm_node_t* vm_;
     BackupItem* item_;
-    CVddkWrapper disk_;
-    size_t extent_ = 0; // the one that is being moved
+    DiskStream disk_;
 };

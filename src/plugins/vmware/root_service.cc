@@ -5,10 +5,6 @@
 
 static const char ROOT_NAME[] = "@VMWARE";
 
-bool is_plain_name(const std::string& name) {
-    return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
-}
-
 static std::string part_of_command(const vmware_fd_context_t* context, size_t index) {
     return index < context->path_bits.size() ? context->path_bits[index] : "";
 }

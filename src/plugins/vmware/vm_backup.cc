@@ -96,17 +96,11 @@ void vm_node_t::remove_old_snapshots(vmware_fd_context_t* context) {
 // What to read of one disk: all of a Full's, else what changed since the last backup or the last Full.
 void vm_node_t::choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, const std::vector<VMDKInfo>& stored) {
     bpContext* job = context->context;
-    std::string change_id = "*";
-    if (context->job_level == 'F') JOB_MESSAGE(job, JOB_INFO, "VMLog: Full backup.\n");
-    if (context->job_level == 'I' || context->job_level == 'D') {
-        for (const VMDKInfo& before : stored) {
-            if (before.uuid != disk.uuid) continue;
-            change_id = context->job_level == 'I' ? before.change_id : before.base_change_id;
-            disk.base_change_id = before.base_change_id;
-            JOB_MESSAGE(job, JOB_INFO, context->job_level == 'I' ? "VMLog: Inc backup.\n" : "VMLog: Diff backup.\n");
-        }
-        if (change_id == " ") change_id = "*"; // a disk that came after the last Full: a Differential holds all of it
-    }
+    const std::string change_id = choose_change_id(disk, stored, context->job_level);
+    const char* level = change_id == "*"            ? "VMLog: Full backup.\n"
+                        : context->job_level == 'I' ? "VMLog: Inc backup.\n"
+                                                    : "VMLog: Diff backup.\n";
+    JOB_MESSAGE(job, JOB_INFO, "%s", level);
     std::string capacity;
     format_capacity(disk.capacity * 1024, capacity);
     JOB_MESSAGE(job, JOB_INFO, "VMLog: DeviceKey=%d ChangeId=%s.\n", disk.device_key, change_id.c_str());

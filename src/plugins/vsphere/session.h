@@ -96,7 +96,7 @@ protected:
     bool find_datacenters(std::vector<ObjectContent>& contents);
     bool find_compute_resources(const ManagedObjectReference& datacenter, const std::vector<PropertySpec>& properties,
                                 std::vector<ObjectContent>& contents);
-    ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge);
+    virtual ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge);
     ManagedObjectReference GetResourcePoolMor(const std::vector<ManagedObjectReference>& pools, const Judge& judge,
                                               bool& has_failed);
     bool read_value(const ManagedObjectReference& object, const char* path, Element& value);
@@ -105,8 +105,8 @@ protected:
     bool run_task(const char* operation, const ManagedObjectReference& object, const std::string& arguments);
     bool transfer(const char* direction, const std::string& source, const std::string& destination, const char* caller);
     std::string datastore_url(const std::string& path, const std::string& datastore) const;
-    bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
-                            ManagedObjectReference& pool);
+    virtual bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
+                                    ManagedObjectReference& pool);
 
     CLock* const lock_;
     SoapClient client_;

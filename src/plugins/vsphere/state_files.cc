@@ -61,6 +61,17 @@ bool ReadSnapVMDKInfo(const std::string& path, std::vector<VMDKInfo>& disks) {
     return true;
 }
 
+std::string choose_change_id(VMDKInfo& disk, const std::vector<VMDKInfo>& stored, int level) {
+    std::string change_id = "*";
+    if (level != 'I' && level != 'D') return change_id;
+    for (const VMDKInfo& before : stored) {
+        if (before.uuid != disk.uuid) continue;
+        change_id = level == 'I' ? before.change_id : before.base_change_id;
+        disk.base_change_id = before.base_change_id;
+    }
+    return change_id == " " ? "*" : change_id; // a disk that came after the last Full: a Differential holds all of it
+}
+
 // --- NAME_JOBID_vmdksector.info --------------------------------------------------------------------------------------------
 
 bool SaveVMBackupSectorInfo(const std::vector<VMDKSectorInfo>& disks, const std::string& path) {

@@ -25,3 +25,8 @@ bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks)
 // These hold names of files, in which a ':' is allowed; a '$' is refused.
 bool SaveUuidToVMDKFile(const std::string& path, const std::vector<UuidToVMDKFile>& files);
 bool ReadUuidToVMDKFile(const std::string& path, std::vector<UuidToVMDKFile>& files);
+
+// The change id to ask a disk's changes from: that of the last backup for an Incremental, that of the last Full for a
+// Differential; "*", all that is in use, for a Full and for a disk that hasn't been saved since one. The disk inherits the mark of
+// the last Full from its record among the `stored` ones.
+std::string choose_change_id(VMDKInfo& disk, const std::vector<VMDKInfo>& stored, int level);

@@ -1,0 +1,62 @@
+#include "plugins/vmware-old/session.h"
+
+// Here, while the lock is still there.
+COlderSession::~COlderSession() {
+    if (removes_snapshot_ && !snapshot_name_.empty()) RemoveVMSnapshot();
+    removes_snapshot_ = false;
+    if (is_logged_in_) LogoutVMHost();
+}
+
+// Every host system of a datacenter's compute resources.
+bool COlderSession::visit_hosts(const ManagedObjectReference& datacenter, const Visit& visit) {
+    std::vector<ObjectContent> contents;
+    if (!find_compute_resources(datacenter,
+                                {{"ComputeResource", {"name", "host"}}, {"ClusterComputeResource", {"name", "host"}}},
+                                contents))
+        return false;
+    for (const ObjectContent& content : contents) {
+        const Element* hosts = content.property("host");
+        if (!hosts) continue;
+        for (const ManagedObjectReference& host : hosts->references()) {
+            Element name;
+            if (!read_value(host, "name", name)) continue;
+            PLUGIN_LOG(PL_DEBUG, "host name=%s.", name.text.c_str());
+            visit(name.text, host);
+        }
+    }
+    return true;
+}
+
+ManagedObjectReference COlderSession::GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) {
+    ManagedObjectReference found;
+    visit_hosts(datacenter, [&](const std::string& name, const ManagedObjectReference& host) {
+        Element machines;
+        if (found || name != host_name_ || !read_value(host, "vm", machines)) return;
+        for (const ManagedObjectReference& vm : machines.references()) {
+            if ((found = judge(vm))) return;
+        }
+    });
+    return found;
+}
+
+bool COlderSession::ConfigVM_CBT(bool enable) {
+    {
+        CGuardLock guard(lock_);
+        Element config, runtime;
+        if (!GetVMConfigInfo(config, runtime)) return false;
+        if (config.child("changeTrackingEnabled") && config.flag_of("changeTrackingEnabled") == enable) return true;
+    }
+    return CWebSerWrapper::ConfigVM_CBT(enable);
+}
+
+bool COlderSession::find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
+                                       ManagedObjectReference& pool) {
+    host = hosts[0];
+    Element resource, root;
+    if (!read_value(host, "parent", resource) || !read_value(resource.as_reference(), "resourcePool", root)) {
+        PLUGIN_LOG(PL_ERROR, "GetObjectProperties for resourcePool failed.");
+        return false;
+    }
+    pool = root.as_reference();
+    return true;
+}

@@ -1,0 +1,27 @@
+// A session as the older build knows it: a machine is looked for on the host system of its host's name, tracking is switched only
+// when it isn't so already, a new machine goes to the first host of its datastore, and no session waits for another's tasks.
+#pragma once
+
+#include "plugins/vsphere/session.h"
+
+class COlderSession : public CWebSerWrapper {
+public:
+    COlderSession() : CWebSerWrapper(&own_lock_) {}
+    ~COlderSession() override;
+
+    bool ConfigVM_CBT(bool enable);
+
+    // Answers one browse request of the form "CODE$...": see browse.cc.
+    bool AgentBrowse(const std::string& request, std::string& reply);
+    bool GetBrowseVMListJsonInfo(std::string& reply);
+    bool GetDatastoreJsonList(std::string& reply);
+
+private:
+    ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) override;
+    bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
+                            ManagedObjectReference& pool) override;
+    using Visit = std::function<void(const std::string& name, const ManagedObjectReference& host)>;
+    bool visit_hosts(const ManagedObjectReference& datacenter, const Visit& visit);
+
+    CLock own_lock_;
+};

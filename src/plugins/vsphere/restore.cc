@@ -1,0 +1,168 @@
+// The steps of restore.h.
+#include "plugins/vsphere/restore.h"
+
+#include <algorithm>
+
+#include "plugins/common/plugin_util.h"
+#include "plugins/vsphere/state_files.h"
+
+bool is_plain_name(const std::string& name) {
+    return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
+}
+
+void MachineRestore::tell(bpContext* context, JobMessageType type, const char* text, const std::string& name,
+                          const std::string& more) {
+    const std::string line = FormatString(text, name.c_str(), more.c_str());
+    JOB_MESSAGE(context, type, "%s", line.c_str());
+    PLUGIN_LOG(type == JOB_INFO ? PL_DEBUG : PL_ERROR, "%s", line.c_str());
+}
+
+bool MachineRestore::fail(bpContext* context, const char* text, const std::string& name, const std::string& more) {
+    tell(context, texts_.type, text, name, more);
+    return false;
+}
+
+std::string MachineRestore::state_path(const char* ending, bool is_of_job) const {
+    return policy_path + "/" + vm_ + (is_of_job ? "_" + std::to_string(jobid) : "") + ending;
+}
+
+bool MachineRestore::login(bpContext* context, CWebSerWrapper& session) {
+    return session.LoginVMHost(url, host_ip, user, password) || fail(context, texts_.no_login, user);
+}
+
+// --- Preparation -----------------------------------------------------------------------------------------------------------------
+
+// All that the restore needs, before the server is touched.
+bool MachineRestore::read_state(bpContext* context) {
+    devices_.clear();
+    sectors_.clear();
+    files_.clear();
+    const bool needs_configuration = level == 'F' && target == 'N';
+    const char* problem = nullptr;
+    std::string file;
+    if (!ReadVMDiskDevice(file = state_path("_vmdisk.info"), devices_))
+        problem = texts_.no_devices;
+    else if (!ReadVMBackupSectorInfo(sectors_, file = state_path("_vmdksector.info")))
+        problem = texts_.no_sectors;
+    else if (needs_configuration && !IsFileExsit(file = state_path(".vmx")))
+        problem = texts_.no_configuration;
+    if (problem) {
+        JOB_MESSAGE(context, JOB_INFO, "VMLog: %s is missing: restore the files of the policy before the disks.\n",
+                    file.c_str());
+        return fail(context, problem, vm_, file);
+    }
+    if (level == 'F') return true;
+    tell(context, JOB_INFO, texts_.reading_map, vm_);
+    return ReadUuidToVMDKFile(state_path("_vmres.info", false), files_) || fail(context, texts_.no_map, vm_);
+}
+
+// The machine to restore into: a new one is made for a Full. Its snapshots go, and for a Full its disks.
+bool MachineRestore::find_machine(bpContext* context, CWebSerWrapper& session) {
+    const bool is_new = target == 'N', is_full = level == 'F';
+    target_vm_ = is_new ? new_vm : vm_;
+    if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
+    session.SetNewVMName(target_vm_);
+    if (is_new && is_full) {
+        const std::string vmx = state_path(".vmx"),
+                          registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
+        if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
+        if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
+        if (!session.UploadVmxFile(vmx, new_datastore)) return fail(context, texts_.no_configuration, target_vm_, vmx);
+        tell(context, JOB_INFO, texts_.registering, target_vm_);
+        if (!session.RegisterVM(registered, new_datastore))
+            return fail(context, texts_.no_registration, target_vm_, registered);
+    } else {
+        if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
+        if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
+        if (!session.RemoveVMAllSnapshot())
+            return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots,
+                        target_vm_);
+    }
+    // The disks of a new machine are those of the old one, which keeps them.
+    if (is_full && !session.RemoveVMAllDisk(!is_new))
+        return fail(context, is_new ? texts_.no_removal_of_disks_new : texts_.no_removal_of_disks, target_vm_);
+    return true;
+}
+
+// Makes the disks that the machine lacks, and notes which file stands for which disk of the backup.
+bool MachineRestore::add_disks(bpContext* context, CWebSerWrapper& session) {
+    std::string folder;
+    if (!session.GetVM_VMXFilePath(folder)) return fail(context, texts_.no_path, target_vm_);
+    std::vector<VMDiskDevice> missing;
+    for (size_t i = 0; i < devices_.size(); i++) {
+        VMDiskDevice& device = devices_[i];
+        if (std::any_of(files_.begin(), files_.end(), [&](const auto& file) { return file.uuid == device.uuid; }))
+            continue;
+        device.file_name = folder + target_vm_ + (i ? "_" + std::to_string(i) : "") + ".vmdk";
+        files_.push_back({device.uuid, device.file_name});
+        missing.push_back(device);
+    }
+    if (!session.AddVMNeedDisks(missing)) return fail(context, texts_.no_disks, target_vm_);
+    return SaveUuidToVMDKFile(state_path("_vmres.info", false), files_) ||
+           fail(context, texts_.map_not_saved, target_vm_);
+}
+
+bool MachineRestore::prepare(bpContext* context, CWebSerWrapper& session) {
+    is_prepared_ = false;
+    if (!read_state(context) || !login(context, session) || !find_machine(context, session) ||
+        !add_disks(context, session))
+        return false;
+    snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
+    tell(context, JOB_INFO, texts_.taking_snapshot, target_vm_, snapshot_);
+    if (!session.CreateVMSnapshot(snapshot_)) return fail(context, texts_.no_snapshot, target_vm_, snapshot_);
+    has_snapshot_ = is_prepared_ = true;
+    disks_done_ = 0;
+    return true;
+}
+
+// --- Disks -----------------------------------------------------------------------------------------------------------------------------
+
+bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, const std::string& vm,
+                                const std::string& uuid, BackupItem& item) {
+    const bool is_first = vm_ != vm;
+    if (is_first) finish(context); // of the machine before
+    session.SetVMParam(new_host, new_datacenter, vm);
+    session.SetPoolName(new_pool);
+    session.SetNeedDelSnap(false); // it stays until the last disk
+    if (is_first) {
+        vm_ = vm;
+        if (!prepare(context, session)) return false;
+    } else {
+        if (!is_prepared_) return false; // its first disk said why; this one would go into whatever is there
+        session.SetNewVMName(target_vm_);
+        session.SetNewSnapName(snapshot_);
+        if (!login(context, session)) return false;
+    }
+    std::string vm_reference, snapshot_reference;
+    if (!session.GetVMRefInfo(vm_reference, snapshot_reference))
+        tell(context, JOB_INFO, texts_.no_references, target_vm_);
+    tell(context, JOB_INFO, texts_.references, vm_reference, snapshot_reference);
+
+    item = BackupItem();
+    item.uuid = uuid;
+    item.vmxspec = "moref=" + vm_reference;
+    item.snapshot_reference = snapshot_reference;
+    auto file = std::find_if(files_.begin(), files_.end(), [&](const auto& each) { return each.uuid == uuid; });
+    auto sectors = std::find_if(sectors_.begin(), sectors_.end(), [&](const auto& each) { return each.uuid == uuid; });
+    if (file == files_.end() || sectors == sectors_.end())
+        return fail(context, is_first ? texts_.disk_unknown : texts_.disk_unknown_again, vm_);
+    item.vmdk_file = file->file;
+    item.sectors = *sectors;
+    return true;
+}
+
+void MachineRestore::end_disk(bpContext* context) {
+    if (++disks_done_ == sectors_.size()) finish(context);
+}
+
+void MachineRestore::finish(bpContext* context) {
+    if (!has_snapshot_) return;
+    has_snapshot_ = false;
+    tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
+    if (texts_.reverting_snapshot) tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
+    CWebSerWrapper session; // removes the snapshot when it ends
+    session.SetVMParam(new_host, new_datacenter, target_vm_);
+    session.SetNewSnapName(snapshot_);
+    if (!session.LoginVMHost(url, host_ip, user, password) || !session.RevertVMSnapshot())
+        tell(context, JOB_INFO, texts_.revert_failed, target_vm_);
+}

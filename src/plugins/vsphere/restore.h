@@ -1,0 +1,69 @@
+// Virtual disks brought back into the machine they came from or into a new one, which the first disk of a machine prepares.
+// Before anything on the server is removed or overwritten, all that the restore needs of the policy's folder has been read. A
+// snapshot is taken, under which the disks are written; after the last one the machine goes back to it, and it is removed.
+#pragma once
+
+#include "plugins/common/daemon.h"
+#include "plugins/vsphere/session.h"
+
+// What the builds of the plug-in say. Each text takes the machine's name first and what else is known second, as printf
+// does.
+struct RestoreTexts {
+    JobMessageType type;  // of failures
+    const char* snapshot; // its name: the machine's name and the JobId
+    const char *no_devices, *no_login, *no_sectors, *no_map,
+        *no_configuration; // configuration: of the machine
+    const char *missing, *missing_new, *running, *running_new, *exists;
+    const char *no_folder, *no_registration, *no_removal_of_snapshots, *no_removal_of_snapshots_new;
+    const char *no_removal_of_disks, *no_removal_of_disks_new, *no_path, *no_disks, *map_not_saved, *no_snapshot;
+    const char *disk_unknown, *disk_unknown_again;
+    const char *reading_map, *registering, *taking_snapshot, *no_references, *references; // information
+    const char *reverting, *reverting_snapshot, *revert_failed;
+};
+
+class MachineRestore {
+public:
+    MachineRestore(const RestoreTexts& texts) : texts_(texts) {}
+
+    // --- The job's options ---
+    int target = 0;          // 'S' the same machine, 'N' a new one
+    int level = 0;           // of the backup: 'F', 'I', 'D'
+    int jobid = 0;           // and its JobId
+    std::string policy_path; // no final '/'
+    std::string url, host_ip, user, password;
+    std::string new_vm, new_datastore, new_host, new_datacenter, new_pool;
+
+    // Makes `session` one with the machine `vm` of the backup, prepared when this is its first disk, and fills `item` for the
+    // disk `uuid`. False: the job has been told why.
+    bool start_disk(bpContext* context, CWebSerWrapper& session, const std::string& vm, const std::string& uuid,
+                    BackupItem& item);
+    void end_disk(bpContext* context); // after the machine's last one, finish()
+
+    // Reverts to the snapshot and removes it, if it is still there: also for a machine some of whose disks didn't come.
+    void finish(bpContext* context);
+
+private:
+    void tell(bpContext* context, JobMessageType type, const char* text, const std::string& name,
+              const std::string& more = "");
+    bool fail(bpContext* context, const char* text, const std::string& name, const std::string& more = "");
+    bool login(bpContext* context, CWebSerWrapper& session);
+    bool read_state(bpContext* context);
+    bool find_machine(bpContext* context, CWebSerWrapper& session);
+    bool add_disks(bpContext* context, CWebSerWrapper& session);
+    bool prepare(bpContext* context, CWebSerWrapper& session);
+    std::string state_path(const char* ending, bool is_of_job = true) const;
+
+    const RestoreTexts& texts_;
+    std::string vm_;           // the machine that was prepared last, as the backup names it
+    std::string target_vm_;    // as the server does
+    bool is_prepared_ = false; // false: it couldn't be, so that nothing may be written to it
+    std::string snapshot_;
+    bool has_snapshot_ = false;
+    size_t disks_done_ = 0; // since it was taken
+    std::vector<VMDiskDevice> devices_;
+    std::vector<VMDKSectorInfo> sectors_;
+    std::vector<UuidToVMDKFile> files_;
+};
+
+// A name that may become part of a path on this host.
+bool is_plain_name(const std::string& name);
