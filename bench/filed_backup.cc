@@ -355,6 +355,9 @@ int main() {
         measure::compare(
             "the same with MD5", "speed against tar into a connection", [&] { return tar(tree.root); },
             [&] { return back_up(tree.root, "M"); });
+        measure::compare(
+            "the same with lists and attributes", "speed against without, where no file has any",
+            [&] { return back_up(tree.root, "M"); }, [&] { return back_up(tree.root, "MAX"); });
         compare_restores("restore of 50,000 small files", tree.root, 3);
     }
     TemporaryTree tree;

@@ -1,12 +1,18 @@
 // Access control lists and extended attributes of saved files. Each file's travel to the storage daemon as records of
 // their own, behind its data, and come back to be set on the restored file, whose name is the job's `last_fname`.
 //
-// This build has no reader and writer for them yet: the first request of a job gives a warning, and every call then
-// answers that it is done without having sent or set anything.
+// A list (stream 1012) is the text of findlib/acl_text.h with its NUL. An extended attribute (stream 1995) is
+//    /<name>^@<stat packet>^@^@<value>      as a regular file of the value's size
+// and in front of a file's first one comes the folder that they'd lie in, "/.", without a value.
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
 
+#include "lib/core/memory.h"
 #include "lib/core/types.h"
 
 struct FD_JCR;
@@ -15,26 +21,59 @@ struct FD_JCR;
 enum bacl_exit_code : int { bacl_exit_fatal = -1, bacl_exit_error = 0, bacl_exit_ok = 1 };
 enum bxattr_exit_code : int { bxattr_exit_fatal = -1, bxattr_exit_error = 0, bxattr_exit_ok = 1 };
 
-// Working data of one job, owned by its data path: made before the first file, freed after the last.
-struct acl_data_t {
-    uint32_t flags;       // what `current_dev` supports
-    uint32_t current_dev; // device that the flags hold for
-    uint32_t nr_errors;
-    uint32_t content_length;
-    POOLMEM* content;
+// What a file system supports is found out with the first file on each device; `flags` hold for `current_dev`.
+struct DeviceFlags {
+    dev_t current_dev = ~dev_t{0};
+    uint32_t flags = 0;
+    void enter(dev_t device, uint32_t all) {
+        if (device == current_dev) return;
+        current_dev = device;
+        flags = all;
+    }
 };
-struct xattr_data_t {
-    uint32_t flags;
-    uint32_t current_dev;
-    uint32_t nr_errors;
-    uint32_t nr_saved;
-    uint32_t content_length;
-    POOLMEM* content;
+
+// Working data of one job, owned by its data path: made before the first file, freed after the last.
+struct acl_data_t : SMARTALLOC {
+    DeviceFlags device;
+    uint32_t nr_errors = 0;
+    std::string content;
+    // Of the folders that this restore has given a list: what they pass on, once everything below them is there.
+    std::map<std::string, std::string, std::less<>> folders;
+};
+struct xattr_data_t : SMARTALLOC {
+    DeviceFlags device;
+    uint32_t nr_errors = 0;
+    uint32_t nr_saved = 0; // records of the current file
+    std::string content;
+    std::vector<char> value;
+    // The names of all attributes of the file with this index, lists included, or why there are none.
+    std::vector<char> names;
+    size_t names_length = 0;
+    int names_error = 0;
+    int32_t names_index = 0;
 };
 void new_acl_and_xattr_data(FD_JCR* jcr); // fills jcr->acl_data and jcr->xattr_data
 void free_acl_and_xattr_data(FD_JCR* jcr);
 
+// Send what the walk's current file has. It is read through ff->bfd when that is open, else by its name.
 bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff);
-bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
+
+// Set one record's content. The file must have its owner and mode by then: changing these takes rights away again.
+bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
+
+// Lists of folders have a second half, which new files in them get. It is set last, so that no file of a later backup
+// gets it that was saved without. The first function is called when a folder's own record comes, in front of its list.
+void forget_folder_list(FD_JCR* jcr, const char* name);
+void set_folder_lists(FD_JCR* jcr);
+
+// --- For acl.cc and xattr.cc ----------------------------------------------------------------------------------------
+
+// The names of the current file's attributes, each with a NUL. False with errno.
+bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names);
+// One attribute's value, which lasts until the next call. False with errno.
+bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::string_view& value);
+
+// The file or the attribute has gone since: there is nothing to save or to set.
+bool has_vanished(int error);

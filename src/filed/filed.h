@@ -161,14 +161,12 @@ struct FD_JCR : JCR {
     htable* file_list;         // accurate mode: the files of earlier jobs
     MissedFiles* missed_files; // of a backup or estimate (missed_files.h)
     uint64 base_size;
-    uint32_t unsupported_warned; // UnsupportedRequest bits that the job has been warned about
-    int plugin_visitors;         // cancel commands that its plug-ins are being told of (fd_plugins.cc)
-    Shared<bool> saves_data;     // a backup has begun: what fails in a plug-in no longer ends it
-    Shared<bool> plugin_failed;  // a plug-in hasn't handed out everything: the backup will fail
-    POOLMEM* unserved_command;   // the last plug-in command whose items couldn't be restored
+    bool warned_of_plugin;      // an options plug-in could not start: files are saved without it
+    int plugin_visitors;        // cancel commands that its plug-ins are being told of (fd_plugins.cc)
+    Shared<bool> saves_data;    // a backup has begun: what fails in a plug-in no longer ends it
+    Shared<bool> plugin_failed; // a plug-in hasn't handed out everything: the backup will fail
+    POOLMEM* unserved_command;  // the last plug-in command whose items couldn't be restored
 };
-
-enum UnsupportedRequest : uint32_t { UNSUPPORTED_ACL = 1, UNSUPPORTED_XATTR = 2, UNSUPPORTED_PLUGIN = 4 };
 
 inline FD_JCR* fd(JCR* jcr) {
     return static_cast<FD_JCR*>(jcr);

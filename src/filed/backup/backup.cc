@@ -109,14 +109,6 @@ static void start_digest(FD_JCR* jcr, FileDigest& file) {
     if (file.stream != STREAM_NONE) file.digest = new_file_digest(jcr, file.stream);
 }
 
-static bool send_digest_record(FD_JCR* jcr, const FF_PKT* ff, int stream, const char* bytes, uint32_t length) {
-    if (!begin_record(jcr, ff->FileIndex, stream, 0, static_cast<int32_t>(length))) return report_send_error(jcr);
-    memcpy(jcr->record_batch->begin_message(), bytes, length);
-    jcr->record_batch->end_message(static_cast<int32_t>(length));
-    jcr->record_batch->end_record();
-    return true;
-}
-
 static bool send_digests(FD_JCR* jcr, FF_PKT* ff, FileDigest& file) {
     if (file.digest) {
         uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
@@ -127,10 +119,10 @@ static bool send_digests(FD_JCR* jcr, FF_PKT* ff, FileDigest& file) {
         }
         const char* text = reinterpret_cast<const char*>(bytes);
         ff_pkt_set_link_digest(ff, file.stream, text, length);
-        if (!send_digest_record(jcr, ff, file.stream, text, length)) return false;
+        if (!send_record(jcr, ff->FileIndex, file.stream, text, length)) return false;
     }
     if (ff->type != FT_LNKSAVED || !ff->digest) return true;
-    return send_digest_record(jcr, ff, ff->digest_stream, ff->digest, ff->digest_len);
+    return send_record(jcr, ff->FileIndex, ff->digest_stream, ff->digest, ff->digest_len);
 }
 
 // --- Data -----------------------------------------------------------------------------------------------------------
@@ -182,6 +174,16 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     return true;
 }
 
+// Of an open file, before it is closed: what stands under its name by then may be another one.
+static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
+    if (ff->cmd_plugin) return true;
+    if (ff->flags & FO_SAVE_ACL && ff->type != FT_LNK &&
+        !passes(jcr, build_acl_streams(jcr, ff), jcr->acl_data->nr_errors)) {
+        return false;
+    }
+    return !(ff->flags & FO_SAVE_XATTR) || passes(jcr, build_xattr_streams(jcr, ff), jcr->xattr_data->nr_errors);
+}
+
 static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
     Sent sent;
     if (is_small_file(jcr, ff)) {
@@ -192,20 +194,12 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
         sent = send_data(jcr, stream, ff, digest.digest, nullptr);
     }
     if (sent == Sent::whole && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
+    if (sent == Sent::whole && !save_acl_and_xattr(jcr, ff)) sent = Sent::failed;
     if (bclose(&ff->bfd) == 0 || sent != Sent::whole) return sent;
     // Only now a plug-in knows that its program failed.
     ff->ff_errno = ff->bfd.berrno;
     not_saved(jcr, ff, "     Could not read all of \"%s\": ERR=%s.\n");
     return Sent::cut;
-}
-
-static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
-    if (ff->cmd_plugin) return true;
-    if (ff->flags & FO_SAVE_ACL && ff->type != FT_LNK &&
-        !passes(jcr, build_acl_streams(jcr, ff), jcr->acl_data->nr_errors)) {
-        return false;
-    }
-    return !(ff->flags & FO_SAVE_XATTR) || passes(jcr, build_xattr_streams(jcr, ff), jcr->xattr_data->nr_errors);
 }
 
 // --- Files that weren't there to be read ----------------------------------------------------------------------------
@@ -280,12 +274,13 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
 
     if (!has_data) {
         start_digest(jcr, digest); // that of nothing
+        if (!save_acl_and_xattr(jcr, ff)) return 0;
     } else {
         const Sent sent = save_data(jcr, ff, data_stream, digest);
         if (sent == Sent::failed) return 0;
         if (sent != Sent::whole) return save_again(jcr, ff, digest, sent, tries);
     }
-    if (!save_acl_and_xattr(jcr, ff) || !send_digests(jcr, ff, digest)) return 0;
+    if (!send_digests(jcr, ff, digest)) return 0;
     return ff->linked && replaced ? SAVE_NEXT_NAME : 1;
 }
 

@@ -253,9 +253,22 @@ bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_
     return true;
 }
 
+bool send_record(FD_JCR* jcr, int32_t FileIndex, int stream, const char* bytes, uint32_t length) {
+    const auto size = static_cast<int32_t>(length);
+    if (size <= RecordBatch::MAX_ROOM - RECORD_HEAD) {
+        if (!begin_record(jcr, FileIndex, stream, 0, size)) return report_send_error(jcr);
+        memcpy(jcr->record_batch->begin_message(), bytes, length);
+        jcr->record_batch->end_message(size);
+        jcr->record_batch->end_record();
+        return true;
+    }
+    BSOCK* sd = jcr->store_bsock;
+    const bool sent = sd->fsend("%ld %d 0", FileIndex, stream) && sd->send_data(bytes, size) && sd->end_record();
+    return sent || report_send_error(jcr);
+}
+
 bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff) {
-    constexpr uint32_t more =
-        FO_COMPRESS | FO_KEEP_OFFSETS | FO_SAVE_ACL | FO_SAVE_XATTR | FO_DIGEST_SHA256 | FO_DIGEST_SHA512;
+    constexpr uint32_t more = FO_COMPRESS | FO_KEEP_OFFSETS | FO_DIGEST_SHA256 | FO_DIGEST_SHA512;
     return ff->type == FT_REG && !ff->linked && !ff->bfd.cmd_plugin && !(ff->flags & more) && ff->statp.st_size > 0 &&
            ff->statp.st_size <= std::min(jcr->buf_size - POSITION_SIZE, RecordBatch::MAX_ROOM / 2);
 }

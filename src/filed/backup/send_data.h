@@ -20,7 +20,7 @@ enum class Sent {
 Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* signing_digest);
 
 // The same for a file that fits into one block, with its digest (STREAM_NONE: none), which another thread makes while
-// the job goes on. Not for a file whose digest is wanted back, or that has other records behind its data.
+// the job goes on. Not for a file whose digest is wanted back.
 bool is_small_file(const FD_JCR* jcr, const FF_PKT* ff);
 Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream);
 
@@ -28,6 +28,9 @@ inline constexpr int32_t RECORD_HEAD = 100; // room that a record's own messages
 
 // Begins a record in the job's batch, with room for the messages that follow in it.
 bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_t room);
+
+// Sends a whole record of one message, a few bytes or many. False after a message.
+bool send_record(FD_JCR* jcr, int32_t FileIndex, int stream, const char* bytes, uint32_t length);
 
 // Takes back the attributes that were sent last, before their digest: the file's name with type FT_ACCESSERR under the
 // same file index. The catalog then keeps what it knows from earlier jobs, and an accurate job takes the file again.

@@ -303,8 +303,8 @@ bRC plugin_option_handle_file(FD_JCR* jcr, FF_PKT* ff, save_pkt* sp) {
     if (!is_plugin_disabled(jcr->plugin_ctx)) {
         bEvent record = {bEventHandleBackupFile};
         answer = functions_of(jcr->plugin)->handlePluginEvent(jcr->plugin_ctx, &record, sp);
-    } else if (!(jcr->unsupported_warned & UNSUPPORTED_PLUGIN)) {
-        jcr->unsupported_warned |= UNSUPPORTED_PLUGIN;
+    } else if (!jcr->warned_of_plugin) {
+        jcr->warned_of_plugin = true;
         Jmsg(jcr, M_WARNING, 0, "Options plugin \"%s\" could not start for this job: files are saved without it.\n",
              command);
     }

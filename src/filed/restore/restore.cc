@@ -87,6 +87,7 @@ static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
     if (rctx.attr->type == FT_DIREND && !jcr->plugin) {
         if (!jcr->folder_times) jcr->folder_times = new FolderTimes;
         jcr->folder_times->add(rctx.attr->ofname, rctx.attr->statp);
+        forget_folder_list(jcr, rctx.attr->ofname);
     }
     jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
 }
@@ -142,6 +143,7 @@ static bool is_data_supported(FD_JCR* jcr, Restore& rctx) {
 
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
     if (!close_previous_stream(jcr, rctx)) return false;
+    rctx.created = false;
     ATTR* attr = rctx.attr;
     if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
@@ -165,7 +167,8 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     rctx.fileAddr = 0;
     if (message_wanted(jcr, M_RESTORED)) print_ls_output(jcr, attr);
     rctx.extract = result == CF_OPEN_FOR_DATA;
-    if (!rctx.extract) set_restored_attributes(jcr, rctx);
+    rctx.created = !rctx.extract;
+    if (rctx.created) set_restored_attributes(jcr, rctx);
     return true;
 }
 
@@ -190,10 +193,9 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
 }
 
 static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {
-    const bool directory = jcr->last_type == FT_DIREND;
-    if ((!rctx.extract && !directory) || !*jcr->last_fname) return true;
-    if (directory || rctx.stream == STREAM_XATTR_SOLARIS) return apply_acl_or_xattr(jcr, rctx.stream, data, length);
-    rctx.delayed_streams.push_back({rctx.stream, std::string(data, length)});
+    if (rctx.created) return apply_acl_or_xattr(jcr, rctx.stream, data, length);
+    // Writing a file and giving it its owner and mode takes such rights away again.
+    if (rctx.extract) rctx.delayed_streams.push_back({rctx.stream, std::string(data, length)});
     return true;
 }
 
@@ -336,6 +338,7 @@ void do_restore(FD_JCR* jcr) {
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
         ok = close_previous_stream(jcr, rctx) && ok; // also names a file whose end is missing
+        set_folder_lists(jcr);
         if (ok && jcr->folder_times) jcr->folder_times->put_back();
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
         char bytes[50];

@@ -40,6 +40,7 @@ struct r_ctx {
     int32_t type; // FileType of the file that was closed last
     ATTR* attr;   // of the current file
     bool extract; // the current file is open and takes data
+    bool created; // it is there whole, with its owner, mode and times: a folder, a link, a node
     std::vector<RESTORE_DATA_STREAM> delayed_streams;
     Signature* sig;     // of the current file
     Crypto_Session* cs; // with the key of its data

@@ -1,0 +1,221 @@
+// The extended attributes of saved and restored files, a program's capabilities among them.
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "filed/acl.h"
+#include "filed/backup/send_data.h"
+#include "filed/filed.h"
+#include "findlib/attribs.h"
+#include "findlib/system_name.h"
+#include "lib/messages/report.h"
+
+static constexpr uint32_t SAVE_NATIVE = 0x1;
+static constexpr size_t USUAL_SIZE = 1024; // of names or a value: the system clears as much memory as it is offered
+static constexpr size_t MAX_SIZE = 65536;  // it knows no larger ones
+
+// Attributes outside these belong to the file system itself, or are access control lists. A file system may support one
+// kind and not the other; each has a bit in the device's flags.
+struct AttributeKind {
+    std::string_view beginning;
+    uint32_t restore;
+};
+static constexpr AttributeKind kinds[] = {{"user.", 0x2}, {"security.", 0x4}, {"trusted.", 0x8}};
+static constexpr uint32_t RESTORE_ALL = 0x2 | 0x4 | 0x8;
+
+static const AttributeKind* kind_of(std::string_view name) {
+    for (const AttributeKind& kind : kinds) {
+        if (name.starts_with(kind.beginning)) return &kind;
+    }
+    return nullptr;
+}
+
+bool has_vanished(int error) {
+    return error == ENOENT || error == ENODATA;
+}
+
+// --- Reading --------------------------------------------------------------------------------------------------------
+
+// `read` takes a place and its size. -1 with errno.
+template<class Read>
+static ssize_t read_attribute(std::vector<char>& room, Read read) {
+    room.resize(MAX_SIZE);
+    const ssize_t length = read(room.data(), USUAL_SIZE);
+    return length < 0 && errno == ERANGE ? read(room.data(), MAX_SIZE) : length;
+}
+
+bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names) {
+    xattr_data_t& data = *jcr->xattr_data;
+    if (data.names_index != ff->FileIndex) {
+        const ssize_t length = read_attribute(data.names, [&](char* place, size_t size) {
+            return is_bopen(&ff->bfd) ? flistxattr(ff->bfd.fid, place, size)
+                                      : llistxattr(SystemName(ff->fname), place, size);
+        });
+        data.names_error = length < 0 ? errno : 0;
+        data.names_length = length < 0 ? 0 : static_cast<size_t>(length);
+        data.names_index = ff->FileIndex;
+    }
+    names = {data.names.data(), data.names_length};
+    errno = data.names_error;
+    return data.names_error == 0;
+}
+
+bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::string_view& value) {
+    std::vector<char>& room = jcr->xattr_data->value;
+    const ssize_t length = read_attribute(room, [&](char* place, size_t size) {
+        return is_bopen(&ff->bfd) ? fgetxattr(ff->bfd.fid, name, place, size)
+                                  : lgetxattr(SystemName(ff->fname), name, place, size);
+    });
+    if (length < 0) return false;
+    value = {room.data(), static_cast<size_t>(length)};
+    return true;
+}
+
+// --- Backup ---------------------------------------------------------------------------------------------------------
+
+static bxattr_exit_code send_xattr_stream(FD_JCR* jcr, const FF_PKT* ff, std::string_view name, mode_t kind,
+                                          std::string_view value) {
+    struct stat status = ff->statp;
+    status.st_mode = kind | (status.st_mode & 0666);
+    status.st_nlink = 1;
+    status.st_rdev = 0;
+    status.st_size = static_cast<off_t>(value.size());
+    char packet[STAT_PACKET_SIZE];
+    encode_stat(packet, &status, sizeof(status), 0, STREAM_XATTR_SOLARIS);
+
+    std::string& content = jcr->xattr_data->content;
+    content.assign(1, '/').append(name).push_back('\0');
+    content.append(packet, strlen(packet) + 1).append(1, '\0').append(value);
+    DMSG(400, "Backing up XATTR <%s>\n", content.c_str());
+    if (!send_record(jcr, ff->FileIndex, STREAM_XATTR_SOLARIS, content.data(), static_cast<uint32_t>(content.size()))) {
+        return bxattr_exit_fatal;
+    }
+    jcr->xattr_data->nr_saved++;
+    jcr->JobBytes += content.size();
+    return bxattr_exit_ok;
+}
+
+static bxattr_exit_code save_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* name) {
+    std::string_view value;
+    if (!attribute_value(jcr, ff, name, value)) {
+        if (has_vanished(errno)) return bxattr_exit_ok;
+        berrno error;
+        Mmsg(jcr->errmsg, "Unable to open xattr %s on \"%s\": ERR=%s\n", name, ff->fname, error.bstrerror());
+        return bxattr_exit_error;
+    }
+    if (jcr->xattr_data->nr_saved == 0 && send_xattr_stream(jcr, ff, ".", S_IFDIR, "") == bxattr_exit_fatal) {
+        return bxattr_exit_fatal;
+    }
+    return send_xattr_stream(jcr, ff, name, S_IFREG, value);
+}
+
+bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
+    xattr_data_t& data = *jcr->xattr_data;
+    data.device.enter(ff->statp.st_dev, SAVE_NATIVE);
+    if (!(data.device.flags & SAVE_NATIVE)) return bxattr_exit_ok;
+
+    std::string_view names;
+    if (!attribute_names(jcr, ff, names)) {
+        if (errno == EOPNOTSUPP) data.device.flags &= ~SAVE_NATIVE;
+        if (errno == EOPNOTSUPP || has_vanished(errno)) return bxattr_exit_ok;
+        berrno error;
+        Mmsg(jcr->errmsg, "Unable to list the xattr space on file \"%s\": ERR=%s\n", ff->fname, error.bstrerror());
+        return bxattr_exit_error;
+    }
+    data.nr_saved = 0;
+    bxattr_exit_code result = bxattr_exit_ok;
+    while (!names.empty()) {
+        const char* name = names.data();
+        names.remove_prefix(strlen(name) + 1);
+        if (!kind_of(name)) continue;
+        const bxattr_exit_code saved = save_xattr(jcr, ff, name); // the others are saved whatever becomes of one
+        if (saved == bxattr_exit_fatal) return saved;
+        if (saved == bxattr_exit_error) result = saved;
+    }
+    return result;
+}
+
+// --- Restore --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct SavedXattr {
+    const char* name; // without the slash in front
+    struct stat status;
+    std::string_view value;
+};
+
+} // namespace
+
+static bool unpack_xattr(std::string_view content, SavedXattr& saved) {
+    const size_t name_end = content.find('\0');
+    if (name_end == content.npos || content.front() != '/') return false;
+    const size_t status_end = content.find('\0', name_end + 1);
+    if (status_end == content.npos) return false;
+    const size_t list_end = content.find('\0', status_end + 1);
+    if (list_end == content.npos) return false;
+    int32_t LinkFI;
+    saved.name = content.data() + 1;
+    decode_stat(content.data() + name_end + 1, &saved.status, sizeof(saved.status), &LinkFI);
+    saved.value = content.substr(list_end + 1);
+    return true;
+}
+
+static bxattr_exit_code set_xattr(FD_JCR* jcr, const char* file, const SavedXattr& saved) {
+    if (strcmp(saved.name, ".") == 0) return bxattr_exit_ok; // the folder of the others
+    xattr_data_t& data = *jcr->xattr_data;
+    const AttributeKind* kind = S_ISREG(saved.status.st_mode) ? kind_of(saved.name) : nullptr;
+    if (!kind) {
+        Mmsg(jcr->errmsg, "Unable to open xattr %s on file \"%s\": ERR=no such kind on this system\n", saved.name,
+             file);
+        return bxattr_exit_error;
+    }
+    if (static_cast<uint64>(saved.status.st_size) != saved.value.size()) {
+        Mmsg(jcr->errmsg, "Unable to restore data of xattr %s on file \"%s\": Not all data available in xattr stream\n",
+             saved.name, file);
+        return bxattr_exit_error;
+    }
+    if (!(data.device.flags & kind->restore)) {
+        data.nr_errors++;
+        return bxattr_exit_ok;
+    }
+    if (lsetxattr(SystemName(file), saved.name, saved.value.data(), saved.value.size(), 0) == 0 ||
+        has_vanished(errno)) {
+        return bxattr_exit_ok;
+    }
+    berrno error;
+    if (errno == EOPNOTSUPP) {
+        data.device.flags &= ~kind->restore;
+        Mmsg(jcr->errmsg, "Failed to restore extended attributes on file \"%s\"\n", file);
+        DMSG(100, "Unable to restore extended attributes on file \"%s\", filesystem doesn't support this\n", file);
+    } else {
+        Mmsg(jcr->errmsg, "Unable to restore data of xattr %s on file \"%s\": ERR=%s\n", saved.name, file,
+             error.bstrerror());
+    }
+    return bxattr_exit_error;
+}
+
+bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length) {
+    const char* file = jcr->last_fname;
+    struct stat status;
+    if (lstat(SystemName(file), &status) != 0) {
+        if (has_vanished(errno)) return bxattr_exit_ok;
+        berrno error;
+        Mmsg(jcr->errmsg, "Unable to stat file \"%s\": ERR=%s\n", file, error.bstrerror());
+        return bxattr_exit_error;
+    }
+    jcr->xattr_data->device.enter(status.st_dev, RESTORE_ALL);
+    if (stream != STREAM_XATTR_SOLARIS) {
+        Mmsg(jcr->errmsg, "Can't restore Extended Attributes of %s - incompatible xattr stream encountered - %d\n",
+             file, stream);
+        return bxattr_exit_error;
+    }
+    SavedXattr saved;
+    if (!unpack_xattr({content, content_length}, saved)) {
+        Mmsg(jcr->errmsg, "Illegal xattr stream, failed to parse xattr stream on file \"%s\"\n", file);
+        return bxattr_exit_error;
+    }
+    return set_xattr(jcr, file, saved);
+}

@@ -1,0 +1,207 @@
+// Access control lists and extended attributes, a program's capabilities among them, through a backup and a restore.
+#include <sys/syscall.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+
+#include "data_fixture.h"
+#include "findlib/acl_text.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+// Stands for a restore to a file system that knows no attributes whose names begin so.
+static std::atomic<const char*> unsupported = nullptr;
+
+extern "C" int lsetxattr(const char* path, const char* name, const void* value, size_t size, int flags) noexcept {
+    const char* beginning = unsupported;
+    if (beginning && std::string_view(name).starts_with(beginning)) {
+        errno = EOPNOTSUPP;
+        return -1;
+    }
+    return static_cast<int>(syscall(SYS_lsetxattr, path, name, value, size, flags));
+}
+
+namespace {
+
+constexpr char CAPABILITY[] = "security.capability"; // cap_net_bind_service, permitted and effective
+const std::string bind_service("\x01\0\0\x02\0\x04\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20);
+
+class Attributes : public Data {
+protected:
+    void SetUp() override {
+        if (getuid() != 0) GTEST_SKIP() << "only the super-user may set them all";
+        const std::string file = tree.file("probe");
+        if (lsetxattr(file.c_str(), "user.probe", "x", 1, 0) != 0) GTEST_SKIP() << "not on this file system";
+        unlink(file.c_str());
+    }
+    void TearDown() override {
+        unsupported = nullptr;
+        Data::TearDown();
+    }
+};
+
+void set(const std::string& path, const char* name, const std::string& value) {
+    ASSERT_EQ(lsetxattr(path.c_str(), name, value.data(), value.size(), 0), 0) << path << " " << name;
+}
+
+void set_acl(const std::string& path, const char* text) {
+    std::string access, defaults;
+    ASSERT_TRUE(acl_from_text(text, access, defaults));
+    if (!access.empty()) set(path, ACCESS_LIST, access);
+    if (!defaults.empty()) set(path, DEFAULT_LIST, defaults);
+}
+
+// Every attribute below the folder, "name attribute=value".
+std::vector<std::string> attributes_of(const std::string& folder) {
+    std::vector<std::string> found;
+    for (const auto& [name, text] : describe_tree(folder)) {
+        const std::string path = folder + name;
+        char names[4096], value[65536];
+        const ssize_t length = llistxattr(path.c_str(), names, sizeof(names));
+        for (const char* at = names; at < names + length; at += strlen(at) + 1) {
+            const ssize_t size = lgetxattr(path.c_str(), at, value, sizeof(value));
+            found.push_back(name + " " + at + "=" + std::string(value, size < 0 ? 0 : static_cast<size_t>(size)));
+        }
+    }
+    std::sort(found.begin(), found.end());
+    return found;
+}
+
+} // namespace
+
+TEST_F(Attributes, ComeBackInForce) {
+    tree.folder("shared/inner");
+    for (const char* name : {"program", "shared/small", "shared/empty", "shared/inner/none"}) {
+        tree.file(name, strstr(name, "empty") ? "" : "data");
+    }
+    tree.file("shared/large", std::string(300'000, 'x'));
+    chown((tree / "program").c_str(), 1234, 4321);
+    chmod((tree / "program").c_str(), 0751);
+    link((tree / "program").c_str(), (tree / "program again").c_str());
+    set(tree / "program", CAPABILITY, bind_service);
+    symlink("program", (tree / "link").c_str());
+    set(tree / "link", "trusted.of link", "its own");
+    for (const char* name : {"shared/small", "shared/large", "shared/empty"}) {
+        set_acl(tree / name, "user::rw-,user:1001:rw-,group::r--,mask:rw-,other:---");
+    }
+    // The files above were there first, so only the folder itself has what new ones get.
+    set_acl(tree / "shared",
+            "user::rwx,group::r-x,group:4:r-x,mask:r-x,other:---,"
+            "default:user::rwx,default:user:1002:rwx,default:group::r-x,default:mask:rwx,default:other:---");
+    set(tree / "shared", "user.of folder", "x");
+    set(tree / "shared/small", "user.empty", "");
+    set(tree / "shared/small", "user.a/b c\xFF", std::string("\0binary\xFF", 8));
+    set(tree / "shared/small", "user.longer", std::string(3000, 'l'));
+    const auto entries = describe_tree(tree.root);
+    const auto before = attributes_of(tree.root);
+    ASSERT_EQ(before.size(), 12u);
+
+    for (const char* options : {"AX", "AXM", "AXMsZ1"}) {
+        SCOPED_TRACE(options);
+        const auto records = back_up_folder(options);
+        EXPECT_THAT(end, HasSubstr(" Errors=0 "));
+        restore_below(records);
+        EXPECT_THAT(end, StartsWith(ENDED_WELL));
+        EXPECT_THAT(end, HasSubstr(" Errors=0 "));
+        EXPECT_EQ(attributes_of(target / tree.root), before);
+        EXPECT_EQ(describe_tree(target / tree.root), entries);
+
+        // Files of a later backup come into folders that have their lists by then.
+        auto twice = records;
+        twice.insert(twice.end(), records.begin(), records.end());
+        restore_below(twice);
+        EXPECT_EQ(attributes_of(target / tree.root), before);
+        std::filesystem::remove_all(target / tree.root);
+    }
+
+    // Each of the two options by itself.
+    for (const auto& [options, is_acl] : {std::pair("A", true), std::pair("X", false)}) {
+        restore_below(back_up_folder(options));
+        for (const std::string& attribute : attributes_of(target / tree.root)) {
+            EXPECT_EQ(attribute.find(" system.posix_acl_") != attribute.npos, is_acl) << attribute;
+        }
+        std::filesystem::remove_all(target / tree.root);
+    }
+}
+
+TEST_F(Attributes, TravelAsRecordsBehindTheData) {
+    tree.file("none");
+    const std::string some = tree.file("some");
+    set(some, "user.a", "0123456789");
+    set_acl(some, "user::rw-,user:7:r--,group::r--,mask:r--,other:---");
+    std::vector<std::string> sent;
+    for (const Record& record : back_up({"I", "O AX", "N", "F " + tree / "none", "F " + some, "N"})) {
+        if (record.stream < 1000) continue;
+        EXPECT_EQ(record.file_index, 2);
+        std::string text = record.data();
+        std::replace(text.begin(), text.end(), '\0', '|');
+        const size_t packet = text.find('|') + 1;
+        if (record.stream == STREAM_XATTR_SOLARIS) { // its packet ends with the number of the stream
+            const size_t end = text.find('|', packet);
+            EXPECT_EQ(text.substr(end - 3, 3), " fL");
+            text.erase(packet, end - packet);
+        }
+        sent.push_back(std::to_string(record.stream) + " " + text);
+    }
+    EXPECT_THAT(sent, ElementsAre("1012 user::rw-,user:7:r--,group::r--,mask:r--,other:---|", "1995 /.|||",
+                                  "1995 /user.a|||0123456789"));
+}
+
+TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
+    for (int i = 0; i < 50; i++) {
+        const std::string file = tree.file(std::to_string(i));
+        set(file, "user.a", "x");
+        set(file, CAPABILITY, bind_service);
+        set_acl(file, "user::rw-,user:7:r--,group::r--,mask:r--,other:---");
+    }
+    set_acl(tree.folder("d"), "default:user::rwx,default:group::r-x,default:other:---");
+    const auto records = back_up_folder("AX");
+    struct {
+        const char* missing;
+        const char* message;
+        const char* count;
+    } cases[] = {{"system.", "filesystem without acl support", "Encountered 51 acl errors while doing restore"},
+                 {"user.", "Failed to restore extended attributes", "Encountered 50 xattr errors while doing restore"}};
+    for (const auto& row : cases) {
+        unsupported = row.missing;
+        restore_below(records);
+        EXPECT_THAT(end, StartsWith(ENDED_WELL));
+        EXPECT_THAT(messages, Contains(HasSubstr(row.message)).Times(1));
+        EXPECT_THAT(messages, Contains(HasSubstr(row.count)).Times(1));
+        EXPECT_THAT(attributes_of(target / tree.root), Contains(HasSubstr(CAPABILITY)).Times(50)) << "the others do";
+    }
+}
+
+TEST_F(Attributes, RecordsThatCannotBeAppliedAreNamed) {
+    using namespace std::string_literals;
+    const std::string file = tree.file("f");
+    auto records = back_up({"I", "O 0", "N", "F " + file, "N"});
+    const std::string packet = "A A IGk B A A A B A A A A A A A fL"; // a regular file of one byte
+    struct {
+        int stream;
+        std::string content;
+        const char* message;
+    } cases[] = {
+        {STREAM_ACL_SOLARIS_NFS4, "owner@:rwx::allow\0"s, "without ace acl support"},
+        {1000, "x\0"s, "incompatible acl stream encountered - 1000"},
+        {STREAM_ACL_SOLARIS_POSIX, "nonsense\0"s, "acl_fromtext error on file"},
+        {1994, "x\0"s, "incompatible xattr stream encountered - 1994"},
+        {STREAM_XATTR_SOLARIS, "/user.a\0"s + packet, "Illegal xattr stream"},
+        {STREAM_XATTR_SOLARIS, "/user.a\0"s + packet + "\0\0xy"s, "Not all data available"},
+        {STREAM_XATTR_SOLARIS, "/elsewhere\0"s + packet + "\0\0x"s, "Unable to open xattr elsewhere"},
+        {STREAM_XATTR_SOLARIS, "", "Illegal xattr stream"},
+    };
+    for (const auto& row : cases) records.push_back({1, row.stream, 0, {row.content}});
+    restore_below(records);
+    EXPECT_THAT(end, StartsWith(ENDED_WELL));
+    for (const auto& row : cases) EXPECT_THAT(messages, Contains(HasSubstr(row.message)));
+    EXPECT_EQ(read_file(target / file), "data");
+    EXPECT_THAT(attributes_of(target / tree.root), IsEmpty());
+}
