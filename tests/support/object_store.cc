@@ -437,6 +437,11 @@ Reply ObjectStore::Inside::answer(Request& request) {
     Reply reply = answer_for_bucket(request);
     if (!has_one) return reply;
     if (fault.kind == Trouble::cut) reply.is_cut = true;
+    if (fault.kind == Trouble::replaced) {
+        Object& object = buckets[request.bucket].objects[request.key];
+        object.pieces = {std::make_shared<string>(size_of(object.pieces), 'r')};
+        object.headers["ETag"] = "\"" + new_id("object") + "\"";
+    }
     if (fault.kind == Trouble::short_range) reply.length = std::min(reply.length, size_of(reply.pieces)) / 2;
     if (fault.kind == Trouble::lost_part) {
         string text = *reply.pieces.at(0);
@@ -723,9 +728,14 @@ void ObjectStore::create_bucket(const string& bucket) {
     inside_->buckets[bucket];
 }
 
-void ObjectStore::put(const string& bucket, const string& key, const string& content) {
+void ObjectStore::put(const string& bucket, const string& key, const string& content, const Texts& headers) {
     std::lock_guard guard(inside_->mutex);
-    inside_->buckets[bucket].objects[key] = {{std::make_shared<string>(content)}, {}};
+    inside_->buckets[bucket].objects[key] = {{std::make_shared<string>(content)}, headers};
+}
+
+void ObjectStore::remove_bucket(const string& bucket) {
+    std::lock_guard guard(inside_->mutex);
+    inside_->buckets.erase(bucket);
 }
 
 std::vector<string> ObjectStore::keys(const string& bucket) {
@@ -743,6 +753,13 @@ string ObjectStore::content(const string& bucket, const string& key) {
     if (found == objects.end()) return result;
     for (const Piece& piece : found->second.pieces) result += *piece;
     return result;
+}
+
+std::map<string, string> ObjectStore::headers(const string& bucket, const string& key) {
+    std::lock_guard guard(inside_->mutex);
+    auto& objects = inside_->buckets[bucket].objects;
+    auto found = objects.find(key);
+    return found == objects.end() ? Texts() : found->second.headers;
 }
 
 size_t ObjectStore::unfinished_uploads() {

@@ -11,6 +11,7 @@
 // It works out each signature again from what has arrived, and knows nothing of the clients' code.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -34,9 +35,12 @@ public:
 
     // --- What it holds
     void create_bucket(const std::string& bucket);
-    void put(const std::string& bucket, const std::string& key, const std::string& content);
+    void put(const std::string& bucket, const std::string& key, const std::string& content,
+             const std::map<std::string, std::string>& headers = {});
+    void remove_bucket(const std::string& bucket); // with all that is in it
     std::vector<std::string> keys(const std::string& bucket);
     std::string content(const std::string& bucket, const std::string& key); // empty: also when it isn't there
+    std::map<std::string, std::string> headers(const std::string& bucket, const std::string& key); // of its own
     size_t unfinished_uploads();
     // All requests so far, as "PUT /bucket/key?partNumber=1&uploadId=1" without any encoding.
     std::vector<std::string> requests();
@@ -53,6 +57,7 @@ public:
         other_range,  // what lies elsewhere: the range begins with another digit
         late_error,   // 200, and then an error document
         lost_part,    // a list of parts without its first one
+        replaced,     // a good reply, and then the object has another content of the same length
     };
     // The next `times` requests that hold `part` go wrong; -1: all of them. The troubles are looked through in order.
     void trouble(Trouble trouble, const std::string& part, int times = 1);

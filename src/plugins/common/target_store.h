@@ -55,10 +55,12 @@ template<class Conf_Item>
 class TargetStore {
 public:
     // `key_name`: what the log calls the key, such as "esxhostip". `key`: the cipher's. `older_form` reads a plain text that
-    // is no JSON, if there ever was one.
+    // is no JSON, if there ever was one. `find_base_path` finds the folder above "data".
     TargetStore(const char* file_name, const char* key_name, const char* key,
-                std::function<std::vector<Conf_Item>(const std::string&)> older_form = nullptr)
-        : file_name_(file_name), key_name_(key_name), key_(key), older_form_(std::move(older_form)) {}
+                std::function<std::vector<Conf_Item>(const std::string&)> older_form = nullptr,
+                bool (*find_base_path)(std::string& path) = GetClientBasePath)
+        : file_name_(file_name), key_name_(key_name), key_(key), older_form_(std::move(older_form)),
+          find_base_path_(find_base_path) {}
 
     // Reads the file. One that can't be deciphered is kept beside under another name: the next change would overwrite it.
     void load_ConfInfo() {
@@ -162,7 +164,7 @@ private:
 
     std::string get_confpath() {
         std::string base;
-        if (!GetClientBasePath(base)) {
+        if (!find_base_path_(base)) {
             PLUGIN_LOG(PL_ERROR, "GetClientBasePath failed.");
             return "";
         }
@@ -189,6 +191,7 @@ private:
     const char* const key_name_;
     const std::string key_;
     const std::function<std::vector<Conf_Item>(const std::string&)> older_form_;
+    bool (*const find_base_path_)(std::string& path);
     CLock lock_;
     std::vector<Conf_Item> items_; // guarded by lock_
 };

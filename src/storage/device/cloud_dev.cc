@@ -120,7 +120,9 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
 
     const JCR* jcr = get_jcr_from_tsd();
     auto object = std::make_unique<OpenObject>();
-    object->place = {device_class_, bucket_, static_cast<int>(JobId), name};
+    static constexpr RequestLog log = {[] { return LogWanted(AL_DEBUG); },
+                                       [](const std::string& line) { LOGMSG(AL_DEBUG, "%s", line.c_str()); }};
+    object->place = {device_class_, bucket_, static_cast<int>(JobId), name, &log};
     object->link = new_link(OssUserInfo(endpoint_, key_id_, key_secret_), object->place,
                             [jcr] { return jcr && jcr->is_job_canceled(); });
     object->place.say("cloud_open", ")");
@@ -129,7 +131,8 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     } else {
         object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
         // What isn't there is told by the first read, so that the job can go on behind it.
-        if (!object->reader->open() && !object->reader->is_only_object()) return fail(object->reader->error());
+        if (!object->reader->open(name.ends_with('/')) && !object->reader->is_only_object())
+            return fail(object->reader->error());
     }
     MutexGuard guard(objects_mutex_);
     std::swap(objects_[{jcr, name}], object); // one that was open before goes once the mutex is free

@@ -18,9 +18,9 @@
 #include <optional>
 #include <string>
 
+#include "objstore/object_reader.h"
+#include "objstore/object_writer.h"
 #include "storage/device/device.h"
-#include "storage/device/object_reader.h"
-#include "storage/device/object_writer.h"
 
 std::string makeObjectName(uint32_t JobId, const char* path); // empty for an empty path
 

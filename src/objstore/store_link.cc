@@ -1,22 +1,20 @@
-#include "storage/device/store_link.h"
+#include "objstore/store_link.h"
 
 #include <cstdarg>
 #include <cstdio>
 
-#include "applog/clog.h"
-
-// --- Lines of the application log -----------------------------------------------------------------------------------
+// --- Lines about requests -------------------------------------------------------------------------------------------
 
 static void write_line(const ObjectPlace& place, const char* operation, const std::string& index,
                        const std::string& name, const char* format, va_list arguments) {
     char text[1000];
     vsnprintf(text, sizeof text, format, arguments);
-    LOGMSG(AL_DEBUG, "%s::%s(bucket_name = %s,jobid = %i,%sobject_name = %s%s", place.device_class, operation,
-           place.bucket.c_str(), place.JobId, index.c_str(), name.c_str(), text);
+    place.log->write(std::string(place.device_class) + "::" + operation + "(bucket_name = " + place.bucket +
+                     ",jobid = " + std::to_string(place.JobId) + "," + index + "object_name = " + name + text);
 }
 
 void ObjectPlace::say(const char* operation, const char* format, ...) const {
-    if (!LogWanted(AL_DEBUG)) return;
+    if (!log || !log->is_wanted()) return;
     va_list arguments;
     va_start(arguments, format);
     write_line(*this, operation, "", name, format, arguments);
@@ -24,7 +22,7 @@ void ObjectPlace::say(const char* operation, const char* format, ...) const {
 }
 
 void ObjectPlace::say_of(const char* operation, size_t index, const std::string& name, const char* format, ...) const {
-    if (!LogWanted(AL_DEBUG)) return;
+    if (!log || !log->is_wanted()) return;
     va_list arguments;
     va_start(arguments, format);
     write_line(*this, operation, "index = " + std::to_string(index) + ",", name, format, arguments);

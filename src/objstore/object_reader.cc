@@ -1,4 +1,4 @@
-#include "storage/device/object_reader.h"
+#include "objstore/object_reader.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,8 +16,8 @@ bool ObjectReader::fail(const HttpStatus& status) {
 
 // --- Opening --------------------------------------------------------------------------------------------------------
 
-bool ObjectReader::open() {
-    if (!(place_.name.ends_with('/') ? open_folder() : open_object())) return false;
+bool ObjectReader::open(bool as_folder) {
+    if (!(as_folder ? open_folder() : open_object())) return false;
     std::lock_guard guard(mutex_);
     plan();
     return true;

@@ -1,5 +1,5 @@
-// What a cloud device asks of its store for one open object, and how it asks again after a failure. HelperLink does it
-// with the client of that store.
+// What is asked of a store for one open object, and how it is asked again after a failure. HelperLink does it with the
+// client of that store.
 #pragma once
 
 #include <atomic>
@@ -12,12 +12,19 @@
 #include "objstore/oss/oss_helper.h"
 #include "objstore/types.h"
 
-// Where an object lies, and the lines that the application log gets of it.
+// Where lines about requests go.
+struct RequestLog {
+    bool (*is_wanted)(); // now
+    void (*write)(const std::string& line);
+};
+
+// Where an object lies, and the lines that a log gets of it.
 struct ObjectPlace {
-    const char* device_class; // "ali_dev" or "s3_dev"
+    const char* device_class; // whose lines they are
     std::string bucket;
     int JobId;
     std::string name;
+    const RequestLog* log = nullptr; // null: none
 
     // Writes "CLASS::OPERATION(bucket_name = B,jobid = J,object_name = N" and then the text, which closes the bracket.
     // Nothing is formatted unless such lines are wanted.
@@ -106,7 +113,7 @@ public:
         return helper_.getBucketObjects(place_.bucket, place_.name, objects, status);
     }
 
-private:
+protected:
     Helper helper_;
     const ObjectPlace& place_;
 };

@@ -1,4 +1,4 @@
-#include "storage/device/object_writer.h"
+#include "objstore/object_writer.h"
 
 #include <algorithm>
 
@@ -79,8 +79,8 @@ bool ObjectWriter::is_there(const HttpStatus& status) {
     return link_.find_size(size, answer) && size == size_;
 }
 
-bool ObjectWriter::complete() {
-    if (!has_failed_ && begin() && !filling_.empty()) {
+bool ObjectWriter::complete(bool may_be_empty) {
+    if (!has_failed_ && begin() && (!filling_.empty() || (may_be_empty && number_ == 0))) {
         std::unique_ptr<Part> last = take_part();
         if (!send(*last)) {
             place_.say("cloud_close", ") multiPartUploadFromBuffer faild, error = %s.",

@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "storage/device/store_link.h"
+#include "objstore/store_link.h"
 
 class ObjectReader {
 public:
@@ -23,8 +23,9 @@ public:
     ObjectReader(StoreLink& link, const ObjectPlace& place) : link_(link), place_(place) {}
     ~ObjectReader(); // ends requests that still run
 
-    // False: the object, or the list of a folder's objects, can't be read. An empty folder can.
-    bool open();
+    // Opens the object of the place's name or, as a folder, all whose names begin with it. False: the object, or the list
+    // of the folder's objects, can't be read. An empty folder can.
+    bool open(bool as_folder);
     // Takes `length` bytes, or what is left of the current object; 0: there is nothing more, -1: it can't be read.
     int read(char* to, uint32_t length);
     // Goes on behind the current object, after a failure behind the one that failed. False: others would fail as well.

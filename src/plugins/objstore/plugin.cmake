@@ -1,0 +1,1 @@
+plugin(objstore objstore LINK objstore-oss)
