@@ -1,0 +1,253 @@
+#include "plugins/mysql/client.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "plugins/common/daemon.h"
+#include "plugins/mysql/store_browse.h"
+
+namespace {
+
+constexpr char szSqlCmd_ShowDatabases[] = "show databases;";
+constexpr char szSqlCmd_ShowTables[] = "show tables;";
+constexpr char szSqlCmd_ShowCurBinLog[] = "show master status;";
+constexpr char szSqlCmd_ShowAllBinLog[] = "show master logs;";
+constexpr char szSqlCmd_PurgeBinLog[] = "purge master logs to ";
+constexpr char szSqlCmd_CreateDatabase[] = "create database if not exists ";
+
+constexpr unsigned CONNECT_SECONDS = 60;
+
+std::string join_names(const std::vector<std::string>& names) {
+    std::string text;
+    for (const std::string& name : names) text += name + "&";
+    return text;
+}
+
+const std::string& or_else(const std::string& text, const std::string& usual) {
+    return text.empty() ? usual : text;
+}
+
+} // namespace
+
+bool BinLogList::has(const std::string& name) const {
+    return std::any_of(all.begin(), all.end(), [&](const BinLog& log) { return log.name == name; });
+}
+
+std::string quote_identifier(const std::string& name) {
+    std::string quoted = "`";
+    for (char character : name) quoted.append(character == '`' ? 2 : 1, character);
+    return quoted + "`";
+}
+
+CMySqlWrapper::CMySqlWrapper() {
+    PLUGIN_LOG(PL_DEBUG, "CMySqlWrapper().");
+}
+
+CMySqlWrapper::~CMySqlWrapper() {
+    PLUGIN_LOG(PL_DEBUG, "~CMySqlWrapper().");
+    if (IsConnected) destroyConnection();
+}
+
+void CMySqlWrapper::SetDBParam(const std::string& host, const std::string& user, const std::string& password,
+                               const std::string& database, unsigned port, const std::string& socket_file) {
+    PLUGIN_LOG(PL_DEBUG, "SetDBParam. host=%s,username=%s,dbname=%s,port=%d,socketfile=%s.", host.c_str(), user.c_str(),
+               database.c_str(), static_cast<int>(port), socket_file.c_str());
+    m_strHost = or_else(host, "localhost");
+    m_strUserName = or_else(user, "root");
+    m_strPassword = password == " " ? "" : password;
+    m_strDBName = or_else(database, "mysql");
+    m_nPort = port;
+    m_strSocketFile = socket_file;
+}
+
+void CMySqlWrapper::SetDBName(const std::string& database) {
+    PLUGIN_LOG(PL_DEBUG, "SetDBName=%s.", database.c_str());
+    m_strDBName = or_else(database, "mysql");
+}
+
+// --- The connection ---------------------------------------------------------------------------------------------------
+
+bool CMySqlWrapper::fail(const std::string& text) {
+    m_strSqlErrorLog = text;
+    std::string line = text.substr(0, text.find_last_not_of("\n!") + 1);
+    PLUGIN_LOG(PL_ERROR, "%s.", line.c_str());
+    return false;
+}
+
+bool CMySqlWrapper::openConnection() {
+    PLUGIN_LOG(PL_DEBUG, "openConnection.");
+    if (IsConnected) destroyConnection();
+    mysql_init(&mySQLClient);
+    unsigned seconds = CONNECT_SECONDS;
+    unsigned nothing_local = 0; // a server may ask for any file of this host
+    mysql_options(&mySQLClient, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+    mysql_options(&mySQLClient, MYSQL_OPT_LOCAL_INFILE, &nothing_local);
+    if (!mysql_real_connect(&mySQLClient, m_strHost.c_str(), m_strUserName.c_str(), m_strPassword.c_str(),
+                            m_strDBName.c_str(), m_nPort, m_strSocketFile.empty() ? nullptr : m_strSocketFile.c_str(),
+                            0)) {
+        std::string error = mysql_error(&mySQLClient);
+        mysql_close(&mySQLClient);
+        return fail("Error connection to database:" + error + "\n");
+    }
+    mysql_set_character_set(&mySQLClient, "utf8");
+    IsConnected = true;
+    std::lock_guard guard(mutex_);
+    socket_ = static_cast<int>(mysql_get_socket(&mySQLClient));
+    if (interrupted_) shutdown(socket_, SHUT_RDWR);
+    return true;
+}
+
+void CMySqlWrapper::destroyConnection() {
+    PLUGIN_LOG(PL_DEBUG, "destroyConnection.");
+    {
+        std::lock_guard guard(mutex_);
+        socket_ = -1;
+    }
+    if (IsConnected) mysql_close(&mySQLClient);
+    IsConnected = false;
+}
+
+void CMySqlWrapper::interrupt() {
+    std::lock_guard guard(mutex_);
+    interrupted_ = true;
+    if (socket_ >= 0) shutdown(socket_, SHUT_RDWR);
+}
+
+bool CMySqlWrapper::send(const std::string& statement) {
+    if (!IsConnected) return fail("Not connect to database!");
+    if (statement.empty()) return fail("sqlcmd is empty!");
+    if (mysql_real_query(&mySQLClient, statement.data(), statement.size()) == 0) return true;
+    return fail("SqlCmd: " + statement + ". Error query from database: " + mysql_error(&mySQLClient) + "\n");
+}
+
+bool CMySqlWrapper::runSQLCommand(const std::string& statement) {
+    PLUGIN_LOG(PL_DEBUG, "runSQLCommand sqlcmd=%s.", statement.c_str());
+    if (!send(statement)) return false;
+    MYSQL_RES* result = mysql_store_result(&mySQLClient);
+    if (!result && mysql_errno(&mySQLClient)) {
+        return fail("SqlCmd: " + statement + ". Error query from database: " + mysql_error(&mySQLClient) + "\n");
+    }
+    m_resultList.clear();
+    if (!result) return true;
+    unsigned columns = mysql_num_fields(result);
+    while (MYSQL_ROW row = mysql_fetch_row(result)) {
+        const unsigned long* lengths = mysql_fetch_lengths(result);
+        auto& texts = m_resultList.emplace_back();
+        for (unsigned i = 0; i < columns; i++) texts.emplace_back(row[i] ? row[i] : "", row[i] ? lengths[i] : 0);
+    }
+    mysql_free_result(result);
+    return true;
+}
+
+bool CMySqlWrapper::runSQLCommand2(const std::string& statement) {
+    PLUGIN_LOG(PL_DEBUG, "runSQLCommand sqlcmd2=%s.", statement.c_str());
+    return send(statement);
+}
+
+std::string CMySqlWrapper::quote(const std::string& text) {
+    std::string escaped(text.size() * 2 + 1, 0);
+    escaped.resize(mysql_real_escape_string(&mySQLClient, escaped.data(), text.data(), text.size()));
+    return "'" + escaped + "'";
+}
+
+// --- Operations with a connection of their own --------------------------------------------------------------------------
+
+template<class Work>
+bool CMySqlWrapper::with_connection(const char* name, Work work) {
+    PLUGIN_LOG(PL_DEBUG, "%s.", name);
+    if (!openConnection()) {
+        PLUGIN_LOG(PL_ERROR, "openConnection failed.");
+        return false;
+    }
+    bool done = work();
+    if (!done) PLUGIN_LOG(PL_ERROR, "runSQLCommand failed.");
+    destroyConnection();
+    return done;
+}
+
+bool CMySqlWrapper::get_names(const char* name, const char* statement, std::vector<std::string>& names) {
+    return with_connection(name, [&] {
+        if (!runSQLCommand(statement)) return false;
+        PLUGIN_LOG(PL_DEBUG, "m_resultList.size = %d.", static_cast<int>(m_resultList.size()));
+        for (const auto& row : m_resultList) {
+            if (!row.empty()) names.push_back(row[0]);
+        }
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetAllDatabases(std::vector<std::string>& names) {
+    names.clear();
+    return get_names("GetAllDatabases", szSqlCmd_ShowDatabases, names);
+}
+
+bool CMySqlWrapper::GetAllDatabases(std::string& names) {
+    std::vector<std::string> list;
+    bool done = GetAllDatabases(list);
+    names = join_names(list);
+    return done;
+}
+
+bool CMySqlWrapper::GetAllTables(std::vector<std::string>& names) {
+    return get_names("GetAllTables", szSqlCmd_ShowTables, names);
+}
+
+bool CMySqlWrapper::GetAllTables(std::string& names) {
+    std::vector<std::string> list;
+    bool done = GetAllTables(list);
+    names = join_names(list);
+    return done;
+}
+
+bool CMySqlWrapper::GetDBListJsonStr(std::string& json) {
+    std::vector<std::string> names;
+    json.clear();
+    return GetAllDatabases(names) && vtStrings_To_JsonStr(names, json) == 0;
+}
+
+bool CMySqlWrapper::GetDBTableListJsonStr(std::string& json) {
+    std::vector<std::string> names;
+    json.clear();
+    return GetAllTables(names) && vtStrings_To_JsonStr(names, json) == 0;
+}
+
+bool CMySqlWrapper::CreateDatabase(const std::string& name) {
+    return with_connection("CreateDatabase",
+                           [&] { return runSQLCommand2(szSqlCmd_CreateDatabase + quote_identifier(name)); });
+}
+
+bool CMySqlWrapper::FlushPrivileges() {
+    return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
+}
+
+// --- Binary logs --------------------------------------------------------------------------------------------------------
+
+bool CMySqlWrapper::GetBinLogs(BinLogList& logs) {
+    logs = {};
+    return with_connection("GetBinLogs", [&] {
+        if (!runSQLCommand(szSqlCmd_ShowCurBinLog)) return false;
+        if (m_resultList.empty()) return true; // without logging the other question is an error
+        logs.current = m_resultList[0][0];
+        if (!runSQLCommand(szSqlCmd_ShowAllBinLog)) return false;
+        for (const auto& row : m_resultList)
+            logs.all.push_back({row[0], row.size() > 1 ? strtoull(row[1].c_str(), nullptr, 10) : 0});
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetAllBinLogFiles(std::vector<std::string>& names) {
+    names.clear();
+    BinLogList logs;
+    if (!GetBinLogs(logs)) return false;
+    for (const BinLog& log : logs.all) {
+        if (log.name != logs.current) names.push_back(log.name);
+    }
+    PLUGIN_LOG(PL_DEBUG, "vtBinLogFiles.size = %d.", static_cast<int>(names.size()));
+    return true;
+}
+
+bool CMySqlWrapper::PurgeBinLogs(const std::string& first_kept) {
+    return with_connection("PurgeBinLogs", [&] { return runSQLCommand2(szSqlCmd_PurgeBinLog + quote(first_kept)); });
+}

@@ -1,0 +1,88 @@
+// A plug-in's only road to the SQL interface of a server: a set of parameters, one connection at a time, one statement at a
+// time. Each of the longer operations opens a connection of its own and closes it again. A wrapper is one thread's; only
+// interrupt() may come from another one.
+#pragma once
+
+#include <mysql.h>
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+struct BinLog {
+    std::string name;
+    unsigned long long size = 0;
+};
+
+// What a server says of its logs. Without logging there is no current one.
+struct BinLogList {
+    std::string current;
+    std::vector<BinLog> all; // the oldest first, the current one too
+
+    bool has(const std::string& name) const;
+};
+
+class CMySqlWrapper {
+public:
+    CMySqlWrapper();
+    ~CMySqlWrapper();
+    CMySqlWrapper(const CMySqlWrapper&) = delete;
+    CMySqlWrapper& operator=(const CMySqlWrapper&) = delete;
+
+    // Empty texts become "localhost", "root", no password and the database "mysql". "localhost" is reached through the
+    // socket file, any other host through the port. A password of one blank is none.
+    void SetDBParam(const std::string& host, const std::string& user, const std::string& password,
+                    const std::string& database, unsigned port, const std::string& socket_file);
+    void SetDBName(const std::string& database);
+
+    // All answer false after a failure, which getSqlErrorLog() then tells.
+    bool openConnection();
+    void destroyConnection();
+    bool runSQLCommand(const std::string& statement);  // keeps the rows for getResult()
+    bool runSQLCommand2(const std::string& statement); // for one that returns none
+    bool getConnectionStatus() const { return IsConnected; }
+    std::string getSqlErrorLog() const { return m_strSqlErrorLog; }
+    const std::vector<std::vector<std::string>>& getResult() const { return m_resultList; }
+
+    bool GetAllDatabases(std::vector<std::string>& names);
+    bool GetAllDatabases(std::string& names);           // each followed by '&'
+    bool GetAllTables(std::vector<std::string>& names); // of the current database
+    bool GetAllTables(std::string& names);
+    bool GetDBListJsonStr(std::string& json);
+    bool GetDBTableListJsonStr(std::string& json);
+    bool CreateDatabase(const std::string& name); // unless it exists
+    bool FlushPrivileges();
+
+    bool GetBinLogs(BinLogList& logs);
+    bool GetAllBinLogFiles(std::vector<std::string>& names); // but the current one
+    bool PurgeBinLogs(const std::string& first_kept);        // removes those before it
+
+    // Ends the connection under a statement that waits, which then fails, and refuses new ones. From any thread.
+    void interrupt();
+
+private:
+    template<class Work>
+    bool with_connection(const char* name, Work work);
+    bool get_names(const char* name, const char* statement, std::vector<std::string>& names);
+    bool send(const std::string& statement);
+    bool fail(const std::string& text);
+    std::string quote(const std::string& text); // as a text in a statement
+
+    bool IsConnected = false;
+    std::vector<std::vector<std::string>> m_resultList;
+    MYSQL mySQLClient;
+    unsigned m_nPort = 3306;
+    std::string m_strHost = "localhost";
+    std::string m_strUserName;
+    std::string m_strPassword;
+    std::string m_strDBName = "mysql";
+    std::string m_strSocketFile;
+    std::string m_strSqlErrorLog;
+
+    std::mutex mutex_; // guards these
+    int socket_ = -1;  // of the open connection
+    bool interrupted_ = false;
+};
+
+// The name as an identifier in a statement.
+std::string quote_identifier(const std::string& name);

@@ -1,0 +1,156 @@
+#include "plugins/mysql/commands.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "plugins/common/plugin_util.h"
+
+const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
+const char szDumpCmd_Database_NoPwd[] = "%b/mysqldump %c %o -- %d";
+const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c %o -- %d %t";
+// Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
+// file of this host.
+#define CLIENT "%b/mysql %c --default-character-set=utf8mb4 --binary-mode --local-infile=0"
+const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
+const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
+const char szMyqlCmd_Res_Binlog_NoPwd[] = "%b/mysqlbinlog - | " CLIENT;
+
+namespace {
+
+// As the tools read a quoted value of an option file.
+std::string quote_value(const std::string& value) {
+    std::string quoted = "\"";
+    for (char character : value) {
+        if (character == '\n') {
+            quoted += "\\n";
+            continue;
+        }
+        if (strchr("\\\"'", character) && character) quoted += '\\';
+        quoted += character;
+    }
+    return quoted + "\"";
+}
+
+// The path of a new file, empty with errno when it can't be written.
+std::string write_password_file(const std::string& password) {
+    std::string path;
+    if (!GetClientBasePath(path)) return "";
+    CreateDir(path + "data/");
+    path += "data/mysql_client.XXXXXX";
+    int file = mkostemp(path.data(), O_CLOEXEC); // readable by its owner only
+    if (file < 0) return "";
+    std::string text = "[client]\npassword=" + quote_value(password) + "\n";
+    bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    if (close(file) == 0 && written) return path;
+    int error = errno;
+    unlink(path.c_str());
+    errno = error;
+    return "";
+}
+
+} // namespace
+
+// --- Commands -----------------------------------------------------------------------------------------------------------
+
+std::vector<std::string> ToolCommand::connection(const Conf_Item& item) const {
+    std::vector<std::string> options;
+    if (!password_file_.empty()) options.push_back("--defaults-extra-file=" + password_file_); // must be the first
+    bool local = item.strHost.empty() || item.strHost == "localhost";
+    // Of the two the tools take the last one, whatever the host is.
+    if (local && !item.strBasePath.empty()) options.insert(options.end(), {"-S", item.strBasePath});
+    if (!local && item.nPort != 0) options.insert(options.end(), {"-P", std::to_string(item.nPort)});
+    options.push_back("-h" + (item.strHost.empty() ? "localhost" : item.strHost));
+    options.push_back("-u" + (item.strDBUser.empty() ? "root" : item.strDBUser));
+    return options;
+}
+
+ToolCommand::ToolCommand(const char* form, const Conf_Item& item, const Values& values) {
+    if (!item.strDBPwd.empty() && item.strDBPwd != " ") {
+        password_file_ = write_password_file(item.strDBPwd);
+        ready_ = !password_file_.empty();
+    }
+    std::string tools = item.strBinPath;
+    TrimPath(tools);
+    if (!tools.empty()) tools += '/';
+
+    std::vector<std::string> words;
+    SplitString(form, ' ', words);
+    pipeline_.emplace_back();
+    for (const std::string& word : words) {
+        std::vector<std::string>& command = pipeline_.back();
+        if (word == "|") {
+            pipeline_.emplace_back();
+        } else if (word.starts_with("%b/")) {
+            command.push_back(tools + word.substr(3));
+        } else if (word == "%c") {
+            for (std::string& option : connection(item)) command.push_back(std::move(option));
+        } else if (word == "%o") {
+            command.insert(command.end(), values.dump_options.begin(), values.dump_options.end());
+        } else {
+            command.push_back(word == "%d" ? values.database : word == "%t" ? values.table : word);
+        }
+    }
+}
+
+ToolCommand::~ToolCommand() {
+    if (!password_file_.empty()) unlink(password_file_.c_str());
+}
+
+std::string ToolCommand::text() const {
+    std::string text;
+    for (const auto& command : pipeline_) {
+        if (!text.empty()) text += " | ";
+        for (const std::string& argument : command) text += (&argument == &command[0] ? "" : " ") + argument;
+    }
+    return text;
+}
+
+bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result) {
+    result = -1;
+    if (!tool.start(pipeline, Tool::READ)) return false;
+    char dropped[4096];
+    while (tool.read(dropped, sizeof dropped) > 0) {
+    }
+    result = tool.finish();
+    return true;
+}
+
+// --- Dump options -------------------------------------------------------------------------------------------------------
+
+static bool is_refused(const std::string& option) {
+    static constexpr const char* REFUSED[] = {"databases", "all-databases", "result-file", "tab",           "xml",
+                                              "password",  "help",          "version",     "print-defaults"};
+    static constexpr char REFUSED_LETTERS[] = "ABrTXp?IV";
+    static constexpr char LETTERS_WITH_VALUE[] = "hPSuw#O";
+    if (option.starts_with("--")) {
+        std::string name = option.substr(2, option.find('=') - 2);
+        std::replace(name.begin(), name.end(), '_', '-');
+        // The tools take the beginning of a name for the name.
+        return std::any_of(std::begin(REFUSED), std::end(REFUSED), [&](const char* refused) {
+            return name.size() >= 3 && std::string(refused).starts_with(name);
+        });
+    }
+    if (!option.starts_with("-")) return true; // a further database or table
+    for (char letter : option.substr(1)) {
+        if (strchr(REFUSED_LETTERS, letter)) return true;
+        if (strchr(LETTERS_WITH_VALUE, letter)) return false;
+    }
+    return false;
+}
+
+bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused) {
+    options.clear();
+    SplitString(text, ' ', options);
+    for (const std::string& option : options) {
+        if (option == "--" || is_refused(option)) {
+            refused = option;
+            return false;
+        }
+    }
+    return true;
+}

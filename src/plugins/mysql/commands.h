@@ -1,0 +1,52 @@
+// The server's command-line tools: how they are called. Every value becomes one argument, and a password reaches them in a
+// file that only its owner may read and that is gone with the command.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "plugins/common/tool.h"
+#include "plugins/mysql/store_browse.h"
+
+using Pipeline = std::vector<std::vector<std::string>>;
+
+// The commands, by what stands in the place of
+//     %b  the folder with the tools        %d  the database      %o  the dump options
+//     %c  how to reach the server          %t  the table
+extern const char szAdminCmd_FlushLogs_NoPwd[];
+extern const char szDumpCmd_Database_NoPwd[];
+extern const char szDumpCmd_Table_NoPwd[];
+extern const char szMysqlCmd_Res_ADatabase_NoPwd[]; // reads a dump
+extern const char szMysqlCmd_Res_ATable_NoPwd[];
+extern const char szMyqlCmd_Res_Binlog_NoPwd[]; // reads a binary log
+
+// A command on one instance, with the password file that it needs while it runs.
+class ToolCommand {
+public:
+    struct Values {
+        std::string database, table;
+        std::vector<std::string> dump_options;
+    };
+    ToolCommand(const char* form, const Conf_Item& item, const Values& values = {});
+    ~ToolCommand();
+    ToolCommand(const ToolCommand&) = delete;
+    ToolCommand& operator=(const ToolCommand&) = delete;
+
+    bool is_ready() const { return ready_; } // false with errno: the password file can't be written
+    const Pipeline& pipeline() const { return pipeline_; }
+    std::string text() const; // for messages
+
+private:
+    std::vector<std::string> connection(const Conf_Item& item) const;
+
+    std::string password_file_;
+    bool ready_ = true;
+    Pipeline pipeline_;
+};
+
+// Runs a pipeline and drops its output. False when it can't be started; `result` is then -1, else that of Tool::finish.
+bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
+
+// The dump options of a backup command, one argument for each part between blanks. False for an option that would send the
+// dump elsewhere, choose other databases than the item's, or show a password: `refused` names it.
+bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused);

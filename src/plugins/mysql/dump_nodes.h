@@ -1,0 +1,77 @@
+// The dumps of databases and tables: on a backup the output of the dump tool, on a restore the input of the client.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "plugins/mysql/commands.h"
+#include "plugins/mysql/job.h"
+#include "plugins/mysql/log_state.h"
+
+// One dump while it is made or loaded.
+class DumpPipe {
+public:
+    struct Item {
+        std::string database; // that is dumped, or loaded into
+        std::string table;    // empty for the whole database
+        bool may_fail;        // a part of the server itself, of which a cut dump is no loss
+    };
+    bRC open(mysql_fd_context_t* context, io_pkt* io, const Item& item);
+    bRC read(mysql_fd_context_t* context, io_pkt* io);
+    bRC write(mysql_fd_context_t* context, io_pkt* io);
+    bRC close(mysql_fd_context_t* context, io_pkt* io);
+
+private:
+    bool finish(mysql_fd_context_t* context, std::string& error);
+    void keep_head(const io_pkt* io);
+
+    Item item_;
+    std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
+    std::shared_ptr<Tool> tool_;
+    std::string head_; // of a dump that is loaded: it may tell a position in the logs
+    bool failed_ = false;
+    bool ended_ = false; // the tool has, and all was read
+};
+
+class database_node_t : public mysql_node_t {
+public:
+    database_node_t(const char* name, mysql_node_t* parent);
+    bRC startBackupFile(mysql_fd_context_t* context, save_pkt* sp) override;
+    bRC endBackupFile(mysql_fd_context_t* context) override;
+    bRC createFile(mysql_fd_context_t* context, restore_pkt* rp) override;
+    bRC endRestoreFile(mysql_fd_context_t* context) override;
+    bRC pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) override;
+    bRC pluginIoRead(mysql_fd_context_t* context, io_pkt* io) override;
+    bRC pluginIoWrite(mysql_fd_context_t* context, io_pkt* io) override;
+    bRC pluginIoClose(mysql_fd_context_t* context, io_pkt* io) override;
+
+    const std::string& database() const { return database_; }
+
+private:
+    bool create_target(mysql_fd_context_t* context, JobMessageType type);
+
+    const std::string database_;
+    std::unique_ptr<mysql_node_t> table_node;
+    bool m_bSelectAllTables = false; // this node's item is the dump of the whole database
+    DumpPipe pipe_;
+};
+
+class table_node_t : public mysql_node_t {
+public:
+    table_node_t(const char* name, database_node_t* parent);
+    bRC startBackupFile(mysql_fd_context_t* context, save_pkt* sp) override;
+    bRC endBackupFile(mysql_fd_context_t* context) override;
+    bRC createFile(mysql_fd_context_t* context, restore_pkt* rp) override;
+    bRC endRestoreFile(mysql_fd_context_t* context) override;
+    bRC pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) override;
+    bRC pluginIoRead(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.read(context, io); }
+    bRC pluginIoWrite(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.write(context, io); }
+    bRC pluginIoClose(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.close(context, io); }
+
+private:
+    const std::string& database_;
+    DumpPipe pipe_;
+};
+
+// Where a dump says that the server's logs go on from it.
+std::optional<LogPosition> find_position(const std::string& head);

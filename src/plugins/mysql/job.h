@@ -1,0 +1,151 @@
+// One job of the plug-in, and what its nodes have in common. The items of a job:
+//
+//     /@MYSQL/INSTANCE/DATABASE            the dump of a whole database
+//     /@MYSQL/INSTANCE/DATABASE/TABLE      the dump of a table
+//     /@MYSQL/INSTANCE/BinLogs/NAME        a binary log
+//     and a folder record behind what lies below it
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "plugins/common/job_end.h"
+#include "plugins/common/plugin_node.h"
+#include "plugins/common/tool.h"
+#include "plugins/mysql/client.h"
+#include "plugins/mysql/store_browse.h"
+
+enum NodeType : int { ROOT_NODE = 1, INSTANCE_NODE = 2, DATABASE_NODE = 3, LOGS_NODE = 3, DATA_NODE = 4 };
+enum JobType : int { NO_JOB, BACKUP_JOB, RESTORE_JOB };
+
+class mysql_fd_context_t;
+using mysql_node_t = node_t<mysql_fd_context_t, DATA_NODE>;
+
+inline constexpr char ROOT_NAME[] = "@MYSQL";
+inline constexpr char LOGS_NAME[] = "BinLogs";
+
+class mysql_fd_context_t {
+public:
+    explicit mysql_fd_context_t(bpContext* context) : context(context) {}
+    ~mysql_fd_context_t() { delete root_node; }
+    mysql_fd_context_t(const mysql_fd_context_t&) = delete;
+    mysql_fd_context_t& operator=(const mysql_fd_context_t&) = delete;
+
+    bpContext* const context;
+    std::vector<std::string> path_bits; // of the backup command or of the restored name
+    mysql_node_t* root_node = nullptr;
+    mysql_node_t* current_node = nullptr;
+
+    int job_type = NO_JOB;
+    int job_level = 0;          // 'F', 'I' or 'D'
+    int job_reslevel = 0;       // as the restore options say
+    bool plugin_active = false; // it has a command for this plug-in, or is a restore
+    bool jobend = false;
+
+    Conf_Item sConf_Item; // the instance at work
+    CMySqlWrapper m_SqlWrapper;
+    std::string strInsName;
+    std::vector<std::string> dump_options;
+    bool log_positions = false; // the dumps tell where the logs go on from them
+    JobEnd at_end;
+
+    // From the restore options
+    bool res_log = false; // replays the logs
+    std::string strNewDBName;
+    std::string strNewBinLogPath;
+    std::string strResTime; // where the replay stops
+
+    bool is_item_whole = false;                   // the daemon has passed all data of the restored item
+    std::map<std::string, std::string> no_replay; // instances whose logs this job replays no further, and why
+
+    // --- The outside program of the current item ---
+    // The event thread of a cancel ends it under the job's thread.
+
+    std::shared_ptr<Tool> new_tool() { // stopped from the start when the job is cancelled
+        std::lock_guard guard(mutex_);
+        auto tool = std::make_shared<Tool>();
+        tool_ = tool;
+        if (jobcancel_) tool->stop();
+        return tool;
+    }
+    bool is_cancelled() {
+        std::lock_guard guard(mutex_);
+        return jobcancel_;
+    }
+    void cancel() {
+        std::shared_ptr<Tool> tool;
+        {
+            std::lock_guard guard(mutex_);
+            jobcancel_ = true;
+            tool = tool_.lock();
+        }
+        if (tool) tool->stop();
+        m_SqlWrapper.interrupt();
+    }
+
+private:
+    std::mutex mutex_; // guards these
+    bool jobcancel_ = false;
+    std::weak_ptr<Tool> tool_;
+};
+
+// --- What the nodes share -----------------------------------------------------------------------------------------------
+
+// A step of the walk, in the daemon's debug output and in the log.
+inline void trace_state(mysql_fd_context_t* context, const char* step, int state) {
+    DEBUG_MESSAGE(context->context, 100, "%s: state = %d\n", step, state);
+    PLUGIN_LOG(PL_DEBUG, "%s: state = %d.", step, state);
+}
+
+// A node that can't go on.
+inline bRC fail_node(mysql_fd_context_t* context, mysql_node_t* node, const std::string& message,
+                     JobMessageType type = JOB_FATAL) {
+    JOB_MESSAGE(context->context, type, "Mysql_Log: %s\n", message.c_str());
+    PLUGIN_LOG(PL_ERROR, "%s", message.c_str());
+    node->state = mysql_node_t::FAILED;
+    return bRC_Error;
+}
+
+inline bRC fail_state(mysql_fd_context_t* context, mysql_node_t* node, const char* what) {
+    return fail_node(context, node, std::string(what) + " invalid internal state " + std::to_string(node->state));
+}
+
+// An item whose data can't be read or written: the daemon hears it by the status.
+inline bRC fail_io(mysql_fd_context_t* context, io_pkt* io, int error, const std::string& message) {
+    if (!context->is_cancelled()) JOB_MESSAGE(context->context, JOB_ERROR, "Mysql_Log: %s\n", message.c_str());
+    PLUGIN_LOG(PL_ERROR, "%s", message.c_str());
+    if (context->job_type == BACKUP_JOB) context->at_end.item_failed();
+    io->status = -1;
+    io->io_errno = error ? error : EIO;
+    return bRC_Error;
+}
+
+// Whether an item may be opened now; the packet says why not.
+inline bRC check_open(mysql_fd_context_t* context, io_pkt* io) {
+    io->status = 0;
+    io->io_errno = 0;
+    if (!context->jobend && !context->is_cancelled()) return bRC_OK;
+    PLUGIN_LOG(PL_ERROR, "%s", context->jobend ? "job finished." : "job canceled.");
+    io->status = -1;
+    io->io_errno = ECANCELED;
+    return context->jobend ? bRC_Error : bRC_Cancel;
+}
+
+// The record of an item whose length only its data tell.
+inline bRC save_data_item(save_pkt* sp, std::string& path) {
+    sp->fname = sp->link = path.data();
+    sp->type = FT_REG_FILE;
+    sp->statp.st_mode = 0100700;
+    sp->statp.st_size = -1;
+    sp->statp.st_atime = sp->statp.st_mtime = sp->statp.st_ctime = time(nullptr);
+    sp->no_read = false;
+    return bRC_OK;
+}
+
+// Databases and tables may have a '/' in their names, which would look like a folder: in items and commands it stands as
+// "%2F", and a '%' in front of what would then be misread as "%25".
+std::string to_item_name(const std::string& name);
+std::string from_item_name(const std::string& name);

@@ -1,0 +1,49 @@
+// What a job leaves behind for later ones, kept in "data/mysql_agent.state" beside the store of instances:
+//
+//   marks      for each backup job that was saved whole, the first log that isn't in it: where a job that builds on it
+//              begins. Which one that is, the director says by the job's unique name.
+//   positions  for each database that a restore has brought back, how far into the server's logs it reaches: where a
+//              replay goes on.
+//
+// Any thread. Changes are on the disk when a function returns true.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "plugins/mysql/client.h"
+
+struct LogMark {
+    std::string log;
+    uint32_t created = 0; // as the log's first event says: after a reset the names begin anew. 0: unknown
+};
+
+// Keeps the mark of a job and drops those whose log the server has no more.
+bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs);
+bool find_mark(const std::string& instance, const std::string& job, LogMark& mark);
+
+struct LogPosition {
+    static constexpr int64_t END = INT64_MAX; // behind the last event of a log whose follower isn't known
+
+    std::string log;
+    int64_t offset = 0;
+};
+
+// The number that a log's name ends with: logs follow each other by it.
+uint64_t log_number(const std::string& log);
+
+struct RestoredInstance {
+    std::string job; // the restore that has loaded the dumps
+    std::map<std::string, LogPosition> databases;
+
+    bool is_known() const { return !job.empty(); } // else no dump was ever restored here
+};
+
+RestoredInstance get_restored(const std::string& instance);
+bool set_restored(const std::string& instance, const RestoredInstance& restored);
+
+// A dump is being loaded into the database (no position), or has been. What earlier restore jobs have loaded is forgotten:
+// it may have changed since.
+bool set_position(const std::string& instance, const std::string& job, const std::string& database,
+                  const LogPosition* position);

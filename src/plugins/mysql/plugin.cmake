@@ -1,0 +1,1 @@
+plugin(mysql mysql LINK PkgConfig::mysql ZLIB::ZLIB)

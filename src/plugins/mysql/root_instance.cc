@@ -1,0 +1,255 @@
+#include "plugins/mysql/root_instance.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "plugins/mysql/binlog_nodes.h"
+#include "plugins/mysql/commands.h"
+#include "plugins/mysql/dump_nodes.h"
+#include "plugins/mysql/log_state.h"
+
+// --- The root -----------------------------------------------------------------------------------------------------------
+
+root_node_t::root_node_t(const char* name) : mysql_node_t(name, ROOT_NODE) {
+    PLUGIN_LOG(PL_DEBUG, "root_node_t. name=%s.", name);
+}
+
+bRC root_node_t::check_name(mysql_fd_context_t* context, const char* what) {
+    if (name == ROOT_NAME) return bRC_OK;
+    return fail_node(context, this,
+                     std::string("Root Node Invalid ") + what + " path specified, must start with '/@MYSQL/'");
+}
+
+bRC root_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) {
+    trace_state(context, "startBackupFile_Node_Root", state);
+    if (state == 0) {
+        if (check_name(context, "backup") != bRC_OK) return bRC_Error;
+        const char* instance = name_of_child(context);
+        if (!instance) return fail_node(context, this, "The backup command names no instance.");
+        instance_node = std::make_unique<instance_node_t>(instance, this);
+        state = 1;
+    }
+    if (state == 1) {
+        context->current_node = instance_node.get();
+        return bRC_OK;
+    }
+    return state == 2 ? save_folder(sp) : bRC_Error;
+}
+
+bRC root_node_t::endBackupFile(mysql_fd_context_t* context) {
+    trace_state(context, "endBackupFile_Node_Root", state);
+    if (state == 1) {
+        state = 2;
+        return bRC_More;
+    }
+    if (state != 2) return fail_state(context, this, "Root Node");
+    instance_node.reset();
+    context->at_end.end_command(context->context);
+    return bRC_OK;
+}
+
+bRC root_node_t::createFile(mysql_fd_context_t* context, restore_pkt* rp) {
+    trace_state(context, "createFile_Node_Root", state);
+    if (state == FAILED || check_name(context, "restore") != bRC_OK) return bRC_Error;
+    const char* instance = name_of_child(context);
+    if (!instance) {
+        rp->create_status = CREATE_DONE;
+        return bRC_OK;
+    }
+    instance_node = std::make_unique<instance_node_t>(instance, this);
+    context->current_node = instance_node.get();
+    return bRC_OK;
+}
+
+bRC root_node_t::endRestoreFile(mysql_fd_context_t* context) {
+    trace_state(context, "endRestoreFile_Node_Root", state);
+    if (state == FAILED) return bRC_Error;
+    instance_node.reset(); // the next item may be of another one
+    return bRC_OK;
+}
+
+// --- An instance --------------------------------------------------------------------------------------------------------
+
+bool instance_node_t::find_instance(mysql_fd_context_t* context) {
+    context->strInsName = name;
+    if (!vtConf_Item.get_ConfItem(name, context->sConf_Item)) {
+        fail_node(context, this, "Can't get mysql instance(" + name + ")config information.");
+        return false;
+    }
+    set_parameters(context->m_SqlWrapper, context->sConf_Item);
+    return true;
+}
+
+// Has the server begin a new log, and asks for all.
+bool instance_node_t::flush_logs(mysql_fd_context_t* context, BinLogList& logs) {
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to flush mysql bin logs.\n");
+    ToolCommand command(szAdminCmd_FlushLogs_NoPwd, context->sConf_Item);
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Flush mysql bin logs Cmd = [%s].\n", command.text().c_str());
+    auto tool = context->new_tool();
+    int result = -1;
+    if (!command.is_ready() || !ExecuteCmd(*tool, command.pipeline(), result) || result != 0) {
+        fail_node(context, this,
+                  "Flush mysql bin logs failed. " + (result < 0 ? std::string(strerror(errno)) : tool->errors()));
+        return false;
+    }
+    if (context->m_SqlWrapper.GetBinLogs(logs)) return true;
+    fail_node(context, this, "Get all mysql bin logs list failed.Error:" + context->m_SqlWrapper.getSqlErrorLog());
+    return false;
+}
+
+void instance_node_t::enter(mysql_fd_context_t* context, std::unique_ptr<mysql_node_t> node) {
+    child_ = std::move(node);
+    context->current_node = child_.get();
+}
+
+bRC instance_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) {
+    trace_state(context, "startBackupFile_Node_Instance", state);
+    switch (state) {
+    case 0: {
+        bRC result = begin_backup(context);
+        if (result == bRC_OK) state = 1;
+        return result;
+    }
+    case 1:
+        enter(context, std::make_unique<database_node_t>(to_item_name(m_vtNames.front()).c_str(), this));
+        m_vtNames.pop_front();
+        return bRC_OK;
+    case 2: return save_folder(sp);
+    default: return bRC_Error;
+    }
+}
+
+bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
+    if (!find_instance(context)) return bRC_Error;
+    const char* database = name_of_child(context);
+    m_bSelectAllDBs = !database;
+    context->log_positions = false;
+    if (!database) return context->job_level == 'F' ? begin_full(context) : begin_logs(context);
+    // Logs are kept for the whole instance: of a part of it every backup is a dump.
+    if (context->job_level != 'F') {
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: %s is saved whole: only instances have smaller backups.\n",
+                    database);
+    }
+    enter(context, std::make_unique<database_node_t>(database, this));
+    return bRC_OK;
+}
+
+bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
+    BinLogList logs;
+    if (!flush_logs(context, logs)) return bRC_Error;
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to backup all databases.\n");
+    std::vector<std::string> names;
+    if (!context->m_SqlWrapper.GetAllDatabases(names)) {
+        return fail_node(context, this,
+                         "Get all databases list failed.Error:" + context->m_SqlWrapper.getSqlErrorLog());
+    }
+    if (names.empty()) return fail_node(context, this, "No databases to backup.", JOB_ERROR);
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: All databases list size=%d.\n", static_cast<int>(names.size()));
+
+    context->log_positions = !logs.current.empty();
+    when_saved(context, logs, true);
+    m_vtNames.assign(names.begin(), names.end());
+    enter(context, std::make_unique<database_node_t>(to_item_name(m_vtNames.front()).c_str(), this));
+    m_vtNames.pop_front();
+    return bRC_OK;
+}
+
+bRC instance_node_t::begin_logs(mysql_fd_context_t* context) {
+    BinLogList logs;
+    std::deque<BinLog> chosen;
+    if (!flush_logs(context, logs) || !choose_logs(context, logs, chosen)) return bRC_Error;
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Flush mysql bin logs success.\n");
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to backup all bin logs.\n");
+    when_saved(context, logs, false);
+    enter(context, std::make_unique<log_node_t>(this, std::move(chosen)));
+    return bRC_OK;
+}
+
+// What is left to do when the storage daemon has everything: later jobs begin where this one has ended, and behind a Full
+// the server needs no older logs.
+void instance_node_t::when_saved(mysql_fd_context_t* context, const BinLogList& logs, bool purge) {
+    if (logs.current.empty()) return;
+    LogMark mark{logs.current, read_log_time(context->sConf_Item, logs.current)};
+    context->at_end.when_saved([context, logs, purge, mark, item = context->sConf_Item] {
+        if (!keep_mark(item.strInsName, get_job_text(context->context, bVarJobName), mark, logs)) {
+            JOB_MESSAGE(context->context, JOB_WARNING,
+                        "Mysql_Log: It can't be kept where this job has ended in the logs of %s: no smaller backup can "
+                        "build on it.\n",
+                        item.strInsName.c_str());
+            return;
+        }
+        if (!purge) return;
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Begin to Purge bin logs!\n");
+        set_parameters(context->m_SqlWrapper, item);
+        if (context->m_SqlWrapper.PurgeBinLogs(mark.log)) {
+            JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Purge bin logs success!\n");
+        } else {
+            JOB_MESSAGE(context->context, JOB_WARNING, "Mysql_Log :Purge bin logs failed.Error=%s.!\n",
+                        context->m_SqlWrapper.getSqlErrorLog().c_str());
+        }
+    });
+}
+
+// The logs from where the job that this one builds on has ended, up to the current one.
+bool instance_node_t::choose_logs(mysql_fd_context_t* context, const BinLogList& logs, std::deque<BinLog>& chosen) {
+    std::string earlier = get_job_text(context->context, bVarPrevJobName);
+    auto refuse = [&](const std::string& why) {
+        fail_node(context, this, why + " Changes would be missing: run a Full backup of the instance " + name + ".");
+        return false;
+    };
+    LogMark mark;
+    bool known = find_mark(name, earlier, mark);
+    if (logs.current.empty() && !known) {
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: The server %s keeps no binary logs: only Full backups save its changes.\n",
+                    name.c_str());
+        return true;
+    }
+    if (!known) return refuse("It isn't known where the job " + earlier + " has ended in the server's logs.");
+    auto first =
+        std::find_if(logs.all.begin(), logs.all.end(), [&](const BinLog& log) { return log.name == mark.log; });
+    if (first == logs.all.end()) return refuse("The server no longer has the log " + mark.log + ".");
+    uint32_t created = read_log_time(context->sConf_Item, mark.log);
+    if (mark.created && created && created != mark.created)
+        return refuse("The log " + mark.log + " is another one by now.");
+    for (; first != logs.all.end() && first->name != logs.current; ++first) chosen.push_back(*first);
+    return true;
+}
+
+bRC instance_node_t::endBackupFile(mysql_fd_context_t* context) {
+    trace_state(context, "endBackupFile_Node_Instance", state);
+    if (state == 1) {
+        child_.reset();
+        if (m_vtNames.empty()) state = 2;
+        return bRC_More;
+    }
+    if (state != 2) return fail_state(context, this, "Instance Node");
+    context->current_node = parent;
+    return bRC_OK;
+}
+
+bRC instance_node_t::createFile(mysql_fd_context_t* context, restore_pkt* rp) {
+    trace_state(context, "createFile_Node_Instance", state);
+    if (state != 0 || !find_instance(context)) return bRC_Error;
+    const char* item = name_of_child(context);
+    if (!item) {
+        rp->create_status = CREATE_DONE;
+        return bRC_OK;
+    }
+    // A database may have the name of the logs' folder: its dump is no folder and has nothing below it.
+    bool is_dump = context->path_bits.size() == 3 && S_ISREG(rp->statp.st_mode);
+    if (std::string(item) == LOGS_NAME && !is_dump) {
+        enter(context, std::make_unique<log_node_t>(this));
+    } else {
+        enter(context, std::make_unique<database_node_t>(item, this));
+    }
+    return bRC_OK;
+}
+
+bRC instance_node_t::endRestoreFile(mysql_fd_context_t* context) {
+    trace_state(context, "endRestoreFile_Node_Instance", state);
+    child_.reset();
+    context->current_node = parent;
+    return state == FAILED ? bRC_Error : bRC_OK;
+}

@@ -1,0 +1,110 @@
+#!/usr/bin/env bash
+# Whatever fails while a MySQL server is saved or restored fails the job, once. The server keeps its logs then, the next
+# Incremental builds on the last good job, and nothing is left behind: no program, descriptor or file.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/mysql_functions.sh"
+mysql_job Shop "/@MYSQL/shop/[--lock-tables]" >"$dir/etc/more-director.conf"
+start_system
+start_server shop
+start_server empty
+sql shop "CREATE DATABASE a; CREATE TABLE a.t (i INT PRIMARY KEY, b BLOB);
+    INSERT INTO a.t SELECT seq, RANDOM_BYTES(1000) FROM a.seq_1_to_20000"
+job=Shop
+backup Full
+full=$jobid
+
+client_pid=$(<"$dir/client.pid")
+belongings() { # the file daemon's programs and descriptors, and the files of the plug-in
+    ps -o pid= --ppid "$client_pid" || true
+    ls -l "/proc/$client_pid/fd" | sed 's/.*-> //' | sort
+    ls "$dir/data"
+}
+before=$(belongings)
+nothing_left() { [[ $(belongings) == "$before" ]]; }
+logs() { sql shop "SHOW MASTER LOGS" | cut -f 1; }
+state() { cat "$dir/data/mysql_agent.state"; }
+
+expect_failure() { # JOBID WHAT [STATUS]
+    [[ $(end_of_job "$1") == [${3:-fE}] ]] || fail "a job with $2 isn't shown as failed"
+    wait_until 60 "what a job with $2 leaves behind" nothing_left
+    [[ $marks == "$(state)" ]] || fail "a job with $2 counts for later ones: $(state)"
+    local log
+    for log in $known_logs; do
+        logs | grep -qx "$log" || fail "a job with $2 has purged $log"
+    done
+}
+
+# A tool that fails for database "a" as the file "fault" says.
+fault() { # TOOL SCRIPT
+    local real
+    real=$(command -v "$1" || command -v mariadb-binlog)
+    rm -f "$tools/$1"
+    [[ $2 ]] || { ln -s "$real" "$tools/$1"; return; }
+    printf '#!/usr/bin/env bash\n[[ ${!#} == a ]] || exec %q "$@"\n%s\n' "$real" "$2" >"$tools/$1"
+    chmod +x "$tools/$1"
+}
+
+sql shop "INSERT INTO a.t VALUES (0, 'new')"
+marks=$(state)
+known_logs=$(logs)
+fault mysqldump 'exit 2'
+expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that doesn't begin"
+fault mysqldump 'mysqldump "$@" | head -c 3000000; exit 3'
+expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that breaks off"
+fault mysqldump ''
+mv "$tools/mysqldump" "$tools/away"
+expect_failure "$(start_job "run job=Shop level=Full yes")" "a missing tool"
+mv "$tools/away" "$tools/mysqldump"
+
+# The dump waits for a table that somebody has locked.
+sql shop "LOCK TABLES a.t WRITE; SELECT SLEEP(1000)" >/dev/null 2>&1 &
+waits() { sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE STATE LIKE '%lock%' AND USER = 'backup'" | grep -q 1; }
+id=$(start_job "run job=Shop level=Full yes")
+wait_until 120 "a dump that waits" waits
+console "cancel jobid=$id yes" >/dev/null
+expect_failure "$id" "a cancel" A
+sql shop "$(sql shop "SELECT CONCAT('KILL ', ID, ';') FROM information_schema.PROCESSLIST WHERE INFO LIKE '%SLEEP(1000)'" | head -n 1)" || true
+
+# The storage daemon is lost in the middle of a dump.
+fault mysqldump "mysqldump \"\$@\" | { head -c 3000000; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat; }"
+id=$(start_job "run job=Shop level=Full yes")
+wait_until 120 "a dump that has begun" test -e "$work/begun"
+kill_daemon storage
+touch "$work/go"
+expect_failure "$id" "a lost storage daemon"
+start_daemon storage
+fault mysqldump ''
+
+# After all that an Incremental goes on where the first Full has ended.
+backup Incremental
+saved=$(sums shop a)
+chain=$full,$jobid
+request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
+    "strLogPath=$work/empty/data" || fail "the instance can't be moved to another server"
+
+expect_failed_restore() { # WHAT
+    local id
+    id=$(start_plugin_restore "$chain" "mysql:I&A")
+    [[ $(end_of_job "$id") == [fE] ]] || fail "a restore with $1 isn't shown as failed"
+    wait_until 60 "what a restore with $1 leaves behind" nothing_left
+}
+fault mysql 'head -c 100000 >/dev/null; exit 1'
+expect_failed_restore "a client that ends early"
+fault mysql 'cat >/dev/null; exit 1'
+expect_failed_restore "a client that fails at the end"
+fault mysql ''
+rm "$tools/mysqlbinlog"
+expect_failed_restore "a missing tool for logs"
+fault mysqlbinlog ''
+expect_ok "$(start_plugin_restore "$chain" "mysql:I&A")" "the restore"
+[[ $(sums empty a) == "$saved" ]] || fail "the restored database differs"
+
+# A server that has lost logs has to be saved whole again.
+request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/shop/socket" "strRunBinPath=$tools" \
+    "strLogPath=$work/shop/data" || fail "the instance can't be moved back"
+sql shop "FLUSH LOGS; FLUSH LOGS"
+sql shop "PURGE MASTER LOGS TO '$(logs | tail -n 1)'"
+marks=$(state)
+known_logs=$(logs)
+expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in the logs"
+exit 0

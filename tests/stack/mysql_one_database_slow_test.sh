@@ -1,0 +1,67 @@
+#!/usr/bin/env bash
+# Of a server only one database goes back to the second before a mistake; the others stay as they are now. With changes
+# logged as rows, compressed, and as statements: they name databases in every way, and one change may touch several.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/mysql_functions.sh"
+mysql_job Shop "/@MYSQL/shop/[--single-transaction]" >"$dir/etc/more-director.conf"
+start_system
+start_server shop
+job=Shop
+
+# Everything of the second job, and of the first one the dump of a database.
+restore_database() { # NAME FULL LATER OPTIONS
+    local index
+    index=$(catalog "SELECT FileIndex FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
+        WHERE JobId = $2 AND Path = '/@MYSQL/shop/' AND Name = '$1'")
+    [[ $index ]] || fail "the catalog has no dump of $1"
+    for id in "$2" "$3"; do
+        catalog "SELECT CONCAT('Storage=\"$storage\"\nVolume=\"', VolumeName, '\"\nMediaType=\"', MediaType,
+                '\"\nVolSessionId=', VolSessionId, '\nVolSessionTime=', VolSessionTime,
+                '\nFileIndex=', IF(JobId = $2, '$index', CONCAT(FirstIndex, '-', LastIndex)))
+            FROM JobMedia JOIN Job USING (JobId) JOIN Media USING (MediaId) WHERE JobId = $id ORDER BY JobMediaId"
+    done >"$work/bootstrap"
+    expect_ok "$(start_job "run job=Restore bootstrap=$work/bootstrap where=\"\" pluginoptions=\"$4\" yes")" "the restore of $1"
+}
+
+change() {
+    sql shop "$1
+        INSERT INTO orders.moves (what) VALUES (CONCAT(CHAR(0), '$RANDOM')), ('$RANDOM');
+        USE stock; INSERT INTO orders.moves (what) VALUES ('from elsewhere'); INSERT INTO moves (what) VALUES (UUID());
+        $both
+        START TRANSACTION; UPDATE total SET number = number + 1; UPDATE orders.total SET number = number * 2; COMMIT;
+        USE orders; UPDATE stock.total SET number = number + 1; UPDATE total SET number = number + 5;
+        TRUNCATE stock.latest; INSERT INTO stock.latest (what) VALUES ('$RANDOM'); ALTER TABLE stock.latest ADD COLUMN c$RANDOM$RANDOM INT"
+}
+
+sql shop "CREATE DATABASE stock; CREATE DATABASE orders"
+for database in stock orders; do
+    sql shop "USE $database; CREATE TABLE moves (id INT PRIMARY KEY AUTO_INCREMENT, what BLOB);
+        CREATE TABLE total (number INT); INSERT INTO total VALUES (1); CREATE TABLE latest (what BLOB)"
+done
+update_both="UPDATE orders.total o, stock.total s SET o.number = o.number + 1, s.number = s.number + 1;
+    UPDATE stock.total s, orders.total o SET o.number = o.number + 1, s.number = s.number + 1;"
+for format in ROW STATEMENT; do
+    both=
+    [[ $format != ROW ]] || both=$update_both # as a statement it can't be run for one alone
+    sql shop "SET GLOBAL binlog_format = $format; SET GLOBAL log_bin_compress = ('$format' = 'ROW'); SET GLOBAL log_bin_compress_min_len = 10"
+    change ""
+    backup Full
+    full=$jobid
+    change "TRUNCATE orders.latest;"
+    good=$(sums shop orders)
+    sleep 1 # the time to stop at counts in seconds
+    moment=$(date '+%F %T')
+    change "DROP TABLE orders.latest;"
+    backup Incremental
+    change ""
+    live=$(sums shop stock)
+    restore_database orders "$full" "$jobid" "mysql:I&A&NO&$moment"
+    [[ $(sums shop orders) == "$good" ]] || fail "logged as $format, the database isn't as it was at $moment"
+    [[ $(sums shop stock) == "$live" ]] || fail "logged as $format, the restore has changed another database"
+done
+
+sql shop "$update_both"
+backup Incremental
+id=$(start_plugin_restore "$jobid" "mysql:I&A&NO")
+[[ $(end_of_job "$id") == [fE] ]] || fail "half of a statement can't have been replayed"
+exit 0

@@ -1,0 +1,94 @@
+#!/usr/bin/env bash
+# Two databases are written to without a pause while they are saved: a Full, an Incremental, a Differential, an Incremental.
+# Then a table was emptied by mistake, and the server goes back to the second before: in place, beside its own logs, and on
+# an empty server from all of the jobs. What the restore did is itself saved by the next job.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/mysql_functions.sh"
+mysql_job Shop "/@MYSQL/shop/[--single-transaction]" >"$dir/etc/more-director.conf"
+start_system
+start_server shop
+start_server empty
+
+sql shop "CREATE DATABASE stock; CREATE DATABASE orders;
+    CREATE TABLE stock.moves (id INT PRIMARY KEY AUTO_INCREMENT, what BLOB); CREATE TABLE stock.total (number INT);
+    CREATE TABLE orders.moves (id INT PRIMARY KEY AUTO_INCREMENT, what BLOB); CREATE TABLE orders.total (number INT);
+    CREATE TABLE orders.latest (what BLOB);
+    INSERT INTO stock.total VALUES (0); INSERT INTO orders.total VALUES (0);
+    INSERT INTO orders.moves (what) SELECT RANDOM_BYTES(1000) FROM stock.seq_1_to_20000"
+
+# A change that is missing or applied twice shows in the totals. Statements often name another database than the current
+# one. No dump can do with a table that is truncated meanwhile.
+start_writer() {
+    rm -f "$work/enough"
+    perl -e '$| = 1;
+        for (my $i = 0; !-e $ARGV[0]; $i++) {
+            print "USE ", ($i % 2 ? "stock" : "orders"), "; START TRANSACTION;",
+                "INSERT INTO stock.moves (what) VALUES (CONCAT(CHAR(0), $i)); UPDATE stock.total SET number = number + 1;",
+                "INSERT INTO orders.moves (what) SELECT what FROM stock.moves ORDER BY id DESC LIMIT 1;",
+                "UPDATE orders.total SET number = number + 1; INSERT INTO orders.latest VALUES ($i); COMMIT; DO SLEEP(0.003);\n";
+            print -e $ARGV[1] ? "TRUNCATE TABLE" : "DELETE FROM", " orders.latest;\n" if $i % 50 == 0;
+        }' "$work/enough" "$work/full_is_done" | mariadb --no-defaults --socket="$work/shop/socket" --user=root &
+    writer=$!
+}
+stop_writer() {
+    touch "$work/enough"
+    wait "$writer" || fail "the writer of the test failed"
+}
+total() { sql shop "SELECT number FROM stock.total"; }
+more_is_written() { # after $before
+    (($(total) > before))
+}
+job=Shop
+backup_while_writing() { # LEVEL
+    before=$(total)
+    wait_until 60 "a change" more_is_written
+    backup "$1"
+    jobs+=("$jobid")
+}
+restore_shop() { # JOBIDS OPTIONS
+    expect_ok "$(start_plugin_restore "$1" "$2")" "the restore of $1"
+}
+
+jobs=()
+start_writer
+backup_while_writing Full
+touch "$work/full_is_done"
+backup_while_writing Incremental
+sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost"
+backup_while_writing Differential
+sql shop "INSERT INTO fresh.t VALUES (1), (2)"
+stop_writer
+
+good=$(sums shop stock orders)
+fresh=$(sums shop fresh)
+sleep 1 # the time to stop at counts in seconds
+moment=$(date '+%F %T')
+start_writer
+sql shop "TRUNCATE orders.moves; FLUSH LOGS; INSERT INTO fresh.t VALUES (3)"
+live=$(sums shop fresh)
+backup_while_writing Incremental
+stop_writer
+
+restore_shop "${jobs[0]},${jobs[2]},${jobs[3]}" "mysql:I&A&NO&$moment"
+[[ $(sums shop stock orders) == "$good" ]] || fail "the databases are not as they were at $moment"
+[[ $(sums shop fresh) == "$live" ]] || fail "a database that was not restored has changed"
+
+# The server's own logs are as they were: the next job builds on them.
+backup Incremental
+last=$jobid
+use_server() { # NAME
+    request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/$1/socket" \
+        "strRunBinPath=$tools" "strLogPath=$work/$1/data" || fail "the instance can't be moved to another server"
+}
+use_server empty
+restore_shop "$(IFS=,; echo "${jobs[*]}")" "mysql:I&A&NO&$moment"
+[[ $(sums empty stock orders) == "$good" ]] || fail "the databases on the empty server are not as they were at $moment"
+[[ $(sums empty fresh) == "$fresh" ]] || fail "the database that came after the Full is not as it was at $moment"
+[[ $(sql empty "SELECT COUNT(*) FROM mysql.user WHERE User = 'newcomer'") == 1 ]] || fail "the account that came after the Full is missing"
+
+start_server second
+use_server second
+restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
+[[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
+[[ -z $(find "$dir/data" -name 'mysql_*.*' ! -name mysql_agent.*) ]] || fail "a file of the restore was left behind"
+exit 0

@@ -1,0 +1,57 @@
+#!/usr/bin/env bash
+# A MySQL server is saved whole and comes back on an empty one; a table comes back under a new database name, the old one
+# untouched. Names and data may hold anything, and the password stands nowhere in clear.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/mysql_functions.sh"
+{
+    mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
+    mysql_job Table "/@MYSQL/shop/sla%2Fsh/numbers/[]"
+    mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
+} >"$dir/etc/more-director.conf"
+start_system
+start_server shop
+start_server empty
+
+# What the tools are called with, the password's file among it.
+rm "$tools"/*
+for tool in mysqldump mysqladmin mysql mysqlbinlog; do
+    printf '#!/bin/sh\necho "$0 $@" >>%q\nexec %q "$@"\n' "$work/calls" "$(command -v "$tool" || command -v mariadb-binlog)" >"$tools/$tool"
+    chmod +x "$tools/$tool"
+done
+
+names=(plain "with blank" 'back`quote' "quo'te" -dash "sla/sh" "per%2Fcent" BinLogs "größe中")
+for name in "${names[@]}"; do
+    echo "CREATE DATABASE \`${name//\`/\`\`}\`; USE \`${name//\`/\`\`}\`; CREATE TABLE numbers (number INT PRIMARY KEY, bytes BLOB);
+        INSERT INTO numbers SELECT seq, CONCAT(CHAR(0), '\\n\\\\! touch $work/executed\\n', RANDOM_BYTES(200)) FROM seq_1_to_300;"
+done | mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root
+saved=$(sums shop "${names[@]}")
+[[ $(wc -l <<<"$saved") == "${#names[@]}" ]] || fail "the test's own tables are missing: $saved"
+[[ $(request GD shop) == *'{"strDatabase":"back`quote"}'* ]] || fail "the databases can't be listed"
+[[ $(request GT shop strDatabase=plain) == '{"vtTable":[{"strTable":"numbers"}]}' ]] || fail "the tables can't be listed"
+
+job=Shop
+backup Full
+whole=$jobid
+job=Table
+backup Full
+table=$jobid
+# The dump would lead elsewhere when it is loaded.
+[[ $(end_of_job "$(start_job "run job=Elsewhere level=Full yes")") == [fE] ]] || fail "an option that chooses databases is taken"
+
+sql shop "UPDATE \`sla/sh\`.numbers SET bytes = ''"
+changed=$(sums shop "${names[@]}")
+expect_ok "$(start_plugin_restore "$table" "mysql:F&new na\`me")" "the restore under a new name"
+[[ $(sums shop "new na\`me" | cut -f 2) == $(grep -F "sla/sh.numbers" <<<"$saved" | cut -f 2) ]] || fail "the table under a new name differs"
+[[ $(sums shop "${names[@]}") == "$changed" ]] || fail "a restore under a new name has changed the old database"
+
+request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
+    "strLogPath=$work/empty/data" || fail "the instance can't be moved to another server"
+expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty server"
+[[ $(sums empty "${names[@]}") == "$saved" ]] || fail "what was restored to an empty server differs"
+[[ ! -e $work/executed ]] || fail "a restored row was executed"
+
+[[ $(wc -l <"$work/calls") -ge 20 ]] || fail "the tools' calls were not seen"
+secret=$(grep -rlF -e "$password" "$work/calls" "$dir/log" "$dir/working" "$dir/data") && fail "the password stands in $secret"
+[[ -z $(find "$dir/data" -name 'mysql_client*') ]] || fail "a password file was left behind"
+catalog "SELECT LogText FROM Log" | grep -F "$password" && fail "the password stands in the catalog"
+exit 0
