@@ -100,7 +100,7 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
     int errors = open.add(memfd_create("errors", MFD_CLOEXEC));
     if (nothing < 0 || errors < 0 || !make_pipe(open, outer)) return false;
     int next_input = direction == WRITE ? outer[0] : nothing;
-    if (direction == READ && !input.empty()) {
+    if (direction != WRITE && !input.empty()) {
         int given[2];
         if (!make_pipe(open, given) ||
             write(given[1], input.data(), input.size()) != static_cast<ssize_t>(input.size()))
@@ -113,15 +113,16 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
     for (const std::string& variable : more_environment) environment.push_back(const_cast<char*>(variable.c_str()));
     environment.push_back(nullptr);
 
+    const int error_output = direction == READ_ALL ? outer[1] : errors;
     std::vector<pid_t> started;
     int error = 0;
     for (size_t i = 0; i < pipeline.size() && error == 0; i++) {
         bool last = i + 1 == pipeline.size();
         int between[2] = {-1, -1};
         if (!last && !make_pipe(open, between)) error = errno;
-        int output = !last ? between[1] : direction == READ ? outer[1] : nothing;
+        int output = !last ? between[1] : direction != WRITE ? outer[1] : nothing;
         pid_t program;
-        if (error == 0) error = spawn(&program, pipeline[i], environment.data(), next_input, output, errors);
+        if (error == 0) error = spawn(&program, pipeline[i], environment.data(), next_input, output, error_output);
         if (error == 0) started.push_back(program);
         next_input = between[0];
     }
@@ -134,7 +135,7 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
         errno = error ? error : ECANCELED;
         return false;
     }
-    pipe_ = open.release(outer[direction == READ ? 0 : 1]);
+    pipe_ = open.release(outer[direction == WRITE ? 1 : 0]);
     error_file_ = open.release(errors);
     return true;
 }
@@ -184,7 +185,10 @@ int Tool::finish() {
         int status = 0;
         waitpid(program, &status, 0);
         std::erase(programs_, program);
-        if (result == 0) result = result_of(status);
+        if (result == 0) {
+            result = result_of(status);
+            signal_ = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
+        }
     }
     if (error_file_ >= 0) {
         char text[2001];

@@ -10,7 +10,7 @@
 
 class Tool {
 public:
-    enum Direction { READ, WRITE };
+    enum Direction { READ, READ_ALL, WRITE };
 
     Tool() = default;
     ~Tool(); // stops what still runs
@@ -18,11 +18,13 @@ public:
     Tool& operator=(const Tool&) = delete;
 
     // Starts the programs, each with its arguments (the first names the program), the output of one as the input of the
-    // next. READ: the last one's output is read; WRITE: the first one's input is written, the last one's output is
+    // next. READ: the last one's output is read, with READ_ALL also what all of them write to standard error; WRITE: the first one's input is written, the last one's output is
     // dropped. `input` is given to the first program of a READ and must fit into a pipe (64 KB): secrets that must stand
     // in no argument. `environment` adds variables. False: none runs; errno tells why.
     bool start(const std::vector<std::vector<std::string>>& pipeline, Direction direction,
                const std::string& input = "", const std::vector<std::string>& environment = {});
+
+    int descriptor() const { return pipe_; } // to wait for; -1 when nothing runs
 
     ssize_t read(char* buffer, size_t size); // as read(2), but goes on after a signal unless stopped
     bool write_all(const char* buffer, size_t size);
@@ -30,6 +32,7 @@ public:
     // Closes the pipe and waits. 0 only when every program ended with 0; else the first other result: an exit status, or
     // 128 and the signal's number. -1 when nothing was started.
     int finish();
+    int signal() const { return signal_; } // that ended that program, or 0. After finish().
 
     void stop(); // ends the programs; reads and writes then fail
     bool is_stopped();
@@ -45,6 +48,7 @@ private:
     bool stopped_ = false;
 
     int pipe_ = -1;
+    int signal_ = 0;
     int error_file_ = -1; // unlinked
     std::string errors_;
 };

@@ -1,0 +1,218 @@
+// What the file daemon calls: the plug-in's functions, its part in a job's events, and its loading.
+#include <cstring>
+
+#include "plugins/common/browse_util.h"
+#include "plugins/oracle/next_piece.h"
+#include "plugins/oracle/piece_map.h"
+#include "plugins/oracle/piece_nodes.h"
+#include "plugins/oracle/rman_script.h"
+#include "plugins/oracle/script_thread.h"
+#include "plugins/oracle/store_browse.h"
+
+extern "C" void SetAppName(const char* name);
+
+namespace {
+
+constexpr WalkTexts TEXTS = {.name_parts = 5,
+                             .path_bits = 4,
+                             .new_root_each_time = false,
+                             .stops_on_error = true,
+                             .error_type = JOB_FATAL,
+                             .checks_packets = true};
+constexpr char COMMAND_NAME[] = "SbtLink";
+constexpr size_t FIELDS = 4; // of a backup command
+
+sbtlink_fd_context_t* job_of(bpContext* context) {
+    return static_cast<sbtlink_fd_context_t*>(context->pContext);
+}
+
+// --- The job's context --------------------------------------------------------------------------------------------------
+
+bRC newPlugin(bpContext* context) {
+    auto* job = new sbtlink_fd_context_t(context);
+    context->pContext = job;
+    job->jobid = static_cast<uint32_t>(get_job_number(context, bVarJobId));
+    job->parent_jobid = static_cast<uint32_t>(get_job_number(context, bVarParentJobId));
+    PLUGIN_LOG(PL_DEBUG, "newPlugin JobId=%d. ParentJobId=%d.", static_cast<int>(job->jobid),
+               static_cast<int>(job->parent_jobid));
+    daemon_functions->registerDozuzeEvents(context, bEventJobStart, bEventJobEnd, 0U);
+    return bRC_OK;
+}
+
+bRC freePlugin(bpContext* context) {
+    sbtlink_fd_context_t* job = job_of(context);
+    PLUGIN_LOG(PL_DEBUG, "freePlugin JobId=%d.", static_cast<int>(job->jobid));
+    if (job->job_type == BACKUP_JOB) {
+        if (!job->piece_name.empty()) lose_piece(job, job->piece_name, false);
+        if (job->piece_seen && !job->saved) spoil_script(job->script_jobid());
+    }
+    delete job->root_node;
+    job->root_node = job->current_node = nullptr;
+    context->pContext = nullptr;
+    release_context(job);
+    return bRC_OK;
+}
+
+bRC getPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+
+bRC setPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+
+// --- Events -------------------------------------------------------------------------------------------------------------
+
+// "SbtLink:...$FIELD#INSTANCE#PREFIX#OPTIONS": the job that has no parent writes the script and runs it, the others only
+// save pieces of their parent's one.
+bRC take_backup_command(sbtlink_fd_context_t* job, const char* command) {
+    std::vector<std::string> halves;
+    job->path_bits.clear();
+    if (SplitString(command, '$', halves) > 1) SplitString(halves[1], '#', job->path_bits);
+    if (job->path_bits.size() < FIELDS || !is_plain_name(job->path_bits[1])) {
+        JOB_MESSAGE(job->context, JOB_FATAL, "Invalid plugin backup path\n");
+        PLUGIN_LOG(PL_ERROR, "Invalid plugin backup path.");
+        return bRC_Error;
+    }
+    job->path_bits.resize(FIELDS);
+    if (job->parent_jobid == 0) {
+        PLUGIN_LOG(PL_DEBUG, "CreateBackupScripts JobLevel=%c.", job->job_level);
+        std::string command_line;
+        ScriptError error = CreateBackupScripts(job->path_bits[1], job->path_bits[2], job->path_bits[3], job->job_level,
+                                                command_line, job->jobid);
+        if (error != SCRIPT_WRITTEN) {
+            script_ended(job->jobid, false);
+            JOB_MESSAGE(job->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));
+            return bRC_Error;
+        }
+        JOB_MESSAGE(job->context, JOB_INFO, "Start Rman Backup Script:%s\n", command_line.c_str());
+        if (startRmanScript(job, command_line) != 0) return bRC_Error;
+    }
+    delete job->root_node;
+    job->current_node = job->root_node = new root_node_t("@SBTLINK");
+    return bRC_OK;
+}
+
+// On the thread of the cancel command, beside the job's own.
+void cancel(sbtlink_fd_context_t* job) {
+    PLUGIN_LOG(PL_DEBUG, "Job cancel.");
+    if (!job->plugin_active) return;
+    job->jobcancel = true;
+    if (job->parent_jobid == 0) stopRmanScript(job->jobid);
+    wake_all();
+}
+
+bool names_this_plugin(const char* command) {
+    return std::string_view(command).substr(0, strcspn(command, ":")) == COMMAND_NAME;
+}
+
+bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
+    sbtlink_fd_context_t* job = job_of(context);
+    switch (event->eventType) {
+    case bEventJobStart: job->plugin_active = false; break;
+    case bEventJobEnd: job->jobend = true; break;
+    case bEventLevel: job->job_level = static_cast<int>(reinterpret_cast<intptr_t>(value)); break;
+    case bEventPluginCommand: job->plugin_active = names_this_plugin(static_cast<const char*>(value)); break;
+    case bEventStartBackupJob:
+        if (job->plugin_active) job->job_type = BACKUP_JOB;
+        break;
+    case bEventBackupCommand:
+        if (job->plugin_active) return take_backup_command(job, static_cast<const char*>(value));
+        break;
+    case bEventEndBackupJob:
+        if (!job->plugin_active) break;
+        job->jobend = true;
+        job->saved = !job->job_end.has_failed() && !is_job_stopped(context);
+        break;
+    case bEventStartRestoreJob:
+        job->job_type = RESTORE_JOB;
+        job->plugin_active = true;
+        break;
+    case bEventEndRestoreJob: job->plugin_active = false; break;
+    case bEventCancelCommand: cancel(job); break;
+    case bEventEstimateCommand: return bRC_Skip; // RMAN alone knows, and only when it is through
+    default: DEBUG_MESSAGE(context, 100, "Ignored event=%d\n", static_cast<int>(event->eventType)); break;
+    }
+    return bRC_OK;
+}
+
+// --- Items --------------------------------------------------------------------------------------------------------------
+
+bRC startBackupFile(bpContext* context, save_pkt* sp) {
+    return walk_startBackupFile(job_of(context), sp, TEXTS);
+}
+
+bRC endBackupFile(bpContext* context) {
+    return walk_endBackupFile(job_of(context), TEXTS);
+}
+
+bRC startRestoreFile(bpContext*, const char*) {
+    return bRC_OK;
+}
+
+bRC endRestoreFile(bpContext* context) {
+    return walk_endRestoreFile(job_of(context), TEXTS);
+}
+
+bRC pluginIO(bpContext* context, io_pkt* io) {
+    return walk_pluginIO(job_of(context), io, TEXTS);
+}
+
+bRC createFile(bpContext* context, restore_pkt* rp) {
+    return walk_createFile(job_of(context), rp, TEXTS, [](const char* name) { return new root_node_t(name); });
+}
+
+bRC setFileAttributes(bpContext*, restore_pkt*) {
+    return bRC_OK;
+}
+
+// Pieces of former backups aren't deleted files. Those of other plug-ins and of the host are none of this one's.
+bRC checkFile(bpContext* context, char* fname) {
+    return job_of(context)->plugin_active && strncmp(fname, "/@SBTLINK/", 10) == 0 ? bRC_Seen : bRC_OK;
+}
+
+bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {
+    return answer_browse(reply, socket, request, parsebrowse);
+}
+
+// --- The library --------------------------------------------------------------------------------------------------------
+
+constexpr unsigned STARTUP = 1, SHUTDOWN = 2; // levels of the log
+constexpr char DATE[] = "2017-09-08", VERSION[] = "4166";
+
+pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", DATE,
+                    VERSION,       "oracle rman backup agent"};
+pFuncs pluginFuncs = {
+    sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
+    newPlugin,         freePlugin,
+    getPluginValue,    setPluginValue,
+    handlePluginEvent, startBackupFile,
+    endBackupFile,     startRestoreFile,
+    endRestoreFile,    pluginIO,
+    createFile,        setFileAttributes,
+    checkFile,         browse,
+    nullptr,
+};
+
+} // namespace
+
+extern "C" [[gnu::visibility("default")]] bRC loadPlugin(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo, pFuncs** pfuncs) {
+    SetAppName("zazodevodovi");
+    PLUGIN_LOG(STARTUP, "load oracle plugin.bdate<%s> bversion<%s> fileversion<%s>.", DATE, VERSION, "17090801");
+    daemon_info = binfo;
+    daemon_functions = bfuncs;
+    *pinfo = &pluginInfo;
+    *pfuncs = &pluginFuncs;
+    instances().load_ConfInfo();
+    PLUGIN_LOG(PL_TRACE, "InitQueue.");
+    initMap();
+    return bRC_OK;
+}
+
+extern "C" [[gnu::visibility("default")]] bRC unloadPlugin() {
+    end_all_scripts();
+    PLUGIN_LOG(PL_TRACE, "DestoryQueue.");
+    initMap();
+    PLUGIN_LOG(SHUTDOWN, "unload oracle plugin.");
+    return bRC_OK;
+}

@@ -1,0 +1,123 @@
+#include "plugins/oracle/piece_map.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "plugins/common/daemon.h"
+#include "plugins/oracle/namepipe.h"
+
+namespace {
+
+struct Script {
+    ScriptState state = ScriptState::UNKNOWN;
+    bool spoiled = false;
+    std::deque<std::string> pieces;
+};
+
+constexpr size_t MOST_RESULTS = 1000; // that are kept for child jobs that come late
+
+std::mutex map_lock; // guards these
+std::map<uint32_t, Script> mapPieceName;
+unsigned changes = 0;
+std::condition_variable changed;
+
+void note_change() {
+    changes++;
+    changed.notify_all();
+}
+
+void forget_old_ones() {
+    for (auto each = mapPieceName.begin(); mapPieceName.size() > MOST_RESULTS && each != mapPieceName.end();)
+        each = each->second.state == ScriptState::RUNNING ? std::next(each) : mapPieceName.erase(each);
+}
+
+} // namespace
+
+void initMap() {
+    std::lock_guard guard(map_lock);
+    mapPieceName.clear();
+}
+
+bool addPieceNameToMap(const std::string& piece, uint32_t jobid) {
+    if (!is_plain_name(piece)) {
+        PLUGIN_LOG(PL_ERROR, "addPieceNameToMap: invalid piece name. jobid:%d.", static_cast<int>(jobid));
+        return false;
+    }
+    PLUGIN_LOG(PL_DEBUG, "addPieceNameToMap piece:%s jobid:%d.", piece.c_str(), static_cast<int>(jobid));
+    std::lock_guard guard(map_lock);
+    mapPieceName[jobid].pieces.push_back(piece);
+    note_change();
+    return true;
+}
+
+bool getOraclePieceName(std::string& piece, uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    auto script = mapPieceName.find(jobid);
+    if (script == mapPieceName.end() || script->second.pieces.empty()) return false;
+    piece = script->second.pieces.front();
+    script->second.pieces.pop_front();
+    return true;
+}
+
+void returnPieceName(const std::string& piece, uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    mapPieceName[jobid].pieces.push_front(piece);
+    note_change();
+}
+
+void delPieceNameFromMap(uint32_t jobid) {
+    PLUGIN_LOG(PL_DEBUG, "delPieceNameFromMap erase jobid:%d.", static_cast<int>(jobid));
+    std::lock_guard guard(map_lock);
+    mapPieceName.erase(jobid);
+}
+
+void script_began(uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    Script& script = mapPieceName[jobid];
+    script = Script();
+    script.state = ScriptState::RUNNING;
+    forget_old_ones();
+    note_change();
+}
+
+void script_ended(uint32_t jobid, bool well) {
+    std::lock_guard guard(map_lock);
+    Script& script = mapPieceName[jobid];
+    for (const std::string& piece : script.pieces) {
+        PLUGIN_LOG(PL_ERROR, "piece:%s jobid:%d was announced and not saved.", piece.c_str(), static_cast<int>(jobid));
+        remove_namepipe(piece.c_str());
+        well = false;
+    }
+    script.pieces.clear();
+    script.state = well && !script.spoiled ? ScriptState::DONE : ScriptState::FAILED;
+    note_change();
+}
+
+void spoil_script(uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    mapPieceName[jobid].spoiled = true;
+}
+
+ScriptState script_state(uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    auto script = mapPieceName.find(jobid);
+    return script == mapPieceName.end() ? ScriptState::UNKNOWN : script->second.state;
+}
+
+unsigned change_count() {
+    std::lock_guard guard(map_lock);
+    return changes;
+}
+
+void wait_for_change(unsigned seen) {
+    std::unique_lock guard(map_lock);
+    changed.wait_for(guard, std::chrono::seconds(1), [&] { return changes != seen; });
+}
+
+void wake_all() {
+    std::lock_guard guard(map_lock);
+    note_change();
+}

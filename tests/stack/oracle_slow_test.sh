@@ -1,0 +1,128 @@
+#!/usr/bin/env bash
+# An Oracle instance, played by a stand-in for rman, saved by a job and a clone of it: each piece comes back from the one
+# that has it. What breaks in any of them breaks the whole backup, and leaves nothing behind.
+source "$(dirname "$0")/functions.sh"
+[[ -x $build/tests/standin/rman ]] || exit 77
+home=$work/oracle
+database=$home/oradata/ORCL
+password="p&w'\\\`id\`;x"
+mkdir -p "$home"/{bin,lib} "$database"/{database,archive,spfile,controlfile}
+ln -s "$build/tests/standin/rman" "$home/bin/rman"
+touch "$home/lib/libobk.so"
+printf 'sys/%s\n' "$password" >"$database/login"
+echo "$$00" >"$database/sets" # the pieces are numbered on from here: /tmp is shared with others
+random_files "$database/database" 7 400000
+random_files "$database/archive" 3 5120
+random_files "$database/spfile" 2 1
+random_files "$database/controlfile" 2 70000
+
+# Options: all four parts, two channels, up to four files in a piece; the script is written anew for each job.
+command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-0-0-0-0-0-2-2-4-2-1'
+cat >"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Oracle; Include { Options { signature = SHA1 }; Plugin = "$command" } }
+JobDefs { Name = Common; Type = Backup; Agent Type = oracle_rman; Client = client; FileSet = Oracle; Storage = storage
+  Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes }
+Job { Name = Oracle; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; Run = "Clone level=%l" }
+Job { Name = Clone; Type = Backup; Agent Type = oracle_rman; Job Defs = Common }
+CONF
+start_system
+cp "$dir/env" "$home/env"
+ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$$password\$$(id -un)" || fail "the instance isn't taken"
+
+# Starts a backup, which starts its clone.
+start_both() { # leaves their JobIds in $parent and $clone
+    parent=$(start_job "run job=Oracle level=Full yes")
+    wait_until 300 "the clone" eval 'catalog "SELECT JobId FROM Job WHERE Name = \"Clone\" AND JobId > $parent" | grep .'
+    clone=$(catalog "SELECT MAX(JobId) FROM Job WHERE Name = 'Clone'")
+}
+
+pieces_of() { # JOBID,...: the pieces that they have saved, a line "PIECE JOBID" each
+    catalog "SELECT CONCAT(Name, ' ', JobId) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
+        WHERE JobId IN ($1) AND Path = '/@SBTLINK/ORCL/' AND Name != '' ORDER BY Name"
+}
+
+expect_no_remains() { # WHAT
+    wait_until 60 "the end of rman after $1" eval "! pgrep -f '^$home/bin/rman'"
+    wait_until 60 "the end of the pipes after $1" eval "! find /tmp -maxdepth 1 -name 'dozuze_*_$$[0-9][0-9]_1_*' | grep ."
+}
+
+expect_failure() { # WHAT
+    local id status
+    for id in "$parent" "$clone"; do
+        status=$(end_of_job "$id")
+        [[ $status == [fEA] ]] || fail "after $1 JobId $id ended with '$status'"
+    done
+    expect_no_remains "$1"
+}
+
+rman() { # COMMAND, with two channels
+    printf "CONNECT TARGET sys/%s\nRUN {\n%s\n%s\n%s;\n}\n" "$password" \
+        "ALLOCATE CHANNEL A DEVICE TYPE 'sbt_tape' PARMS='ENV=(JOBID=0)';" \
+        "ALLOCATE CHANNEL B DEVICE TYPE 'sbt_tape' PARMS='ENV=(JOBID=0)';" "$1" |
+        ORACLE_SID=ORCL timeout 300 "$home/bin/rman" nocatalog
+}
+
+restore_piece() { # PIECE JOBID; prints the JobId of the restore
+    local bootstrap=$work/$1.bsr
+    catalog "SELECT CONCAT('Storage=\"$storage\"\nVolume=\"', VolumeName, '\"\nMediaType=\"', MediaType,
+                '\"\nVolSessionId=', VolSessionId, '\nVolSessionTime=', VolSessionTime,
+                '\nVolAddr=', (StartFile << 32) + StartBlock, '-', (JobMedia.EndFile << 32) + JobMedia.EndBlock,
+                '\nFileIndex=', FileIndex)
+        FROM File JOIN Filename USING (FilenameId) JOIN JobMedia USING (JobId) JOIN Job USING (JobId)
+        JOIN Media USING (MediaId)
+        WHERE JobId = $2 AND Filename.Name = '$1' AND FileIndex BETWEEN FirstIndex AND LastIndex ORDER BY JobMediaId" >"$bootstrap"
+    [[ -s $bootstrap ]] || fail "$1 is on no volume"
+    start_job "run job=Restore bootstrap=$bootstrap where=\"\" yes"
+}
+
+# Every piece that rman believes to be saved is in one of the jobs, and in one only.
+start_both
+expect_ok "$parent" "the job with the script"
+expect_ok "$clone" "its clone"
+expect_no_remains "a backup"
+pieces_of "$parent,$clone" >"$work/saved"
+cut -d ' ' -f 5 "$database/pieces" | sort -u | diff - <(cut -d ' ' -f 1 "$work/saved") || fail "the jobs haven't saved what rman has"
+
+# The instance is lost, and each piece comes back when rman asks for it.
+entries "$database/database" >"$work/database"
+sha1sum "$database"/*/* >"$work/sums"
+rm "$database"/{database,archive}/*
+restores=()
+while read -r piece id; do
+    [[ $piece != *_database_* && $piece != *_archive_* ]] || restores+=("$(restore_piece "$piece" "$id")")
+done <"$work/saved"
+rman "RESTORE DATABASE" >"$work/rman.out" && rman "RESTORE ARCHIVELOG ALL" >>"$work/rman.out" ||
+    fail "rman restores nothing: $(<"$work/rman.out")"
+for id in "${restores[@]}"; do expect_ok "$id" "the restore of a piece"; done
+sha1sum --check --quiet "$work/sums" || fail "the restored instance differs"
+expect_no_remains "a restore"
+
+# Whatever goes wrong with one piece, no job of that backup counts.
+for fault in "cut 2" "die 1" "exit 3"; do
+    echo "$fault" >"$home/faults"
+    start_both
+    expect_failure "'$fault'"
+done
+
+wait_for_piece() {
+    wait_until 300 "the first piece" grep -q "JobId $parent: .*sbtlog:channel .* writing piece" "$dir/log/director.log"
+}
+
+echo "hang 1" >"$home/faults"
+start_both
+wait_for_piece
+console "cancel jobid=$parent yes" >/dev/null
+expect_failure "a cancel"
+
+start_both
+wait_for_piece
+kill_daemon storage
+expect_failure "the end of the storage daemon"
+start_daemon storage
+
+rm "$home/faults"
+start_both
+expect_ok "$parent" "the job after all this"
+expect_ok "$clone" "its clone"
+
+! grep -rlF -e "$password" "$dir/log" "$dir/working" || fail "the password stands in a log"
