@@ -58,6 +58,21 @@ CONF
     start_libvirtd
 }
 
+start_systems() {
+    start_host
+    start_system
+    job=Machines
+}
+
+# Before the start: the Job that saves these machines, with more settings for it.
+save_machines() { # NAME[$NAME ...] [SETTINGS]
+    job_settings="Type = Backup; Agent Type = file_system; Client = client; Storage = storage; Pool = Default; Messages = Standard"
+    cat >>"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "virtual:/@VIRTUAL/QEMU/$1" } }
+Job { Name = Machines; FileSet = Machines; $job_settings; ${2:-} }
+CONF
+}
+
 # Each disk has a model beside it: a raw file that holds what the machine should see on it.
 new_disk() { # NAME raw|qcow2 MEGABYTES: random bytes
     head -c "$3M" /dev/urandom >"$images/$1.model"

@@ -2,13 +2,8 @@
 # A machine that writes all the time is saved by a Full and two Incrementals; each of the three states comes back as a new
 # machine, bit for bit.
 source "$(dirname "$0")/kvm_functions.sh"
-cat >"$dir/etc/more-director.conf" <<CONF
-FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "virtual:/@VIRTUAL/QEMU/web01" } }
-Job { Name = Machines; Type = Backup; Agent Type = file_system; Client = client; FileSet = Machines; Storage = storage
-  Pool = Default; Messages = Standard; Maximum Bandwidth = 20 mb/s } # so that the machine writes while it is saved
-CONF
-start_host
-start_system
+save_machines web01 "Maximum Bandwidth = 20 mb/s" # so that the machine writes while it is saved
+start_systems
 new_disk a raw 16
 new_disk b qcow2 16
 define_machine web01 a.raw b.qcow2
@@ -21,7 +16,7 @@ save() { # LEVEL
     write_disk web01 0 a $((number * 100)) 64 $((number * 10 + 1))
     write_disk web01 1 b $((number * 100)) 64 $((number * 10 + 2))
     for model in a b; do cp "$images/$model.model" "$work/$model$number"; done
-    id=$(start_job "run job=Machines level=$1 yes")
+    id=$(start_job "run job=$job level=$1 yes")
     wait_for_snapshot "$id" web01
     for at in 0 8000 16000; do
         write_disk web01 0 a $at 200 $((number * 10 + 3))

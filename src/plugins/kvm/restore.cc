@@ -8,7 +8,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <set>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/settings_json.h"
@@ -74,6 +73,14 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     source_file_ = name.substr(mark + 2);
     path_ = location_ + source_file_;
 
+    if (mode_ == 'R' && name_ != old_name_) { // nobody has looked whether that one may be overwritten
+        if (others_.insert(name_).second) {
+            JOB_MESSAGE(job_->context, JOB_WARNING, "%s is not restored: the options name %s\n", name_.c_str(),
+                        old_name_.c_str());
+        }
+        rp->create_status = CREATE_SKIP;
+        return bRC_OK;
+    }
     const bool is_description = source_file_ == "/tmp/" + name_ + ".xml";
     const bool is_domain_info =
         source_file_.starts_with("/tmp/" + name_ + "_domaininfo_") && source_file_.ends_with(".conf");

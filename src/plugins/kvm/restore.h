@@ -10,6 +10,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -76,6 +77,7 @@ private:
 
     std::vector<SRestore> vtRestore_;
     std::string description_, domain_info_;     // paths of what this job has restored of the machine
+    std::set<std::string> others_;              // machines that are left out
     std::map<std::string, std::string> owners_; // the machine that uses an image
     bool owners_known_ = false;
 };

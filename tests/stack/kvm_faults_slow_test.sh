@@ -1,0 +1,94 @@
+#!/usr/bin/env bash
+# Jobs with virtual machines that go wrong: whatever ends one, its machine goes back to its own images, nothing of the job is
+# left, and the next jobs save and restore right.
+source "$(dirname "$0")/kvm_functions.sh"
+save_machines web01 "Allow Duplicate Jobs = yes; Maximum Concurrent Jobs = 5"
+cat >>"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Unknown; Include { Plugin = "virtual:/@VIRTUAL/QEMU/web01\$nobody" } }
+Job { Name = Unknown; FileSet = Unknown; $job_settings }
+CONF
+start_systems
+new_disk a raw 30
+define_machine web01 a.raw
+virsh start web01 >/dev/null
+
+byte=0
+state() { # NUMBER: the guest writes, and what its disk then holds is kept
+    byte=$((byte + 1))
+    write_disk web01 0 a $((byte * 300)) 100 $byte
+    cp "$images/a.model" "$work/state$1"
+}
+uses_images() {
+    [[ $(images_of web01) == "$images/$1" ]] &&
+        [[ $(cd "$images" && ls | grep -v -e model -e iso) == "$(printf '%s\n' "$@" | sort)" ]]
+}
+# The images that the machine has, and no other files lie beside them. The client tidies up after the job's end.
+expect_images() { # FILE ...
+    wait_until 120 "$* as the images of the machine, instead of $(images_of web01) and $(ls "$images" | xargs)" uses_images "$@"
+}
+expect_failure() { # JOBID WHAT
+    local status
+    status=$(end_of_job "$1")
+    [[ $status == [fEA] ]] || fail "$2 (JobId $1) ended with '$status'"
+}
+# Starts a job that takes half a minute, and returns while it sends the first image.
+start_slow_job() { # LEVEL; leaves the JobId in $id
+    write_disk web01 0 a 10000 6000 $((byte + 50))
+    console "setbandwidth limit=200 client=$client" >/dev/null
+    id=$(start_job "run job=Machines level=$1 yes")
+    wait_for_snapshot "$id" web01
+}
+restored=0
+expect_state() { # NUMBER JOBID,JOBID ...
+    restored=$((restored + 1))
+    expect_ok "$(start_plugin_restore "$2" "virtual:\$QEMU\$N\$0\$I\$Y\$web01\$new$restored" "$work/new$restored")" "the restore of $2"
+    expect_disk "$work/state$1" "$(images_of "new$restored")" "the disk restored from $2"
+}
+client_is_clean() {
+    local pid
+    pid=$(<"$dir/client.pid")
+    [[ ! $(pgrep -P "$pid") && ! $(ls -l "/proc/$pid/fd" | grep "$images") ]]
+}
+
+# --- Cancelled, and without a storage daemon ------------------------------------------------------------------------------
+for level in Full Incremental; do
+    for fault in cancel storage; do
+        start_slow_job $level
+        write_disk web01 0 a 0 100 $((byte + 100))
+        if [[ $fault == cancel ]]; then console "cancel jobid=$id" >/dev/null; else kill_daemon storage; fi
+        expect_failure "$id" "the $level job ($fault)"
+        [[ $fault == cancel ]] || start_daemon storage
+        wait_until 120 "the end of the job in the client" client_is_clean
+        expect_images a.raw
+    done
+    console "setbandwidth limit=0 client=$client" >/dev/null
+    state "$level"
+    backup "$level"
+    ids=${ids:+$ids,}$jobid
+done
+expect_state Full "${ids%,*}"
+expect_state Incremental "$ids"
+overlay=a.raw.dozuze_backup_snapshot_web01_$jobid
+expect_images "$overlay" a.raw
+
+# --- A client that dies with its job: the next one takes its overlay away ---------------------------------------------------
+start_slow_job Incremental
+kill_daemon client
+expect_failure "$id" "the job of a killed client"
+start_daemon client
+state killed
+backup Incremental
+ids+=,$jobid
+expect_images "a.raw.dozuze_backup_snapshot_web01_$jobid" "$overlay" a.raw
+expect_state killed "$ids"
+
+# --- Two jobs for one machine, and a machine that isn't there ---------------------------------------------------------------
+state both
+first=$(start_job "run job=Machines level=Incremental yes")
+second=$(start_job "run job=Machines level=Incremental yes")
+expect_ok "$first" "the first of two jobs"
+expect_ok "$second" "the second of two jobs"
+expect_state both "$ids,$first,$second"
+expect_failure "$(start_job "run job=Unknown level=Full yes")" "a job with an unknown machine"
+expect_images a.raw
+grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of the unknown machine"

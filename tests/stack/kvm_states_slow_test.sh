@@ -1,0 +1,78 @@
+#!/usr/bin/env bash
+# Machines as they are found: suspended, shut off, started and stopped while they are saved, with disks that grow or stand on
+# a template.
+source "$(dirname "$0")/kvm_functions.sh"
+save_machines 'web01$db01' "Accurate = yes"
+start_systems
+new_disk a raw 8
+new_disk b qcow2 8
+define_machine web01 a.raw b.qcow2
+new_disk template qcow2 8
+cp "$images/template.model" "$images/c.model"
+qemu-img create -q -f qcow2 -b "$images/template.qcow2" -F qcow2 "$images/c.qcow2"
+define_machine db01 c.qcow2
+sha1sum "$images/template.qcow2" >"$work/untouched"
+virsh start web01 >/dev/null
+virsh start db01 >/dev/null
+
+byte=0
+change() { # the disks of all machines
+    byte=$((byte + 1))
+    write_disk web01 0 a $((byte * 300)) 100 $byte
+    write_disk web01 1 b $((byte * 300)) 100 $byte
+    write_disk db01 0 c $((byte * 300)) 100 $byte
+}
+keep() { for model in a b c; do cp "$images/$model.model" "$work/$model.$1"; done; } # STATE
+restored=0
+expect_state() { # STATE JOBID,JOBID ...
+    restored=$((restored + 1))
+    local new=new$restored
+    expect_ok "$(start_plugin_restore "$2" "virtual:\$QEMU\$N\$0\$I\$Y\$web01\$$new" "$work/$new")" "the restore of $1"
+    expect_disk "$work/a.$1" "$(images_of $new | sed -n 1p)" "disk a, $1"
+    expect_disk "$work/b.$1" "$(images_of $new | sed -n 2p)" "disk b, $1"
+    expect_ok "$(start_plugin_restore "$2" "virtual:\$QEMU\$N\$0\$I\$Y\$db01\$db$new" "$work/db$new")" "the restore of $1"
+    expect_disk "$work/c.$1" "$(images_of db$new)" "disk c, $1"
+}
+
+# --- Suspended, grown, shut off ---------------------------------------------------------------------------------------------
+change; keep suspended
+virsh suspend web01 >/dev/null
+backup Full; full=$jobid
+[[ $(virsh domstate web01) == paused ]] || fail "the machine is $(virsh domstate web01)"
+virsh resume web01 >/dev/null
+[[ $(qemu-img info -U "$images/c.qcow2") != *backing* ]] || fail "a Full leaves the disk on its template"
+expect_state suspended "$full"
+
+backup Incremental; ids=$full,$jobid
+virsh blockresize web01 vda 10M
+truncate -s 10M "$images/a.model"
+write_disk web01 0 a 9000 1000 77
+change; keep grown
+backup Incremental; ids+=,$jobid
+virsh destroy web01 >/dev/null
+backup Incremental; ids+=,$jobid
+expect_state grown "$ids"
+
+# A Differential stands on the Full alone, and an Incremental on it.
+virsh start web01 >/dev/null
+change
+backup Differential; differential=$full,$jobid
+change; keep later
+backup Incremental
+expect_state later "$differential,$jobid"
+
+# --- Started and stopped meanwhile --------------------------------------------------------------------------------------------
+for action in "destroy web01" "start web01"; do
+    [[ $(virsh domstate web01) != running ]] || change
+    keep "$action"
+    console "setbandwidth limit=4000 client=$client" >/dev/null
+    jobid=$(start_job "run job=Machines level=Full yes")
+    wait_for_snapshot "$jobid" web01
+    virsh $action >/dev/null
+    [[ $action != start* ]] || change
+    console "setbandwidth limit=0 client=$client" >/dev/null
+    expect_ok "$jobid" "the Full during $action"
+    [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "after $action the machine is on $(images_of web01)"
+done
+[[ ! $(ls "$images" | grep snapshot) ]] || fail "left behind: $(ls "$images")"
+sha1sum --quiet -c "$work/untouched" || fail "the template has changed"
