@@ -55,12 +55,14 @@ template<class Conf_Item>
 class TargetStore {
 public:
     // `key_name`: what the log calls the key, such as "esxhostip". `key`: the cipher's. `older_form` reads a plain text that
-    // is no JSON, if there ever was one. `find_base_path` finds the folder above "data".
+    // is no JSON, if there ever was one. `find_base_path` finds the folder above "data". `own_form` writes the plain text in the
+    // place of JSON.
     TargetStore(const char* file_name, const char* key_name, const char* key,
                 std::function<std::vector<Conf_Item>(const std::string&)> older_form = nullptr,
-                bool (*find_base_path)(std::string& path) = GetClientBasePath)
+                bool (*find_base_path)(std::string& path) = GetClientBasePath,
+                std::function<std::string(const std::vector<Conf_Item>&)> own_form = nullptr)
         : file_name_(file_name), key_name_(key_name), key_(key), older_form_(std::move(older_form)),
-          find_base_path_(find_base_path) {}
+          own_form_(std::move(own_form)), find_base_path_(find_base_path) {}
 
     // Reads the file. One that can't be deciphered is kept beside under another name: the next change would overwrite it.
     void load_ConfInfo() {
@@ -175,7 +177,8 @@ private:
     bool save_ConfInfo() {
         std::string path = get_confpath();
         PLUGIN_LOG(PL_DEBUG, "save ConfInfo to file:%s.", path.c_str());
-        if (!path.empty() && ReplaceFile(path, EncodeString(VT_Conf_Item_To_JsonStr()))) return true;
+        if (!path.empty() && ReplaceFile(path, EncodeString(own_form_ ? own_form_(items_) : VT_Conf_Item_To_JsonStr())))
+            return true;
         PLUGIN_LOG(PL_ERROR, "save ConfInfo to file:%s failed.", path.c_str());
         return false;
     }
@@ -191,6 +194,7 @@ private:
     const char* const key_name_;
     const std::string key_;
     const std::function<std::vector<Conf_Item>(const std::string&)> older_form_;
+    const std::function<std::string(const std::vector<Conf_Item>&)> own_form_;
     bool (*const find_base_path_)(std::string& path);
     CLock lock_;
     std::vector<Conf_Item> items_; // guarded by lock_

@@ -23,7 +23,10 @@ struct sbtlink_fd_context_t {
     sbtlink_fd_context_t& operator=(const sbtlink_fd_context_t&) = delete;
 
     // The JobId under which the job's pieces are announced: that of the job that runs the script.
-    uint32_t script_jobid() const { return parent_jobid ? parent_jobid : jobid; }
+    uint32_t script_jobid() const {
+        const uint32_t parent = parent_jobid;
+        return parent != 0 ? parent : jobid;
+    }
 
     bpContext* const context;
 
@@ -37,7 +40,7 @@ struct sbtlink_fd_context_t {
     JobType job_type = NO_JOB;
     int job_level = 0; // its letter
     uint32_t jobid = 0;
-    uint32_t parent_jobid = 0; // of the job that runs the script, when it isn't this one
+    std::atomic<uint32_t> parent_jobid = 0; // of the job that runs the script, when it isn't this one
     bool plugin_active = false;
     bool piece_seen = false; // the job has taken a piece
     std::string piece_name;  // of the one that it has taken and not begun yet

@@ -2,14 +2,12 @@
 #include <cstring>
 
 #include "plugins/common/browse_util.h"
-#include "plugins/oracle/next_piece.h"
+#include "plugins/oracle/build.h"
+#include "plugins/oracle/namepipe.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/piece_nodes.h"
-#include "plugins/oracle/rman_script.h"
-#include "plugins/oracle/script_thread.h"
 #include "plugins/oracle/store_browse.h"
-
-extern "C" void SetAppName(const char* name);
+#include "plugins/oracle/whole_backup.h"
 
 namespace {
 
@@ -75,19 +73,7 @@ bRC take_backup_command(sbtlink_fd_context_t* job, const char* command) {
         return bRC_Error;
     }
     job->path_bits.resize(FIELDS);
-    if (job->parent_jobid == 0) {
-        PLUGIN_LOG(PL_DEBUG, "CreateBackupScripts JobLevel=%c.", job->job_level);
-        std::string command_line;
-        ScriptError error = CreateBackupScripts(job->path_bits[1], job->path_bits[2], job->path_bits[3], job->job_level,
-                                                command_line, job->jobid);
-        if (error != SCRIPT_WRITTEN) {
-            script_ended(job->jobid, false);
-            JOB_MESSAGE(job->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));
-            return bRC_Error;
-        }
-        JOB_MESSAGE(job->context, JOB_INFO, "Start Rman Backup Script:%s\n", command_line.c_str());
-        if (startRmanScript(job, command_line) != 0) return bRC_Error;
-    }
+    if (begin_pieces(job) != bRC_OK) return bRC_Error;
     delete job->root_node;
     job->current_node = job->root_node = new root_node_t("@SBTLINK");
     return bRC_OK;
@@ -177,11 +163,8 @@ bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request)
 
 // --- The library --------------------------------------------------------------------------------------------------------
 
-constexpr unsigned STARTUP = 1, SHUTDOWN = 2; // levels of the log
-constexpr char DATE[] = "2017-09-08", VERSION[] = "4166";
-
-pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", DATE,
-                    VERSION,       "oracle rman backup agent"};
+pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", BUILD_DATE,
+                    BUILD_VERSION, "oracle rman backup agent"};
 pFuncs pluginFuncs = {
     sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
     newPlugin,         freePlugin,
@@ -197,22 +180,20 @@ pFuncs pluginFuncs = {
 } // namespace
 
 extern "C" [[gnu::visibility("default")]] bRC loadPlugin(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo, pFuncs** pfuncs) {
-    SetAppName("zazodevodovi");
-    PLUGIN_LOG(STARTUP, "load oracle plugin.bdate<%s> bversion<%s> fileversion<%s>.", DATE, VERSION, "17090801");
     daemon_info = binfo;
     daemon_functions = bfuncs;
     *pinfo = &pluginInfo;
     *pfuncs = &pluginFuncs;
-    instances().load_ConfInfo();
+    load_build();
     PLUGIN_LOG(PL_TRACE, "InitQueue.");
     initMap();
     return bRC_OK;
 }
 
 extern "C" [[gnu::visibility("default")]] bRC unloadPlugin() {
-    end_all_scripts();
+    unload_build();
     PLUGIN_LOG(PL_TRACE, "DestoryQueue.");
     initMap();
-    PLUGIN_LOG(SHUTDOWN, "unload oracle plugin.");
+    PLUGIN_LOG(LOG_SHUTDOWN, "unload oracle plugin.");
     return bRC_OK;
 }

@@ -7,8 +7,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "plugins/oracle/next_piece.h"
-#include "plugins/oracle/store_browse.h"
+#include "plugins/oracle/build.h"
+#include "plugins/oracle/instances.h"
+#include "plugins/oracle/whole_backup.h"
 
 namespace {
 
@@ -106,7 +107,7 @@ public:
     bRC pluginIoRead(sbtlink_fd_context_t* context, io_pkt* io) override {
         if (pipe_fd < 0) return refuse(context, io);
         if (context->jobcancel) return stop(context, io);
-        int count = oraso_read_namepipe(pipe_fd, io->buf, std::min(io->count, PIPE_CHUNK), gives_up);
+        int count = oraso_read_namepipe(pipe_fd, io->buf, std::min(io->count, MOST_PER_READ), gives_up);
         if (count < 0) return context->jobcancel ? stop(context, io) : answer_io(io, -1, EIO);
         is_whole = count == 0;
         size += static_cast<size_t>(count);
@@ -171,9 +172,7 @@ public:
                 Next next = take_next(context);
                 if (next == Next::CANCELLED) return report_cancel(context);
                 if (next == Next::OVER) {
-                    if (!context->piece_seen)
-                        JOB_MESSAGE(context->context, JOB_ERROR,
-                                    "No oracle backup piece have been backed up in this job.\n");
+                    if (!context->piece_seen) report_no_piece(context);
                     state = OWN_ENTRY;
                     return save_folder(sp);
                 }
@@ -229,13 +228,9 @@ public:
     }
 
 private:
-    Next take_next(sbtlink_fd_context_t* context) {
+    static Next take_next(sbtlink_fd_context_t* context) {
         Next next = next_piece(context, context->piece_name);
-        if (next == Next::PIECE) {
-            context->piece_seen = true;
-            JOB_MESSAGE(context->context, JOB_INFO, "Start to backup piece: %s. Parent jobid:%d.\n",
-                        context->piece_name.c_str(), static_cast<int>(context->script_jobid()));
-        }
+        if (next == Next::PIECE) context->piece_seen = true;
         return next;
     }
 

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "plugins/common/tool.h"
+#include "plugins/oracle/build.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/rman_script.h"
 

@@ -9,12 +9,6 @@
 // Starts the script of this command line for the job. 0, or after a fatal message the number of the error.
 int startRmanScript(sbtlink_fd_context_t* context, const std::string& command_line);
 
-void stopRmanScript(uint32_t jobid); // kills the job's script, if it runs, and all that it has started
-
 bool is_script_finished(sbtlink_fd_context_t* context);
-
-// Frees the context, or has the script's thread do it when it still runs. A script that outlives its job is stopped: nobody
-// would read its pieces.
-void release_context(sbtlink_fd_context_t* context);
 
 void end_all_scripts(); // stops them and waits: none of their threads is left

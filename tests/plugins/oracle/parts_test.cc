@@ -12,6 +12,7 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/tool.h"
+#include "plugins/oracle/instances.h"
 #include "plugins/oracle/namepipe.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/rman_script.h"

@@ -1,0 +1,190 @@
+#include "plugins/oracle/script_text.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "plugins/common/daemon.h"
+#include "plugins/common/plugin_util.h"
+#include "plugins/oracle/namepipe.h"
+
+namespace {
+
+constexpr int MOST_CHANNELS = 255; // that RMAN can have
+
+// One word for the shell, whatever it holds.
+std::string quoted(const std::string& value) {
+    std::string word = "'";
+    for (char character : value) word += character == '\'' ? "'\\''" : std::string(1, character);
+    return word + "'";
+}
+
+// --- What RMAN has to do ------------------------------------------------------------------------------------------------
+// It stands between double quotes, where the script puts in BACKUP_TYPE and BACKUP_JOBID.
+
+std::string channels(int count, const char* level) {
+    std::string text;
+    for (int i = 0; i < count; i++) {
+        text += FormatString("   ALLOCATE CHANNEL CH%d DEVICE TYPE 'sbt_tape'%s;\n", i,
+                             level ? "" : " PARMS='ENV=(JOBID=$BACKUP_JOBID)'");
+    }
+    return text + "   BACKUP\n";
+}
+
+std::string release(int count) {
+    std::string text;
+    for (int i = 0; i < count; i++) text += FormatString("   RELEASE CHANNEL CH%d;\n", i);
+    return text;
+}
+
+std::string database_section(const Options& options, const char* level) {
+    std::string text = channels(options[DATABASE_CHANNELS], level) + "   " + (level ? level : "$BACKUP_TYPE") + "\n";
+    if (options.has(SKIP_INACCESSIBLE)) text += "   SKIP INACCESSIBLE\n";
+    if (options.has(SKIP_READONLY)) text += "   SKIP READONLY\n";
+    if (options.has(SKIP_OFFLINE)) text += "   SKIP OFFLINE\n";
+    text += FormatString("   FILESPERSET %d\n", options[DATABASE_FILESPERSET]);
+    text += "   FORMAT 'dozuze_database_%s_%p_%t'\n   DATABASE;\n";
+    if (options.has(SWITCH_LOG)) text += "   sql 'alter system archive log current';\n";
+    return text + release(options[DATABASE_CHANNELS]) + "\n";
+}
+
+std::string logs_section(const Options& options, const char* level) {
+    return channels(options[LOG_CHANNELS], level) + FormatString("   FILESPERSET %d\n", options[LOG_FILESPERSET]) +
+           "   FORMAT 'dozuze_archive_%s_%p_%t'\n   ARCHIVELOG ALL" +
+           (options.has(DELETE_LOGS) ? " DELETE INPUT;" : ";") + (level ? "\r\n" : "\n") +
+           release(options[LOG_CHANNELS]) + "\n";
+}
+
+std::string run_block(const Options& options, const char* level) {
+    std::string text = "RUN {\n";
+    if (options.has(SAVE_DATABASE)) text += database_section(options, level);
+    if (options.has(SAVE_LOGS)) text += logs_section(options, level);
+    if (options.has(SAVE_SPFILE) || level)
+        text += channels(1, level) + "   FORMAT 'dozuze_spfile_%s_%p_%t'\n   SPFILE;\n" + release(1) + "\n";
+    if (options.has(SAVE_CONTROLFILE))
+        text += channels(1, level) + "   FORMAT 'dozuze_controlfile_%s_%p_%t'\n   CURRENT CONTROLFILE;\n" + release(1);
+    return text + "}\n";
+}
+
+// --- The script ---------------------------------------------------------------------------------------------------------
+
+constexpr char LEVELS[] = R"(if [ "$#" != 2 ]
+then
+   echo "Usage: runscripts level jobid"
+   exit 1;
+fi;
+
+if [ $1 = "F" ]
+then
+   BACKUP_TYPE="INCREMENTAL LEVEL=0"
+elif [ $1 = "D" ]
+then
+   BACKUP_TYPE="INCREMENTAL LEVEL=1"
+elif [ $1 = "I" ]
+then
+   BACKUP_TYPE="INCREMENTAL LEVEL=1 CUMULATIVE"
+else
+   BACKUP_TYPE="INCREMENTAL LEVEL=0"
+fi
+
+BACKUP_JOBID=$2
+)";
+
+// CMD_STR is the text of a second script, which a shell of the Oracle user reads from its standard input: so the login
+// stands in no argument. What that shell reads goes between single quotes, and RMAN's input isn't read by it at all. RMAN
+// takes the shell's place: one that waited for it would tell of its violent end with the whole command, input included.
+constexpr char COMMANDS[] = R"(RMAN=$ORACLE_HOME/bin/rman
+
+if [ ! -f "$ORACLE_HOME/lib/libobk.so" ]
+then
+   ln -s "$ORACLE_LIB/libobk.so" "$ORACLE_HOME/lib/libobk.so"
+echo "ln -s libobk.so"
+fi
+
+CMD_STR="
+ORACLE_HOME='$ORACLE_HOME'
+ORACLE_SID='$ORACLE_SID'
+export ORACLE_SID
+
+exec '$RMAN' nocatalog append <<'EOF'
+CONNECT TARGET \"$TARGET_CONNECT_STR\"
+)";
+
+constexpr char RUN_THEM[] = R"(EOF
+"
+
+if [ "$CUSER" = "root" ]
+then
+   printf '%s\n' "$CMD_STR" | su - "$ORACLE_USER"
+   RSTAT=$?
+else
+   printf '%s\n' "$CMD_STR" | /bin/sh
+   RSTAT=$?
+fi
+)";
+
+// A script that the daemon runs leaves word of its process and, at the end, of its result.
+constexpr char BEGINNING[] = "echo $$ >\"$0.state\"\n", END[] = "echo $$ $RSTAT >\"$0.state\"\n";
+
+// Whether the script can hold these values: RMAN takes one line for the login, and the inner shell has the home and the
+// instance between single quotes.
+bool fits_script(const Conf_Item& item) {
+    auto is_control = [](char character) { return static_cast<unsigned char>(character) < ' '; };
+    for (const auto& field : Conf_Item::FIELDS) {
+        if (std::ranges::any_of(item.*field.text, is_control)) return false;
+    }
+    return (item.strInsName + item.strOraHomePath).find('\'') == std::string::npos;
+}
+
+ScriptError fail(ScriptError error, const std::string& text) {
+    PLUGIN_LOG(PL_ERROR, "%s", text.c_str());
+    return error;
+}
+
+} // namespace
+
+Options::Options(const std::string& text) {
+    int* n = numbers;
+    sscanf(text.c_str(), "%d-%d-%d-%d-%d-%d-%d-%d-%d-%d-%d-%d-%d-%d", n, n + 1, n + 2, n + 3, n + 4, n + 5, n + 6,
+           n + 7, n + 8, n + 9, n + 10, n + 11, n + 12, n + 13);
+}
+
+ScriptError make_script(const std::string& instance, const std::string& prefix, const std::string& option_text,
+                        const char* level, std::string& path, std::string& text) {
+    const Options options(option_text);
+    if (option_text.empty() || !is_plain_name(instance) || !is_plain_name(prefix) ||
+        std::max(options[DATABASE_CHANNELS], options[LOG_CHANNELS]) > MOST_CHANNELS)
+        return fail(INVALID_ARGUMENT, "invalid paramter.");
+    std::string base;
+    if (!GetClientBasePath(base)) return fail(NO_BASE_PATH, "GetClientBasePath failed.");
+    const std::string data = base + "data", folder = data + "/ora_scripts";
+    if (!CreateDir(data)) return fail(NO_DATA_FOLDER, "CreateDir [" + data + "] failed.");
+    if (!CreateDir(folder)) return fail(NO_SCRIPT_FOLDER, "CreateDir [" + folder + "] failed.");
+    path = folder + "/" + prefix + "_" + instance + "_backup.sh";
+
+    Conf_Item item;
+    if (!instances().get_ConfItem(instance, item))
+        return fail(NO_SUCH_INSTANCE, "GetConfItem failed. InsName=" + instance + ".");
+    if (!fits_script(item)) return fail(INVALID_ARGUMENT, "invalid paramter.");
+    while (item.strOraHomePath.ends_with('/')) item.strOraHomePath.pop_back();
+
+    text = std::string("#!/bin/sh\n") + (level ? BEGINNING : "");
+    text += "CUSER=`id |cut -d\"(\" -f2 | cut -d \")\" -f1`\n";
+    text += "ORACLE_HOME=" + quoted(item.strOraHomePath) + "\nexport ORACLE_HOME\n";
+    text += "ORACLE_LIB=" + quoted(base + "agents") + "\nexport ORACLE_LIB\n";
+    text += "ORACLE_SID=" + quoted(instance) + "\nexport ORACLE_SID\n";
+    text += "ORACLE_USER=" + (level || item.strOraUser.empty() ? "oracle" : quoted(item.strOraUser)) + "\n\n\n";
+    if (!level) text += LEVELS;
+    text += "TARGET_CONNECT_STR=" + quoted(item.strSysUser + "/" + item.strSysPwd) + "\n";
+    text += COMMANDS + run_block(options, level) + RUN_THEM;
+    if (level) text += END;
+    text += "exit $RSTAT\n";
+    return SCRIPT_WRITTEN;
+}
+
+ScriptError write_script(const std::string& path, const std::string& text) {
+    if (!ReplaceFile(path, text)) return fail(NOT_WRITTEN, "WriteFile[" + path + "] failed.");
+    chmod(path.c_str(), 0700); // it holds a password
+    return SCRIPT_WRITTEN;
+}
