@@ -43,8 +43,54 @@ static bool is_type(int type) {
     return type >= r_first && type <= r_last;
 }
 
+// --- Names
+
+static pthread_mutex_t names_mutex = PTHREAD_MUTEX_INITIALIZER; // guards the chain
+static ResourceNames* all_names;
+
+ResourceNames::ResourceNames(RES** lists) : lists_(lists), by_type_(static_cast<size_t>(r_last - r_first + 1)) {
+    MutexGuard guard(names_mutex);
+    next_ = all_names;
+    all_names = this;
+}
+
+ResourceNames::~ResourceNames() {
+    MutexGuard guard(names_mutex);
+    ResourceNames** link = &all_names;
+    while (*link != this) link = &(*link)->next_;
+    *link = next_;
+}
+
+RES* ResourceNames::find(int type, const char* name) const {
+    if (!is_type(type)) return nullptr;
+    const auto& names = by_type_[static_cast<size_t>(type - r_first)].names;
+    auto found = names.find(name);
+    return found == names.end() ? nullptr : found->second;
+}
+
+// Null: nobody keeps them. There are as many as configurations in use: mostly one.
+const ResourceNames* names_of(RES** lists) {
+    MutexGuard guard(names_mutex);
+    const ResourceNames* names = all_names;
+    while (names && names->lists_ != lists) names = names->next_;
+    return names;
+}
+
+void append_resource(int type, RES* resource) {
+    RES** end = &res_head[type - r_first];
+    if (auto* names = const_cast<ResourceNames*>(names_of(res_head))) {
+        ResourceNames::List& list = names->by_type_[static_cast<size_t>(type - r_first)];
+        if (list.last) end = &list.last->next;
+        list.last = resource;
+        list.names.emplace(resource->name, resource);
+    }
+    while (*end) end = &(*end)->next;
+    *end = resource;
+}
+
 RES* GetResWithName(int type, const char* name) {
     ResLockGuard guard;
+    if (const ResourceNames* names = names_of(own_lists ? own_lists : res_head)) return names->find(type, name);
     RES* resource = GetNextRes(type, nullptr);
     while (resource && strcmp(resource->name, name) != 0) {
         resource = resource->next;

@@ -4,6 +4,10 @@
 // The lock may be taken again by the thread that has it. Its place in the order of locks: lib/lock_order.h.
 #pragma once
 
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
 #include "lib/core/restypes.h"
 #include "lib/core/rwlock.h"
 #include "lib/core/types.h"
@@ -41,6 +45,9 @@ RES** look_up_resources_in(RES** lists);
 // The resource with exactly this name, or null. Takes the lock itself.
 RES* GetResWithName(int type, const char* name);
 
+// Appends a resource with a new name to the program's list of its type. The caller holds the lock.
+void append_resource(int type, RES* resource);
+
 // The first resource of the type for null, else the one after `resource`; null at the end. The caller holds the lock.
 RES* GetNextRes(int type, RES* resource);
 
@@ -48,6 +55,30 @@ RES* GetNextRes(int type, RES* resource);
 #define foreach_res(variable, type)                                                                                    \
     for ((variable) = reinterpret_cast<decltype(variable)>(GetNextRes((type), nullptr)); (variable);                   \
          (variable) = reinterpret_cast<decltype(variable)>(GetNextRes((type), reinterpret_cast<RES*>(variable))))
+
+// Finds resources by their names without a walk, for a program that may have thousands of them. GetResWithName uses it
+// while it lives. Meanwhile the lists only grow, and through append_resource alone.
+class ResourceNames {
+public:
+    explicit ResourceNames(RES** lists);
+    ~ResourceNames();
+    ResourceNames(const ResourceNames&) = delete;
+    ResourceNames& operator=(const ResourceNames&) = delete;
+
+    RES* find(int type, const char* name) const;
+
+private:
+    friend void append_resource(int type, RES* resource);
+    friend const ResourceNames* names_of(RES** lists);
+
+    struct List {
+        std::unordered_map<std::string_view, RES*> names;
+        RES* last = nullptr;
+    };
+    RES** lists_;
+    std::vector<List> by_type_;
+    ResourceNames* next_; // of all that live
+};
 
 // The keyword of a type; "***UNKNOWN***" for a number outside the program's range.
 const char* res_to_str(int type);

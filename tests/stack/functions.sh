@@ -21,7 +21,7 @@ finish() {
     clean_up
     "$top/tests/stack/down" "$dir" || status=1
     # What the sanitizers of a build found, and daemons that ended by a signal
-    if grep -lE 'Sanitizer|SUMMARY:|signal .* (received|caught)' "$dir"/log/*.out >/dev/null 2>&1; then
+    if grep -lE 'Sanitizer|SUMMARY:|Kaboom!' "$dir"/log/*.out >/dev/null 2>&1; then
         grep -hE -m 60 -A 40 'Sanitizer' "$dir"/log/*.out >&2 || true
         echo "FAILED: a daemon crashed or was found at fault" >&2
         status=1

@@ -124,4 +124,14 @@ expect "the volumes of a folder" 'filename: "NDISK1"' "$(manage "GetDiskFileInfo
 succeeds "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/NDISK1\" }"
 [[ ! -e $dir/volumes/of\ disk1/NDISK1 ]] || fail "the volume is still there"
 expect "another file" "errornum: 1032" "$(manage "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/../../../NDISK2\" }")"
+
+# Whatever a console sends, it gets its reply, and what it didn't name stays.
+expect "a volume without a name" "errornum: 1007" "$(manage 'DelMediaReq { volumename: "" }')"
+[[ $(sql "SELECT COUNT(*) FROM Media") == 1 ]] || fail "a deletion without a name took a volume"
+expect "a job without a number" "errornum: 1019" "$(manage 'CancelJobReq { jobid: 0 }')"
+for seed in 1 2 3; do
+    manage --any $seed 9 clientip=127.0.0.1 clientport="$client_port" serverip=127.0.0.1 serverport="$storage_port" >"$work/any" 2>&1 ||
+        fail "not every request has a reply: $(tail -n 1 "$work/any")"
+done
+succeeds 'RunBackupPolicyReq { backuppolicyname: "nightly" level: 70 }'
 ! grep -r "$password" "$dir/log" || fail "a log holds the password"

@@ -21,8 +21,10 @@ expect "the login" $'login_status: 0\nuserid: 2\nerrornum: 0\nsequence: "x"' "$a
 [[ $answer != *'| '* ]] || fail "texts come between the replies: $answer"
 
 # Before the login anything else ends the connection, and who can't log in learns nothing of the reason.
-for refused in 'ListUserReq { list_req: 1 }' 'GetServerInfoReq {}'; do
-    ! manage "$refused" >"$work/out" 2>&1 || fail "$refused is answered before the login"
+requests=$(sed -n 's|^message \([A-Za-z]*\)Req {.*|\1|p' "$top/src/director/proto/net_proto.proto")
+for request in $requests; do
+    [[ $request != @(KeepAlive|Login) ]] || continue
+    ! manage "${request}Req" >"$work/out" 2>&1 || fail "$request is answered before the login"
 done
 n=0
 for user in 'name: "anna" pwd: "secret 1"' 'name: "nobody" pwd: "Secret 1"' 'name: "open" pwd: ""'; do
@@ -37,7 +39,7 @@ done
 
 # Every request without a body: one reply of the right type, and the director lives.
 printf 'management_user=anna\nmanagement_password=Secret 1\n' >>"$dir/env"
-for request in $(sed -n 's|^message \([A-Za-z]*\)Req {.*|\1|p' "$top/src/director/proto/net_proto.proto"); do
+for request in $requests; do
     answer=$(manage "${request}Req") || fail "$request without a body has no reply"
     expect "$request without a body" "${request}Resp {" "$answer"
 done

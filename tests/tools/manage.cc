@@ -7,6 +7,11 @@
 // management_password=, the login that is sent first. Each reply is printed in its text form behind its name; console texts
 // that come between the replies are printed behind "| ". Exit status: 0 when every request got its reply, 1 when the
 // director couldn't be reached or the login failed, 2 when the connection ended first or an argument is wrong.
+//
+//   manage DIR --any SEED COUNT [FIELD=VALUE ...]
+//
+// sends COUNT requests of every type, whose bodies are random bytes or whose fields hold what breaks careless programs,
+// except those given. Prints their number; exit status 2 when one doesn't get its reply.
 #include <google/protobuf/text_format.h>
 #include <netdb.h>
 #include <sys/socket.h>
@@ -19,6 +24,7 @@
 #include <iostream>
 #include <map>
 #include <memory>
+#include <random>
 #include <string>
 
 #include "director/proto/net_proto.pb.h"
@@ -145,12 +151,16 @@ std::string number_text(uint32_t number, bool big_endian) {
     return bytes;
 }
 
-bool send_request(int connection, uint32_t code, const Message& request) {
-    std::string body;
-    request.SerializePartialToString(&body);
+bool send_body(int connection, uint32_t code, const std::string& body) {
     std::string text = number_text(HEADER_SIZE + body.size(), true) + '\x0d' + number_text(1, false) + '\x15' +
                        number_text(body.size(), false) + '\x1d' + number_text(code, false) + body;
     return write(connection, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+}
+
+bool send_request(int connection, uint32_t code, const Message& request) {
+    std::string body;
+    request.SerializePartialToString(&body);
+    return send_body(connection, code, body);
 }
 
 // The next reply. Null when the connection has ended or something else came.
@@ -202,6 +212,84 @@ std::unique_ptr<Message> exchange(int connection, const std::string& argument) {
     return reply;
 }
 
+// --- Anything -----------------------------------------------------------------------------------------------------------
+
+using google::protobuf::FieldDescriptor;
+using Random = std::mt19937;
+
+template<class List>
+auto pick(Random& random, const List& list) {
+    return list[random() % std::size(list)];
+}
+
+std::string any_text(Random& random) {
+    static const std::string texts[] = {"",
+                                        "name",
+                                        "a name",
+                                        "o'neil \"x\" \\",
+                                        "%s%n%99999d",
+                                        "../../../tmp/none",
+                                        "|false",
+                                        "<file",
+                                        "a\nName = b }\n",
+                                        "-1",
+                                        "99999999999999999999",
+                                        "\xe9\xff\x01",
+                                        std::string("a\0b", 3),
+                                        std::string(127, 'n'),
+                                        std::string(128, 'n'),
+                                        std::string(600, ';'),
+                                        std::string(70000, '/'),
+                                        "type=0 level=F time=25:61 info=;;;"};
+    return pick(random, texts);
+}
+
+void fill(Message& message, Random& random, const std::map<std::string, std::string>& given) {
+    static const int32_t numbers[] = {0, 1, 2, -1, 66, 70, 92, 300, INT32_MAX, INT32_MIN};
+    const auto* access = message.GetReflection();
+    for (int i = 0; i < message.GetDescriptor()->field_count(); i++) {
+        const FieldDescriptor* field = message.GetDescriptor()->field(i);
+        auto known = given.find(field->name());
+        int32_t number = known != given.end() ? std::atoi(known->second.c_str()) : pick(random, numbers);
+        std::string text = known != given.end() ? known->second : any_text(random);
+        switch (field->cpp_type()) {
+        case FieldDescriptor::CPPTYPE_INT32:
+            field->is_repeated() ? access->AddInt32(&message, field, number)
+                                 : access->SetInt32(&message, field, number);
+            break;
+        case FieldDescriptor::CPPTYPE_INT64: access->SetInt64(&message, field, number); break;
+        case FieldDescriptor::CPPTYPE_ENUM: access->SetEnumValue(&message, field, 1); break;
+        case FieldDescriptor::CPPTYPE_MESSAGE: fill(*access->MutableMessage(&message, field), random, given); break;
+        default:
+            field->is_repeated() ? access->AddString(&message, field, text) : access->SetString(&message, field, text);
+        }
+    }
+}
+
+// The number of requests. Below 0 when one had no reply.
+int send_any(int connection, Random random, int count, const std::map<std::string, std::string>& given) {
+    int sent = 0;
+    for (int round = 0; round < count; round++) {
+        for (const auto& [name, code] : REQUESTS) {
+            if (name == "RebootStorageServer" || name == "Login") continue; // they take their time
+            std::string body;
+            if (round % 3 == 0) {
+                for (size_t left = random() % 200; left > 0; left--) body += static_cast<char>(random());
+            } else {
+                auto request = new_message(name + "Req");
+                fill(*request, random, given);
+                request->SerializePartialToString(&body);
+            }
+            if (!send_body(connection, code, body) || !receive_reply(connection, code, name)) {
+                std::cerr << "manage: no reply to " << name << " in round " << round << "\n";
+                return -1;
+            }
+            sent++;
+        }
+    }
+    return sent;
+}
+
 } // namespace
 
 int main(int count, char** arguments) {
@@ -225,6 +313,16 @@ int main(int count, char** arguments) {
             std::cerr << "manage: the login was refused\n";
             return 1;
         }
+    }
+    if (count >= 5 && std::string(arguments[2]) == "--any") {
+        std::map<std::string, std::string> given;
+        for (int i = 5; i < count; i++) {
+            std::string pair = arguments[i];
+            given[pair.substr(0, pair.find('='))] = pair.substr(pair.find('=') + 1);
+        }
+        int sent = send_any(connection, Random(std::atoi(arguments[3])), std::atoi(arguments[4]), given);
+        std::cout << sent << "\n";
+        return sent < 0 ? 2 : 0;
     }
     for (int i = 2; i < count; i++) {
         if (!exchange(connection, arguments[i])) {

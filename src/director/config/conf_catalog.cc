@@ -9,6 +9,7 @@
 #include "lib/messages/report.h"
 
 #include <set>
+#include <string>
 
 namespace {
 
@@ -87,12 +88,15 @@ void CatalogCheck::prepare() {
             create_pool(nullptr, db, pool, POOL_OP_UPDATE);
         }
     });
+    // There may be thousands, and mostly none is new.
+    std::set<std::string> known;
+    auto note = [](void* names, int, char** row) {
+        static_cast<std::set<std::string>*>(names)->emplace(row[0]);
+        return 0;
+    };
+    db_sql_query(db, "SELECT Name FROM Client", note, &known);
     for_each<CLIENT>(R_CLIENT, [&](CLIENT* client) {
-        if (!here(client->catalog)) {
-            DMSG(500, "Skip client=%s with cat=%s not catalog=%s\n", client->hdr.name, client->catalog->hdr.name,
-                 catalog->hdr.name);
-            return;
-        }
+        if (!here(client->catalog) || known.contains(client->hdr.name)) return;
         DMSG(500, "create cat=%s for client=%s\n", catalog->hdr.name, client->hdr.name);
         CLIENT_DBR row;
         bstrncpy(row.Name, client->hdr.name);

@@ -110,16 +110,12 @@ static bool read_list(LEX* lexer, int expectation, Take take) {
 }
 
 static void define_device(const char* name) {
-    RES** end = &res_head[R_DEVICE - r_first];
-    for (; *end; end = &(*end)->next) {
-        if (strcmp((*end)->name, name) == 0) {
-            return;
-        }
-    }
-    *end = static_cast<RES*>(bcalloc(1, sizeof(RES)));
-    (*end)->name = bstrdup(name);
-    (*end)->rcode = R_DEVICE;
-    (*end)->refcnt = 1;
+    if (GetResWithName(R_DEVICE, name)) return;
+    auto* device = static_cast<RES*>(bcalloc(1, sizeof(RES)));
+    device->name = bstrdup(name);
+    device->rcode = R_DEVICE;
+    device->refcnt = 1;
+    append_resource(R_DEVICE, device);
     DMSG(900, "Inserting %s res: %s index=%d pass=%d\n", res_to_str(R_DEVICE), name, R_DEVICE - r_first, 1);
 }
 

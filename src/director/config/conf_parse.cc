@@ -98,13 +98,10 @@ static bool has_required_items(int type, const RES_ITEM* items) {
 }
 
 static void append_scratch(int type) {
-    RES** end = &res_head[type - r_first];
-    for (; *end; end = &(*end)->next) {
-        if (strcmp((*end)->name, res_all.hdr.name) == 0) {
-            CONFIG_ERROR("Attempt to define second %s resource named \"%s\" is not permitted.\n", res_to_str(type),
-                         res_all.hdr.name);
-            return;
-        }
+    if (GetResWithName(type, res_all.hdr.name)) {
+        CONFIG_ERROR("Attempt to define second %s resource named \"%s\" is not permitted.\n", res_to_str(type),
+                     res_all.hdr.name);
+        return;
     }
     RES* record = take_scratch(type);
     switch (type) {
@@ -113,7 +110,7 @@ static void append_scratch(int type) {
     case R_STORAGE: reinterpret_cast<STORE*>(record)->running = running_counts(type, record->name); break;
     default: break;
     }
-    *end = record;
+    append_resource(type, record);
     DMSG(900, "Inserting %s res: %s index=%d pass=%d\n", res_to_str(type), record->name, type - r_first, 1);
 }
 

@@ -17,6 +17,7 @@
 struct ConfigGeneration : SMARTALLOC {
     int pins = 1;                          // one of them for being in force
     RES* heads[R_LAST - R_FIRST + 1] = {}; // lists of its resources, by type
+    ResourceNames names{heads};
 };
 
 namespace {
@@ -93,11 +94,7 @@ RES* first_resource(const ConfigGeneration* generation, int type) {
 }
 
 RES* find_resource(const ConfigGeneration* generation, int type, const char* name) {
-    RES* resource = first_resource(generation, type);
-    while (resource && strcmp(resource->name, name) != 0) {
-        resource = resource->next;
-    }
-    return resource;
+    return generation ? generation->names.find(type, name) : nullptr;
 }
 
 DIRECTOR* director_of(const ConfigGeneration* generation) {

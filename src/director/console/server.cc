@@ -2,6 +2,7 @@
 // login of a text console, and the session's way to a catalog.
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstring>
 #include <ctime>
 
@@ -23,9 +24,10 @@
 namespace {
 
 constexpr int CONSOLE_PROTOCOL_VERSION = 1;
-constexpr int FIRST_MESSAGE_SECONDS = 600; // a program may connect before its user has typed the password
+constexpr int FIRST_MESSAGE_SECONDS = 30;
 constexpr int LOGIN_SECONDS = 60;
-constexpr int REFUSAL_PAUSE = 5; // seconds
+constexpr int MANAGEMENT_LOGIN_SECONDS = 600; // its user may still be typing the password
+constexpr int REFUSAL_PAUSE = 5;              // seconds
 
 constexpr int SHORTEST_HELLO = 16;
 constexpr int LONGEST_HELLO = 142;
@@ -191,11 +193,20 @@ bool begin_session(UAContext* ua) {
     return authenticate_user_agent(ua);
 }
 
+// Keep-alives alone don't keep a place for somebody who never logs in.
+int32_t receive(UAContext* ua, time_t begin) {
+    if (ua->conn_kind != ConnectionKind::management || ua->mgmt_logged_in) return ua->sock->recv();
+    auto left = static_cast<int>(begin + MANAGEMENT_LOGIN_SECONDS - time(nullptr));
+    PeerTimer timer(ua->sock, std::clamp(left, 1, MANAGEMENT_LOGIN_SECONDS));
+    return ua->sock->recv();
+}
+
 void serve_session(UAContext* ua) {
+    const time_t begin = time(nullptr);
     if (!begin_session(ua)) return;
     while (!ua->quit) {
         ua->signal_kind(BNET_READY_PROMPT);
-        if (ua->sock->recv() >= 0) {
+        if (receive(ua, begin) >= 0) {
             serve_message(ua);
         } else if (ua->sock->is_stop()) {
             return;

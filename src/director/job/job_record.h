@@ -1,5 +1,5 @@
 // The director's job control record, for jobs and for the control records of consoles, run scripts and the job monitor.
-// Created with new_jcr<DirJcr>(dird_free_jcr), filled by set_jcr_defaults, owned by the job queue while it runs.
+// Created with new_dir_jcr, filled by set_jcr_defaults, owned by the job queue while it runs.
 #pragma once
 
 #include "cats/cats.h"

@@ -12,6 +12,8 @@
 // required fields that the work left out are sent as 0 or as empty texts.
 #pragma once
 
+#include <google/protobuf/arena.h>
+
 #include <cstring>
 #include <string>
 
@@ -83,7 +85,8 @@ void log_message(unsigned level, const char* label, const google::protobuf::Mess
 template<class Request, class Reply, class Work>
 int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Work work) {
     Request request;
-    Reply reply;
+    google::protobuf::Arena memory; // a list may have a million texts
+    Reply& reply = *google::protobuf::Arena::CreateMessage<Reply>(&memory);
     int error = MGMT_OK;
     if (!parse_request(ua, request)) {
         LOGMSG(AL_ERROR, "%s", texts.parse_failed);

@@ -210,7 +210,7 @@ void backup_job(std::string& out, const BACKUPPOLICY_DBR* policy) {
     if (*policy->RunBeforeScript) value(out, "Client Run Before Job =", script(policy->RunBeforeScript));
     if (*policy->RunAfterScript) value(out, "Client Run After Job =", script(policy->RunAfterScript));
     if (policy->AgentType == 'O') {
-        int channels = 0;
+        int channels = 1;
         for (const std::string& item : split_items(text_or_empty(policy->Include), ';'))
             channels = GetChanelNums(item.c_str());
         parallel_runs(out, policy->Name, channels);

@@ -42,8 +42,27 @@ int list_records(const char* failed, const char* done, Query query, Add add) {
 
 // --- Finished jobs ----------------------------------------------------------------------------------------------------
 
-void set_run_time(JobItem* item, const JOB_DBR* job) {
-    utime_t seconds = str_to_utime(job->cEndTime) - str_to_utime(job->cStartTime);
+// Seconds of the texts "YYYY-MM-DD HH:MM:SS" of a list. The time zone is asked only once for each hour that follows the
+// same one: that is slower than all the rest.
+class Clock {
+public:
+    utime_t read(const char* text) {
+        constexpr size_t TO_HOUR = 13;
+        if (strlen(text) != TO_HOUR + 6) return str_to_utime(text);
+        if (hour_.compare(0, hour_.npos, text, TO_HOUR) != 0) {
+            hour_.assign(text, TO_HOUR);
+            begin_ = str_to_utime((hour_ + ":00:00").c_str());
+        }
+        return begin_ == 0 ? 0 : begin_ + 60 * atoi(text + TO_HOUR + 1) + atoi(text + TO_HOUR + 4);
+    }
+
+private:
+    std::string hour_;
+    utime_t begin_ = 0;
+};
+
+void set_run_time(JobItem* item, const JOB_DBR* job, Clock& clock) {
+    utime_t seconds = clock.read(job->cEndTime) - clock.read(job->cStartTime);
     if (seconds <= 0) seconds = 1;
     char text[100];
     item->set_runtime(edit_utime(seconds, text, sizeof text));
@@ -56,7 +75,7 @@ void set_run_time(JobItem* item, const JOB_DBR* job) {
     item->set_runrate(text);
 }
 
-void fill_item(JobItem* item, const JOB_DBR* job) {
+void fill_item(JobItem* item, const JOB_DBR* job, Clock& clock) {
     item->set_jobid(job->JobId);
     item->set_userid(job->UserId);
     item->set_job(job->Job);
@@ -86,7 +105,7 @@ void fill_item(JobItem* item, const JOB_DBR* job) {
     item->set_priorjobid(job->PriorJobId);
     item->set_purgedfiles(job->PurgedFiles);
     item->set_hasbase(job->HasBase);
-    set_run_time(item, job);
+    set_run_time(item, job, clock);
 }
 
 } // namespace
@@ -112,6 +131,7 @@ int process_get_joblist_request(UAContext* ua) {
             if (!is_letter_or_none(filter.JobType) || !is_letter_or_none(filter.AgentType) ||
                 !is_letter_or_none(filter.JobStatus))
                 return static_cast<int>(MGMT_OK);
+            Clock clock;
             return list_records<JOB_DBR>(
                 "Get joblist record failed.", "get joblist success.",
                 [&](alist* rows) {
@@ -119,7 +139,7 @@ int process_get_joblist_request(UAContext* ua) {
                     LOGMSG(AL_TRACE, "joblist Size=%d.", rows->size());
                     return good;
                 },
-                [&](const JOB_DBR* job) { fill_item(reply.add_jobitem(), job); });
+                [&](const JOB_DBR* job) { fill_item(reply.add_jobitem(), job, clock); });
         });
 }
 
@@ -260,7 +280,8 @@ int process_cancel_job_request(UAContext* ua) {
     enum { NOT_RUNNING = 1019, NOT_CANCELLED = 1020 };
     return answer_request<CancelJobReq, CancelJobResp>(
         ua, 0x0083, texts, [&](const CancelJobReq& request, CancelJobResp&) {
-            auto* jcr = static_cast<DirJcr*>(get_jcr_by_id(request.jobid()));
+            // Sessions, like this one, are records without a JobId.
+            auto* jcr = request.jobid() > 0 ? static_cast<DirJcr*>(get_jcr_by_id(request.jobid())) : nullptr;
             if (!jcr) {
                 LOGMSG(AL_ERROR, "JobId %d is not running. Use Job name to cancel inactive jobs.", request.jobid());
                 return static_cast<int>(NOT_RUNNING);

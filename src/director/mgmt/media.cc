@@ -320,15 +320,23 @@ int process_mod_media_request(UAContext*) {
 
 namespace {
 
+// An empty name would ask the catalog for the number of all volumes, which isn't the id of the one that is meant.
+bool find_volume(UAContext* ua, const std::string& name, MEDIA_DBR& mr) {
+    copy_text(mr.VolumeName, name);
+    if (!*mr.VolumeName) {
+        LOGMSG(AL_ERROR, "The name of the volume is missing.");
+        return false;
+    }
+    if (db_get_media_record(ua->jcr, ua->db, &mr)) return true;
+    LOGMSG(AL_ERROR, "%s", db_strerror(ua->db));
+    return false;
+}
+
 // Takes the volume and its jobs out of the catalog. False: something of it stays.
 bool delete_volume(UAContext* ua, const char* name) {
     MEDIA_DBR mr;
-    bstrncpy(mr.VolumeName, name);
     db_list_ctx jobs;
-    if (!db_get_media_record(ua->jcr, ua->db, &mr)) {
-        LOGMSG(AL_ERROR, "%s", db_strerror(ua->db));
-        return false;
-    }
+    if (!find_volume(ua, name, mr)) return false;
     if (!is_volume_free(ua, &mr)) return false;
     if (strcmp(mr.VolStatus, "Purged") != 0) {
         if (!db_get_volume_jobids(ua->jcr, ua->db, &mr, &jobs)) {
@@ -378,11 +386,8 @@ int process_manage_media_request(UAContext* ua) {
     return answer_request<MediaManagerCmdReq, MediaManagerCmdResp>(
         ua, 0x0099, texts, [&](const MediaManagerCmdReq& request, MediaManagerCmdResp&) {
             MEDIA_DBR mr;
-            copy_text(mr.VolumeName, request.volname());
-            if (!db_get_media_record(ua->jcr, ua->db, &mr)) {
-                LOGMSG(AL_ERROR, "db_get_media_record failed.");
-                return failure(db_strerror(ua->db), MGMT_DELETE_FAILED);
-            }
+            if (!find_volume(ua, request.volname(), mr))
+                return failure("db_get_media_record failed.", MGMT_DELETE_FAILED);
             bool purged;
             switch (request.cmdtype()) {
             case PRUNE: purged = prune_volume(ua, &mr); break;

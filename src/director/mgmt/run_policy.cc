@@ -59,7 +59,7 @@ int run_policy(UAContext* ua, const char* kind, const std::string& name, int32_t
         return MGMT_NO_JOB;
     }
     if (int error = check_job(ua, kind, job)) return error;
-    DirJcr* jcr = new_jcr<DirJcr>(dird_free_jcr);
+    DirJcr* jcr = new_dir_jcr(ua->jcr); // with the configuration that the Job was found in
     uint32_t JobId = 0;
     if (is_level(level) && set_jcr_defaults(jcr, job)) {
         jcr->unlink_bsr = ua->jcr->unlink_bsr;

@@ -20,6 +20,11 @@ std::string system_info() {
            system.machine + " GNU/Linux";
 }
 
+template<size_t SIZE>
+bool fits(const char (&)[SIZE], const std::string& text) {
+    return strlen(text.c_str()) < SIZE;
+}
+
 } // namespace
 
 int process_get_serverinfo_request(UAContext* ua) {
@@ -63,6 +68,10 @@ int process_restore_request(UAContext* ua) {
                                             .needs_catalog = false};
     return answer_request<RestoreReq, RestoreResp>(ua, 0x0206, texts, [&](const RestoreReq& request, RestoreResp&) {
         RestoreInfo info = {};
+        // Cut short, these would mean another folder, or another command.
+        if (!fits(info.where, request.where()) || !fits(info.before_script, request.before_script()) ||
+            !fits(info.after_script, request.after_script()) || !fits(info.restore_option, request.restore_option()))
+            return failure("A text of the restore request is too long.", MGMT_FAILED);
         info.jobid = request.jobid();
         copy_text(info.resname, request.resname());
         copy_text(info.srcclient, request.srcclient());
@@ -73,6 +82,6 @@ int process_restore_request(UAContext* ua) {
         copy_text(info.after_script, request.after_script());
         copy_text(info.unit_name, request.unit_name());
         copy_text(info.restore_option, request.restore_option());
-        return pm_restore_cmd(ua, &info, request.restoreinfo().c_str()) == 0 ? MGMT_OK : MGMT_FAILED;
+        return static_cast<int>(pm_restore_cmd(ua, &info, request.restoreinfo().c_str()) == 0 ? MGMT_OK : MGMT_FAILED);
     });
 }
