@@ -2,8 +2,13 @@
 #include "findlib/create_file.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -50,6 +55,45 @@ static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struc
         return true;
     default: return false;
     }
+}
+
+// The data of a hard link may come under a name that had gone by the time of a later backup, which has something else
+// where its folder was. Lists what the folder holds, the deepest first. False: not all of it is such data.
+static bool holds_linked_data_only(JCR* jcr, const std::string& folder, std::vector<std::string>& entries) {
+    if (!path_list_lookup(jcr, folder.c_str())) return false;
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir(SystemName(folder.c_str())), closedir);
+    if (!list) return false;
+    while (const dirent* entry = readdir(list.get())) {
+        if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0) continue;
+        const std::string name = folder + "/" + entry->d_name;
+        struct stat status;
+        if (lstat(SystemName(name.c_str()), &status) != 0) return false;
+        if (S_ISDIR(status.st_mode)) {
+            if (!holds_linked_data_only(jcr, name, entries)) return false;
+        } else if (status.st_nlink > 1 && path_list_lookup_file(jcr, name.c_str())) {
+            entries.push_back(name);
+        } else {
+            return false;
+        }
+    }
+    entries.push_back(folder);
+    return true;
+}
+
+static bool remove_existing(JCR* jcr, const ATTR* attr, const struct stat& existing) {
+    std::vector<std::string> entries;
+    const bool gives_way = S_ISDIR(existing.st_mode) && holds_linked_data_only(jcr, attr->ofname, entries);
+    if (!gives_way) entries = {attr->ofname};
+    for (const std::string& name : entries) {
+        DMSG(400, "remove %s\n", name.c_str());
+        const SystemName path(name.c_str());
+        if ((gives_way ? remove(path) : unlink(path)) == 0) continue;
+        berrno error;
+        Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
+             error.bstrerror());
+        return false;
+    }
+    return true;
 }
 
 // --- The folder above -----------------------------------------------------------------------------------------------
@@ -188,15 +232,8 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, co
     }
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
     bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
-    if (existing && !written_in_place && !creates_nothing) {
-        DMSG(400, "unlink %s\n", attr->ofname);
-        if (unlink(SystemName(attr->ofname)) != 0) {
-            berrno error;
-            Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
-                 error.bstrerror());
-            return CF_ERROR;
-        }
-    }
+    const bool takes_place = existing && !written_in_place && !creates_nothing;
+    if (takes_place && !remove_existing(jcr, attr, *existing)) return CF_ERROR;
     if (!make_folder_above(jcr, attr)) return CF_ERROR;
 
     int result;

@@ -82,6 +82,8 @@ bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid
         name.resize(slash + 1);
         cut_slashes();
     }
+    // Made for a file that others link to: it may have come for their sake alone, and give way to what was here later.
+    const bool keeps_list = jcr->keep_path_list || (keep_dir_modes && attr->statp.st_nlink > 1);
     std::vector<size_t> created;
     for (;;) {
         if (made == Made::no_parent) {
@@ -91,7 +93,7 @@ bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid
         if (made == Made::failed || made == Made::no_parent) return false;
         if (made == Made::now) {
             created.push_back(name.size());
-            if (jcr->keep_path_list) path_list_add(jcr, static_cast<uint32_t>(name.size()), name.c_str());
+            if (keeps_list) path_list_add(jcr, static_cast<uint32_t>(name.size()), name.c_str());
         }
         if (missing.empty()) break;
         name.assign(whole, 0, missing.back());

@@ -165,6 +165,24 @@ TEST_F(Restore, puts_a_later_version_in_the_place_of_its_own) {
     }
 }
 
+// The first name of a linked file was gone by then; it came back for the data alone.
+TEST_F(Restore, clears_the_way_of_data_that_has_another_name) {
+    for (bool holds_more : {false, true}) {
+        const std::string place = tree / "place", other = tree / "other";
+        attr->statp.st_nlink = 2;
+        EXPECT_EQ(file(place + "/a/b"), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, other, 'a', place + "/a/b"), CF_CREATED);
+        if (holds_more) std::ofstream(place + "/somebody's");
+        attr->statp.st_nlink = 1;
+        EXPECT_EQ(file(place), holds_more ? CF_ERROR : CF_OPEN_FOR_DATA);
+        EXPECT_EQ(read_file(other), "restored");
+        EXPECT_EQ(access((place + "/a/b").c_str(), F_OK), holds_more ? 0 : -1);
+        std::filesystem::remove_all(place);
+    }
+    std::filesystem::create_directory(tree / "empty");
+    EXPECT_EQ(file(tree / "empty"), CF_ERROR) << "a folder of somebody else";
+}
+
 // What was read from a FIFO or a device may be restored into a file that stands in its place.
 TEST_F(Restore, leaves_nothing_of_a_longer_file_that_is_written_in_place) {
     for (int type : {FT_FIFO, FT_RAW}) {

@@ -96,6 +96,7 @@ void SavedChain::add(const SavedJob& job) {
     const State base = job.level == 'F' ? State() : job.level == 'D' ? full_ : newest_;
     jobs_++;
     State state;
+    state.tree.names = base.tree.names;
     for (const auto& [name, entry] : job.seen) {
         const auto before = base.seen.find(name);
         const auto saved = base.tree.entries.find(name);
@@ -109,7 +110,9 @@ void SavedChain::add(const SavedJob& job) {
         if (is_unchanged && saved != base.tree.entries.end()) {
             state.tree.entries[name] = saved->second;
         } else if (!entry.is_file() || !job.unreadable.contains(entry.inode)) {
-            state.tree.entries[name] = {entry, jobs_ << 40 | entry.inode};
+            const uint64_t number = jobs_ << 40 | entry.inode;
+            state.tree.entries[name] = {entry, number};
+            state.tree.names[number].insert(name);
         } else {
             state.missed.insert(name);
             if (saved == base.tree.entries.end()) continue;
@@ -143,13 +146,19 @@ static bool is_replaced(const TreeEntry& live, const TreeEntry& saved, char repl
     }
 }
 
-SavedTree restored_over(const TreeState& live, const SavedTree& saved, char replace, bool* conflict) {
+static uint64_t file_at(const SavedTree& saved, const std::string& name) {
+    const auto entry = saved.entries.find(name);
+    return entry == saved.entries.end() ? 0 : entry->second.file;
+}
+
+SavedTree restored_over(const TreeState& live, const SavedTree& saved, char replace, std::optional<bool>* conflict) {
     constexpr uint64_t LIVE = uint64_t(1) << 63;
     *conflict = false;
     SavedTree result;
     for (const auto& [name, entry] : live) result.entries[name] = {entry, LIVE | entry.inode};
 
-    std::set<uint64_t> parted; // files of which not all names come back
+    std::set<uint64_t> parted;  // files of which not all names come back
+    std::set<uint64_t> changed; // and of these, those with a name that stays as it is and has other data by now
     for (const auto& [name, entry] : saved.entries) {
         if (has_no_folder(result.entries, name)) {
             *conflict = true;
@@ -170,6 +179,7 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
             now.has_attributes = is_certain;
         } else if (!is_replaced(now, entry, replace)) {
             parted.insert(entry.file);
+            if (now.size != entry.size || now.changed != entry.changed) changed.insert(entry.file);
         } else if (now.is_folder() || entry.is_folder()) {
             *conflict = true;
         } else {
@@ -178,10 +188,25 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
             if (folder.file & LIVE) folder.has_attributes = false;
         }
     }
+    // The data may have been saved under a name that was gone, or another file's, by the time of the last backup.
+    for (const auto& [name, entry] : saved.entries) {
+        const auto names = saved.names.find(entry.file);
+        if (names == saved.names.end()) continue;
+        for (const std::string& other : names->second) {
+            const auto now = live.find(other);
+            if (now == live.end() || entry.file == file_at(saved, other)) continue;
+            if (!now->second.is_file() || !is_replaced(now->second, entry, replace)) {
+                parted.insert(entry.file);
+                changed.insert(entry.file);
+            }
+        }
+    }
     for (auto& [name, entry] : result.entries) {
         if (!parted.contains(entry.file)) continue;
         entry.may_stand_alone = true;
-        if (*conflict) entry.is_certain = false; // its data may have been that of a name that can't be restored
+        // Its data may have been that of a name that can't be restored, or that the rule protects.
+        if (*conflict == true || changed.contains(entry.file)) entry.is_certain = false;
+        if (*conflict == false && changed.contains(entry.file)) conflict->reset();
     }
     return result;
 }

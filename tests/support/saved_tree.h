@@ -6,6 +6,8 @@
 //    SavedTree merged = restored_over(live, chain.newest(), 'n', &conflict); // a restore in place
 #pragma once
 
+#include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -22,7 +24,8 @@ struct SavedEntry : TreeEntry {
 
 struct SavedTree {
     std::map<std::string, SavedEntry> entries;
-    std::set<std::string> unknown; // nothing is known of these names and of those below them
+    std::set<std::string> unknown;                   // nothing is known of these names and of those below them
+    std::map<uint64_t, std::set<std::string>> names; // by the number of a file: those that it had when it was saved
 
     bool is_certain() const;
 };
@@ -63,5 +66,5 @@ private:
 
 // What the live folder has to be after `saved` was restored over it by the rule `replace`: 'a' always, 'w' what is newer
 // than the live file, 'o' what is older, 'n' never. `conflict`: something can't be restored where it was, and the job has
-// to say so.
-SavedTree restored_over(const TreeState& live, const SavedTree& saved, char replace, bool* conflict);
+// to say so; empty where that depends on the name under which a file with several was saved.
+SavedTree restored_over(const TreeState& live, const SavedTree& saved, char replace, std::optional<bool>* conflict);

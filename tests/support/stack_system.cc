@@ -100,6 +100,12 @@ JobEnd StackSystem::wait_for(int JobId) {
     throw std::runtime_error("job " + id + " has no report:\n" + end.report);
 }
 
+std::string StackSystem::saved_files() const {
+    return catalog(
+        "SELECT JobId, FileIndex, CONCAT(Path, Name), LStat FROM File JOIN Path USING (PathId) JOIN Filename "
+        "USING (FilenameId) ORDER BY JobId, FileIndex");
+}
+
 std::string StackSystem::catalog(const std::string& query) const {
     return output_of("mariadb --no-defaults --batch --raw --skip-column-names --user=root --socket=" +
                      quoted(env_.at("catalog_socket")) + " -e " + quoted(query) + " " + env_.at("catalog_db"));

@@ -31,6 +31,7 @@ public:
     int start_job(const std::string& command, const std::vector<std::string>& answers = {}); // returns its JobId
     JobEnd wait_for(int JobId);
 
+    std::string saved_files() const; // in the catalog, a line each: JobId, file index, name, attributes
     std::string setting(const std::string& name) const { return env_.at(name); } // of DIR/env
 
 private:

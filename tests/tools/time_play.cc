@@ -48,6 +48,7 @@ public:
     Play(std::string folder, uint64_t seed);
     void run();
     const std::string& story() const { return story_; }
+    void keep_catalog() const { std::ofstream(folder_ + "/saved files") << system_.saved_files(); }
 
 private:
     struct State {
@@ -197,7 +198,7 @@ bool Play::leads_elsewhere(const SavedTree& saved, const TreeState& live) const 
 void Play::restore_in_place(const State& state, char letter, const std::string& rule) {
     const TreeState live = read_tree(tree_);
     if (!state.tree.is_certain() || leads_elsewhere(state.tree, live)) return;
-    bool conflict;
+    std::optional<bool> conflict;
     const SavedTree expected = restored_over(live, state.tree, letter, &conflict);
     const std::string id = std::to_string(state.JobId);
     const JobEnd end = system_.wait_for(
@@ -206,8 +207,8 @@ void Play::restore_in_place(const State& state, char letter, const std::string& 
         "restore " + std::to_string(end.JobId) + " of the state of job " + id + " in place, replace=" + rule;
     tell(what);
     compare(expected, tree_, what);
-    if (end.is_clean() == conflict)
-        throw Fault(what + (conflict ? " hides a failure:\n" : " complains:\n") + end.complaints());
+    if (conflict && end.is_clean() == *conflict)
+        throw Fault(what + (*conflict ? " hides a failure:\n" : " complains:\n") + end.complaints());
 }
 
 void Play::run() {
@@ -239,6 +240,7 @@ int main(int argc, char* argv[]) {
             return 0;
         } catch (const std::exception& error) {
             story = play.story() + "FAILED: " + error.what();
+            if (getenv("KEEP")) play.keep_catalog();
         }
     } catch (const std::exception& error) {
         story = std::string("FAILED: ") + error.what();

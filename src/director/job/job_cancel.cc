@@ -167,6 +167,14 @@ bool cancel_sd_job(UAContext* ua, DirJcr* jcr, STORE* store, int sides, int seco
     return connected;
 }
 
+// A cancelled storage daemon reports how far the job's volume is written, which the next job there relies on. Whoever waits
+// for the end of the thread that listens bounds the time that it takes.
+bool is_listened_to(DirJcr* jcr) {
+    if (!jcr->term_wait_inited) return false;
+    MutexGuard guard(jcr->term_mutex);
+    return jcr->SD_msg_chan_started;
+}
+
 bool is_connected(DirJcr* jcr, BSOCK* JCR::*socket) {
     jcr->lock();
     bool connected = jcr->*socket != nullptr;
@@ -276,9 +284,9 @@ bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
     }
     for (DirJcr* half : {jcr, wjcr}) {
         if (half && is_connected(half, &JCR::store_bsock)) {
-            cancel_sd_job(ua, half, storage_in_use(half), cancel ? STORAGE_SIDE : 0);
+            const bool told = cancel_sd_job(ua, half, storage_in_use(half), cancel ? STORAGE_SIDE : 0);
             if (cancel) {
-                interrupt(half, STORAGE_SIDE);
+                if (!told || !is_listened_to(half)) interrupt(half, STORAGE_SIDE);
                 jcr->my_thread_send_signal(SIGUSR2);
             }
         }

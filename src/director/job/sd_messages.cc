@@ -18,9 +18,15 @@ namespace {
 constexpr int WAIT_STEP = 5;          // seconds
 constexpr int STEPS_AFTER_CANCEL = 6; // the storage daemon gets half a minute to end its side
 
+// The storage daemon may still have something to say. It hears of a cancel, and reports how far the job's volume is
+// written: the next job there relies on it. Of a failure on our side it hears only once we stop.
+bool is_heard(const DirJcr* jcr) {
+    return !jcr->is_job_canceled() || jcr->is_JobStatus(JS_CANCELED);
+}
+
 // Reads to the end line. False: it never came. `result` is that of the last read.
 bool serve_storage_daemon(DirJcr* jcr, BSOCK* sd, int32_t* result) {
-    while (!jcr->is_job_canceled()) {
+    while (is_heard(jcr)) {
         *result = bget_dirmsg(sd);
         if (*result < 0) return false;
         char job[MAX_NAME_LENGTH];

@@ -19,7 +19,12 @@ struct Row {
     int delta = 0;
     int names = 1;
     int size = 100;
+    mode_t kind = S_IFREG;
 };
+
+Row symbolic_link(const char* path, const char* name, int file_index, int JobId) {
+    return {path, name, file_index, JobId, 0, 0, 1, 100, S_IFLNK};
+}
 
 class RestoreSelection : public ConsoleTest {
 protected:
@@ -34,7 +39,7 @@ protected:
         tree_ = {root, root, ua_, all, 0};
         for (const Row& row : rows) {
             struct stat status = {};
-            status.st_mode = *row.name ? S_IFREG | 0644 : S_IFDIR | 0755;
+            status.st_mode = *row.name ? row.kind | 0644 : S_IFDIR | 0755;
             status.st_nlink = static_cast<nlink_t>(row.names);
             status.st_size = row.size;
             char attributes[STAT_PACKET_SIZE];
@@ -49,7 +54,7 @@ protected:
                                number[2].data()};
             insert_tree_handler(&tree_, 6, columns);
         }
-        drop_replaced_folders(&tree_);
+        settle_kinds(&tree_);
     }
 
     // "JobId:FileIndex" of every entry that would be restored, with its earlier parts in front, the newest first.
@@ -100,6 +105,8 @@ TEST_F(RestoreSelection, TheRightRowWins) {
         {"the last copy in a job", {{"/a/", "f", 3}, {"/a/", "f", 5}, {"/a/", "f", 4}}, "1:5"},
         {"the first copy of a link", {{"/a/", "f", 5, 1, 1, 0, 2}, {"/a/", "f", 3, 1, 1, 0, 2}}, "1:3"},
         {"a folder that replaced a file", {{"/a/", "f", 1, 1}, {"/a/f/", "", 2, 2}}, "2:2"},
+        {"what is left of a folder that replaced a file", {{"/a/", "f", 1, 1}, {"/a/f/", "g", 1, 2}}, "2:1"},
+        {"a file that replaced what is left of a folder", {{"/a/f/", "g", 1, 1}, {"/a/", "f", 1, 2}}, "2:1"},
         {"all parts of a file",
          {{"/a/", "f", 3, 1}, {"/a/", "f", 4, 2, 0, 1}, {"/a/", "f", 5, 3, 0, 2}},
          "2:4+1:3+3:5"},
@@ -107,12 +114,18 @@ TEST_F(RestoreSelection, TheRightRowWins) {
         {"the whole copy after lost parts", {{"/a/", "f", 4, 2, 0, 1}, {"/a/", "f", 5, 3}}, "3:5"},
         {"the parts before a gap", {{"/a/", "f", 3, 1}, {"/a/", "f", 5, 3, 0, 2}}, "1:3"},
         {"a link that replaced a folder, and nothing that was in it",
-         {{"/a/d/", "f", 1, 7}, {"/a/d/e/", "g", 2, 7}, {"/a/d/", "", 3, 7}, {"/a/", "d", 1, 4}},
+         {{"/a/d/", "f", 1, 7}, {"/a/d/e/", "g", 2, 7}, {"/a/d/", "", 3, 7}, symbolic_link("/a/", "d", 1, 4)},
          "4:1"},
         {"what was saved through the link",
-         {{"/a/d/", "f", 1, 1}, {"/a/d/", "", 3, 1}, {"/a/", "d", 1, 2}, {"/a/d/", "g", 2, 2}, {"/a/d/", "h", 2, 3}},
+         {{"/a/d/", "f", 1, 1},
+          {"/a/d/", "", 3, 1},
+          symbolic_link("/a/", "d", 1, 2),
+          {"/a/d/", "g", 2, 2},
+          {"/a/d/", "h", 2, 3}},
          "2:1 2:2 3:2"},
-        {"a link that never was a folder", {{"/a/d/", "f", 1, 1}, {"/a/", "d", 2, 1}, {"/a/", "d", 1, 2}}, "2:1 1:1"},
+        {"a link that never was a folder",
+         {{"/a/d/", "f", 1, 1}, symbolic_link("/a/", "d", 2, 1), symbolic_link("/a/", "d", 1, 2)},
+         "2:1 1:1"},
         {"a folder that came back", {{"/a/d/", "f", 1, 1}, {"/a/", "d", 1, 2}, {"/a/d/", "", 1, 3}}, "3:1 1:1"},
     };
     for (const auto& row : cases) {

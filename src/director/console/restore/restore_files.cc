@@ -287,7 +287,7 @@ bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     HeldOutput held(ua); // the rows come with the catalog locked
     bool complete = db_get_file_list(ua->jcr, ua->db, rx->JobIds, false, true, insert_tree_handler, &tree);
     if (!complete) ua->error_msg("%s", db_strerror(ua->db));
-    drop_replaced_folders(&tree);
+    settle_kinds(&tree);
     return complete;
 }
 

@@ -43,16 +43,26 @@ void note_data(TREE_CTX* tree, const TREE_NODE* node) {
 // Before another job's row takes the node: what of the earlier one others still need.
 void note_replaced(TREE_CTX* tree, TREE_NODE* node, uint8_t type) {
     bool was_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
-    if (was_folder && type == TREE_TYPE_FILE) tree->replaced_folders.push_back(node);
+    if (was_folder && type == TREE_TYPE_FILE) tree->files_above_others.push_back(node);
     if (node->type == TREE_TYPE_FILE && type != TREE_TYPE_FILE) note_data(tree, node);
 }
 
-// Takes out what lies below the node and is older than the job with this number. True: the node has nothing left.
-bool drop_older(TREE_CTX* tree, TREE_NODE* node, size_t number) {
+// A folder may be replaced while a job reads it, before it has a record. So a file, but no link, may stand above others
+// without a record that tells of the change. True for the node of such a file.
+bool needs_look(const TREE_CTX* tree, const TREE_NODE* node) {
+    return node && node->type == TREE_TYPE_FILE && !node->soft_link && !node->child.empty() &&
+           (tree->files_above_others.empty() || tree->files_above_others.back() != node);
+}
+
+// Takes out what lies below the node and was saved before `place`: a number of a job, and a file index in it. True: the
+// node has nothing left.
+using Place = std::pair<size_t, int32_t>;
+bool drop_older(TREE_CTX* tree, TREE_NODE* node, const Place& place) {
     std::vector<TREE_NODE*> gone;
     for (void* item = node->child.first(); item; item = node->child.next(item)) {
         auto* child = static_cast<TREE_NODE*>(item);
-        if (drop_older(tree, child, number) && (!is_entry(child) || job_number(tree, child->JobId) < number)) {
+        if (drop_older(tree, child, place) &&
+            (!is_entry(child) || Place(job_number(tree, child->JobId), child->FileIndex) < place)) {
             gone.push_back(child);
         }
     }
@@ -118,6 +128,9 @@ int insert_tree_handler(void* context, int, char** row) {
     node->time = std::max(status.st_mtime, status.st_ctime);
     tree_set_kind(tree->root, node,
                   {status.st_mode, static_cast<uint32_t>(status.st_nlink), status.st_uid, status.st_gid});
+    for (TREE_NODE* file : {node, node->parent}) {
+        if (needs_look(tree, file)) tree->files_above_others.push_back(file);
+    }
     if (tree->mark_all) {
         node->extract = true;
         node->extract_dir = type != TREE_TYPE_FILE;
@@ -133,11 +146,17 @@ int insert_tree_handler(void* context, int, char** row) {
     return 0;
 }
 
-void drop_replaced_folders(TREE_CTX* tree) {
-    for (TREE_NODE* node : tree->replaced_folders) {
-        if (node->type == TREE_TYPE_FILE) drop_older(tree, node, job_number(tree, node->JobId));
+void settle_kinds(TREE_CTX* tree) {
+    for (TREE_NODE* node : tree->files_above_others) {
+        if (node->type != TREE_TYPE_FILE) continue;
+        // A job may be told to save the link and, by their full names, some of what lies behind it.
+        drop_older(tree, node, {job_number(tree, node->JobId), node->soft_link ? 0 : node->FileIndex});
+        if (node->soft_link || node->child.empty()) continue;
+        note_data(tree, node);
+        node->type = TREE_TYPE_PATHDIR;
+        node->extract = node->extract_dir = node->hard_link = false;
     }
-    tree->replaced_folders.clear();
+    tree->files_above_others.clear();
 }
 
 // --- Marking --------------------------------------------------------------------------------------------------------

@@ -30,8 +30,8 @@ struct TREE_CTX {
     std::unordered_set<const TREE_NODE*> came_along = {}; // marked only for the data of a hard link
 
     // For what changed its kind from one job to the next
-    std::vector<uint32_t> jobs = {};                                    // in the order of their rows, the oldest first
-    std::vector<TREE_NODE*> replaced_folders = {};                      // a later job found a file or link of that name
+    std::vector<uint32_t> jobs = {};                 // in the order of their rows, the oldest first
+    std::vector<TREE_NODE*> files_above_others = {}; // files and links that were folders, or became some
     std::unordered_map<const TREE_NODE*, SavedFile> replaced_data = {}; // with the data of hard links
 };
 
@@ -41,9 +41,9 @@ struct TREE_CTX {
 // for one path the last job's counts.
 int insert_tree_handler(void* context, int num_fields, char** row);
 
-// After the last row: where a folder has become a file or a link, what older jobs had in it is gone. Restored, it would
-// go through that link, or keep the file from coming back.
-void drop_replaced_folders(TREE_CTX* tree);
+// After the last row: where a folder has become a file or a link, what was saved of it earlier is gone. Restored, it would
+// go through that link, or keep the file from coming back. And where a file has become a folder, the file is gone.
+void settle_kinds(TREE_CTX* tree);
 
 // Marks the node and all below it, or takes the marks away. The number of entries.
 int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract);
