@@ -7,6 +7,8 @@ cat >>"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Unknown; Include { Plugin = "virtual:/@VIRTUAL/QEMU/web01\$nobody" } }
 Job { Name = Unknown; FileSet = Unknown; $job_settings }
 CONF
+export STACK_ENV_client="LD_PRELOAD=$build/tests/preload/unreadable_files.so UNREADABLE_FILES=$work/unreadable"
+mkdir "$work/unreadable"
 start_systems
 new_disk a raw 30
 define_machine web01 a.raw
@@ -50,8 +52,15 @@ client_is_clean() {
     [[ ! $(pgrep -P "$pid") && ! $(ls -l "/proc/$pid/fd" | grep "$images") ]]
 }
 
-# --- Cancelled, and without a storage daemon ------------------------------------------------------------------------------
+# --- Images that can't be read, cancelled jobs, no storage daemon ------------------------------------------------------------
+unreadable=$work/unreadable/$(stat -c %i "$images/a.raw")
 for level in Full Incremental; do
+    for bytes in "" 5000000; do
+        echo "$bytes" >"$unreadable"
+        expect_failure "$(start_job "run job=Machines level=$level yes")" "the $level job that can read ${bytes:-no} bytes"
+        expect_images a.raw
+    done
+    rm "$unreadable"
     for fault in cancel storage; do
         start_slow_job $level
         write_disk web01 0 a 0 100 $((byte + 100))

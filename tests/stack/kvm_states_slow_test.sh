@@ -61,6 +61,17 @@ change; keep later
 backup Incremental
 expect_state later "$differential,$jobid"
 
+# One whose memory is in a file goes on with the images that it had.
+ids=$differential,$jobid
+change; keep asleep
+virsh managedsave web01 >/dev/null
+backup Incremental; ids+=,$jobid
+virsh start web01 >/dev/null
+expect_state asleep "$ids"
+change; keep awake
+backup Incremental; ids+=,$jobid
+expect_state awake "$ids"
+
 # --- Started and stopped meanwhile --------------------------------------------------------------------------------------------
 for action in "destroy web01" "start web01"; do
     [[ $(virsh domstate web01) != running ]] || change

@@ -121,8 +121,8 @@ bool VirtualizeMain::merge_images(Machine& machine, const std::vector<Disk>& dis
 
 bool VirtualizeMain::list_images(const std::vector<Disk>& disks, std::vector<Chain>& chains) {
     for (const Disk& disk : disks) {
-        if (!read_chain(commands_, {disk.source, disk.format}, chains.emplace_back())) {
-            return fail("can't read the images of " + disk.source + ": " + commands_.errors());
+        if (!read_chain({disk.source, disk.format}, chains.emplace_back())) {
+            return fail("can't read the images of " + disk.source + ": " + strerror(errno));
         }
     }
     return true;

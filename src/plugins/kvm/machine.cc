@@ -1,18 +1,19 @@
 #include "plugins/kvm/machine.h"
 
-#include <json/json.h>
 #include <libvirt/virterror.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
 #include <regex>
 
 #include "plugins/common/daemon.h"
-#include "plugins/common/target_store.h"
 
-static constexpr int ATTEMPTS = 5;   // when the machine is started or stopped in between
-static constexpr int JOB_PAUSE = 50; // milliseconds between two looks at a job of the machine
+static constexpr int ATTEMPTS = 5;    // when the machine is started or stopped in between
+static constexpr int MAX_PAUSE = 200; // milliseconds between two looks at a job of the machine
 
 // --- Images -------------------------------------------------------------------------------------------------------------
 
@@ -26,25 +27,71 @@ std::string overlay_path(const std::string& image, const std::string& snapshot) 
     return std::regex_replace(image, overlay_suffix, "") + "." + snapshot;
 }
 
-// The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
-bool read_backing(Commands& commands, const Image& image, Image& below) {
-    std::string text;
-    Json::Value info;
-    if (!commands.ExecuteCmd({"qemu-img", "info", "-U", "--output=json", "-f", image.format, image.path}, text) ||
-        !parse_json(text, info) || !info.isObject()) {
-        return false;
+// The head of a qcow2 image, all numbers big-endian:
+//
+//     0  "QFI\xfb"   4  version       8  position of the name of the image below, 0: none      16  its length
+//    72  from version 3 on: 8 bytes of features; bit 2: the data lie in another file
+//   100  from version 3 on: length of this head; it is 72 bytes long before
+//
+// Then extensions, each filled up to a multiple of 8 bytes, until one of type 0:
+//
+//     0  type         4  length       8  data                           type 0xe2792aca: the format of the image below
+class Qcow2Head {
+public:
+    explicit Qcow2Head(const std::string& path) {
+        std::ifstream file(path, std::ios::binary);
+        bytes_.resize(SIZE);
+        file.read(bytes_.data(), SIZE);
+        bytes_.resize(static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
     }
-    const Json::Value &path = info["full-backing-filename"], &format = info["backing-filename-format"];
-    below = {path.isString() ? path.asString() : "", format.isString() ? format.asString() : "raw"};
+
+    bool read_below(Image& below) const {
+        const bool is_image = text(0, 4) == "QFI\xfb", has_features = number(4) >= 3;
+        if (!is_image || (has_features && number(76) & 4)) return errno = is_image ? ENOTSUP : EINVAL, false;
+        const uint64_t name = number(8) << 32 | number(12);
+        if (name == 0) return true;
+        below = {text(name, number(16)), "raw"};
+        for (uint64_t at = has_features ? number(100) : 72; number(at) != 0; at += 8 + (number(at + 4) + 7) / 8 * 8) {
+            if (number(at) == 0xe2792aca) below.format = text(at + 8, number(at + 4));
+        }
+        errno = EINVAL;
+        return !below.path.empty() && !below.format.empty();
+    }
+
+private:
+    static constexpr size_t SIZE = 65536; // all of it lies in the first cluster, and names have at most 1023 bytes
+
+    // What lies outside reads as nothing.
+    std::string text(uint64_t at, uint64_t length) const {
+        return at <= bytes_.size() && length <= bytes_.size() - at ? bytes_.substr(at, length) : "";
+    }
+    uint64_t number(uint64_t at) const {
+        uint64_t value = 0;
+        for (char byte : text(at, 4)) value = value << 8 | static_cast<unsigned char>(byte);
+        return value;
+    }
+
+    std::string bytes_;
+};
+
+// The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
+bool read_backing(const Image& image, Image& below) {
+    below = {};
+    if (access(image.path.c_str(), R_OK) != 0) return false;
+    if (image.format != "qcow2") return true; // no other one that machines have here stands on anything
+    if (!Qcow2Head(image.path).read_below(below)) return false;
+    if (!below.path.empty() && below.path[0] != '/') {
+        below.path = image.path.substr(0, image.path.rfind('/') + 1) + below.path;
+    }
     return true;
 }
 
-bool read_chain(Commands& commands, const Image& top, Chain& chain) {
+bool read_chain(const Image& top, Chain& chain) {
     constexpr size_t MAX_IMAGES = 1000; // no more: they stand in a circle
     chain.clear();
     for (Image image = top, below; !image.path.empty(); image = below) {
         chain.push_back(image);
-        if (chain.size() > MAX_IMAGES || !read_backing(commands, image, below)) return false;
+        if (chain.size() > MAX_IMAGES || !read_backing(image, below)) return false;
     }
     return true;
 }
@@ -90,7 +137,8 @@ bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
     for (const Disk& each : description.disks()) {
         if (each.target != target) continue;
         disk = each;
-        return read_chain(commands_, {disk.source, disk.format}, chain) || fail(commands_.errors());
+        return read_chain({disk.source, disk.format}, chain) ||
+               fail("can't read " + chain.back().path + ": " + strerror(errno));
     }
     return fail("there is no disk " + target);
 }
@@ -165,7 +213,7 @@ bool Machine::end_old_job(const std::string& target) {
 // `pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it is ready,
 // and it can only be asked.
 bool Machine::wait_for_job(const std::string& target, bool pivot) {
-    for (;;) {
+    for (int pause = 5;; pause = std::min(2 * pause, MAX_PAUSE)) {
         virDomainBlockJobInfo info = {};
         const int there = virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0);
         if (there < 0) return fail(libvirt_error());
@@ -175,7 +223,7 @@ bool Machine::wait_for_job(const std::string& target, bool pivot) {
                 return true;
             if (virGetLastErrorCode() != VIR_ERR_BLOCK_COPY_ACTIVE) return fail(libvirt_error());
         }
-        if (!commands_.pause(JOB_PAUSE)) {
+        if (!commands_.pause(pause)) {
             virDomainBlockJobAbort(domain_.get(), target.c_str(), 0);
             return fail("cancelled");
         }

@@ -23,11 +23,11 @@ using Chain = std::vector<Image>; // the image that the machine writes to, then 
 
 bool is_overlay(const std::string& path); // made by freeze()
 
-// What an image stands on; an empty path when it stands on nothing. False when it can't be read.
-bool read_backing(Commands& commands, const Image& image, Image& below);
+// What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
+bool read_backing(const Image& image, Image& below);
 
 // The same down to the lowest one, after the image itself.
-bool read_chain(Commands& commands, const Image& top, Chain& chain);
+bool read_chain(const Image& top, Chain& chain);
 
 class Machine {
 public:

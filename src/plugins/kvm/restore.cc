@@ -119,7 +119,7 @@ std::vector<Chain> MachineRestore::chains_of(const DomainXml& description) {
     std::vector<Chain> chains;
     for (const Disk& disk : description.disks()) {
         if (disk.type == "file" && !disk.source.empty() && disk.device != "cdrom") {
-            read_chain(commands_, {disk.source, disk.format}, chains.emplace_back());
+            read_chain({disk.source, disk.format}, chains.emplace_back());
         }
     }
     return chains;
@@ -284,7 +284,7 @@ bool MachineRestore::relink_images() {
         Image old_below;
         const Image restored = {image->strRestoreFile, "qcow2"}; // no others stand on images
         // Unsafe is what is right here: the other way compares with the image at the old path.
-        if (!read_backing(commands_, restored, old_below) ||
+        if (!read_backing(restored, old_below) ||
             !commands_.MySystem({"qemu-img", "rebase", "-q", "-u", "-f", restored.format, "-F", old_below.format, "-b",
                                  below, restored.path})) {
             return fail("can't put " + restored.path + " on " + below + ": " + commands_.errors());

@@ -78,14 +78,13 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
         ASSERT_TRUE(commands.MySystem(command)) << commands.errors();
     }
     Chain chain;
-    ASSERT_TRUE(read_chain(commands, {second, "qcow2"}, chain)) << commands.errors();
+    ASSERT_TRUE(read_chain({second, "qcow2"}, chain)) << strerror(errno);
     std::vector<std::string> images;
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
     EXPECT_THAT(images, ElementsAre("qcow2:" + second, "qcow2:" + first, "raw:" + raw));
 
     std::filesystem::remove(first);
-    EXPECT_FALSE(read_chain(commands, {second, "qcow2"}, chain)); // not an image that stands on nothing
-    EXPECT_THAT(commands.errors(), testing::HasSubstr(first));
+    EXPECT_FALSE(read_chain({second, "qcow2"}, chain)); // not an image that stands on nothing
 }
 
 // --- Settings and JSON --------------------------------------------------------------------------------------------------
