@@ -15,8 +15,13 @@ using Trouble = ObjectStore::Trouble;
 
 static string random_bytes(size_t size) {
     std::mt19937_64 random(size);
-    string bytes(size, '\0');
-    for (char& byte : bytes) byte = static_cast<char>(random());
+    string bytes;
+    bytes.reserve(size + 8);
+    while (bytes.size() < size) {
+        const uint64_t eight = random();
+        bytes.append(reinterpret_cast<const char*>(&eight), 8);
+    }
+    bytes.resize(size);
     return bytes;
 }
 
@@ -112,6 +117,9 @@ TYPED_TEST(Clouds, PartsAreWholeWritesAndMoreThanTheirSize) {
 
 // With parts of one size the store would refuse the last third.
 TYPED_TEST(Clouds, LongFilesNeedNoMorePartsThanAStoreTakes) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "thousands of requests, one after the other";
+#endif
     this->server.most_parts = 2000;
     const string content = random_bytes(2'900'000);
     EXPECT_TRUE(this->store("/long", content, 1001)) << this->jcr->errmsg;
