@@ -13,14 +13,16 @@ define_machine web01 a.raw
 virsh start web01 >/dev/null
 printf '%s\n' "$images/a.raw" >"$fileset_list"
 
-declare -A best
-for round in 1 2 3 4 5; do
+# The end of a job is seen to a fifth of a second, so all rounds count, but for the first, which brings the file to memory.
+declare -A sum=([Backup]=0 [Machines]=0)
+for round in 0 1 2 3 4 5 6 7 8; do
     for job in Backup Machines; do
         start=$(date +%s%N)
         backup Full
-        time=$(($(date +%s%N) - start))
-        ((${best[$job]:-$time} < time)) || best[$job]=$time
+        ((round == 0)) || sum[$job]=$((sum[$job] + $(date +%s%N) - start))
+        catalog "UPDATE Media SET VolStatus = 'Used'" # the next job takes a new one, and the disk needn't keep up
+        rm "$volumes"/*
     done
 done
-awk -v file="${best[Backup]}" -v machine="${best[Machines]}" 'BEGIN {
+awk -v file="${sum[Backup]}" -v machine="${sum[Machines]}" 'BEGIN {
     printf "%-36s %8.3f   %s\n", "Full of a running machine", file / machine, "speed against its 2 GiB image as an ordinary file" }'

@@ -7,7 +7,7 @@ cat >>"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Unknown; Include { Plugin = "virtual:/@VIRTUAL/QEMU/web01\$nobody" } }
 Job { Name = Unknown; FileSet = Unknown; $job_settings }
 CONF
-export STACK_ENV_client="LD_PRELOAD=$build/tests/preload/unreadable_files.so UNREADABLE_FILES=$work/unreadable"
+export STACK_ENV_client="ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$preload$build/tests/preload/unreadable_files.so UNREADABLE_FILES=$work/unreadable"
 mkdir "$work/unreadable"
 start_systems
 new_disk a raw 30

@@ -9,6 +9,11 @@ if [[ ! ${KVM_NAMESPACE:-} ]]; then
     KVM_NAMESPACE=1 exec unshare --mount --propagation private bash "$0" "$@"
 fi
 source "$(dirname "${BASH_SOURCE[0]}")/functions.sh"
+# A build with the address sanitizer looks for the functions of this library as the daemon starts, and calls nothing when
+# libvirt brings it in later. Programs that the daemon starts get the sanitizer, too: their leaks are none of ours.
+asan=$(ldd "$build/bin/zazodevodovi" | awk '/libasan/ { print $3 }')
+preload=${asan:+$asan:libtirpc.so.3:} # before anything else that a test wants to have there
+[[ ! $asan ]] || export STACK_ENV_client="ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$preload"
 host=$work/host
 images=$work/images
 mkdir -p "$images"

@@ -79,6 +79,7 @@ static Disk read_disk(const xmlNode* node) {
     disk.device = attribute(node, "device");
     disk.type = attribute(node, "type");
     disk.read_only = child(node, "readonly");
+    disk.is_shared = child(node, "shareable");
     if (disk.format.empty()) disk.format = "raw";
     if (disk.device.empty()) disk.device = "disk";
     const xmlNode* source = child(node, "source");

@@ -12,6 +12,7 @@ struct Disk {
     std::string device; // "disk", "cdrom", "floppy" or "lun"
     std::string type;   // "file", or something whose data lie in no file
     bool read_only = false;
+    bool is_shared = false; // other machines write to it, too
 
     // The machine may write to it, so it has to stand still while it is saved.
     bool is_written() const { return device == "disk" && !read_only; }

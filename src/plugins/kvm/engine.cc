@@ -65,27 +65,12 @@ bool VirtualizeMain::connect() {
 
 // Those of a job that failed together with the daemon, or whose machine couldn't go back then.
 void VirtualizeMain::remove_old_overlays(Machine& machine, SavedMachine& record) {
-    DomainXml description;
-    if (record.saved.pending.empty() || !machine.describe(description)) return;
+    if (record.saved.pending.empty()) return;
     std::vector<std::string> left;
     for (const std::string& overlay : record.saved.pending) {
-        bool used = false, done = true;
-        for (const Disk& disk : description.disks()) {
-            Disk now;
-            Chain chain;
-            if (disk.source.empty() || !machine.read_disk(disk.target, now, chain)) continue;
-            const auto found =
-                std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return image.path == overlay; });
-            if (found == chain.end()) continue;
-            used = true;
-            const bool on_top =
-                std::all_of(chain.begin(), found, [](const Image& image) { return is_overlay(image.path); });
-            if (on_top && found + 1 != chain.end()) done = machine.merge_into(disk.target, found[1].path);
-        }
-        if (!used && is_overlay(overlay)) unlink(overlay.c_str());
-        if (done) continue;
-        JOB_MESSAGE(job_->context, JOB_WARNING, "%s still stands on an overlay of an earlier job: %s\n",
-                    record.name.c_str(), machine.error().c_str());
+        if (machine.leave_overlay(overlay)) continue;
+        JOB_MESSAGE(job_->context, JOB_WARNING, "%s still stands on the overlay %s: %s\n", record.name.c_str(),
+                    overlay.c_str(), machine.error().c_str());
         left.push_back(overlay);
     }
     record.saved.pending = left;
@@ -98,8 +83,8 @@ bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::v
     std::erase_if(disks, [](const Disk& disk) { return disk.device == "cdrom" || disk.source.empty(); });
     if (disks.empty()) return fail(machine.name() + " have not files");
     for (const Disk& disk : disks) {
-        if (disk.type == "file") continue;
-        return fail("disk " + disk.target + " lies in no file but in " + disk.source + ": it can't be saved");
+        if (disk.type != "file") return fail("disk " + disk.target + " lies in no file but in " + disk.source);
+        if (disk.is_shared) return fail("disk " + disk.target + " is shared: others would go on writing to it");
     }
     return true;
 }

@@ -143,6 +143,22 @@ bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
     return fail("there is no disk " + target);
 }
 
+// Now or when it is started again. Also when that can't be found out.
+bool Machine::may_use(const std::string& path) {
+    for (unsigned flags : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
+        DomainXml description;
+        if (!read_description(domain_.get(), flags, description)) return true;
+        for (const Disk& disk : description.disks()) {
+            Chain chain;
+            if (disk.type != "file" || disk.source.empty() || disk.device == "cdrom") continue;
+            if (!read_chain({disk.source, disk.format}, chain)) return true;
+            if (std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return image.path == path; }))
+                return true;
+        }
+    }
+    return false;
+}
+
 bool Machine::use_image(const std::string& target, const Image& image) {
     DomainXml description;
     if (!read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE, description)) {
@@ -251,7 +267,9 @@ bool Machine::merge_into(const std::string& target, const std::string& base) {
             std::find_if(chain.begin(), chain.end(), [&](const Image& each) { return each.path == base; });
         if (found == chain.end()) return fail(disk.source + " doesn't stand on " + base);
         if (found == chain.begin()) { // the machine is back
-            for (const std::string& path : above) unlink(path.c_str());
+            for (const std::string& path : above) {
+                if (!may_use(path)) unlink(path.c_str());
+            }
             return true;
         }
         for (auto image = chain.begin(); image != found; ++image) {
@@ -270,6 +288,25 @@ bool Machine::merge_into(const std::string& target, const std::string& base) {
         }
     }
     return fail("it is started and stopped all the time");
+}
+
+bool Machine::leave_overlay(const std::string& overlay) {
+    DomainXml description;
+    if (!describe(description)) return false;
+    for (const Disk& disk : description.disks()) {
+        Disk now;
+        Chain chain;
+        if (!disk.is_written() || disk.source.empty()) continue;
+        if (!read_disk(disk.target, now, chain)) return false;
+        const auto found =
+            std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return image.path == overlay; });
+        if (found == chain.end() || found + 1 == chain.end()) continue;
+        if (!std::all_of(chain.begin(), found, [](const Image& image) { return is_overlay(image.path); })) return true;
+        return merge_into(disk.target, found[1].path);
+    }
+    if (access(overlay.c_str(), F_OK) != 0) return true; // it was never made, or has gone with another one
+    if (may_use(overlay)) return fail("the machine may still use it");
+    return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }
 
 bool Machine::make_whole(const std::string& target) {

@@ -55,12 +55,16 @@ public:
     // Brings what lies in the images above `base` into it, makes the machine use it again, and removes those above.
     bool merge_into(const std::string& target, const std::string& base);
 
+    // Does that for one overlay, whatever disk stands on it, and removes it. One with images of others on top stays.
+    bool leave_overlay(const std::string& overlay);
+
     // Makes the disk's image hold all that it has from those below.
     bool make_whole(const std::string& target);
 
 private:
     bool fail(const std::string& error);
     bool is_active();
+    bool may_use(const std::string& path);
     bool use_image(const std::string& target, const Image& image); // of a machine that is shut off
     bool end_old_job(const std::string& target);
     bool wait_for_job(const std::string& target, bool pivot);

@@ -26,6 +26,7 @@ bRC MachineRestore::read_options(const char* text) {
     if (SplitString(text, '$', fields) < 7 || fields[0] != "virtual:") return fail("invalid restore option"), bRC_Error;
     driver_type_ = fields[1];
     mode_ = fields[2] == "R" || fields[2] == "B" || (fields[2] == "N" && fields.size() > 7) ? fields[2][0] : 'F';
+    is_incremental_ = fields[4] == "I";
     last_restore_ = fields[5] == "Y";
     old_name_ = fields[6];
     if (mode_ == 'N') new_name_ = fields[7];
@@ -266,7 +267,11 @@ bool MachineRestore::edit_description(std::string& text) {
 
 // The images of a chain name those that they stand on by the old paths, where the old machine's are.
 bool MachineRestore::relink_images() {
-    if (domain_info_.empty()) return true;
+    if (domain_info_.empty()) { // a Full can do without
+        auto is_part = [](const SRestore& image) { return is_overlay(image.strSourceFile); };
+        return (!is_incremental_ && std::none_of(vtRestore_.begin(), vtRestore_.end(), is_part)) ||
+               fail("Domain Info Path is null,please manaul backing file");
+    }
     std::string text;
     std::vector<SDomainInfo> records;
     if (!ReadFile(domain_info_, text) || !jsonStrToVtDoaminInfo(text, records)) {
@@ -330,8 +335,7 @@ void MachineRestore::remove_lost_overlays(const std::string& text, const std::ve
 }
 
 bool MachineRestore::EndRestoreOpt() {
-    if (!need_end_restore_ || is_job_stopped(job_->context)) return need_end_restore_;
-    if (mode_ == 'F') return true;
+    if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
     close_images();
     if (mode_ == 'N' && !relink_images()) return false;
     if (!last_restore_) return true;

@@ -65,7 +65,7 @@ private:
     bool need_end_restore_ = true;
 
     char mode_ = 'F';
-    bool last_restore_ = false;
+    bool is_incremental_ = false, last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 
     std::string location_;           // without a final '/'; empty: to where the files were

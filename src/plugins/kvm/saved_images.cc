@@ -1,6 +1,8 @@
 #include "plugins/kvm/saved_images.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -10,8 +12,12 @@
 static constexpr size_t MAX_JOBS = 10; // some jobs may follow the same one, such as those of two schedules
 
 std::string state_of(const std::string& path) {
+    // Opened, since a file server's client may remember what the file was like before.
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     struct stat now;
-    if (stat(path.c_str(), &now) != 0) return "";
+    const bool found = fd >= 0 && fstat(fd, &now) == 0;
+    if (fd >= 0) close(fd);
+    if (!found) return "";
     // Not the time of its last change of owner: libvirt gives images to the machine's process, and takes them back.
     return FormatString("%lld %llu %lld.%09ld", static_cast<long long>(now.st_size),
                         static_cast<unsigned long long>(now.st_ino), static_cast<long long>(now.st_mtim.tv_sec),
