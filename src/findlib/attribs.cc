@@ -2,6 +2,7 @@
 // owner, mode and times.
 #include "findlib/attribs.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -96,6 +97,19 @@ int32_t decode_LinkFI(const char* buffer, struct stat* statp, int stat_size) {
     statp->st_mode = static_cast<mode_t>(packet.next());
     packet.skip(10);
     return static_cast<int32_t>(packet.next());
+}
+
+void replace_LinkFI(std::string& packet, int32_t LinkFI) {
+    constexpr int BEFORE = 13; // numbers
+    size_t start = 0;
+    for (int i = 0; i < BEFORE; i++) {
+        const size_t blank = packet.find(' ', start);
+        if (blank == packet.npos) return; // an older packet, without that number
+        start = blank + 1;
+    }
+    char number[BASE64_INT64_SIZE];
+    to_base64(LinkFI, number);
+    packet.replace(start, std::min(packet.find(' ', start), packet.size()) - start, number);
 }
 
 // --- Streams --------------------------------------------------------------------------------------------------------

@@ -8,6 +8,8 @@
 
 #include <sys/stat.h>
 
+#include <string>
+
 #include "findlib/streams.h"
 #include "lib/core/types.h"
 
@@ -17,6 +19,9 @@ inline constexpr int STAT_PACKET_SIZE = 16 * 12 + 15 + 1; // room that encode_st
 void encode_stat(char* buffer, const struct stat* statp, int stat_size, int32_t LinkFI, int data_stream);
 int decode_stat(const char* buffer, struct stat* statp, int stat_size, int32_t* LinkFI); // the data stream, or 0
 int32_t decode_LinkFI(const char* buffer, struct stat* statp, int stat_size);            // fills st_mode only
+
+// Puts another file index into a packet, for a file that stands in another job now.
+void replace_LinkFI(std::string& packet, int32_t LinkFI);
 
 // Stream of the data that will follow for the packet's file. May clear option bits that don't go together.
 int select_data_stream(FF_PKT* ff_pkt);

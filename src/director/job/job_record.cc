@@ -35,6 +35,7 @@ void dird_free_jcr_pointers(DirJcr* jcr) {
     bfree_and_null(jcr->ar);
     jcr->lock(); // others look which jobs are in use
     free_and_null_pool_memory(jcr->JobIds);
+    free_and_null_pool_memory(jcr->source_jobs);
     jcr->unlock();
     free_and_null_pool_memory(jcr->client_uname);
     free_and_null_pool_memory(jcr->attr);

@@ -51,15 +51,16 @@ struct DirJcr : JCR {
     Shared<int32_t> FDJobStatus;
     uint32_t ExpectedFiles;
     uint64 ExpectedBytes; // known only of restores that a program started
-    uint32_t MediaId;   // last volume handed to the storage daemon
-    uint32_t FileIndex; // of the attribute record being received
+    uint32_t MediaId;     // last volume handed to the storage daemon
+    uint32_t FileIndex;   // of the attribute record being received
     utime_t MaxRunSchedTime;
     POOLMEM* fname;
     POOLMEM* media_type;
     JOB_DBR jr;          // the job's own catalog row
     JOB_DBR previous_jr; // row of the job that a copy, migration, verify or virtual full reads
     JOB* migrate_job;
-    DirJcr* wjcr; // copy and migration: the writing half, owned by the reading one
+    POOLMEM* source_jobs; // of a virtual full: the jobs that it reads, as a list (under the record's lock, as JobIds)
+    DirJcr* wjcr;         // copy and migration: the writing half, owned by the reading one
     char FSCreateTime[MAX_TIME_LENGTH];
     char since[MAX_TIME_LENGTH];
     char PrevJob[MAX_NAME_LENGTH];

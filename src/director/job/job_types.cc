@@ -43,13 +43,3 @@ bool do_verify(DirJcr* jcr) {
 void verify_cleanup(DirJcr* jcr, int TermCode) {
     end_refused(jcr, TermCode);
 }
-
-bool do_vbackup_init(DirJcr* jcr) {
-    return refuse(jcr, "Virtual full");
-}
-bool do_vbackup(DirJcr* jcr) {
-    return refuse(jcr, "Virtual full");
-}
-void vbackup_cleanup(DirJcr* jcr, int TermCode) {
-    end_refused(jcr, TermCode);
-}

@@ -18,9 +18,10 @@ std::set<JobId_t> get_jobs_in_use() {
         if (jcr->JobId == 0) continue;
         jobs.insert(jcr->JobId);
         jcr->lock(); // what restores, copies and others read; a job that runs again gives up its list
-        const char* position = jcr->JobIds ? jcr->JobIds : "";
-        uint32_t JobId;
-        while (get_next_jobid_from_list(&position, &JobId) > 0) jobs.insert(JobId);
+        for (const char* position : {jcr->JobIds, dir(jcr)->source_jobs}) {
+            uint32_t JobId;
+            while (position && get_next_jobid_from_list(&position, &JobId) > 0) jobs.insert(JobId);
+        }
         jcr->unlock();
     }
     endeach_jcr(jcr);

@@ -115,11 +115,18 @@ static bool tell_director(const RCTX& rctx) {
     return rctx.jcr->dir_bsock->fsend("3000 OK use device device=%s\n", name);
 }
 
+// A job that reads and writes has the device for its other side, and won't give it back before its end.
+static bool is_taken_by_job(const RCTX& rctx, const DEVICE* dev) {
+    const DCR* own = rctx.append ? rctx.jcr->dcr : rctx.jcr->read_dcr;
+    const DCR* other = rctx.append ? rctx.jcr->read_dcr : rctx.jcr->dcr;
+    return other && other != own && other->dev == dev;
+}
+
 // 1: reserved; 0: suitable, but not now; -1: unusable.
 static int reserve_device(RCTX& rctx) {
     if (strcmp(rctx.device->media_type, rctx.store->media_type) != 0) return -1;
     DEVICE* dev = built_device(rctx);
-    if (!dev) return -1;
+    if (!dev || is_taken_by_job(rctx, dev)) return -1;
     rctx.suitable_device = true;
 
     DeviceTurn turn(dev);

@@ -214,6 +214,7 @@ static bool greet_called_client(SD_JCR* jcr) {
 
 bool run_cmd(SD_JCR* jcr) {
     if (jcr->no_client_used()) {
+        set_job_key(jcr, nullptr);
         do_vbackup(jcr);
         return false;
     }

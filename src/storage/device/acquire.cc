@@ -137,20 +137,53 @@ static const VOL_LIST* next_volume_to_read(SD_JCR* jcr) {
     return volume;
 }
 
+static const DEVRES* find_device_resource(const char* name) {
+    const DEVRES* device = next_device(nullptr);
+    while (device && strcmp(device->hdr.name, name) != 0) device = next_device(const_cast<DEVRES*>(device));
+    return device;
+}
+
+static bool have_same_folder(const DEVRES* one, const DEVRES* other) {
+    return strcmp(one->device_name, other->device_name) == 0 && strcmp(one->media_type, other->media_type) == 0;
+}
+
+// A virtual full reads the volumes of several storages in one go, and each may have a folder of its own. Restores go to one
+// storage at a time, and that may be another one than the bootstrap says.
+static bool lies_in_other_folder(const DCR* dcr, const VOL_LIST* volume) {
+    if (!dcr->jcr->no_client_used()) return false;
+    const DEVRES* device = find_device_resource(volume->Device);
+    return device && !have_same_folder(device, dcr->device);
+}
+
+// The named device will do, and for a virtual full, which may be writing there, all others with the same volumes.
+static bool find_read_device(SD_JCR* jcr, RCTX& rctx) {
+    if (search_res_for_device(rctx) == 1) return true;
+    const DEVRES* named = jcr->no_client_used() ? find_device_resource(rctx.device_name) : nullptr;
+    for (DEVRES* device = named ? next_device(nullptr) : nullptr; device; device = next_device(device)) {
+        if (device == named || !have_same_folder(device, named)) continue;
+        RCTX other = rctx;
+        other.device_name = device->hdr.name;
+        const bool found = search_res_for_device(other) == 1;
+        rctx.suitable_device |= other.suitable_device;
+        if (found) return true;
+    }
+    return false;
+}
+
 // False: there is no such device, or the job was cancelled. One that is busy is waited for; the job holds none meanwhile.
 static bool reserve_read_device(SD_JCR* jcr, RCTX& rctx) {
     for (int retries = 0; !jcr->is_job_canceled();) {
         const uint64 releases = device_release_count();
         pop_reserve_messages(jcr);
-        if (search_res_for_device(rctx) == 1) return true;
+        if (find_read_device(jcr, rctx)) return true;
         if (!rctx.suitable_device) break;
         wait_for_any_device(jcr, retries, releases);
     }
     return false;
 }
 
-// The volume is of another media type than the device's: the reservation looks for a device that can read it, and the
-// DCR goes there. Afterwards that one is blocked for this job; `turn` is the device whose read-acquire mutex is held.
+// The device can't read the volume, which is of another media type or lies elsewhere: the reservation looks for one that can,
+// and the DCR goes there. Afterwards that one is blocked for this job; `turn` is the device whose read-acquire mutex is held.
 static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) {
     SD_JCR* jcr = dcr->jcr;
     DEVICE* old = dcr->dev;
@@ -280,10 +313,8 @@ static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
     if (!volume) return false;
     set_dcr_from_vol(dcr, volume);
     if (!device_open_event(dcr)) return false;
-    if (dcr->media_type[0] && strcmp(dcr->media_type, dcr->device->media_type) != 0 &&
-        !change_read_device(dcr, volume, turn)) {
-        return false;
-    }
+    const bool has_other_media = dcr->media_type[0] && strcmp(dcr->media_type, dcr->device->media_type) != 0;
+    if ((has_other_media || lies_in_other_folder(dcr, volume)) && !change_read_device(dcr, volume, turn)) return false;
     DEVICE* dev = dcr->dev;
     dev->clear_unload();
     if (dev->vol.load()) {

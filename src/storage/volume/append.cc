@@ -155,7 +155,7 @@ static bool refuse(SD_JCR* jcr, const char* reason) {
     return false;
 }
 
-static bool begin_session(SD_JCR* jcr, DCR* dcr) {
+bool begin_session(SD_JCR* jcr, DCR* dcr) {
     dcr->dev->dbg_Lock_VolCatInfo(); // another job may just be changing the volume
     const bool has_name = dcr->dev->getVolCatName()[0] != 0;
     dcr->dev->dbg_Unlock_VolCatInfo();
@@ -175,8 +175,8 @@ static bool tell_file_daemon_to_start(SD_JCR* jcr) {
     return false;
 }
 
-// The end label and the last block. Of several failures the job hears the first.
-static bool finish_volume(SD_JCR* jcr, DCR* dcr, bool ok) {
+// Of several failures the job hears the first.
+bool finish_session(SD_JCR* jcr, DCR* dcr, bool ok) {
     DEVICE* dev = dcr->dev;
     if (ok || (dev->can_write() && !dcr->spooling)) {
         if (!write_session_label(dcr, EOS_LABEL)) {
@@ -233,8 +233,7 @@ static bool receive_session(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, bool ok) 
     return ok;
 }
 
-// What waits in the attribute spool goes to the director when the session is whole.
-static bool hand_over_attributes(SD_JCR* jcr, bool ok) {
+bool hand_over_attributes(SD_JCR* jcr, bool ok) {
     if (!ok || jcr->is_job_canceled()) {
         discard_attribute_spool(jcr);
         return ok;
@@ -260,7 +259,7 @@ static bool append_to_volume(SD_JCR* jcr, DCR* dcr) {
     jcr->sendJobStatus(JS_RUNNING);
     bool ok = begin_session(jcr, dcr);
     ok = receive_session(jcr, dcr, nullptr, ok);
-    ok = finish_volume(jcr, dcr, ok);
+    ok = finish_session(jcr, dcr, ok);
     report_transfer_rate(jcr);
     release_device(dcr);
     return hand_over_attributes(jcr, ok);

@@ -1,0 +1,428 @@
+// Virtual fulls: a new Full made out of the last one and what followed it, from volume to volume in one storage daemon. No
+// client takes part.
+//
+// What a restore of the earlier jobs would bring back is what the new one gets. Until all of it is on the new volumes, no
+// other job counts on it; then it takes the place in time of the last job that it holds, so that the next Incremental
+// saves what has changed since that one.
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <ctime>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "director/console/console.h"
+#include "director/console/restore/tree.h"
+#include "director/director.h"
+#include "director/job/daemon_links.h"
+#include "director/job/job_report.h"
+#include "director/job/jobs.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/sellist.h"
+
+// --- Set-up ---------------------------------------------------------------------------------------------------------
+
+bool do_vbackup_init(DirJcr* jcr) {
+    if (!get_or_create_fileset_record(jcr)) return false;
+    apply_pool_overrides(jcr);
+    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
+    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
+    if (jcr->jr.PoolId == 0) return false;
+    jcr->rpool = jcr->pool;
+    if (!jcr->rpool_source) jcr->rpool_source = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(jcr->rpool_source, jcr->pool_source);
+    copy_rstorage(jcr, jcr->pool->storage, "Pool resource");
+    jcr->start_time = jcr->jr.StartTime = time(nullptr);
+    jcr->jr.JobLevel = L_FULL;
+    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+    return apply_wstorage_overrides(jcr, jcr->pool);
+}
+
+// --- The earlier jobs -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// What one virtual full is made of.
+struct Sources {
+    db_list_ctx jobs;     // the oldest first
+    db_list_ctx all_jobs; // the same behind the base jobs that they rest on
+    int level = L_FULL;
+    std::vector<SavedFile> data_only = {}; // data of hard links, saved under names that are gone
+};
+
+bool fail(DirJcr* jcr) {
+    Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+    return false;
+}
+
+bool choose_newest(DirJcr* jcr, Sources& sources) {
+    JOB_DBR now = jcr->jr;
+    now.JobLevel = L_VIRTUAL_FULL;
+    now.StartTime = time(nullptr); // jobs that ran while this one waited count as well
+    now.EndTime = 0;
+    return db_accurate_get_jobids(jcr, jcr->db, &now, &sources.jobs) || fail(jcr);
+}
+
+bool choose_state_at(DirJcr* jcr, JobId_t JobId, Sources& sources) {
+    JOB_DBR job;
+    job.JobId = JobId;
+    if (!db_get_job_record(jcr, jcr->db, &job)) {
+        Jmsg(jcr, M_ERROR, 0, "Unable to get Job record for JobId=%s: ERR=%s\n", jcr->JobIds, db_strerror(jcr->db));
+        return false;
+    }
+    if (job.ClientId != jcr->jr.ClientId) {
+        Jmsg(jcr, M_FATAL, 0, "JobId %u is no backup of this Job's client.\n", JobId);
+        return false;
+    }
+    Jmsg(jcr, M_INFO, 0, "Selecting jobs to build the Full state at %s\n", job.cStartTime);
+    job.JobLevel = L_INCREMENTAL;
+    return db_accurate_get_jobids(jcr, jcr->db, &job, &sources.jobs) || fail(jcr);
+}
+
+int note_level(void* context, int, char** row) {
+    static_cast<std::string*>(context)->append(row[0] ? row[0] : "");
+    return 0;
+}
+
+// Backups that have ended well; of this Job's name, unless the operator wants all.
+bool choose_listed(DirJcr* jcr, Sources& sources) {
+    sellist selection;
+    if (!selection.set_string(jcr->JobIds, true) || selection.is_all()) return true; // chooses nothing
+    EscapedText name(jcr, jcr->db, jcr->job->hdr.name);
+    std::string condition = std::string(" FROM Job WHERE JobId IN (") + selection.get_expanded_list() +
+                            ") AND Type IN ('B','C') AND JobStatus IN ('T','W')";
+    if (!jcr->alljobid) condition += std::string(" AND Name='") + name.c_str() + "'";
+    std::string levels;
+    if (!db_sql_query(jcr->db, ("SELECT JobId" + condition + " ORDER BY JobTDate,JobId").c_str(), db_list_handler,
+                      &sources.jobs) ||
+        !db_sql_query(jcr->db, ("SELECT DISTINCT Level" + condition).c_str(), note_level, &levels)) {
+        return fail(jcr);
+    }
+    if (sources.jobs.count == 0) {
+        Jmsg(jcr, M_FATAL, 0, "No valid Jobs found from user selection.\n");
+        return false;
+    }
+    Jmsg(jcr, M_INFO, 0, "Using user supplied JobIds=%s\n", sources.jobs.list);
+    if (levels.find(L_FULL) != levels.npos) return true;
+    sources.level = levels.find(L_DIFFERENTIAL) != levels.npos ? L_DIFFERENTIAL : L_INCREMENTAL;
+    Jmsg(jcr, M_INFO, 0, "No previous Full found in list, using %s level\n", level_to_str(sources.level));
+    return true;
+}
+
+// While they stand in the record, nobody takes these jobs or their volumes away.
+void hold_jobs(DirJcr* jcr, const char* jobs) {
+    jcr->lock();
+    if (!jcr->source_jobs) jcr->source_jobs = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(jcr->source_jobs, jobs);
+    jcr->unlock();
+}
+
+struct Unusable {
+    std::string JobId, Job;
+    bool in_cloud = false;
+};
+
+int take_unusable(void* context, int, char** row) {
+    *static_cast<Unusable*>(context) = {row[0], row[1], *row[2] == '1'};
+    return 0;
+}
+
+// A Full that lacks the files of a job would be taken for the whole state by all that follow.
+bool are_complete(DirJcr* jcr, const Sources& sources) {
+    Unusable job;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(
+        query,
+        "SELECT JobId,Job,BackupLocation IN (%d,%d) FROM Job WHERE JobId IN (%s) AND JobFiles>0 AND (PurgedFiles<>0 OR "
+        "BackupLocation IN (%d,%d) OR (NOT EXISTS (SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS "
+        "(SELECT 1 FROM RestoreObject WHERE RestoreObject.JobId=Job.JobId))) ORDER BY JobId DESC",
+        LOCATION_OSS, LOCATION_S3, sources.all_jobs.list, LOCATION_OSS, LOCATION_S3);
+    if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job)) return fail(jcr);
+    if (job.JobId.empty()) return true;
+    if (job.in_cloud) {
+        Jmsg(jcr, M_FATAL, 0, "JobId %s, Job=%s lies in a cloud, where no virtual Full can read it.\n",
+             job.JobId.c_str(), job.Job.c_str());
+    } else {
+        Jmsg(jcr, M_FATAL, 0,
+             "The catalog has no file records of JobId %s, Job=%s any more: a virtual Full would lack its files.\n",
+             job.JobId.c_str(), job.Job.c_str());
+    }
+    return false;
+}
+
+// Also reads the last one, whose place the new job takes.
+bool choose_jobs(DirJcr* jcr, Sources& sources) {
+    const char* wanted = jcr->JobIds ? jcr->JobIds : "";
+    bool chosen;
+    if (!*wanted) {
+        chosen = choose_newest(jcr, sources);
+    } else if (is_an_integer(wanted)) {
+        chosen = choose_state_at(jcr, static_cast<JobId_t>(str_to_uint64(wanted)), sources);
+    } else {
+        chosen = choose_listed(jcr, sources);
+    }
+    if (!chosen) return false;
+    if (sources.jobs.count == 0) {
+        Jmsg(jcr, M_FATAL, 0, "No previous Jobs found.\n");
+        return false;
+    }
+    const std::string jobs = sources.jobs.list;
+    jcr->previous_jr = JOB_DBR();
+    jcr->previous_jr.JobId = static_cast<JobId_t>(str_to_uint64(jobs.c_str() + jobs.rfind(',') + 1));
+
+    if (!db_get_used_base_jobids(jcr, jcr->db, jobs.c_str(), &sources.all_jobs)) return fail(jcr);
+    sources.all_jobs.add(sources.jobs);
+    hold_jobs(jcr, sources.all_jobs.list);
+    if (!db_get_job_record(jcr, jcr->db, &jcr->previous_jr)) {
+        Jmsg(jcr, M_FATAL, 0, "Error getting Job record for previous Job: ERR=%s", db_strerror(jcr->db));
+        return false;
+    }
+    return are_complete(jcr, sources);
+}
+
+// --- Their files ----------------------------------------------------------------------------------------------------
+
+struct FreeTree {
+    void operator()(TREE_ROOT* root) const { free_tree(root); }
+};
+
+int take_object(void* context, int, char** row) {
+    add_findex(static_cast<RBSR*>(context), static_cast<uint32_t>(str_to_uint64(row[0])),
+               static_cast<int32_t>(str_to_int64(row[1])));
+    return 0;
+}
+
+// Marks all that a restore of the jobs would bring back, and what plug-ins want to have again then.
+bool choose_files(DirJcr* jcr, UAContext* ua, RBSR* bsr, Sources& sources) {
+    if (!db_open_batch_connexion(jcr, jcr->db)) {
+        Jmsg(jcr, M_FATAL, 0, "Can't get batch sql connexion");
+        return false;
+    }
+    db_int64_ctx files;
+    const std::string jobs = std::string(" WHERE JobId IN (") + sources.jobs.list + ")";
+    if (!db_sql_query(jcr->db, ("SELECT SUM(JobFiles) FROM Job" + jobs).c_str(), db_int64_handler, &files) ||
+        !db_sql_query(jcr->db, ("SELECT JobId,FileIndex FROM RestoreObject" + jobs).c_str(), take_object, bsr)) {
+        return fail(jcr);
+    }
+    std::unique_ptr<TREE_ROOT, FreeTree> root(new_tree(static_cast<int>(std::clamp<int64>(files.value, 0, INT_MAX))));
+    TREE_CTX tree = {root.get(), root.get(), ua, true, 0};
+    HeldOutput held(ua); // the rows come with the catalog locked
+    if (!db_get_file_list(jcr, jcr->db_batch, sources.jobs.list, false, true, insert_tree_handler, &tree)) {
+        Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db_batch));
+        return false;
+    }
+    settle_kinds(&tree);
+    add_marked_files(&tree, bsr, sources.data_only);
+    return true;
+}
+
+bool is_same_daemon(const STORE* one, const STORE* other) {
+    return strcmp(one->address, other->address) == 0 && one->sdport == other->sdport;
+}
+
+// The storages that have the volumes, in the order of reading. Each of them must be able to read while the job writes.
+bool choose_read_storages(DirJcr* jcr, const RBSR* bsr) {
+    alist storages(10, false);
+    for (; bsr; bsr = bsr->next) {
+        for (int i = 0; i < bsr->NumVolParams; i++) {
+            auto* store = reinterpret_cast<STORE*>(find_resource(jcr->config, R_STORAGE, bsr->VolParams[i].Storage));
+            bool is_known = !store;
+            for (const STORE* known : items_of<STORE>(&storages)) is_known |= known == store;
+            if (is_known) continue;
+            if (!is_same_daemon(store, jcr->wstore)) {
+                Jmsg(
+                    jcr, M_FATAL, 0,
+                    "JobId %u lies in Storage \"%s\", and the new job would be written to \"%s\": a virtual Full can't "
+                    "go from one Storage daemon to another.\n",
+                    bsr->JobId, store->hdr.name, jcr->wstore->hdr.name);
+                return false;
+            }
+            alist one(1, false);
+            one.append(store);
+            if (!has_two_devices(jcr, &one, jcr->wstorage)) return false;
+            storages.append(store);
+        }
+    }
+    if (!storages.empty()) copy_rstorage(jcr, &storages, "Catalog");
+    return has_two_devices(jcr, jcr->rstorage, jcr->wstorage);
+}
+
+// Writes the bootstrap for the storage daemon. False: there is nothing to read, or the job has a message.
+bool prepare_reading(DirJcr* jcr, Sources& sources) {
+    UAContext* ua = new_ua_context(jcr);
+    RESTORE_CTX rx = {};
+    rx.JobIds = sources.all_jobs.list;
+    rx.bsr = new_bsr();
+    rx.store = jcr->wstore; // nobody is to be asked
+    jcr->ExpectedFiles = 0;
+    bool ok = choose_files(jcr, ua, rx.bsr, sources) && complete_bsr(ua, rx.bsr) && choose_read_storages(jcr, rx.bsr);
+    if (ok) jcr->ExpectedFiles = write_bsr_file(ua, rx);
+    close_db(ua);
+    free_ua_context(ua);
+    free_bsr(rx.bsr);
+    if (ok && jcr->ExpectedFiles == 0) Jmsg(jcr, M_FATAL, 0, "The previous Jobs have no files.\n");
+    return ok && jcr->ExpectedFiles > 0;
+}
+
+// --- The run --------------------------------------------------------------------------------------------------------
+
+constexpr int RETRY_INTERVAL = 10; // seconds between two tries to connect
+
+bool store_start(DirJcr* jcr) {
+    jcr->setJobStarted();
+    jcr->start_time = jcr->jr.StartTime = time(nullptr);
+    jcr->setJobStatus(JS_RUNNING);
+    return db_update_job_start_record(jcr, jcr->db, &jcr->jr) || fail(jcr);
+}
+
+bool write_new_job(DirJcr* jcr) {
+    jcr->setJobStatus(JS_WAIT_SD);
+    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1)) return false;
+    // A job that reads in several storages takes further devices while it writes: it keeps its turn to the end.
+    const bool may_change = jcr->rstorage->size() > 1;
+    auto turn = std::make_unique<TwoDevicesTurn>(jcr, jcr->rstorage, jcr->wstorage);
+    if (!turn->is_held() || !start_storage_daemon_job(jcr, jcr->rstorage, jcr->wstorage, true)) return false;
+    if (!may_change) turn.reset();
+    if (!store_start(jcr) || !run_storage_and_start_message_thread(jcr, jcr->store_bsock)) return false;
+    wait_for_storage_daemon_termination(jcr);
+    jcr->setJobStatus(jcr->SDJobStatus);
+    if (!db_write_batch_file_records(jcr) || !jcr->is_JobStatus(JS_TERMINATED)) return false;
+    if (jcr->SDJobFiles == jcr->ExpectedFiles) return true;
+    Jmsg(jcr, M_FATAL, 0, "Only %u of %u files were written.\n", jcr->SDJobFiles.get(), jcr->ExpectedFiles);
+    return false;
+}
+
+// --- The end --------------------------------------------------------------------------------------------------------
+
+// A name that was deleted, and whose data others need, is no file of the new job: restores find the data without it.
+std::vector<std::string> removal_of_names(const DirJcr* jcr, const std::vector<SavedFile>& files) {
+    std::vector<std::string> all;
+    for (const SavedFile& file : files) {
+        all.push_back("DELETE N FROM File AS N JOIN File AS O ON (O.JobId=" + std::to_string(file.JobId) +
+                      " AND O.FileIndex=" + std::to_string(file.FileIndex) +
+                      " AND N.PathId=O.PathId AND N.FilenameId=O.FilenameId AND N.LStat=O.LStat) WHERE N.JobId=" +
+                      std::to_string(jcr->JobId.get()));
+    }
+    return all;
+}
+
+// From now on the new job is a backup. The file set is the one that its files come from: if it has changed since, the next
+// job must be a Full.
+bool store_successor(DirJcr* jcr, const Sources& sources) {
+    JOB_DBR& jr = jcr->jr;
+    const JOB_DBR& last = jcr->previous_jr;
+    jr.JobStatus = last.JobStatus;
+    jr.JobLevel = sources.level;
+    jr.AgentType = last.AgentType;
+    jr.FileSetId = last.FileSetId;
+    jr.JobFiles = jcr->SDJobFiles;
+    jr.JobBytes = jcr->SDJobBytes;
+    jr.JobErrors = jcr->JobErrors;
+    jr.VolSessionId = jcr->VolSessionId;
+    jr.VolSessionTime = jcr->VolSessionTime;
+    jr.BackupLocation = jcr->BackupLocation;
+    if (db_update_successor_end_record(jcr, jcr->db, &jr, &last, JT_BACKUP, removal_of_names(jcr, sources.data_only))) {
+        return true;
+    }
+    Jmsg(jcr, M_FATAL, 0, "Error updating job record. %s", db_strerror(jcr->db));
+    return false;
+}
+
+void send_report(DirJcr* jcr) {
+    CLIENT_DBR client;
+    bstrncpy(client.Name, jcr->client->hdr.name);
+    if (!db_get_client_record(jcr, jcr->db, &client)) {
+        Jmsg(jcr, M_WARNING, 0, "Error getting Client record for Job report: ERR=%s", db_strerror(jcr->db));
+    }
+    MEDIA_DBR volume;
+    read_written_volumes(jcr, &volume);
+    const JOB_DBR& jr = jcr->jr;
+    ReportEnd end = report_end("Backup", jcr->getJobStatus());
+    ReportKeepsCounts counts(jcr);
+    if (jcr->is_JobStatus(JS_TERMINATED) && (counts.errors() != 0 || jcr->SDErrors != 0)) {
+        end = report_end("Backup", JS_WARNINGS);
+    }
+    auto name = [](const auto* resource) { return resource ? resource->hdr.name : "*None*"; };
+    auto text = [](const char* source) { return source ? source : ""; };
+    const utime_t seconds = std::max<utime_t>(jcr->end_time - jcr->start_time, 0);
+    char elapsed[100];
+    edit_utime(seconds, elapsed, sizeof(elapsed));
+    const double rate = seconds > 0 ? static_cast<double>(jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
+
+    report_head(jcr, end.type);
+    Jmsg(jcr, end.type, 0,
+         "  JobId:                  %u\n"
+         "  Job:                    %s\n"
+         "  Backup Level:           Virtual Full\n"
+         "  Client:                 \"%s\" %s\n"
+         "  FileSet:                \"%s\" %s\n"
+         "  Pool:                   \"%s\" (From %s)\n"
+         "  Catalog:                \"%s\" (From %s)\n"
+         "  Storage:                \"%s\" (From %s)\n",
+         jr.JobId, jr.Job, jcr->client->hdr.name, client.Uname, jcr->fileset->hdr.name, jcr->FSCreateTime,
+         name(jcr->pool), text(jcr->pool_source), name(jcr->catalog), text(jcr->catalog_source), name(jcr->wstore),
+         text(jcr->wstore_source));
+    Jmsg(jcr, end.type, 0,
+         "  Scheduled time:         %s\n"
+         "  Start time:             %s\n"
+         "  End time:               %s\n"
+         "  Elapsed time:           %s\n"
+         "  Priority:               %d\n"
+         "  SD Files Written:       %s\n"
+         "  SD Bytes Written:       %s\n"
+         "  Rate:                   %.1f KB/s\n",
+         time_text(jr.SchedTime).c_str(), time_text(jr.StartTime).c_str(), time_text(jr.EndTime).c_str(), elapsed,
+         jcr->JobPriority, commas(jr.JobFiles).text, with_commas_and_unit(jr.JobBytes).c_str(), rate);
+    Jmsg(jcr, end.type, 0,
+         "  Volume name(s):         %s\n"
+         "  Volume Session Id:      %u\n"
+         "  Volume Session Time:    %u\n"
+         "  Last Volume Bytes:      %s\n"
+         "  SD Errors:              %u\n"
+         "  SD termination status:  %s\n"
+         "  Termination:            %s\n\n",
+         jcr->VolumeName, jcr->VolSessionId, jcr->VolSessionTime, with_commas_and_unit(volume.VolBytes).c_str(),
+         jcr->SDErrors.get(), status_text(jcr->SDJobStatus).c_str(), end.text.c_str());
+}
+
+// `sources`: null for a job that has failed.
+void end_job(DirJcr* jcr, int TermCode, const Sources* sources) {
+    await_catalog(jcr);
+    dequeue_messages(jcr);
+    jcr->JobFiles = jcr->SDJobFiles.get();
+    jcr->JobBytes = jcr->SDJobBytes.get();
+    jcr->setJobStatus(TermCode);
+    const bool is_stored = sources && jcr->is_JobStatus(JS_TERMINATED) && store_successor(jcr, *sources);
+    jcr->end_time = time(nullptr);
+    if (!is_stored) update_job_end(jcr, JS_ERROR_TERMINATED);
+    hold_jobs(jcr, "");
+    jcr->setJobLevel(sources ? sources->level : int{L_FULL});
+    if (!db_get_job_record(jcr, jcr->db, &jcr->jr)) {
+        Jmsg(jcr, M_WARNING, 0, "Error getting Job record for Job report: ERR=%s", db_strerror(jcr->db));
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+    update_bootstrap_file(jcr);
+    if (jcr->is_job_canceled()) end_storage_connection(jcr);
+    send_report(jcr);
+}
+
+} // namespace
+
+bool do_vbackup(DirJcr* jcr) {
+    jcr->is_virtual_full = true;
+    Jmsg(jcr, M_INFO, 0, "Start Virtual Backup JobId %u, Job=%s\n", jcr->JobId.get(), jcr->Job);
+    if (!jcr->accurate) {
+        Jmsg(jcr, M_WARNING, 0, "This Job is not an Accurate backup so is not equivalent to a Full backup.\n");
+    }
+    Sources sources;
+    if (!choose_jobs(jcr, sources) || !prepare_reading(jcr, sources) || !write_new_job(jcr)) return false;
+    end_job(jcr, JS_TERMINATED, &sources);
+    return true;
+}
+
+void vbackup_cleanup(DirJcr* jcr, int TermCode) {
+    end_job(jcr, TermCode, nullptr);
+}

@@ -1,0 +1,107 @@
+#!/usr/bin/env bash
+# Virtual fulls: a new Full out of the last one and what followed it, without the client. It is the folder as the last job
+# saw it, and the next jobs build on it.
+source "$(dirname "$0")/functions.sh"
+
+# Blocks, stretches and volumes are small: records lie in several blocks, and what is still wanted of an old job in late
+# stretches of its volumes. "kept" has a folder of its own, and one device less than it takes to read there while writing.
+device() { # NAME MEDIA_TYPE FOLDER
+    mkdir -p "$dir/$3"
+    echo "Device { Name = $1; Media Type = $2; Device Type = File; Archive Device = \"$dir/$3\"; Label Media = yes
+      Random Access = yes; Automatic Mount = yes; Removable Media = no; Always Open = no; Maximum Concurrent Jobs = 5
+      Maximum Block Size = 20000; Maximum File Size = 300000 }"
+}
+{
+    for i in 1 2 3; do device "changes$i" Small volumes; done
+    for i in 1 2; do device "kept$i" Small kept; done
+    device single Single single
+} >"$dir/etc/more-storage.conf"
+start_system
+password=$(sed -n 's/^Storage {.*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
+pool() { # NAME MEDIA_TYPE NEXT_POOL DEVICE ...
+    echo "Storage { Name = $1; Address = 127.0.0.1; SD Port = $storage_port; Password = \"$password\"; Media Type = $2
+      Maximum Concurrent Jobs = 5; $(printf 'Device = %s; ' "${@:4}") }
+    Pool { Name = $1; Pool Type = Backup; Label Format = \"$1-\"; Storage = $1; Next Pool = $3; Maximum Volume Bytes = 1 MB }"
+}
+job() { # NAME POOL MORE
+    echo "Job { Name = $1; Type = Backup; Agent Type = file_system; Level = Incremental; Client = client; FileSet = Listed
+      Pool = $2; Messages = Standard; Allow Duplicate Jobs = yes; Maximum Concurrent Jobs = 5; $3 }"
+}
+{
+    pool changes Small kept changes1 changes2 changes3
+    pool kept Small kept kept1 kept2
+    pool single Single single single
+    job Exact changes "Accurate = yes"
+    job Single single "Accurate = yes"
+    job Plain changes ""
+} >"$dir/etc/more-director.conf"
+console reload >/dev/null
+job=Exact
+
+expect_error() { # JOBID TEXT
+    local status
+    status=$(end_of_job "$1")
+    [[ $status == [Ef] ]] || fail "JobId $1 ended with '$status' instead of an error"
+    grep -qF "JobId $1: Fatal error: $2" "$dir/log/director.log" || fail "JobId $1 doesn't say \"$2\""
+}
+number_of() { catalog "SELECT COUNT(*) FROM $1"; }
+
+mkdir -p "$tree"/{stays,goes/deep,later}
+random_files "$tree/stays" 60 1500
+random_files "$tree/goes" 40 900
+head -c 900000 /dev/urandom >"$tree/large"
+printf 'linked' >"$tree/stays/first"
+chown 1234:5678 "$tree/stays/first"
+for i in 1 2 3; do ln "$tree/stays/first" "$tree/later/link$i"; done
+ln -s ../large "$tree/stays/symbolic"
+mkfifo "$tree/pipe"
+touch -d '2001-02-03 04:05:06' "$tree/stays/5" "$tree/stays"
+backup Full
+full=$jobid
+rm -r "$tree/goes"
+printf 'a file where a folder was' >"$tree/goes"
+for i in $(seq 0 2 50); do printf 'new %s' "$i" >"$tree/stays/$i"; done
+backup Incremental
+rm "$tree/stays/55"
+mv "$tree/large" "$tree/later/moved"
+head -c 400000 /dev/urandom >"$tree/new"
+backup Differential
+printf 'the last change' >"$tree/later/changed"
+second=$(date +%s)
+until (($(date +%s) > second + 2)); do sleep 0.05; done # what changes as a job begins is also saved by the next one
+backup Incremental
+last=$jobid
+entries "$tree" >"$work/state"
+
+backup VirtualFull
+first=$jobid
+[[ $(catalog "SELECT CONCAT(A.Type,A.Level,A.JobStatus) FROM Job A JOIN Job B USING (StartTime,EndTime,JobTDate)
+    WHERE A.JobId=$first AND B.JobId=$last") == BFT ]] || fail "the virtual full hasn't taken the place of the last job"
+restore "jobid=$first"
+expect_same "$work/state" "$restored$tree" "the virtual full"
+restore "select current"
+expect_same "$work/state" "$restored$tree" "the newest state after the virtual full"
+restored=$work/one_link
+expect_ok "$(start_job "restore client=$client where=$restored jobid=$first" "cd $tree/later" "mark link2" "done" yes)" "the restore of a link"
+[[ $(<"$restored$tree/later/link2") == linked ]] || fail "a link that was picked alone has other data"
+
+# The next jobs save what has changed since the last real one, and find nothing else.
+printf 'changed after the virtual full' >"$tree/later/changed"
+rm "$tree/later/link1"
+backup Incremental
+[[ $(catalog "SELECT COUNT(*) FROM File WHERE JobId=$jobid AND FileIndex>0") -le 8 ]] || fail "the Incremental on top saves too much"
+printf 'and once more' >"$tree/stays/7"
+backup Incremental
+entries "$tree" >"$work/state"
+rm "$volumes"/changes-000[1-3] # of the first Full: nothing may need them any more
+backup VirtualFull
+restore "select current"
+expect_same "$work/state" "$restored$tree" "the second virtual full"
+second=$jobid
+
+# What can't be made is told at once.
+catalog "UPDATE Job SET PurgedFiles=1 WHERE JobId=$second; DELETE FROM File WHERE JobId=$second"
+expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The catalog has no file records of JobId $second,"
+job=Single
+backup Full
+expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The job would read from the device that it writes to"
