@@ -38,6 +38,11 @@ expect_refused "a restore without room" "$full" 'virtual:$QEMU$N$0$F$Y$web01$oth
 expect_disk "$work/a.full" "$(images_of new)" "the disk of the new machine"
 
 virsh destroy web01 >/dev/null
+# It is another one of the same name by now.
+virsh dumpxml --inactive web01 | sed '/<uuid>/d' >"$work/another.xml"
+virsh undefine web01 >/dev/null
+virsh define "$work/another.xml" >/dev/null
+expect_refused "a restore into a folder for a machine that is there" "$full" "$original" "$work/other"
 expect_ok "$(start_plugin_restore "$full" "$original")" "the restore over the machine"
 [[ $(images_of web01) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
 expect_disk "$work/a.full" "$images/a.qcow2" "the machine's disk"

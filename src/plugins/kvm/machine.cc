@@ -112,8 +112,9 @@ bool Machine::find() {
     return domain_ || fail(libvirt_error());
 }
 
+// Who can't be asked is taken for running: its images are let alone.
 bool Machine::is_active() {
-    return virDomainIsActive(domain_.get()) == 1;
+    return virDomainIsActive(domain_.get()) != 0;
 }
 
 bool Machine::has_saved_memory() {
@@ -216,7 +217,7 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
 
 // --- Jobs of a running machine ------------------------------------------------------------------------------------------
 
-// One that a killed daemon has left. Those of others are let alone.
+// One that a killed daemon has left; it can only be told by its kind.
 bool Machine::end_old_job(const std::string& target) {
     virDomainBlockJobInfo info = {};
     if (virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) != 1) return true;
@@ -300,8 +301,10 @@ bool Machine::leave_overlay(const std::string& overlay) {
         if (!read_disk(disk.target, now, chain)) return false;
         const auto found =
             std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return image.path == overlay; });
-        if (found == chain.end() || found + 1 == chain.end()) continue;
-        if (!std::all_of(chain.begin(), found, [](const Image& image) { return is_overlay(image.path); })) return true;
+        if (found == chain.end()) continue;
+        const bool on_top =
+            std::all_of(chain.begin(), found, [](const Image& image) { return is_overlay(image.path); });
+        if (!on_top || found + 1 == chain.end()) return true; // it has become a part of the disk
         return merge_into(disk.target, found[1].path);
     }
     if (access(overlay.c_str(), F_OK) != 0) return true; // it was never made, or has gone with another one

@@ -26,6 +26,7 @@ bRC MachineRestore::read_options(const char* text) {
     if (SplitString(text, '$', fields) < 7 || fields[0] != "virtual:") return fail("invalid restore option"), bRC_Error;
     driver_type_ = fields[1];
     mode_ = fields[2] == "R" || fields[2] == "B" || (fields[2] == "N" && fields.size() > 7) ? fields[2][0] : 'F';
+    is_over_ = mode_ == 'R' && get_job_text(job_->context, bVarWhere).empty();
     is_incremental_ = fields[4] == "I";
     last_restore_ = fields[5] == "Y";
     old_name_ = fields[6];
@@ -48,7 +49,7 @@ bool MachineRestore::check_machine() {
     const std::string& name = mode_ == 'N' ? new_name_ : old_name_;
     const Domain domain(virDomainLookupByName(connection_.get(), name.c_str()));
     if (!domain) return true;
-    if (mode_ != 'R') return fail("domain:" + name + " already exist");
+    if (!is_over_) return fail("domain:" + name + " already exist");
     if (virDomainIsActive(domain.get()) != 0) return fail(name + " isn't shut off: a restore would damage its disks");
     return true;
 }
@@ -64,17 +65,18 @@ static bool has_dots(const std::string& path) {
 bRC MachineRestore::createFile(restore_pkt* rp) {
     location_ = rp->where;
     while (location_.ends_with('/')) location_.pop_back();
-    if (mode_ != 'R' && location_.empty()) return fail("restorePath is null when restore mode is not R"), bRC_Error;
+    if (!is_over_ && location_.empty()) return fail("restorePath is null when restore mode is not R"), bRC_Error;
 
     // <location>/@VIRTUAL/QEMU/web01/$/var/lib/libvirt/images/web01.qcow2
     const std::string name = rp->ofname;
     const size_t root = name.find(ITEM_ROOT), mark = name.find("/$/", root);
-    if (root == name.npos || mark == name.npos || has_dots(name)) return fail("can't restore " + name), bRC_Error;
+    if (root == name.npos || mark == name.npos || has_dots(name.substr(root)))
+        return fail("can't restore " + name), bRC_Error;
     name_ = name.substr(name.rfind('/', mark - 1) + 1, mark - name.rfind('/', mark - 1) - 1);
     source_file_ = name.substr(mark + 2);
     path_ = location_ + source_file_;
 
-    if (mode_ == 'R' && name_ != old_name_) { // nobody has looked whether that one may be overwritten
+    if (is_over_ && name_ != old_name_) { // nobody has looked whether that one may be overwritten
         if (others_.insert(name_).second) {
             JOB_MESSAGE(job_->context, JOB_WARNING, "%s is not restored: the options name %s\n", name_.c_str(),
                         old_name_.c_str());
@@ -152,21 +154,23 @@ bool MachineRestore::drop_saved_memory() {
 
 bool MachineRestore::open_image(const std::string& path) {
     const std::string owner = owner_of(path);
-    if (!owner.empty() && (mode_ != 'R' || owner != old_name_)) {
+    if (!owner.empty() && !(is_over_ && owner == old_name_)) {
         return fail(path + " is a disk of " + owner + ": it isn't overwritten");
     }
     for (SRestore& image : vtRestore_) { // an earlier state of it, of the same chain
         if (image.strRestoreFile == path) close(image.fd);
     }
     std::erase_if(vtRestore_, [&](const SRestore& image) { return image.strRestoreFile == path; });
-    fd_ = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600);
+    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600);
     struct stat now;
-    if (fd_ < 0 || fstat(fd_, &now) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
-    vtRestore_.push_back({source_file_, path, fd_});
-    if (!S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
-    if (!lock_image(fd_)) return fail(path + " is in use: it isn't overwritten");
-    if (mode_ == 'R' && !drop_saved_memory()) return false;
-    return ftruncate(fd_, 0) == 0 || fail("can not open file:" + path + ": " + strerror(errno));
+    if (fd < 0) return fail("can not open file:" + path + ": " + strerror(errno));
+    vtRestore_.push_back({source_file_, path, fd});
+    if (fstat(fd, &now) != 0 || !S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
+    if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
+    if (is_over_ && !drop_saved_memory()) return false;
+    if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
+    fd_ = fd; // not before: a file that is refused must not be touched by its close
+    return true;
 }
 
 // Never one that is there already: in "/tmp" anybody may have put it, and it says what will run here.
@@ -298,61 +302,61 @@ bool MachineRestore::relink_images() {
     return true;
 }
 
-// A machine of the same name but another identity has to go first; when the restored one is refused, it comes back.
 bool MachineRestore::define(const std::string& text) {
-    if (Domain(virDomainDefineXML(connection_.get(), text.c_str()))) return true;
-    std::string error = libvirt_error();
-    const Domain old(mode_ == 'R' ? virDomainLookupByName(connection_.get(), old_name_.c_str()) : nullptr);
-    if (old) {
-        char* old_text = virDomainGetXMLDesc(old.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE);
-        if (old_text && virDomainUndefineFlags(old.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) == 0) {
-            if (Domain(virDomainDefineXML(connection_.get(), text.c_str()))) {
-                free(old_text);
-                return true;
-            }
-            error = libvirt_error();
-            Domain(virDomainDefineXML(connection_.get(), old_text));
-        }
-        free(old_text);
-    }
-    return fail("can't define the machine from " + description_ + ": " + error);
+    return Domain(virDomainDefineXML(connection_.get(), text.c_str())) ||
+           fail("can't define the machine from " + description_ + ": " + libvirt_error());
 }
 
-// Overlays of the machine as it was before stood on images that are overwritten: nobody can use them any more.
-void MachineRestore::remove_lost_overlays(const std::string& text, const std::vector<Chain>& before) {
-    std::set<std::string> used;
+// A machine of the same name but another identity has to go first; when the restored one is refused, it comes back.
+bool MachineRestore::define_over(const std::string& text) {
+    const Domain old(virDomainLookupByName(connection_.get(), old_name_.c_str()));
+    if (!old) return define(text);
+    if (vtRestore_.empty() && !is_incremental_)
+        return fail("no disk of " + old_name_ + " is restored: it stays as it is");
+    char* xml = virDomainGetXMLDesc(old.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE);
+    const std::string old_text = xml ? xml : "";
+    free(xml);
     DomainXml description;
-    if (!description.read(text)) return;
-    for (const Chain& chain : chains_of(description)) {
-        for (const Image& image : chain) used.insert(image.path);
+    if (!description.read(old_text)) return fail("no description of " + old_name_ + ": " + libvirt_error());
+    const std::vector<Chain> before = chains_of(description);
+    if (!Domain(virDomainDefineXML(connection_.get(), text.c_str()))) {
+        if (virDomainUndefineFlags(old.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) return define(text);
+        if (!define(text)) {
+            Domain(virDomainDefineXML(connection_.get(), old_text.c_str()));
+            return false;
+        }
     }
+    remove_lost_overlays(before);
+    return true;
+}
+
+// Overlays of the machine as it was before that stand on an image which has been overwritten: nobody can use them any more.
+void MachineRestore::remove_lost_overlays(const std::vector<Chain>& before) {
+    auto is_restored = [&](const Image& image) {
+        return std::any_of(vtRestore_.begin(), vtRestore_.end(),
+                           [&](const SRestore& each) { return each.strRestoreFile == image.path; });
+    };
     for (const Chain& chain : before) {
-        if (!used.contains(chain.back().path)) continue;
-        for (const Image& image : chain) {
-            if (is_overlay(image.path) && !used.contains(image.path)) unlink(image.path.c_str());
+        for (auto image = chain.begin(); image != chain.end(); ++image) {
+            const bool is_lost = !is_restored(*image) && std::any_of(image + 1, chain.end(), is_restored);
+            if (is_lost && is_overlay(image->path)) unlink(image->path.c_str());
         }
     }
 }
 
 bool MachineRestore::EndRestoreOpt() {
     if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
-    close_images();
-    if (mode_ == 'N' && !relink_images()) return false;
+    if (mode_ == 'N') {
+        close_images();
+        if (!relink_images()) return false;
+    }
     if (!last_restore_) return true;
 
     std::string text;
     if (description_.empty()) return fail("no description of " + old_name_ + " is restored");
     if (!ReadFile(description_, text)) return fail("can not open file:" + description_);
     if (!connect() || (mode_ == 'N' && !edit_description(text))) return false;
-    std::vector<Chain> before;
-    if (const Domain old{virDomainLookupByName(connection_.get(), old_name_.c_str())}; old && mode_ == 'R') {
-        char* old_text = virDomainGetXMLDesc(old.get(), 0);
-        DomainXml description;
-        if (old_text && description.read(old_text)) before = chains_of(description);
-        free(old_text);
-    }
-    if (!define(text)) return false;
-    remove_lost_overlays(text, before);
+    if (!(is_over_ ? define_over(text) : define(text))) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
     return true;
 }

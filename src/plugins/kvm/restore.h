@@ -1,7 +1,7 @@
 // The restore of a machine. Its files come back under the restore's folder or, in mode 'R', to where they were; at the end
 // of the last restore of a chain the machine is defined.
 //
-//     R   over the machine itself, which must be shut off
+//     R   over the machine itself, which must be shut off; with a folder, the same as B
 //     N   as a new machine of another name, on the restored images
 //     B   the files for a host that doesn't have the machine: it is defined as it was
 //     F   the files alone
@@ -56,7 +56,8 @@ private:
     bool edit_description(std::string& text);
     bool relink_images();
     bool define(const std::string& text);
-    void remove_lost_overlays(const std::string& text, const std::vector<Chain>& before);
+    bool define_over(const std::string& text);
+    void remove_lost_overlays(const std::vector<Chain>& before);
     std::vector<Chain> chains_of(const DomainXml& description);
 
     virtualize_fd_context_t* const job_;
@@ -65,6 +66,7 @@ private:
     bool need_end_restore_ = true;
 
     char mode_ = 'F';
+    bool is_over_ = false; // files go to where the machine's own ones are
     bool is_incremental_ = false, last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 
