@@ -84,7 +84,7 @@ expect_images "$overlay" a.raw
 start_slow_job Incremental
 kill_daemon client
 expect_failure "$id" "the job of a killed client"
-start_daemon client
+(export $STACK_ENV_client; start_daemon client)
 state killed
 backup Incremental
 ids+=,$jobid
