@@ -91,6 +91,18 @@ ids+=,$jobid
 expect_images "a.raw.dozuze_backup_snapshot_web01_$jobid" "$overlay" a.raw
 expect_state killed "$ids"
 
+# --- A libvirt that is started anew meanwhile: the machine runs on, and goes back ------------------------------------------------
+start_slow_job Full
+libvirtd=$(<"$host/libvirtd.pid")
+kill -KILL "$libvirtd"
+wait_until 60 "the end of libvirtd" test ! -e "/proc/$libvirtd/exe"
+start_libvirtd
+console "setbandwidth limit=0 client=$client" >/dev/null
+expect_ok "$id" "the Full during a restart of libvirt"
+expect_images a.raw
+backup Incremental
+ids=$id,$jobid
+
 # --- Two jobs for one machine, and a machine that isn't there ---------------------------------------------------------------
 state both
 first=$(start_job "run job=Machines level=Incremental yes")

@@ -57,7 +57,7 @@ void VirtualizeMain::getBackupVM() {
 }
 
 bool VirtualizeMain::connect() {
-    if (connection_ && virConnectIsAlive(connection_.get()) == 1) return true;
+    if (is_connected(connection_)) return true;
     std::string error;
     connection_ = connectDriver(job_->path_bits[1], error);
     return connection_ || fail("connectDriver failed:" + error);
@@ -220,7 +220,7 @@ void VirtualizeMain::go_back(SavedMachine& record) {
     if (record.frozen.empty()) return;
     std::string error;
     Commands commands;
-    if (virConnectIsAlive(connection_.get()) != 1) connection_ = connectDriver(job_->path_bits[1], error);
+    if (!is_connected(connection_)) connection_ = connectDriver(job_->path_bits[1], error);
     Machine machine(connection_.get(), record.name, commands);
     if (!connection_ || !machine.find()) {
         JOB_MESSAGE(job_->context, JOB_WARNING, "%s stays on its overlays: %s\n", record.name.c_str(),

@@ -66,6 +66,11 @@ Connection connectDriver(const std::string& driver_type, std::string& error) {
     return open_other_way(error);
 }
 
+bool is_connected(const Connection& connection) {
+    unsigned long version;
+    return connection && virConnectGetLibVersion(connection.get(), &version) == 0;
+}
+
 // --- Machines -----------------------------------------------------------------------------------------------------------
 
 const char* state_word(int state) {

@@ -22,6 +22,10 @@ std::string libvirt_error();
 // name. None: `error` tells why.
 Connection connectDriver(const std::string& driver_type, std::string& error);
 
+// Whether there is one and it still answers: libvirt may have been started anew. The library's own test only knows of what
+// has failed already.
+bool is_connected(const Connection& connection);
+
 // All machines as JSON (settings_json.h).
 bool getAllDomainList(std::string& json, const std::string& driver_type);
 

@@ -38,7 +38,7 @@ bRC MachineRestore::read_options(const char* text) {
 
 bool MachineRestore::connect() {
     std::string error;
-    if (connection_ && virConnectIsAlive(connection_.get()) == 1) return true;
+    if (is_connected(connection_)) return true;
     connection_ = connectDriver(driver_type_, error);
     return connection_ || fail("connectDriver failed:" + error);
 }
