@@ -27,25 +27,43 @@ void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* lev
          successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId);
 }
 
+// The client keeps what a job couldn't read under that job's name, and knows nothing of those that have taken its place:
+// virtual fulls and migrated jobs, with its times and a later end (db_update_successor_end_record).
+void name_client_job(JCR* jcr, B_DB* db, char* job) {
+    EscapedText name(jcr, db, job);
+    Mmsg(db->cmd,
+         "SELECT O.Job FROM Job AS N JOIN Job AS O ON (O.Name=N.Name AND O.ClientId=N.ClientId AND "
+         "O.StartTime=N.StartTime "
+         "AND O.JobTDate=N.JobTDate AND O.JobId<N.JobId) WHERE N.Job='%s' AND N.RealEndTime>N.EndTime AND "
+         "O.RealEndTime=O.EndTime AND O.Type IN ('B','M') AND O.JobStatus IN ('T','W') ORDER BY O.JobId DESC LIMIT 1",
+         name.c_str());
+    if (!QUERY_DB(jcr, db, db->cmd)) return;
+    ResultGuard result(db);
+    if (SQL_ROW row = sql_fetch_row(db)) bstrncpy(job, row[0], MAX_NAME_LENGTH);
+}
+
 // Runs the query in db->cmd. `none` is the reason when no job is found.
 bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char* none) {
     if (!QUERY_DB(jcr, db, db->cmd)) {
         pm_strcpy(*stime, "");
         return query_failed(db, "start");
     }
-    ResultGuard result(db);
-    SQL_ROW row = sql_fetch_row(db);
-    if (!row) {
-        if (none) {
-            Mmsg(db->errmsg, "%s", none);
-        } else {
-            Mmsg(db->errmsg, "No Job record found: ERR=%s\nCMD=%s\n", sql_strerror(db), db->cmd);
+    {
+        ResultGuard result(db);
+        SQL_ROW row = sql_fetch_row(db);
+        if (!row) {
+            if (none) {
+                Mmsg(db->errmsg, "%s", none);
+            } else {
+                Mmsg(db->errmsg, "No Job record found: ERR=%s\nCMD=%s\n", sql_strerror(db), db->cmd);
+            }
+            return false;
         }
-        return false;
+        pm_strcpy(*stime, row[0] ? row[0] : "");
+        bstrncpy(job, row[1] ? row[1] : "", MAX_NAME_LENGTH);
     }
-    pm_strcpy(*stime, row[0] ? row[0] : "");
-    bstrncpy(job, row[1] ? row[1] : "", MAX_NAME_LENGTH);
     DMSG(100, "Got start time: %s, job: %s\n", *stime, job);
+    name_client_job(jcr, db, job);
     return true;
 }
 
@@ -216,10 +234,11 @@ bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
                  last.JobId);
         }
         const char* order = every ? "JobTDate,JobId" : "JobTDate DESC,JobId DESC LIMIT 1";
-        Mmsg(query,
-             "SELECT JobId,JobTDate FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=%u AND Level='%c' AND %s AND "
-             "Type='B'%s%s AND FileSet.FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
-             jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
+        Mmsg(
+            query,
+            "SELECT JobId,JobTDate FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=%u AND Level='%c' AND %s AND "
+            "Type='B'%s%s AND FileSet.FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
+            jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
         return db_sql_query(db, query.c_str(), take_chain_job, &chain);
     };
 

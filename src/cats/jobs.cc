@@ -1,6 +1,7 @@
 // A job's own rows: made, started, ended, read back; the volume stretches that it writes; the history of jobs.
 #include "cats/jobs.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "cats/rows.h"
@@ -97,7 +98,7 @@ bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_D
     jr->StartTime = earlier->StartTime;
     jr->EndTime = earlier->EndTime;
     jr->JobTDate = earlier->JobTDate;
-    jr->RealEndTime = time(nullptr);
+    jr->RealEndTime = std::max<utime_t>(time(nullptr), earlier->EndTime + 1); // such jobs are known by it
     // The times as the catalog gave them: an hour that comes twice a year has the same text.
     Mmsg(db->cmd,
          "UPDATE Job SET JobStatus='%c',Type='%c',AgentType='%c',Level='%c',StartTime='%s',EndTime='%s',JobTDate=%llu,"

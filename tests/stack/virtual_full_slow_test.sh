@@ -15,7 +15,10 @@ device() { # NAME MEDIA_TYPE FOLDER
     for i in 1 2 3; do device "changes$i" Small volumes; done
     for i in 1 2; do device "kept$i" Small kept; done
     device single Single single
+    device other Single single
 } >"$dir/etc/more-storage.conf"
+mkdir "$work/unreadable"
+export STACK_ENV_client="LD_PRELOAD=$build/tests/preload/unreadable_files.so UNREADABLE_FILES=$work/unreadable"
 start_system
 password=$(sed -n 's/^Storage {.*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
 pool() { # NAME MEDIA_TYPE NEXT_POOL DEVICE ...
@@ -31,6 +34,7 @@ job() { # NAME POOL MORE
     pool changes Small kept changes1 changes2 changes3
     pool kept Small kept kept1 kept2
     pool single Single single single
+    pool kept2 Single kept2 other
     job Exact changes "Accurate = yes"
     job Single single "Accurate = yes"
     job Plain changes ""
@@ -44,7 +48,6 @@ expect_error() { # JOBID TEXT
     [[ $status == [Ef] ]] || fail "JobId $1 ended with '$status' instead of an error"
     grep -qF "JobId $1: Fatal error: $2" "$dir/log/director.log" || fail "JobId $1 doesn't say \"$2\""
 }
-number_of() { catalog "SELECT COUNT(*) FROM $1"; }
 
 mkdir -p "$tree"/{stays,goes/deep,later}
 random_files "$tree/stays" 60 1500
@@ -97,11 +100,38 @@ rm "$volumes"/changes-000[1-3] # of the first Full: nothing may need them any mo
 backup VirtualFull
 restore "select current"
 expect_same "$work/state" "$restored$tree" "the second virtual full"
-second=$jobid
+
+# What the last job couldn't read is still to be saved by the next one.
+job=Plain
+backup Full
+printf 'unreadable for a night' >"$tree/stays/9"
+touch "$work/unreadable/$(stat -c %i "$tree/stays/9")"
+[[ $(end_of_job "$(start_job "run job=$job level=Incremental yes")") == [TW] ]] || fail "an unreadable file fails the job"
+rm "$work/unreadable"/*
+second=$(date +%s)
+until (($(date +%s) > second + 2)); do sleep 0.05; done
+[[ $(end_of_job "$(start_job "run job=$job level=VirtualFull yes")") == [TW] ]] || fail "no virtual full with a job that had warnings"
+backup Incremental
+restore "jobid=$jobid"
+[[ $(<"$restored$tree/stays/9") == 'unreadable for a night' ]] || fail "a file that couldn't be read is forgotten"
+
+# Backups that ran at the same time on one device lie among each other.
+mkdir "$tree/large"
+head -c 6000000 /dev/urandom >"$tree/large/one"
+cp "$tree/large/one" "$tree/large/two"
+job=Single
+one=$(start_job "run job=$job level=Full yes")
+two=$(start_job "run job=$job level=Full yes")
+expect_ok "$one" "the first of two at once"
+expect_ok "$two" "the second of two at once"
+expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The job would read from the device that it writes to"
+expect_ok "$(start_job "run job=$job level=VirtualFull alljobid=$one,$two nextpool=kept2 yes")" "a virtual full of two at once"
+entries "$tree" >"$work/state"
+restore "jobid=$(catalog "SELECT MAX(JobId) FROM Job WHERE Type='B'")"
+expect_same "$work/state" "$restored$tree" "the virtual full of two that ran at once"
 
 # What can't be made is told at once.
-catalog "UPDATE Job SET PurgedFiles=1 WHERE JobId=$second; DELETE FROM File WHERE JobId=$second"
-expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The catalog has no file records of JobId $second,"
-job=Single
-backup Full
-expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The job would read from the device that it writes to"
+job=Exact
+newest=$(catalog "SELECT JobId FROM Job WHERE Type='B' AND Level='F' ORDER BY JobTDate DESC,JobId DESC LIMIT 1")
+catalog "UPDATE Job SET PurgedFiles=1 WHERE JobId=$newest; DELETE FROM File WHERE JobId=$newest"
+expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The catalog has no file records of JobId $newest,"

@@ -94,7 +94,9 @@ JobEnd StackSystem::wait_for(int JobId) {
     // The messages follow the row.
     for (int tries = 0; tries < 1200; tries++) {
         end.report = catalog("SELECT LogText FROM Log WHERE JobId=" + id + " ORDER BY LogId");
-        if (end.report.find("Master Server termination status") != end.report.npos) return end;
+        for (const char* last : {"Master Server termination status:", "  Termination:"}) {
+            if (end.report.find(last) != end.report.npos) return end;
+        }
         usleep(50'000);
     }
     throw std::runtime_error("job " + id + " has no report:\n" + end.report);

@@ -59,6 +59,7 @@ private:
     std::map<std::string, std::string> conditions();
     void tell(const std::string& line) { story_ += line + "\n"; }
     void back_up();
+    void make_full();
     void run_disturbed(const std::string& command, SavedJob& job, JobEnd& end);
     std::set<ino_t> lock_files();
     void unlock_files();
@@ -172,6 +173,17 @@ void Play::back_up() {
     states_.push_back({end.JobId, chain_.newest()});
 }
 
+// Out of the earlier jobs, without the client: the state stays as it was.
+void Play::make_full() {
+    const JobEnd end =
+        system_.wait_for(system_.start_job("run job=Backup level=VirtualFull accurate=yes nextpool=Default yes"));
+    tell(std::to_string(end.JobId) + ": Virtual Full");
+    if (end.status != 'T' && end.status != 'W')
+        throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
+    chain_.add_virtual_full();
+    states_.push_back({end.JobId, chain_.newest()});
+}
+
 // --- Restores -------------------------------------------------------------------------------------------------------
 
 void Play::restore_beside(const State& state, bool is_newest) {
@@ -215,6 +227,7 @@ void Play::run() {
     changes_.change(60);
     for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
         back_up();
+        if (random_.chance(15)) make_full();
         restore_beside(states_.back(), true);
         if (random_.chance(40)) {
             const State& state = random_.chance(50) ? states_.back() : random_.one_of(states_);

@@ -1,0 +1,4 @@
+#!/usr/bin/env bash
+# A daemon or the catalog dies in the middle of a copy.
+command="job=Copies jobid=FULL"
+source "$(dirname "$0")/killed_copies.sh"
