@@ -65,8 +65,9 @@ struct DEV_RECORD {
     bool is_headless; // reading: what REC_LOST says, until the next record begins
     rec_state wstate;
     rec_state rstate;
-    BSR* bsr;      // the bootstrap entry that matched
-    POOLMEM* data; // a pool buffer; may be lent for one write, see DCR::write_record
+    BSR* bsr;           // the bootstrap entry that matched
+    POOLMEM* data;      // a pool buffer; may be lent for one write, see DCR::write_record
+    POOLMEM* kept_data; // reading: that buffer, while `data` is a place in the block (take_back_data); else null
     int32_t match_result;
     uint32_t last_VolSessionId;
     uint32_t last_VolSessionTime;
@@ -78,6 +79,7 @@ struct DEV_RECORD {
 DEV_RECORD* new_record();                     // with a data buffer; free it with free_record
 DEV_RECORD* empty_record(DEV_RECORD* record); // ready for the next record; keeps the data buffer. Returns it.
 void free_record(DEV_RECORD* record);
+void take_back_data(DEV_RECORD* record);             // makes `data` the record's own buffer again
 uint64 get_record_address(const DEV_RECORD* record); // File and Block as one address
 
 // The whole record fits into what is left of the block.
@@ -97,7 +99,8 @@ void write_continue_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* reco
 bool write_data_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 
 // Takes the next record, or the next piece of one (REC_PARTIAL), out of the DCR's block. False: the block has no
-// further usable record; state_bits says why.
+// further usable record; state_bits says why. A file's data that lies whole in the block stays there: it is good until the
+// block changes.
 bool read_record_from_block(DCR* dcr, DEV_RECORD* record);
 bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 void read_data(DEV_BLOCK* block, DEV_RECORD* record);

@@ -28,6 +28,7 @@ static void report_missing_end(DCR* dcr, const DEV_RECORD* record) {
 
 bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
     DEVICE* dev = block->dev;
+    take_back_data(record);
     record->state_bits = dev->is_tape() ? uint32_t{REC_TAPE} : 0;
     record->File = dev->EndFile;
     record->Block = dev->EndBlock;
@@ -85,7 +86,15 @@ bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
 void read_data(DEV_BLOCK* block, DEV_RECORD* record) {
     bool is_complete = record->remlen >= record->piece_len;
     uint32_t count = is_complete ? record->piece_len : record->remlen;
-    memcpy(record->data + record->data_len, block->bufp, count);
+    // Names are looked at with a NUL behind them, which has no place in the block.
+    const bool has_name = record->FileIndex < 0 || record->StreamType == STREAM_UNIX_ATTRIBUTES ||
+                          record->StreamType == STREAM_UNIX_ATTRIBUTES_EX;
+    if (is_complete && record->data_len == 0 && !has_name) {
+        record->kept_data = record->data;
+        record->data = block->bufp;
+    } else {
+        memcpy(record->data + record->data_len, block->bufp, count);
+    }
     block->bufp += count;
     block->binbuf -= count;
     record->remlen -= count;

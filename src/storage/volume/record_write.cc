@@ -24,8 +24,15 @@ DEV_RECORD* empty_record(DEV_RECORD* record) {
     return record;
 }
 
+void take_back_data(DEV_RECORD* record) {
+    if (!record->kept_data) return;
+    record->data = record->kept_data;
+    record->kept_data = nullptr;
+}
+
 void free_record(DEV_RECORD* record) {
     if (!record) return;
+    take_back_data(record);
     free_and_null_pool_memory(record->data);
     bfree(record);
 }
