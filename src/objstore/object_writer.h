@@ -28,7 +28,7 @@ public:
 
     // After a failure of one of these the object can't be completed; `error` says why.
     bool write(const char* data, size_t length);
-    bool complete(bool may_be_empty = false); // or an object without data is a failure
+    bool complete(bool may_be_empty = false);       // or an object without data is a failure
     bool is_small() const { return number_ == 0; }  // no part was sent yet
     size_t size() const { return filling_.size(); } // of what hasn't been sent
     const std::string& error() const { return error_; }

@@ -10,6 +10,7 @@
 //    put SIZE NAME             an object of random bytes with some headers of its own, in the bucket "data"
 //    show NAME                 what is in "data" under this name: its size, a checksum and those headers
 //    clear                     no bucket "data" any more
+//    measured                  before the first request: it needs no signature, and of what is sent only the size stays
 //    uploads                   the number of uploads in parts that aren't complete
 #include <algorithm>
 #include <cstring>
@@ -59,6 +60,7 @@ static std::string obey(ObjectStore& store, std::istringstream& words) {
     if (command == "page") store.longest_page = static_cast<size_t>(number);
     if (command == "put") put(store, text, static_cast<size_t>(number));
     if (command == "show") return show(store, text);
+    if (command == "measured") store.is_measured = true;
     if (command == "clear") store.remove_bucket("data");
     if (command == "uploads") return std::to_string(store.unfinished_uploads());
     if (command == "requests") return std::to_string(store.count_requests(text));

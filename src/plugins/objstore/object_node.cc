@@ -133,7 +133,7 @@ bRC ObjectNodeInfo::pluginIoRead(io_pkt* io) {
         moved_ += more;
     }
     if (count == 0 && (moved_ != size_ || !is_unchanged())) {
-        return fail_io(io, ESTALE, "pluginIoRead", "The object was replaced while it was being saved.");
+        return fail_io(io, ESTALE, "pluginIoRead", "The object changed while it was being saved.");
     }
     io->status = static_cast<int32_t>(count);
     return bRC_OK;

@@ -101,13 +101,11 @@ bool delete_instance(const Json::Value& request, std::string&) {
 
 // Writes {"NAME":[{"MEMBER":text},...]}; nothing when there are no texts. Long lists become several such lines, since no
 // message to the console may reach 1,000,000 bytes, and JSON may take six for one.
-template<class Items, class TextOf>
-void write_list(const char* name, const char* member, const Items& items, TextOf text_of_item, std::string& reply) {
+void write_list(const char* name, const char* member, const StringList& texts, std::string& reply) {
     constexpr size_t MOST_BYTES = 150000;
     Json::Value root(Json::objectValue);
     size_t bytes = 0;
-    for (const auto& item : items) {
-        const std::string text = text_of_item(item);
+    for (const std::string& text : texts) {
         if (bytes + text.size() > MOST_BYTES) {
             reply += compact_json(root);
             root.clear();
@@ -129,8 +127,7 @@ bool list_buckets(const Json::Value& request, std::string& reply) {
     if (!OssHelper(item.user()).getAllBuckets(buckets, status)) {
         return refuse(status, "browse get database list failed.");
     }
-    write_list(
-        "vtBucketList", "bucket", buckets, [](const std::string& bucket) { return bucket; }, reply);
+    write_list("vtBucketList", "bucket", buckets, reply);
     return report("get database list", true);
 }
 
@@ -142,8 +139,9 @@ bool list_objects(const Json::Value& request, std::string& reply) {
     if (!OssHelper(item.user()).getBucketObjects(text_of(request, "bucket"), objects, status)) {
         return refuse(status, "browse get tables list failed.");
     }
-    write_list(
-        "vtObjectList", "object", objects, [](const ObjectInfo& object) { return object.getKey(); }, reply);
+    StringList names;
+    for (const ObjectInfo& object : objects) names.push_back(object.getKey());
+    write_list("vtObjectList", "object", names, reply);
     return report("get tables list", true);
 }
 
@@ -165,6 +163,7 @@ bool parsebrowse(const std::string& text, std::string& reply) {
     if (!parse_json(text, request) || !request.isObject()) return refuse("Reader json failed");
     const std::string type = text_of(request, "strOperType");
     if (type.empty()) return refuse("browse invalid msg.");
+    PLUGIN_LOG(PL_DEBUG, "browse msg=%s.", type.c_str());
     for (const auto& operation : OPERATIONS) {
         if (type == operation.type) return operation.run(request, reply);
     }

@@ -93,7 +93,7 @@ for size in 10 20000000; do
     ask trouble replaced 1 "GET /data/one" >/dev/null
     expect_failure "$size bytes, replaced while they are read" "run job=One yes"
 done
-grep -q "/@OBJSTORE/shop 1/data/one: The object was replaced while it was being saved" "$dir/log/director.log" ||
+grep -q "/@OBJSTORE/shop 1/data/one: The object changed while it was being saved" "$dir/log/director.log" ||
     fail "nobody says why"
 expect_failure "an unknown instance" "run job=Unknown yes"
 expect_failure "a command without an object" "run job=Pathless yes"
