@@ -72,11 +72,17 @@ succeeds "$(client_request host "$client_port")" \
 sql "INSERT INTO ResClient (UserId, Name, Address, FDPort, Password) VALUES (1, 'no port', '127.0.0.1', 'many', 'x'), (1, 'a/b', 'x', '9802', 'x');
      INSERT INTO BackupPolicy (UserId, Name, Enabled, Type, AgentType, Level, Client, Include, Pool, StorageUnit, Priority)
         VALUES (1, 'orphan', 1, 'B', 'F', 'F', 'nobody', '/etc', 'pool one', 'unit', 10), (-5, 'negative', 1, 'B', 'F', 'F', 'host', '/etc', 'pool one', 'unit', 10),
-               (1, 'runs|things', 1, 'B', 'F', 'F', 'host', '|touch $work/planted', 'pool one', 'unit', 10)"
+               (1, 'runs|things', 1, 'B', 'F', 'F', 'host', '|touch $work/planted', 'pool one', 'unit', 10);
+     INSERT INTO ResStorageUnit (UserId, Name, Address, SDPort, Password, Device, MediaType) VALUES (1, 'no device', 'x', '9803', 'x', '', 'Disk');
+     INSERT INTO ResPool (UserId, Name, PoolType, Recycle, VolumeRetention) VALUES (1, 'odd/name', 'Backup', 1, '30');
+     INSERT INTO CopyPolicy (UserId, Name, Enabled, Type, SelectionType, SelectionPattern, Pool, NextPool, StorageUnit, Priority, Schedule)
+        VALUES (1, 'copy', 1, 'c', 'Job', 'nightly', 'pool one', 'nowhere', 'unit', 10, '');
+     INSERT INTO SysConfig (param_key, param_value) VALUES ('SysBackupEnable', '1'), ('SysBackupPool', 'nowhere')"
 minute=$(date -d '+70 seconds' +%-M)
 succeeds "$(policy_request nightly host "type=2 level=F time= info=$minute")"
 [[ ! -e $work/planted ]] || fail "an include item ran a program"
-for row in 'client "no port"' 'client "a/b"' 'policy "orphan"' 'policy "negative"'; do
+for row in 'client "no port"' 'client "a/b"' 'policy "orphan"' 'policy "negative"' 'storage unit "no device"' 'pool "odd/name"' \
+    'policy "copy"' "the system's own backup"; do
     grep -rqF "$row" "$dir"/log || fail "no log names the bad row $row"
 done
 
@@ -103,7 +109,10 @@ expect_same "$work/saved" "$work/back$tree" "the restored tree"
 succeeds "RebootStorageServerReq { $at_storage }"
 for daemon in director client; do kill_daemon $daemon; done
 for daemon in client director; do start_daemon $daemon; done
-expect "the devices after a restart" 'devicename: "disk1"' "$(manage "GetDeviceInfoReq { $at_storage userid: 1 }")"
+answer=$(manage "GetDeviceInfoReq { $at_storage userid: 1 }")
+expect "the devices after a restart" 'devicename: "disk1"' "$answer"
+expect "their folders" "devicepath: \"$dir/volumes/of disk1\"" "$answer"
+[[ $answer != *"size: 0"* ]] || fail "a disk has no size: $answer"
 rm -r "$work/back"
 succeeds "$(restore_request "$tree/folder/2;")"
 two_restored() { (($(restored_jobs) == 2)); }
@@ -119,8 +128,9 @@ succeeds 'RunBackupPolicyReq { backuppolicyname: "nightly" level: 70 }'
 sql "RENAME TABLE Hidden TO ResClient"
 succeeds 'ResReloadConfigReq { restype: RES_CLIENT resname: "" }'
 # Only volumes of disk devices can be deleted by a request.
-touch "$dir/volumes/of disk1/NDISK1" "$work/NDISK2"
-expect "the volumes of a folder" 'filename: "NDISK1"' "$(manage "GetDiskFileInfoReq { $at_storage devicepath: \"$dir/volumes/of disk1\" }")"
+touch "$dir/volumes/of disk1/NDISK1" "$dir/volumes/of disk1/NDISK 3" "$work/NDISK2"
+answer=$(manage "GetDiskFileInfoReq { $at_storage devicepath: \"$dir/volumes/of disk1\" }")
+for file in NDISK1 "NDISK 3"; do expect "the volumes of a folder" "filename: \"$file\"" "$answer"; done
 succeeds "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/NDISK1\" }"
 [[ ! -e $dir/volumes/of\ disk1/NDISK1 ]] || fail "the volume is still there"
 expect "another file" "errornum: 1032" "$(manage "DelDiskMediaFileReq { $at_storage filepath: \"$dir/volumes/of disk1/../../../NDISK2\" }")"

@@ -3,6 +3,8 @@
 # every job has saved all of its folder.
 source "$(dirname "$0")/functions.sh"
 random_files "$tree" 20 900
+echo "race:tzset_internal" >"$work/known" # the C library has a lock there that the thread sanitizer can't see
+export TSAN_OPTIONS="suppressions=$work/known ${TSAN_OPTIONS:-}"
 STACK_MANAGED=1 start_system
 manage() { "$build/tests/tools/manage" "$dir" "$@"; }
 password=$(sed -n 's/^Password=//p' "$dir/etc/master.conf")

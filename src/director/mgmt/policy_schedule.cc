@@ -78,15 +78,15 @@ template<class F>
 std::string next_day(time_t now, const std::string& time, F accepts) {
     if (time.empty()) return "";
     std::string now_text = text_of(local_time(now), "%Y-%m-%d %H:%M");
-    tm noon = local_time(now);
-    noon.tm_hour = 12; // so that a change of the clocks changes no day
-    noon.tm_min = noon.tm_sec = 0;
-    for (int i = 0; i <= 366; i++, noon.tm_mday++) {
-        tm day = noon;
-        day.tm_isdst = -1;
-        mktime(&day);
+    // Days are counted without a time zone: a change of the clocks changes none, and it is many times as fast.
+    tm today = local_time(now);
+    time_t moment = timegm(&today);
+    for (int i = 0; i <= 366; i++, moment += 86400) {
+        tm day;
+        gmtime_r(&moment, &day);
+        if (!accepts(day)) continue;
         std::string text = text_of(day, "%Y-%m-%d ") + time;
-        if (text >= now_text && accepts(day)) return text;
+        if (text >= now_text) return text;
     }
     return "";
 }
@@ -109,8 +109,10 @@ std::string next_time(time_t now, const Item& item) {
     int number = static_cast<int>(str_to_int64(item.info.c_str()));
     switch (item.type) {
     case 0: {
-        std::string day = item.info.size() > 5 ? item.info.substr(5) : "none";
-        return next_day(now, item.time, [&](const tm& date) { return text_of(date, "%m-%d") == day; });
+        int year, month, day;
+        if (sscanf(item.info.c_str(), "%d-%d-%d", &year, &month, &day) != 3) return "";
+        return next_day(now, item.time,
+                        [&](const tm& date) { return date.tm_mon + 1 == month && date.tm_mday == day; });
     }
     case 1: {
         if (number < 1) return "";

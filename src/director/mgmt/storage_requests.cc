@@ -8,6 +8,7 @@
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/process/install.h"
+#include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 
 using namespace NET_PROTO;
@@ -107,22 +108,43 @@ int process_reboot_deviceserver_request(UAContext* ua) {
     });
 }
 
+namespace {
+
+// Cuts the last word off, if it is a number. A name or path in front of it may have blanks.
+bool take_number(std::string& line, const char* before, int64_t& number) {
+    line.erase(line.find_last_not_of(" \r\n") + 1);
+    size_t at = line.rfind(before);
+    if (at == std::string::npos) return false;
+    const std::string digits = line.substr(at + strlen(before));
+    if (!is_an_integer(digits.c_str())) return false;
+    number = str_to_int64(digits.c_str());
+    line.resize(at);
+    return true;
+}
+
+// "NAME TYPE PATH TOTAL FREE". Other lines are passed over.
+void add_device(std::string line, GetDeviceInfoResp& reply) {
+    int64_t total, unused;
+    if (!take_number(line, " ", unused) || !take_number(line, " ", total)) return;
+    size_t type = line.find(' '), path = line.find(' ', type + 1);
+    if (type == std::string::npos || path == std::string::npos) return;
+    DeviceInfo* device = reply.add_deviceinfo();
+    device->set_devicename(line.substr(0, type));
+    device->set_mediatype(line.substr(type + 1, path - type - 1));
+    device->set_devicepath(line.substr(path + 1));
+    device->set_totalsize(total);
+    device->set_freesize(unused);
+}
+
+} // namespace
+
 int process_get_all_deviceinfo_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = texts_of("Parse the get all deviceinfo message failed.", "GetDeviceInfoReq",
                                                     "GetDeviceInfoResp", "Get all deviceinfo success.");
     return answer_request<GetDeviceInfoReq, GetDeviceInfoResp>(
         ua, 0x0045, texts, [&](const GetDeviceInfoReq& request, GetDeviceInfoResp& reply) {
-            return relay(ua, order_for(request, DEVICES, user(request.userid()), 1027), [&](const char* line) {
-                char name[1001], type[1001], path[1001];
-                uint64 total, unused;
-                if (bsscanf(line, "%s %s %s %llu %llu\n", name, type, path, &total, &unused) != 5) return;
-                DeviceInfo* device = reply.add_deviceinfo();
-                device->set_devicename(name);
-                device->set_mediatype(type);
-                device->set_devicepath(path);
-                device->set_totalsize(static_cast<int64_t>(total));
-                device->set_freesize(static_cast<int64_t>(unused));
-            });
+            return relay(ua, order_for(request, DEVICES, user(request.userid()), 1027),
+                         [&](const char* line) { add_device(line, reply); });
         });
 }
 
@@ -209,14 +231,20 @@ int process_get_diskfileinfo_request(UAContext* ua) {
         RelayOrder order = order_for(request, DISK_FILES, "devpath=" + folder, 1031);
         if (!folder.ends_with('/')) folder += '/';
         return relay(ua, order, [&](const char* line) {
-            char name[1001], size[1001];
-            uint64 bytes;
-            if (bsscanf(line, "filename=%s filesize=%s  nfilesize=%llu", name, size, &bytes) != 3) return;
-            unbash_spaces(size);
+            constexpr char NAME[] = "filename=", SIZE[] = " filesize=";
+            std::string text = line;
+            int64_t bytes;
+            size_t at;
+            if (!take_number(text, " nfilesize=", bytes) || !text.starts_with(NAME) ||
+                (at = text.rfind(SIZE)) == std::string::npos)
+                return;
+            std::string name = text.substr(strlen(NAME), at - strlen(NAME)), size = text.substr(at + strlen(SIZE));
+            size.erase(size.find_last_not_of(' ') + 1);
+            unbash_spaces(size.data());
             DiskFileInfo* file = reply.add_diskfileinfo();
             file->set_filename(name);
             file->set_filesize(size);
-            file->set_nfilesize(static_cast<int64_t>(bytes));
+            file->set_nfilesize(bytes);
             file->set_filepath(folder + name);
             add_volume(ua, server.c_str(), file);
         });
