@@ -82,16 +82,32 @@ chain=$full,$jobid
 request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
     "strLogPath=$work/empty/data" || fail "the instance can't be moved to another server"
 
-expect_failed_restore() { # WHAT
-    local id
-    id=$(start_plugin_restore "$chain" "mysql:I&A")
-    [[ $(end_of_job "$id") == [fE] ]] || fail "a restore with $1 isn't shown as failed"
+expect_failed_restore() { # WHAT [JOBID [STATUS]]
+    local id=${2:-}
+    [[ $id ]] || id=$(start_plugin_restore "$chain" "mysql:I&A")
+    [[ $(end_of_job "$id") == [${3:-fE}] ]] || fail "a restore with $1 isn't shown as failed"
     wait_until 60 "what a restore with $1 leaves behind" nothing_left
 }
 fault mysql 'head -c 100000 >/dev/null; exit 1'
 expect_failed_restore "a client that ends early"
 fault mysql 'cat >/dev/null; exit 1'
 expect_failed_restore "a client that fails at the end"
+
+# The client is in the middle of a dump.
+start_half_restore() {
+    rm -f "$work/begun" "$work/go"
+    id=$(start_plugin_restore "$chain" "mysql:I&A")
+    wait_until 120 "a restore that has begun" test -e "$work/begun"
+}
+fault mysql "head -c 100000 >/dev/null; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat >/dev/null"
+start_half_restore
+console "cancel jobid=$id yes" >/dev/null
+expect_failed_restore "a cancel" "$id" A
+start_half_restore
+kill_daemon storage
+touch "$work/go"
+expect_failed_restore "a lost storage daemon" "$id"
+start_daemon storage
 fault mysql ''
 rm "$tools/mysqlbinlog"
 expect_failed_restore "a missing tool for logs"

@@ -64,4 +64,14 @@ sql shop "$update_both"
 backup Incremental
 id=$(start_plugin_restore "$jobid" "mysql:I&A&NO")
 [[ $(end_of_job "$id") == [fE] ]] || fail "half of a statement can't have been replayed"
+
+# The files alone, in a folder where one is too long already; beside the server's own there is no place for them.
+mkdir "$work/logs"
+log=$(catalog "SELECT Name FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
+    WHERE JobId = $jobid AND Path = '/@MYSQL/shop/BinLogs/' AND Name != '' LIMIT 1")
+head -c 5000000 /dev/zero >"$work/logs/$log"
+expect_ok "$(start_plugin_restore "$jobid" "mysql:I&N&$work/logs/")" "the restore of the logs' files"
+cmp "$work/logs/$log" "$work/shop/data/$log" || fail "the log's file differs"
+id=$(start_plugin_restore "$jobid" "mysql:I&N&NO")
+[[ $(end_of_job "$id") == [fE] ]] || fail "a log can't have taken the place of the server's own"
 exit 0

@@ -7,6 +7,7 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
     mysql_job Table "/@MYSQL/shop/sla%2Fsh/numbers/[]"
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
+    mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"
 } >"$dir/etc/more-director.conf"
 start_system
 start_server shop
@@ -35,6 +36,15 @@ whole=$jobid
 job=Table
 backup Full
 table=$jobid
+# Beside the plug-in's items a deleted file is still noticed, and they themselves aren't taken for deleted.
+random_files "$tree" 2 100
+job=Both
+backup Full
+rm "$tree/1"
+backup Incremental
+deleted=$(catalog "SELECT Name FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND FileIndex = 0")
+[[ $deleted == 1 ]] || fail "deleted files in the catalog: $deleted"
+
 # The dump would lead elsewhere when it is loaded.
 [[ $(end_of_job "$(start_job "run job=Elsewhere level=Full yes")") == [fE] ]] || fail "an option that chooses databases is taken"
 

@@ -1,5 +1,6 @@
 #include "plugins/mysql/log_filter.h"
 
+#include <sys/stat.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -39,6 +40,7 @@ enum EventType : uint8_t {
     PACKED_ROWS_FIRST = 166, // to 171
 };
 
+constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
 constexpr size_t HEAD = 19;
 constexpr size_t ROWS_END = 1; // a flag: the last event of a change of rows
 constexpr size_t OUT_SIZE = 1 << 16;
@@ -411,44 +413,74 @@ void LogFilter::set_reached(const LogPosition& position) {
     }
 }
 
+namespace {
+
+// The events of a file, one after the other.
+class LogFile {
+public:
+    explicit LogFile(const std::string& path) : file_(fopen(path.c_str(), "rbe"), fclose) {
+        struct stat status;
+        char magic[4];
+        if (!file_ || fstat(fileno(file_.get()), &status) != 0) {
+            error_ = strerror(errno);
+        } else if (fread(magic, 1, sizeof magic, file_.get()) != sizeof magic || memcmp(magic, LOG_MAGIC, 4) != 0) {
+            error_ = "it is no binary log";
+        } else {
+            size_ = status.st_size;
+        }
+    }
+
+    // False at the end, and when error() isn't empty.
+    bool next(std::string& event) {
+        start_ = next_;
+        if (!error_.empty() || start_ == size_) return false;
+        event.resize(HEAD);
+        uint64_t length = fread(event.data(), 1, HEAD, file_.get()) == HEAD ? number(event, 9, 4) : 0;
+        if (length >= HEAD && length <= static_cast<uint64_t>(size_ - start_)) {
+            event.resize(length);
+            next_ = start_ + static_cast<int64_t>(length);
+            if (fread(event.data() + HEAD, 1, length - HEAD, file_.get()) == length - HEAD) return true;
+        }
+        error_ = "it is damaged or cut short at byte " + std::to_string(start_);
+        return false;
+    }
+
+    int64_t start() const { return start_; } // of the event read last
+    const std::string& error() const { return error_; }
+
+private:
+    std::unique_ptr<FILE, int (*)(FILE*)> file_;
+    int64_t size_ = 0, start_ = 0, next_ = sizeof LOG_MAGIC;
+    std::string error_;
+};
+
+} // namespace
+
 bool LogFilter::run(const std::string& path, const std::string& log,
-                    const std::function<bool(const char*, size_t)>& write) {
+                    const std::function<bool(const char*, size_t)>& write) try {
     log_ = log;
     write_ = &write;
-    std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "rbe"), fclose);
-    if (!file) return fail(strerror(errno));
-    static constexpr char MAGIC[] = "\xfe"
-                                    "bin";
-    std::string event(4, 0);
-    if (fread(event.data(), 1, 4, file.get()) != 4 || event != MAGIC) return fail("it is no binary log");
-    out_ = event;
-
+    out_.assign(LOG_MAGIC, sizeof LOG_MAGIC);
+    LogFile file(path);
     Layout layout;
-    int64_t start = 4;
-    event.resize(HEAD);
-    for (; size_t count = fread(event.data(), 1, HEAD, file.get());
-         start += static_cast<int64_t>(event.size()), event.resize(HEAD)) {
-        uint32_t length = static_cast<uint32_t>(number(event, 9, 4));
-        if (count < HEAD || length < HEAD || length > MOST)
-            return fail("it is damaged at byte " + std::to_string(start));
-        event.resize(length);
-        if (fread(event.data() + HEAD, 1, length - HEAD, file.get()) != length - HEAD)
-            return fail("it is cut short at byte " + std::to_string(start));
+    std::string event;
+    while (file.next(event)) {
         if (type_of(event) == FORMAT) {
             if (!layout.read(event)) return fail("its first event is damaged");
             out_ += event;
             continue;
         }
-        if (layout.head_sizes.empty()) return fail("its first event is missing");
         if (event.size() < layout.content(type_of(event)) + layout.checksum) return fail("an event is damaged");
         if (stop_ && static_cast<time_t>(number(event, 0, 4)) >= stop_) {
             stopped_ = true;
-            set_reached({log_, group_ >= 0 ? group_ : start});
+            set_reached({log_, group_ >= 0 ? group_ : file.start()});
             return flush();
         }
-        if (!pass(event, layout, start)) return false;
+        if (!pass(event, layout, file.start())) return false;
     }
-    if (ferror(file.get())) return fail(strerror(errno));
+    if (!file.error().empty()) return fail(file.error());
     set_reached(next_.empty() ? LogPosition{log_, LogPosition::END} : LogPosition{next_, 0});
     return flush();
+} catch (const std::exception&) { // a length that leads out of its event, or more than there is memory
+    return fail("an event is damaged");
 }

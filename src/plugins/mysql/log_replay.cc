@@ -69,10 +69,16 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
 
     RestoredInstance restored = get_restored(instance);
     std::vector<std::string> on_server;
-    if (!context->m_SqlWrapper.GetAllDatabases(on_server) ||
-        // The accounts of the dump count from here on, since the log may change them.
-        (restored.databases.count("mysql") && !context->m_SqlWrapper.FlushPrivileges())) {
+    // The accounts of the dump count from here on, since the log may change them.
+    bool new_accounts = restored.databases.count("mysql");
+    if ((new_accounts && !context->m_SqlWrapper.FlushPrivileges()) ||
+        !context->m_SqlWrapper.GetAllDatabases(on_server)) {
         error = context->m_SqlWrapper.getSqlErrorLog();
+        if (new_accounts) {
+            error +=
+                "The server has the accounts of the restored dump. If the instance is registered with another login, "
+                "change that and restore the logs again.";
+        }
         return failed();
     }
     if (!restored.is_known()) {
