@@ -60,7 +60,7 @@ copy() {
 }
 
 best=(1e9 1e9)
-for round in 1 2 3; do
+for round in 1 2 3 4 5; do
     copy
     times[0]=$(rman_seconds)
     back_up

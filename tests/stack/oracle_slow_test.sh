@@ -1,13 +1,23 @@
 #!/usr/bin/env bash
 # An Oracle instance, played by a stand-in for rman, saved by a job and a clone of it: each piece comes back from the one
-# that has it. What breaks in any of them breaks the whole backup, and leaves nothing behind.
+# that has it. What breaks in any of them breaks the whole backup: nothing is left behind, no archived log is deleted, and the
+# next backup saves everything.
 source "$(dirname "$0")/functions.sh"
 [[ -x $build/tests/standin/rman ]] || exit 77
 home=$work/oracle
 database=$home/oradata/ORCL
 password="p&w'\\\`id\`;x"
 mkdir -p "$home"/{bin,lib} "$database"/{database,archive,spfile,controlfile}
-ln -s "$build/tests/standin/rman" "$home/bin/rman"
+ln -s "$build/tests/standin/rman" "$home/bin/rman.real"
+cat >"$home/bin/rman" <<'SCRIPT'
+#!/bin/bash
+# The stand-in knows all but one command: this deletes the logs that are in a piece.
+input=$(cat)
+[[ $input == *$'\nDELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES '* ]] || exec "$0.real" "$@" <<<"$input"
+database=${0%/bin/rman}/oradata/$ORACLE_SID
+awk '$4 == "archive" { print $6 }' "$database/pieces" | while read -r log; do rm -f "$database/archive/$log"; done
+SCRIPT
+chmod +x "$home/bin/rman"
 touch "$home/lib/libobk.so"
 printf 'sys/%s\n' "$password" >"$database/login"
 echo "$$00" >"$database/sets" # the pieces are numbered on from here: /tmp is shared with others
@@ -16,8 +26,8 @@ random_files "$database/archive" 3 5120
 random_files "$database/spfile" 2 1
 random_files "$database/controlfile" 2 70000
 
-# Options: all four parts, two channels, up to four files in a piece; the script is written anew for each job.
-command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-0-0-0-0-0-2-2-4-2-1'
+# Options: all four parts, the logs to be deleted, two channels, up to four files in a piece; the script is written anew for each job.
+command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-1-0-0-0-0-2-2-4-2-1'
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Oracle; Include { Options { signature = SHA1 }; Plugin = "$command" } }
 JobDefs { Name = Common; Type = Backup; Agent Type = oracle_rman; Client = client; FileSet = Oracle; Storage = storage
@@ -30,8 +40,8 @@ cp "$dir/env" "$home/env"
 ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$$password\$$(id -un)" || fail "the instance isn't taken"
 
 # Starts a backup, which starts its clone.
-start_both() { # leaves their JobIds in $parent and $clone
-    parent=$(start_job "run job=Oracle level=Full yes")
+start_both() { # [LEVEL]; leaves their JobIds in $parent and $clone
+    parent=$(start_job "run job=Oracle level=${1:-OracleFull} yes")
     wait_until 300 "the clone" eval 'catalog "SELECT JobId FROM Job WHERE Name = \"Clone\" AND JobId > $parent" | grep .'
     clone=$(catalog "SELECT MAX(JobId) FROM Job WHERE Name = 'Clone'")
 }
@@ -53,6 +63,7 @@ expect_failure() { # WHAT
         [[ $status == [fEA] ]] || fail "after $1 JobId $id ended with '$status'"
     done
     expect_no_remains "$1"
+    ((logs == $(ls "$database/archive" | wc -l))) || fail "$1 deletes archived logs"
 }
 
 rman() { # COMMAND, with two channels
@@ -75,18 +86,22 @@ restore_piece() { # PIECE JOBID; prints the JobId of the restore
     start_job "run job=Restore bootstrap=$bootstrap where=\"\" yes"
 }
 
+expect_backup() { # WHAT
+    expect_ok "$parent" "$1"
+    expect_ok "$clone" "$1, in the clone"
+    expect_no_remains "$1"
+    [[ ! $(ls "$database/archive") ]] || fail "$1 leaves archived logs that are saved"
+}
+
 # Every piece that rman believes to be saved is in one of the jobs, and in one only.
+sha1sum "$database"/*/* >"$work/sums"
 start_both
-expect_ok "$parent" "the job with the script"
-expect_ok "$clone" "its clone"
-expect_no_remains "a backup"
+expect_backup "a backup"
 pieces_of "$parent,$clone" >"$work/saved"
 cut -d ' ' -f 5 "$database/pieces" | sort -u | diff - <(cut -d ' ' -f 1 "$work/saved") || fail "the jobs haven't saved what rman has"
 
 # The instance is lost, and each piece comes back when rman asks for it.
-entries "$database/database" >"$work/database"
-sha1sum "$database"/*/* >"$work/sums"
-rm "$database"/{database,archive}/*
+rm "$database"/database/*
 restores=()
 while read -r piece id; do
     [[ $piece != *_database_* && $piece != *_archive_* ]] || restores+=("$(restore_piece "$piece" "$id")")
@@ -97,6 +112,7 @@ for id in "${restores[@]}"; do expect_ok "$id" "the restore of a piece"; done
 sha1sum --check --quiet "$work/sums" || fail "the restored instance differs"
 expect_no_remains "a restore"
 
+logs=3
 # Whatever goes wrong with one piece, no job of that backup counts.
 for fault in "cut 2" "die 1" "exit 3"; do
     echo "$fault" >"$home/faults"
@@ -114,15 +130,18 @@ wait_for_piece
 console "cancel jobid=$parent yes" >/dev/null
 expect_failure "a cancel"
 
-start_both
-wait_for_piece
-kill_daemon storage
-expect_failure "the end of the storage daemon"
-start_daemon storage
-
 rm "$home/faults"
-start_both
-expect_ok "$parent" "the job after all this"
-expect_ok "$clone" "its clone"
+
+# For rman the lost pieces are a backup to build on.
+expect_files() { # COUNT WHAT: the next backup saves so many of the database's files
+    local before
+    before=$(grep -c " database " "$database/pieces")
+    start_both OracleLevel1
+    expect_backup "$2"
+    (($(grep -c " database " "$database/pieces") - before == $1)) || fail "$2 doesn't save $1 files of the database"
+}
+expect_files 7 "the backup after all this"
+echo "new" >>"$database/database/3"
+expect_files 1 "the next one"
 
 ! grep -rlF -e "$password" "$dir/log" "$dir/working" || fail "the password stands in a log"

@@ -10,6 +10,7 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/oracle-old/run.h"
+#include "plugins/oracle/after_backup.h"
 #include "plugins/oracle/instances.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/script_text.h"
@@ -51,10 +52,10 @@ const char* level_clause(int job_level) {
                               : "INCREMENTAL LEVEL=0";
 }
 
-ScriptError CreateBackupScripts(const sbtlink_fd_context_t* context, std::string& path) {
+ScriptError CreateBackupScripts(sbtlink_fd_context_t* context, std::string& path) {
     const std::vector<std::string>& fields = context->path_bits;
     std::string text;
-    ScriptError error = make_script(fields[1], fields[2], fields[3], level_clause(context->job_level), path, text);
+    ScriptError error = make_script(fields[1], fields[2], fields[3], level_clause(level_to_run(context)), path, text);
     if (error == SCRIPT_WRITTEN && path.find('"') != std::string::npos) error = INVALID_ARGUMENT;
     return error == SCRIPT_WRITTEN ? write_script(path, text) : error;
 }
@@ -100,7 +101,7 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
     state_file = path + ".state";
     unlink(state_file.c_str());
     script_job = context->jobid;
-    script_began(context->jobid);
+    script_began(context->jobid, begin_backup(context));
     if (!daemon_functions->StartScript(context->context, command_for(path).c_str())) {
         script_ended(context->jobid, false);
         JOB_MESSAGE(context->context, JOB_FATAL, "Run rman script failed.\n");

@@ -1,6 +1,7 @@
 // This build: each job without a parent runs a script of its own, and the jobs that name it as their parent take pieces of it.
 #include "plugins/oracle/build.h"
 
+#include "plugins/oracle/after_backup.h"
 #include "plugins/oracle/instances.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/rman_script.h"
@@ -29,7 +30,7 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
     PLUGIN_LOG(PL_DEBUG, "CreateBackupScripts JobLevel=%c.", context->job_level);
     std::string command_line;
     ScriptError error =
-        CreateBackupScripts(fields[1], fields[2], fields[3], context->job_level, command_line, context->jobid);
+        CreateBackupScripts(fields[1], fields[2], fields[3], level_to_run(context), command_line, context->jobid);
     if (error != SCRIPT_WRITTEN) {
         script_ended(context->jobid, false);
         JOB_MESSAGE(context->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));

@@ -8,6 +8,7 @@
 
 #include "plugins/common/job_end.h"
 #include "plugins/common/plugin_node.h"
+#include "plugins/common/tool.h"
 
 struct sbtlink_fd_context_t;
 
@@ -44,10 +45,10 @@ struct sbtlink_fd_context_t {
     bool plugin_active = false;
     bool piece_seen = false; // the job has taken a piece
     std::string piece_name;  // of the one that it has taken and not begun yet
-    bool saved = false;      // the storage daemon has confirmed the job
     time_t parent_deadline = 0;
     bool first_parent_check = true; // a child job hasn't seen its parent yet
 
+    Tool log_deletion; // after the backup
     std::atomic<bool> jobend = false;
     std::atomic<bool> jobcancel = false; // set by the thread of the cancel command
 

@@ -42,7 +42,7 @@ bRC freePlugin(bpContext* context) {
     PLUGIN_LOG(PL_DEBUG, "freePlugin JobId=%d.", static_cast<int>(job->jobid));
     if (job->job_type == BACKUP_JOB) {
         if (!job->piece_name.empty()) lose_piece(job, job->piece_name, false);
-        if (job->piece_seen && !job->saved) spoil_script(job->script_jobid());
+        end_part(job->script_jobid(), job->jobid, false);
     }
     delete job->root_node;
     job->root_node = job->current_node = nullptr;
@@ -85,11 +85,17 @@ void cancel(sbtlink_fd_context_t* job) {
     if (!job->plugin_active) return;
     job->jobcancel = true;
     if (job->parent_jobid == 0) stopRmanScript(job->jobid);
+    job->log_deletion.stop();
     wake_all();
 }
 
 bool names_this_plugin(const char* command) {
     return std::string_view(command).substr(0, strcspn(command, ":")) == COMMAND_NAME;
+}
+
+// By now the storage daemon has said its last word.
+bool is_saved(const sbtlink_fd_context_t* job) {
+    return !job->job_end.has_failed() && !is_job_stopped(job->context);
 }
 
 bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
@@ -108,7 +114,7 @@ bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventEndBackupJob:
         if (!job->plugin_active) break;
         job->jobend = true;
-        job->saved = !job->job_end.has_failed() && !is_job_stopped(context);
+        if (WhenWhole work = end_part(job->script_jobid(), job->jobid, is_saved(job))) work(job);
         break;
     case bEventStartRestoreJob:
         job->job_type = RESTORE_JOB;

@@ -5,6 +5,8 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
+#include <utility>
 
 #include "plugins/common/daemon.h"
 #include "plugins/oracle/namepipe.h"
@@ -15,6 +17,8 @@ struct Script {
     ScriptState state = ScriptState::UNKNOWN;
     bool spoiled = false;
     std::deque<std::string> pieces;
+    std::set<uint32_t> parts; // jobs that haven't ended
+    WhenWhole when_whole;
 };
 
 constexpr size_t MOST_RESULTS = 1000; // that are kept for child jobs that come late
@@ -74,11 +78,13 @@ void delPieceNameFromMap(uint32_t jobid) {
     mapPieceName.erase(jobid);
 }
 
-void script_began(uint32_t jobid) {
+void script_began(uint32_t jobid, WhenWhole when_whole) {
     std::lock_guard guard(map_lock);
     Script& script = mapPieceName[jobid];
     script = Script();
     script.state = ScriptState::RUNNING;
+    script.parts = {jobid};
+    script.when_whole = std::move(when_whole);
     forget_old_ones();
     note_change();
 }
@@ -99,6 +105,21 @@ void script_ended(uint32_t jobid, bool well) {
 void spoil_script(uint32_t jobid) {
     std::lock_guard guard(map_lock);
     mapPieceName[jobid].spoiled = true;
+}
+
+void take_part(uint32_t script, uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    mapPieceName[script].parts.insert(jobid);
+}
+
+WhenWhole end_part(uint32_t jobid_of_script, uint32_t jobid, bool saved) {
+    std::lock_guard guard(map_lock);
+    auto found = mapPieceName.find(jobid_of_script);
+    if (found == mapPieceName.end() || found->second.parts.erase(jobid) == 0) return {};
+    Script& script = found->second;
+    if (!saved) script.spoiled = true;
+    if (script.spoiled || script.state != ScriptState::DONE || !script.parts.empty()) return {};
+    return std::exchange(script.when_whole, {});
 }
 
 ScriptState script_state(uint32_t jobid) {

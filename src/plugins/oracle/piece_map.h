@@ -2,11 +2,14 @@
 // yet, and what became of the script. Both go by the JobId of the job that runs the script. Any thread.
 //
 // A piece that RMAN believes to be saved must be. So whatever goes wrong with one, in whatever job, spoils the script's
-// whole backup, and every job that has a part in it fails.
+// whole backup, and every job that has a part in it and is still there fails.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
+
+struct sbtlink_fd_context_t;
 
 void initMap(); // forgets everything
 
@@ -17,10 +20,19 @@ void delPieceNameFromMap(uint32_t jobid);
 
 enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };
 
-void script_began(uint32_t jobid);
+// Work that must wait until the storage daemon has confirmed all jobs that have a part in the backup. It is done once, on the
+// thread of the last of them.
+using WhenWhole = std::function<void(sbtlink_fd_context_t* last)>;
+
+void script_began(uint32_t jobid, WhenWhole when_whole = {});
 void script_ended(uint32_t jobid, bool well); // pieces that are left have been announced for nothing
 void spoil_script(uint32_t jobid);            // one that runs may go on, but will have failed
 ScriptState script_state(uint32_t jobid);
+
+// The job that runs the script has a part in its backup from the start, another one once it has opened a piece.
+void take_part(uint32_t script, uint32_t jobid);
+// A job has ended, `saved` or not. Returns the work that is to be done now, if any. Once it has ended, nothing more happens.
+WhenWhole end_part(uint32_t script, uint32_t jobid, bool saved);
 
 // Waits until something of this has changed since `seen`, a former change_count(), or a second has passed: nobody tells
 // when a job has ended.

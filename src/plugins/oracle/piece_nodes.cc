@@ -9,6 +9,7 @@
 
 #include "plugins/oracle/build.h"
 #include "plugins/oracle/instances.h"
+#include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/whole_backup.h"
 
 namespace {
@@ -95,6 +96,7 @@ public:
                                    owners_of_pipes(parent->name), gives_up);
         if (pipe_fd >= 0) {
             was_opened = true;
+            if (is_backup) take_part(context->script_jobid(), context->jobid);
             return answer_io(io, 0, 0);
         }
         if (context->jobcancel) return stop(context, io);

@@ -51,8 +51,7 @@ std::string database_section(const Options& options, const char* level) {
 
 std::string logs_section(const Options& options, const char* level) {
     return channels(options[LOG_CHANNELS], level) + FormatString("   FILESPERSET %d\n", options[LOG_FILESPERSET]) +
-           "   FORMAT 'dozuze_archive_%s_%p_%t'\n   ARCHIVELOG ALL" +
-           (options.has(DELETE_LOGS) ? " DELETE INPUT;" : ";") + (level ? "\r\n" : "\n") +
+           "   FORMAT 'dozuze_archive_%s_%p_%t'\n   ARCHIVELOG ALL;" + (level ? "\r\n" : "\n") +
            release(options[LOG_CHANNELS]) + "\n";
 }
 
@@ -142,6 +141,26 @@ ScriptError fail(ScriptError error, const std::string& text) {
     return error;
 }
 
+ScriptError find_instance(const std::string& instance, Conf_Item& item) {
+    if (!instances().get_ConfItem(instance, item))
+        return fail(NO_SUCH_INSTANCE, "GetConfItem failed. InsName=" + instance + ".");
+    if (!fits_script(item)) return fail(INVALID_ARGUMENT, "invalid paramter.");
+    while (item.strOraHomePath.ends_with('/')) item.strOraHomePath.pop_back();
+    return SCRIPT_WRITTEN;
+}
+
+// The script, up to its last line. `levels`: what it does with its arguments.
+std::string shell_text(const Conf_Item& item, const std::string& base, const std::string& levels,
+                       const std::string& commands) {
+    std::string text = "CUSER=`id |cut -d\"(\" -f2 | cut -d \")\" -f1`\n";
+    text += "ORACLE_HOME=" + quoted(item.strOraHomePath) + "\nexport ORACLE_HOME\n";
+    text += "ORACLE_LIB=" + quoted(base + "agents") + "\nexport ORACLE_LIB\n";
+    text += "ORACLE_SID=" + quoted(item.strInsName) + "\nexport ORACLE_SID\n";
+    text += "ORACLE_USER=" + (item.strOraUser.empty() ? "oracle" : quoted(item.strOraUser)) + "\n\n\n" + levels;
+    text += "TARGET_CONNECT_STR=" + quoted(item.strSysUser + "/" + item.strSysPwd) + "\n";
+    return text + COMMANDS + commands + RUN_THEM;
+}
+
 } // namespace
 
 Options::Options(const std::string& text) {
@@ -164,22 +183,20 @@ ScriptError make_script(const std::string& instance, const std::string& prefix, 
     path = folder + "/" + prefix + "_" + instance + "_backup.sh";
 
     Conf_Item item;
-    if (!instances().get_ConfItem(instance, item))
-        return fail(NO_SUCH_INSTANCE, "GetConfItem failed. InsName=" + instance + ".");
-    if (!fits_script(item)) return fail(INVALID_ARGUMENT, "invalid paramter.");
-    while (item.strOraHomePath.ends_with('/')) item.strOraHomePath.pop_back();
+    if (ScriptError error = find_instance(instance, item); error != SCRIPT_WRITTEN) return error;
+    text = std::string("#!/bin/sh\n") + (level ? BEGINNING : "") +
+           shell_text(item, base, level ? "" : LEVELS, run_block(options, level)) + (level ? END : "") +
+           "exit $RSTAT\n";
+    return SCRIPT_WRITTEN;
+}
 
-    text = std::string("#!/bin/sh\n") + (level ? BEGINNING : "");
-    text += "CUSER=`id |cut -d\"(\" -f2 | cut -d \")\" -f1`\n";
-    text += "ORACLE_HOME=" + quoted(item.strOraHomePath) + "\nexport ORACLE_HOME\n";
-    text += "ORACLE_LIB=" + quoted(base + "agents") + "\nexport ORACLE_LIB\n";
-    text += "ORACLE_SID=" + quoted(instance) + "\nexport ORACLE_SID\n";
-    text += "ORACLE_USER=" + (level || item.strOraUser.empty() ? "oracle" : quoted(item.strOraUser)) + "\n\n\n";
-    if (!level) text += LEVELS;
-    text += "TARGET_CONNECT_STR=" + quoted(item.strSysUser + "/" + item.strSysPwd) + "\n";
-    text += COMMANDS + run_block(options, level) + RUN_THEM;
-    if (level) text += END;
-    text += "exit $RSTAT\n";
+ScriptError make_log_deletion(const std::string& instance, std::string& text) {
+    std::string base;
+    if (!GetClientBasePath(base)) return fail(NO_BASE_PATH, "GetClientBasePath failed.");
+    Conf_Item item;
+    if (ScriptError error = find_instance(instance, item); error != SCRIPT_WRITTEN) return error;
+    text = shell_text(item, base, "", "DELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES TO DEVICE TYPE sbt;\n") +
+           "exit $RSTAT\n";
     return SCRIPT_WRITTEN;
 }
 

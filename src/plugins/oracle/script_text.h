@@ -22,7 +22,7 @@ enum Option {
     SAVE_CONTROLFILE,
     SAVE_DATABASE,
     SAVE_LOGS,
-    DELETE_LOGS, // once they are saved
+    DELETE_LOGS, // once the jobs are confirmed that have saved them
     SWITCH_LOG,  // archives the current one after the database
     SKIP_OFFLINE,
     SKIP_READONLY,
@@ -49,5 +49,8 @@ struct Options {
 // and the JobId, which it hands on to the media library.
 ScriptError make_script(const std::string& instance, const std::string& prefix, const std::string& option_text,
                         const char* level, std::string& path, std::string& text);
+
+// Makes the text of a script that deletes the archived logs which have been saved. The shell reads it from its input.
+ScriptError make_log_deletion(const std::string& instance, std::string& text);
 
 ScriptError write_script(const std::string& path, const std::string& text); // only its owner can read it

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "plugins/common/tool.h"
+#include "plugins/oracle/after_backup.h"
 #include "plugins/oracle/build.h"
 #include "plugins/oracle/piece_map.h"
 #include "plugins/oracle/rman_script.h"
@@ -130,7 +131,7 @@ void run_script(Script* script) {
 
 int startRmanScript(sbtlink_fd_context_t* context, const std::string& command_line) {
     collect_ended();
-    script_began(context->jobid);
+    script_began(context->jobid, begin_backup(context));
     std::lock_guard guard(sc_lock);
     Script& script = scripts.emplace_back(context, context->jobid, command_line);
     try {

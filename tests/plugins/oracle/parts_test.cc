@@ -116,6 +116,21 @@ TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
     }
 }
 
+TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
+    for (uint32_t failing : {0u, 7u, 8u}) {
+        script_began(7, [](sbtlink_fd_context_t*) {});
+        take_part(7, 8);
+        EXPECT_FALSE(end_part(7, 9, false)) << "it has no part";
+        if (failing == 8) {
+            EXPECT_FALSE(end_part(7, 8, false));
+        }
+        script_ended(7, true);
+        EXPECT_FALSE(end_part(7, 7, failing != 7));
+        EXPECT_EQ(!end_part(7, 8, true), failing != 0) << failing;
+        EXPECT_FALSE(end_part(7, 8, true));
+    }
+}
+
 // --- The script ---------------------------------------------------------------------------------------------------------
 
 TEST_F(Oracle, RmanGetsTheLoginUnchangedAndNotAsAnArgument) {
@@ -170,6 +185,7 @@ TEST_F(Oracle, AScriptThatIsThereStaysUnlessToldOtherwise) {
     EXPECT_EQ(create("1"), 0);
     const std::string first = text_of(script);
     EXPECT_THAT(first, HasSubstr("SPFILE;"));
+    EXPECT_THAT(first, Not(HasSubstr("CONTROLFILE")));
     EXPECT_EQ(create("0-1-0-0-0-0-0-0-0-0-0-0-0"), 0); // thirteen of them
     EXPECT_EQ(text_of(script), first);
     EXPECT_THAT(text_of(script + ".temp"), HasSubstr("CURRENT CONTROLFILE;"));
