@@ -157,7 +157,9 @@ void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr); // a null storage changes
 
 // --- Volumes of running jobs (volumes_in_use.cc) ------------------------------------------------------------------------
 void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr); // the job works on it from now on
-std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running restore reads
+std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running job reads
+// While the job's list names them (numbers, separated by commas), nobody takes these or their volumes away.
+void hold_earlier_jobs(DirJcr* jcr, const char* jobs);
 // True when a running job works on the volume or has data there, and when the catalog can't tell. `by_other_jobs`: that
 // this job works on it doesn't count. `db`: a handle that the caller has locked; null: the job's.
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db = nullptr);

@@ -1,5 +1,6 @@
 // Data between a file daemon and the catalog: plug-in objects that a restore gives back to it, and the attributes of
 // the files on a client, from which a verify job builds what later ones compare with.
+#include "director/job/client_record.h"
 #include "director/job/daemon_links.h"
 #include "findlib/streams.h"
 #include "lib/core/system.h"
@@ -8,7 +9,6 @@
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
 
-#include <charconv>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -87,32 +87,6 @@ bool send_restore_objects(DirJcr* jcr) {
 
 namespace {
 
-// "<file index> <stream> <word> <rest>"; the rest may hold binary data.
-struct ClientRecord {
-    int32_t file_index = 0;
-    int32_t stream = 0;
-    char* word = nullptr; // ends with a NUL
-    char* rest = nullptr;
-    char* end = nullptr;
-    int fields = 0; // found
-
-    ClientRecord(char* message, int32_t length) : end(message + length) {
-        auto* at = const_cast<char*>(std::from_chars(message, end, file_index).ptr);
-        if (at == message || *at != ' ') return;
-        fields = 1;
-        char* second = at + 1;
-        at = const_cast<char*>(std::from_chars(second, end, stream).ptr);
-        if (at == second || *at != ' ') return;
-        fields = 2;
-        word = at + 1;
-        at = static_cast<char*>(memchr(word, ' ', static_cast<size_t>(end - word)));
-        if (!at) return;
-        *at = 0;
-        rest = at + 1;
-        fields = 3;
-    }
-};
-
 void store_waiting_file(DirJcr* jcr) {
     if (!jcr->cached_attribute) return;
     jcr->cached_attribute = false;
@@ -122,13 +96,13 @@ void store_waiting_file(DirJcr* jcr) {
 }
 
 bool take_file(DirJcr* jcr, POOLMEM*& message, const ClientRecord& record) {
-    auto* name_end = static_cast<char*>(memchr(record.rest, 0, static_cast<size_t>(record.end - record.rest)));
-    if (!name_end || !memchr(name_end + 1, 0, static_cast<size_t>(record.end - name_end - 1))) return false;
+    char* attributes = record.attributes();
+    if (!attributes) return false;
     store_waiting_file(jcr);
     ATTR_DBR* ar = jcr->ar;
     *ar = {};
     ar->fname = record.rest;
-    ar->attr = name_end + 1;
+    ar->attr = attributes;
     ar->FileIndex = jcr->FileIndex = static_cast<uint32_t>(record.file_index);
     ar->Stream = static_cast<uint32_t>(record.stream);
     ar->JobId = jcr->JobId;

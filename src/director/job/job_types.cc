@@ -1,18 +1,7 @@
 // The types of jobs and the three steps that each brings along: its set-up, its run and its end.
 #include "director/job/jobs.h"
-#include "lib/messages/report.h"
 
 namespace {
-
-// Types whose own files aren't part of this build yet: their jobs end as failed and say so.
-bool refuse(DirJcr* jcr, const char* kind) {
-    Jmsg(jcr, M_FATAL, 0, "%s jobs are not available\n", kind);
-    return false;
-}
-
-void end_refused(DirJcr* jcr, int status) {
-    update_job_end(jcr, status);
-}
 
 constexpr JobTypeRow job_types[] = {
     {JT_BACKUP, do_backup_init, do_backup, backup_cleanup},
@@ -32,14 +21,4 @@ const JobTypeRow* find_job_type(int32_t type) {
         }
     }
     return nullptr;
-}
-
-bool do_verify_init(DirJcr* jcr) {
-    return refuse(jcr, "Verify");
-}
-bool do_verify(DirJcr* jcr) {
-    return refuse(jcr, "Verify");
-}
-void verify_cleanup(DirJcr* jcr, int TermCode) {
-    end_refused(jcr, TermCode);
 }

@@ -75,14 +75,6 @@ bool prepare_reading(DirJcr* jcr) {
     return get_or_create_fileset_record(jcr);
 }
 
-// While the list names the earlier job, nobody takes it or its volumes away, and no other job copies it as well.
-void hold_earlier_job(DirJcr* jcr, JobId_t JobId) {
-    jcr->lock();
-    if (!jcr->JobIds) jcr->JobIds = get_pool_memory(PM_MESSAGE);
-    pm_strcpy(jcr->JobIds, JobId == 0 ? "" : std::to_string(JobId).c_str());
-    jcr->unlock();
-}
-
 // 1: there is something to read, 0: there is nothing to do, -1: failed.
 int find_earlier_job(DirJcr* jcr) {
     int found = getJob_to_migrate(jcr);
@@ -92,7 +84,7 @@ int find_earlier_job(DirJcr* jcr) {
         Jmsg(jcr, M_FATAL, 0, "JobId %u is no backup that has ended well.\n", earlier.JobId);
         return -1;
     }
-    hold_earlier_job(jcr, earlier.JobId);
+    hold_earlier_jobs(jcr, std::to_string(earlier.JobId).c_str());
     if (create_restore_bootstrap_file(jcr) < 0) {
         Jmsg(jcr, M_FATAL, 0, "Create bootstrap file failed.\n");
         return -1;
@@ -349,7 +341,7 @@ bool store_successor(DirJcr* jcr) {
 
 // The new job has the files now; the volumes lose theirs when the earlier job's retention is over.
 void purge_migrated_job(DirJcr* jcr) {
-    hold_earlier_job(jcr, 0);
+    hold_earlier_jobs(jcr, "");
     UAContext* ua = new_ua_context(jcr);
     std::string JobId = std::to_string(jcr->previous_jr.JobId);
     if (jcr->job->purgemigrationjob) {
@@ -434,7 +426,7 @@ void mac_cleanup(DirJcr* jcr, int TermCode, int writerTermCode) {
     await_catalog(jcr);
     dequeue_messages(jcr);
     if (jcr->wjcr && !end_writing(jcr, writerTermCode)) TermCode = JS_ERROR_TERMINATED;
-    hold_earlier_job(jcr, 0);
+    hold_earlier_jobs(jcr, "");
     update_job_end(jcr, TermCode);
     if (!db_get_job_record(jcr, jcr->db, &jcr->jr)) {
         Jmsg(jcr, M_WARNING, 0, "Error getting Job record for Job report: ERR=%s", db_strerror(jcr->db));

@@ -28,6 +28,13 @@ std::set<JobId_t> get_jobs_in_use() {
     return jobs;
 }
 
+void hold_earlier_jobs(DirJcr* jcr, const char* jobs) {
+    jcr->lock();
+    if (!jcr->JobIds) jcr->JobIds = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(jcr->JobIds, jobs);
+    jcr->unlock();
+}
+
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db) {
     bool handed_out = false;
     JCR* other;

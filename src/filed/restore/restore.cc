@@ -251,7 +251,7 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
 
 // --- The run --------------------------------------------------------------------------------------------------------
 
-bool read_record_head(const char* text, int32_t* stream, uint32_t* size) {
+static bool read_record_head(const char* text, RecordHead* head) {
     constexpr std::string_view word = "rechdr";
     if (!std::string_view(text).starts_with(word)) return false;
     const char* end = text + strlen(text);
@@ -263,44 +263,53 @@ bool read_record_head(const char* text, int32_t* stream, uint32_t* size) {
         if (error != std::errc()) return false;
         text = rest;
     }
-    *stream = static_cast<int32_t>(numbers[3]);
-    *size = static_cast<uint32_t>(numbers[4]);
+    *head = {static_cast<int32_t>(numbers[2]), static_cast<int32_t>(numbers[3]), static_cast<uint32_t>(numbers[4])};
     return true;
 }
 
-// Whether the records are over because the storage daemon has said so.
-static bool is_end_of_data(FD_JCR* jcr, BSOCK* sd, int32_t received) {
-    if (received == -1 && (sd->msglen == BNET_EOD || sd->msglen == BNET_EOD_POLL)) return true;
+// After a message that is no record's header: whether the records are over because the storage daemon has said so.
+static Received end_of_records(FD_JCR* jcr, BSOCK* sd, int32_t received) {
+    if (received == -1 && (sd->msglen == BNET_EOD || sd->msglen == BNET_EOD_POLL)) return Received::end_of_data;
     if (!jcr->is_job_canceled()) {
         Jmsg(jcr, M_FATAL, 0, "Lost the connection to the Storage daemon before the end of the data. ERR=%s\n",
              sd->bstrerror());
     }
-    return false;
+    return Received::failed;
+}
+
+Received receive_record(FD_JCR* jcr, RecordHead* head) {
+    BSOCK* sd = jcr->store_bsock;
+    if (jcr->is_job_canceled()) return Received::failed;
+    if (int32_t received = bget_msg(sd); received < 0) return end_of_records(jcr, sd, received);
+    if (!read_record_head(sd->msg, head)) {
+        Jmsg(jcr, M_FATAL, 0, "Record header scan error: %s\n", sd->msg);
+        return Received::failed;
+    }
+    if (bget_msg(sd) < 0) {
+        if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "Data record error. ERR=%s\n", sd->bstrerror());
+        return Received::failed;
+    }
+    if (static_cast<uint32_t>(sd->msglen) != head->size) {
+        Jmsg(jcr, M_FATAL, 0, "Actual data size %d not same as header %d\n", sd->msglen, head->size);
+        return Received::failed;
+    }
+    return Received::record;
 }
 
 // Reads and restores records until they end. False: something went wrong, or the job was cancelled.
 static bool restore_records(FD_JCR* jcr, Restore& rctx) {
     BSOCK* sd = jcr->store_bsock;
-    while (!jcr->is_job_canceled()) {
-        if (int32_t received = bget_msg(sd); received < 0) return is_end_of_data(jcr, sd, received);
+    for (;;) {
+        RecordHead head;
+        if (Received received = receive_record(jcr, &head); received != Received::record) {
+            return received == Received::end_of_data;
+        }
         rctx.prev_stream = rctx.stream;
-        if (!read_record_head(sd->msg, &rctx.full_stream, &rctx.size)) {
-            Jmsg(jcr, M_FATAL, 0, "Record header scan error: %s\n", sd->msg);
-            return false;
-        }
-        rctx.stream = rctx.full_stream & STREAMMASK_TYPE;
-
-        if (bget_msg(sd) < 0) {
-            if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "Data record error. ERR=%s\n", sd->bstrerror());
-            return false;
-        }
-        if (static_cast<uint32_t>(sd->msglen) != rctx.size) {
-            Jmsg(jcr, M_FATAL, 0, "Actual data size %d not same as header %d\n", sd->msglen, rctx.size);
-            return false;
-        }
+        rctx.full_stream = head.stream;
+        rctx.stream = head.stream & STREAMMASK_TYPE;
+        rctx.size = head.size;
         if (!restore_record(jcr, rctx, sd->msg, sd->msglen)) return false;
     }
-    return false;
 }
 
 static void report_ignored(FD_JCR* jcr, const Unsupported& ignored) {

@@ -48,9 +48,17 @@ struct r_ctx {
     RESTORE_CIPHER_CTX fork_cipher_ctx;
 };
 
-// Takes the stream, with its marks, and the data's length out of a record's header
-// "rechdr <session> <session time> <file index> <stream> <length>". False when that isn't one.
-bool read_record_head(const char* text, int32_t* stream, uint32_t* size);
+// The header of a record from a volume: "rechdr <session> <session time> <file index> <stream> <length>".
+struct RecordHead {
+    int32_t file_index;
+    int32_t stream; // with its marks
+    uint32_t size;  // of the data
+};
+
+// Receives the next record, whose data are then the storage connection's message. `failed`: after a message, or when the
+// job has been cancelled.
+enum class Received { record, end_of_data, failed };
+Received receive_record(FD_JCR* jcr, RecordHead* head);
 
 // Finishes the current file: the rest of its data, its attributes, then what was delayed. False: the restore can't go
 // on.

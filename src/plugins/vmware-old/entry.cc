@@ -104,7 +104,10 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventSince:
     case bEventEndFileSet:
     case bEventPluginCommand: return bRC_OK;
-    default: JOB_MESSAGE(context, JOB_ERROR, "unknown event=%d\n", static_cast<int>(event->eventType)); return bRC_OK;
+    default:
+        if (event->eventType <= bEventComponentInfo) return bRC_OK; // of other kinds of jobs
+        JOB_MESSAGE(context, JOB_ERROR, "unknown event=%d\n", static_cast<int>(event->eventType));
+        return bRC_OK;
     }
 }
 

@@ -145,6 +145,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventEndFileSet:
     case bEventPluginCommand: return bRC_OK;
     default:
+        if (event->eventType <= bEventComponentInfo) return bRC_OK; // of other kinds of jobs
         JOB_MESSAGE(context, JOB_ERROR, "unknown event=%d\n", static_cast<int>(event->eventType));
         PLUGIN_LOG(PL_ERROR, "unknown event=%d.", static_cast<int>(event->eventType));
         return bRC_OK;

@@ -48,8 +48,8 @@ TEST_F(JobLife, AFailureIsStoredAsOne) {
     EXPECT_EQ(status("BadEnd"), "E\t1\n") << "though it ended well before its last script";
     EXPECT_NE(run("Impatient", 60), 0u);
     EXPECT_EQ(status("Impatient"), "A\t1\n");
-    EXPECT_EQ(run("Check"), 0u) << "its type isn't built yet";
-    EXPECT_EQ(status("Check"), "f\t1\n");
+    EXPECT_NE(run("Check"), 0u);
+    EXPECT_EQ(status("Check"), "f\t1\n") << "there is no earlier job to compare with";
 }
 
 TEST_F(JobLife, ADuplicateGivesWay) {
