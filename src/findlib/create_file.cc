@@ -109,6 +109,30 @@ static bool path_already_seen(JCR* jcr, const char* path, int length) {
     return false;
 }
 
+// Where a later backup has a folder, a file that this restore has made gives way: it is an older backup's, or came for its
+// data alone, which have another name by now. False after a message.
+static bool clear_way_for_folder(JCR* jcr, char* path) {
+    if (!jcr->path_list) return true;
+    for (char* end = path; *end;) {
+        end += strspn(end, "/");
+        end += strcspn(end, "/");
+        const char behind = *end;
+        *end = 0;
+        struct stat there;
+        const bool is_in_way = path_list_lookup_file(jcr, path) && lstat(SystemName(path), &there) == 0 &&
+                               !S_ISDIR(there.st_mode) && !S_ISLNK(there.st_mode);
+        const bool ok = !is_in_way || unlink(SystemName(path)) == 0;
+        if (!ok) {
+            berrno error;
+            Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), path,
+                 error.bstrerror());
+        }
+        *end = behind;
+        if (!ok) return false;
+    }
+    return true;
+}
+
 static bool make_folder_above(JCR* jcr, ATTR* attr) {
     char* slash = strrchr(attr->ofname, '/');
     if (!slash || !slash[1]) {
@@ -121,7 +145,8 @@ static bool make_folder_above(JCR* jcr, ATTR* attr) {
     if (!ok) {
         DMSG(50, "Make path %s\n", attr->ofname);
         mode_t mode = attr->statp.st_mode | 0300;
-        ok = makepath(attr, attr->ofname, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1);
+        ok = clear_way_for_folder(jcr, attr->ofname) &&
+             makepath(attr, attr->ofname, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1);
         if (!ok) {
             DMSG(10, "Could not make path. %s\n", attr->ofname);
             jcr->cached_pnl = 0;
@@ -274,6 +299,7 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     case FT_DIREND:
     case FT_DIRSTART:
         DMSG(200, "Make dir mode=%o dir=%s\n", mode, attr->ofname);
+        if (!clear_way_for_folder(jcr, attr->ofname)) return CF_ERROR;
         return makepath(attr, attr->ofname, mode, mode | 0300, attr->statp.st_uid, attr->statp.st_gid, 0) ? CF_CREATED
                                                                                                           : CF_ERROR;
     case FT_DELETED:

@@ -126,7 +126,7 @@ TEST_F(Restore, makes_links_and_nodes) {
     EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, path, 'a', path), CF_CREATED);
     EXPECT_EQ(restore(FT_SPEC, S_IFSOCK | 0600, path), CF_CREATED);
     EXPECT_EQ(read_file(path), "restored");
-    EXPECT_EQ(file(tree / "f/below"), CF_ERROR);
+    EXPECT_EQ(file(tree.file("somebody's", "") + "/below"), CF_ERROR);
     EXPECT_EQ(restore(FT_BASE, S_IFREG | 0600, tree / "x"), CF_ERROR);
     EXPECT_EQ(jcr->JobErrors, 2u) << "what a base job has is no error";
 }
@@ -177,6 +177,15 @@ TEST_F(Restore, clears_the_way_of_data_that_has_another_name) {
         EXPECT_EQ(file(place), holds_more ? CF_ERROR : CF_OPEN_FOR_DATA);
         EXPECT_EQ(read_file(other), "restored");
         EXPECT_EQ(access((place + "/a/b").c_str(), F_OK), holds_more ? 0 : -1);
+        std::filesystem::remove_all(place);
+
+        // And the other way round: a folder comes where only the data lies.
+        attr->statp.st_nlink = 2;
+        EXPECT_EQ(file(place), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0600, other, 'a', place), CF_CREATED);
+        attr->statp.st_nlink = 1;
+        EXPECT_EQ(holds_more ? file(place + "/a/b") : folder(place + "/"), holds_more ? CF_OPEN_FOR_DATA : CF_CREATED);
+        EXPECT_EQ(read_file(other), "restored");
         std::filesystem::remove_all(place);
     }
     std::filesystem::create_directory(tree / "empty");

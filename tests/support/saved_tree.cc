@@ -59,6 +59,14 @@ bool SavedTree::is_certain() const {
            std::all_of(entries.begin(), entries.end(), [](const auto& entry) { return entry.second.is_certain; });
 }
 
+SavedTree as_saved(const TreeState& folder) {
+    SavedChain chain;
+    SavedJob full;
+    full.seen = folder;
+    chain.add(full);
+    return chain.newest();
+}
+
 std::vector<std::string> differences(const SavedTree& expected, const TreeState& found) {
     std::vector<std::string> lines;
     for (const auto& [name, saved] : expected.entries) {
@@ -129,7 +137,12 @@ void SavedChain::add(const SavedJob& job) {
             state.tree.entries[name] = saved;
         }
     }
-    if (job.level != 'F' && !job.accurate) state.tree.unknown = base.tree.unknown;
+    for (const std::string& name : base.tree.unknown) {
+        if (!job.accurate || is_in(state.missed, name)) state.tree.unknown.insert(name);
+    }
+    for (const std::string& name : state.missed) { // what was there before comes back
+        if (is_in(base.tree.unknown, name)) state.tree.unknown.insert(name);
+    }
     state.tree.unknown.insert(job.moved.begin(), job.moved.end());
     newest_ = state;
     if (job.level == 'F') full_ = newest_;
@@ -182,6 +195,7 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
             if (now.size != entry.size || now.changed != entry.changed) changed.insert(entry.file);
         } else if (now.is_folder() || entry.is_folder()) {
             *conflict = true;
+            parted.insert(entry.file);
         } else {
             now = entry;
             SavedEntry& folder = result.entries[folder_of(name)];

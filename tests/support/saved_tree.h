@@ -30,6 +30,8 @@ struct SavedTree {
     bool is_certain() const;
 };
 
+SavedTree as_saved(const TreeState& folder); // by a Full that could read all of it
+
 // What a restore has made otherwise, one line for each entry; at most a few of them.
 std::vector<std::string> differences(const SavedTree& expected, const TreeState& found);
 

@@ -61,6 +61,9 @@ private:
     void back_up();
     void make_full();
     void run_disturbed(const std::string& command, SavedJob& job, JobEnd& end);
+    JobEnd run_and_cancel(const std::string& command);
+    int start_neighbour();
+    void end_neighbour(int JobId, const State& state, bool is_full);
     std::set<ino_t> lock_files();
     void unlock_files();
     void restore_beside(const State& state, bool is_newest);
@@ -68,10 +71,11 @@ private:
     bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
     void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
 
-    const std::string folder_, tree_, locks_;
+    const std::string folder_, tree_, locks_, neighbour_;
     Random random_;
     std::string story_;
     const uint64_t accurate_jobs_; // in 100
+    int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
     SavedChain chain_;
@@ -79,9 +83,9 @@ private:
 };
 
 Play::Play(std::string folder, uint64_t seed)
-    : folder_(std::move(folder)), tree_(folder_ + "/tree"), locks_(folder_ + "/unreadable"), random_(seed),
-      accurate_jobs_(random_.below(3) * 50), system_(folder_ + "/system", conditions()),
-      changes_(tree_, random_.next()) {
+    : folder_(std::move(folder)), tree_(folder_ + "/tree"), locks_(folder_ + "/unreadable"),
+      neighbour_(folder_ + "/neighbour"), random_(seed), accurate_jobs_(random_.below(3) * 50),
+      system_(folder_ + "/system", conditions()), changes_(tree_, random_.next()) {
     std::filesystem::create_directories(tree_);
     std::ofstream(system_.setting("fileset_list")) << tree_ << "\n";
 }
@@ -90,6 +94,15 @@ std::map<std::string, std::string> Play::conditions() {
     std::filesystem::create_directories(locks_);
     const std::string preload = "LD_PRELOAD=" + build_folder() + "/tests/preload";
     std::map<std::string, std::string> settings;
+    std::filesystem::create_directories(folder_ + "/system/etc");
+    std::ofstream(folder_ + "/system/etc/more-director.conf")
+        << "Pool { Name = Small; Pool Type = Backup; Label Format = Small-; Storage = storage; Maximum Volume Bytes = "
+        << 500'000 + random_.below(5'000'000) << " }\n"
+        << "FileSet { Name = Neighbour; Include { Options { signature = MD5 }; File = " << neighbour_ << " } }\n"
+        << "Job { Name = Neighbour; Type = Backup; Agent Type = file_system; Level = Full; Client = client\n"
+        << "  FileSet = Neighbour; Storage = storage; Pool = Small; Messages = Standard }\n";
+    devices_ = random_.chance(60) ? 1 : 3;
+    settings["STACK_DEVICES"] = std::to_string(devices_);
     settings["STACK_ENV_client"] = preload + "/unreadable_files.so UNREADABLE_FILES=" + locks_;
     constexpr const char* CLOCKS[] = {"0", "0", "0.3", "-0.3", "0.9", "-0.9", "2.5", "-400.5"};
     const std::string ahead = random_.one_of(CLOCKS);
@@ -144,6 +157,39 @@ void Play::run_disturbed(const std::string& command, SavedJob& job, JobEnd& end)
     job.moved = changes_.take_moved();
 }
 
+// The job may be faster than that, and then counts.
+JobEnd Play::run_and_cancel(const std::string& command) {
+    const int JobId = system_.start_job(command);
+    usleep(static_cast<useconds_t>(random_.below(400'000)));
+    system_.ask("cancel jobid=" + std::to_string(JobId) + " yes");
+    return system_.wait_for(JobId);
+}
+
+// Another backup that writes to the same volumes meanwhile.
+int Play::start_neighbour() {
+    std::filesystem::remove_all(neighbour_);
+    std::filesystem::create_directories(neighbour_);
+    TreeChanges(neighbour_, random_.next()).change(40);
+    return system_.start_job("run job=Neighbour level=Full yes");
+}
+
+void Play::end_neighbour(int JobId, const State& state, bool is_full) {
+    const JobEnd end = system_.wait_for(JobId);
+    if (!end.is_clean()) throw Fault("the neighbour's backup complains:\n" + end.complaints());
+    const std::string where = folder_ + "/restored";
+    std::string jobs = std::to_string(JobId);
+    if (is_full)
+        jobs = random_.chance(50) ? jobs + "," + std::to_string(state.JobId) : std::to_string(state.JobId) + "," + jobs;
+    const JobEnd restored = system_.wait_for(
+        system_.start_job("restore client=client where=" + where + " jobid=" + jobs + " all done yes"));
+    const std::string what = "restore " + std::to_string(restored.JobId) + " of the jobs " + jobs;
+    const std::vector<std::string> lines = differences(as_saved(read_tree(neighbour_)), read_tree(where + neighbour_));
+    if (!lines.empty()) throw Fault(what + ", neighbour:\n  " + lines.front());
+    if (is_full) compare(state.tree, where + tree_, what);
+    if (!restored.is_clean()) throw Fault(what + " complains:\n" + restored.complaints());
+    std::filesystem::remove_all(where);
+}
+
 void Play::back_up() {
     SavedJob job;
     constexpr int LEVELS[] = {'I', 'I', 'I', 'I', 'I', 'D', 'D', 'F'};
@@ -154,9 +200,17 @@ void Play::back_up() {
     if (!disturbed && random_.chance(30)) job.unreadable = lock_files();
 
     const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
-    std::string command = std::string("run job=Backup level=") + level + " accurate=" + (job.accurate ? "yes" : "no");
+    std::string command =
+        std::string("run job=Backup level=") + level + " accurate=" + (job.accurate ? "yes" : "no") + " pool=Small";
     JobEnd end;
-    if (disturbed) {
+    if (random_.chance(25)) {
+        end = run_and_cancel(command + " yes");
+        tell(std::to_string(end.JobId) + ": cancelled");
+    }
+    const int neighbour = random_.chance(40) ? start_neighbour() : 0;
+    if (end.status == 'T' || end.status == 'W') {
+        tell("too late");
+    } else if (disturbed) {
         run_disturbed(command + " yes", job, end);
     } else {
         end = system_.wait_for(system_.start_job(command + " yes"));
@@ -171,6 +225,7 @@ void Play::back_up() {
         throw Fault("the backup ended with " + std::string(1, end.status) + "\n" + end.complaints());
     chain_.add(job);
     states_.push_back({end.JobId, chain_.newest()});
+    if (neighbour != 0) end_neighbour(neighbour, states_.back(), job.level == 'F');
 }
 
 // Out of the earlier jobs, without the client: the state stays as it was.
@@ -190,8 +245,9 @@ void Play::restore_beside(const State& state, bool is_newest) {
     const std::string where = folder_ + "/restored";
     const std::string command = "restore client=client where=" + where;
     const std::string id = std::to_string(state.JobId);
-    const JobEnd end = system_.wait_for(is_newest ? system_.start_job(command + " select current all done yes")
-                                                  : system_.start_job(command + " all done yes", {"12", id}));
+    const JobEnd end =
+        system_.wait_for(is_newest ? system_.start_job(command + " fileset=Listed select current all done yes")
+                                   : system_.start_job(command + " all done yes", {"12", id}));
     const std::string what = "restore " + std::to_string(end.JobId) + " of the state of job " + id;
     compare(state.tree, where + tree_, what);
     if (!end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
@@ -227,7 +283,7 @@ void Play::run() {
     changes_.change(60);
     for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
         back_up();
-        if (random_.chance(15)) make_full();
+        if (random_.chance(15) && devices_ > 1) make_full(); // one device can't read and write at once
         restore_beside(states_.back(), true);
         if (random_.chance(40)) {
             const State& state = random_.chance(50) ? states_.back() : random_.one_of(states_);
