@@ -114,10 +114,12 @@ foreach(source ${tool_sources})
     target_link_libraries(tool_${name} PRIVATE test_support lib_plain director_proto director_proto_headers OpenSSL::Crypto)
 endforeach()
 
-# tests/standin/NAME/ is a program that stands in for one that cannot be had here, built as tests/standin/NAME.
+# tests/standin/NAME/ stands in for a program or a library that cannot be had here; it is built into tests/standin.
 add_executable(standin_rman tests/standin/rman/rman.cc)
 set_target_properties(standin_rman PROPERTIES OUTPUT_NAME rman RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/standin)
 add_dependencies(standin_rman tool_ask_client)
+add_library(standin_vddk MODULE tests/standin/vddk/vddk.cc)
+set_target_properties(standin_vddk PROPERTIES OUTPUT_NAME vixDiskLib LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/standin)
 
 # tests/preload/NAME.cc is a library that stands in front of the system's own in one daemon: LD_PRELOAD names
 # tests/preload/NAME.so.
