@@ -30,8 +30,11 @@ std::string_view EarlierFiles::keep(const char* text, const char* more) {
 void EarlierFiles::add(char** row) {
     if (only_ != 0 && strtoul(row[JOB_ID], nullptr, 10) != only_) return;
     const std::string_view name = keep(row[PATH], row[NAME]);
-    EarlierFile& file = files_[name];
-    file = {name, keep(row[ATTRIBUTES]), keep(row[CHECKSUM] ? row[CHECKSUM] : ""), false, nullptr};
+    auto [place, is_new] = files_.try_emplace(name, EarlierFile{name, {}, {}, false, nullptr});
+    EarlierFile& file = place->second;
+    file.attributes = keep(row[ATTRIBUTES]);
+    file.digest = keep(row[CHECKSUM] ? row[CHECKSUM] : "");
+    if (!is_new) return; // saved twice: the file set names it, and a folder above it
     (last_ ? last_->next : first_) = &file;
     last_ = &file;
 }

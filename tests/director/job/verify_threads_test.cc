@@ -64,7 +64,7 @@ protected:
                       " VSS=0 Encrypt=0\n");
             talk.signal(BNET_TERMINATE);
         };
-        // What an earlier job has saved: /etc/a and /etc/b.
+        // What an earlier job has saved: /etc/a, which its file set names twice, and /etc/b.
         sql("INSERT INTO Path (PathId,Path) VALUES (10,'/etc/');"
             "INSERT INTO Filename (FilenameId,Name) VALUES (11,'a'),(12,'b');"
             "INSERT INTO Client (ClientId,Name,Uname) VALUES (15,'scripted','');"
@@ -73,7 +73,7 @@ protected:
             "(3,'pruned','pruned','B','F',15,'T','2019-01-01',2);"
             "UPDATE Job SET PurgedFiles=1 WHERE JobId=3;"
             "INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat,MD5) VALUES (1,1,10,11,'" +
-            packet() + "','digest'),(2,1,10,12,'" + packet() + "','digest')");
+            packet() + "','digest'),(2,1,10,12,'" + packet() + "','digest'),(3,1,10,11,'" + packet() + "','digest')");
     }
 
     // Runs a verify against the earlier job and gives back how it ended.
@@ -146,6 +146,7 @@ TEST_F(Verify, WhatTheFilesSayDecidesHowItEnds) {
         {"changed content", {a, digest_line(1, "other"), b}, "D", "      MD5 digest differs. File=other Cat=digest\n"},
         {"not asked for", {file_line(1, "/etc/a", "Vp"), digest_line(1, "other"), b}, "T", "Verify OK"},
         {"a new file", {a, b, file_line(3, "/etc/c"), digest_line(3)}, "D", "New file: /etc/c\n"},
+        {"another missing file", {a}, "D", "      /etc/b\n"},
         {"a missing file", {b}, "D", "The following files are in the Catalog but not on disk:\n"},
         {"a digest of another file", {a, digest_line(2)}, "f", "MD5/SHA1 index 2 not same as attributes 1\n"},
         {"no record", {a, "1 1"}, "f", "bad attributes, expected 3 fields got 1\n"},
