@@ -65,12 +65,40 @@ start_systems() {
         fail "the vSphere server can't be registered"
 }
 
-restore_machine() { # JOBID LEVEL(F, I or D) [NEW_NAME]: into a new machine, or the same one
-    local options=(N "$2" "$1" policy "$server" backup "$password" "${3:-}" store host dc)
-    [[ ${3:-} ]] || options[0]=S
-    expect_ok "$(start_plugin_restore "$1" "vmware:$(fields "${options[@]}")")" "the restore of job $1"
+# What a guest does.
+write_disk() { # MACHINE NUMBER OFFSET_IN_KB KB
+    dd if=/dev/urandom of="$(disk_of "$1" "${2#0}")" bs=1K seek="$3" count="$4" conv=notrunc status=none
 }
 
-expect_disk() { # WANTED FILE WHAT
-    cmp "$1" "$2" >&2 || fail "$3 differs"
+# Starts a backup and waits for its first read (or that number). The disks as they were at its snapshot are then $work/LEVEL.0
+# and .1, its job $jobid.
+hold_backup() { # LEVEL MACHINE [READ]
+    echo "${3:-1}" >"$vsphere/faults/hold"
+    cp "$(disk_of "$2")" "$work/$1.0"
+    cp "$(disk_of "$2" 1)" "$work/$1.1"
+    jobid=$(start_job "run job=$job level=$1 yes")
+    wait_until 120 "the first read of the $1 backup" test -e "$vsphere/faults/held"
 }
+
+save_state() { # LEVEL MACHINE, which writes on while it is saved
+    hold_backup "$1" "$2"
+    write_disk "$2" 0 100 300
+    write_disk "$2" 0 20000 50
+    write_disk "$2" 1 7000 1000
+    rm "$vsphere/faults/held"
+    expect_ok "$jobid" "the $1 backup"
+}
+
+expect_state() { # LEVEL MACHINE
+    cmp "$work/$1.0" "$(disk_of "$2")" >&2 || fail "the first disk of $2 isn't as the $1 backup saved it"
+    cmp "$work/$1.1" "$(disk_of "$2" 1)" >&2 || fail "the second disk of $2 isn't as the $1 backup saved it"
+}
+
+start_machine_restore() { # JOBID LEVEL(F, I or D) [NEW_NAME]: into a new machine, or the same one; prints the JobId
+    local options=(N "$2" "$1" policy "$server" backup "$password" "${3:-}" store host dc)
+    [[ ${3:-} ]] || options[0]=S
+    start_plugin_restore "$1" "vmware:$(fields "${options[@]}")"
+}
+restore_machine() { expect_ok "$(start_machine_restore "$@")" "the restore of job $1"; }
+
+expect_no_snapshots() { [[ -z $(ls "$vsphere/snapshots") ]] || fail "snapshots are left: $(ls "$vsphere/snapshots")"; }

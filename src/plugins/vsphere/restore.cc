@@ -84,18 +84,40 @@ bool MachineRestore::find_machine(bpContext* context, CWebSerWrapper& session) {
     return true;
 }
 
-// Makes the disks that the machine lacks, and notes which file stands for which disk of the backup.
+// Makes the disks that the machine lacks, and notes which file stands for which disk of the backup. A disk that has come in
+// the place of another one since the last restored backup, as after a restore over the machine, comes in its place here too.
 bool MachineRestore::add_disks(bpContext* context, CWebSerWrapper& session) {
     std::string folder;
     if (!session.GetVM_VMXFilePath(folder)) return fail(context, texts_.no_path, target_vm_);
+    auto is_of_backup = [&](const UuidToVMDKFile& file) {
+        return std::any_of(devices_.begin(), devices_.end(), [&](const auto& each) { return each.uuid == file.uuid; });
+    };
+    auto find_file = [&](auto judge) { return std::find_if(files_.begin(), files_.end(), judge); };
     std::vector<VMDiskDevice> missing;
-    for (size_t i = 0; i < devices_.size(); i++) {
-        VMDiskDevice& device = devices_[i];
-        if (std::any_of(files_.begin(), files_.end(), [&](const auto& file) { return file.uuid == device.uuid; }))
-            continue;
-        device.file_name = folder + target_vm_ + (i ? "_" + std::to_string(i) : "") + ".vmdk";
+    for (const VMDiskDevice& device : devices_) {
+        if (find_file([&](const auto& file) { return file.uuid == device.uuid; }) == files_.end())
+            missing.push_back(device);
+    }
+    auto is_replaced = [&](const VMDiskDevice& disk, const std::string& file) {
+        auto known = find_file([&](const auto& each) { return each.file == file; });
+        if (known == files_.end() || is_of_backup(*known)) return false;
+        bool is_wanted = std::any_of(missing.begin(), missing.end(), [&](const auto& each) {
+            return each.controller_key == disk.controller_key && each.unit_number == disk.unit_number;
+        });
+        if (is_wanted) files_.erase(known);
+        return is_wanted;
+    };
+    if (level != 'F' && !missing.empty() && !session.RemoveVMDisks(true, is_replaced))
+        return fail(context, texts_.no_removal_of_disks, target_vm_);
+    for (VMDiskDevice& device : missing) {
+        auto number =
+            std::find_if(devices_.begin(), devices_.end(), [&](const auto& each) { return each.uuid == device.uuid; }) -
+            devices_.begin();
+        do { // another disk may have that name since an earlier backup
+            device.file_name = folder + target_vm_ + (number ? "_" + std::to_string(number) : "") + ".vmdk";
+            number++;
+        } while (find_file([&](const auto& file) { return file.file == device.file_name; }) != files_.end());
         files_.push_back({device.uuid, device.file_name});
-        missing.push_back(device);
     }
     if (!session.AddVMNeedDisks(missing)) return fail(context, texts_.no_disks, target_vm_);
     return SaveUuidToVMDKFile(state_path("_vmres.info", false), files_) ||

@@ -194,6 +194,10 @@ bool CWebSerWrapper::GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks) {
 
 bool CWebSerWrapper::RemoveVMAllDisk(bool delete_files) {
     PLUGIN_LOG(PL_DEBUG, "RemoveVMAllDisk.");
+    return RemoveVMDisks(delete_files, [](const VMDiskDevice&, const std::string&) { return true; });
+}
+
+bool CWebSerWrapper::RemoveVMDisks(bool delete_files, const DiskJudge& judge) {
     CGuardLock guard(lock_);
     Element config, runtime;
     if (!ensure_vm()) return false;
@@ -209,6 +213,8 @@ bool CWebSerWrapper::RemoveVMAllDisk(bool delete_files) {
     std::string spec = "<spec>";
     for (const Element& device : hardware->children) {
         if (!is_virtual_disk(device)) continue;
+        const Element* backing = device.child("backing");
+        if (!judge(read_disk(device), backing ? backing->text_of("fileName") : "")) continue;
         spec += "<deviceChange>" + xml_element("operation", "remove");
         if (delete_files) spec += xml_element("fileOperation", "destroy");
         device.append_as("device", spec);

@@ -46,7 +46,9 @@ public:
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
     bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
     bool RemoveVMAllDisk(bool delete_files);
-    bool AddVMNeedDisks(const std::vector<VMDiskDevice>& disks); // makes their files too
+    using DiskJudge = std::function<bool(const VMDiskDevice& disk, const std::string& file)>;
+    bool RemoveVMDisks(bool delete_files, const DiskJudge& judge); // those that it says true to
+    bool AddVMNeedDisks(const std::vector<VMDiskDevice>& disks);   // makes their files too
 
     // --- Its snapshots ---
     bool CreateVMSnapshot(const std::string& name);
