@@ -3,6 +3,7 @@
 command -v python3 >/dev/null || { echo "There is no python3 here: skipped" >&2; exit 77; }
 vsphere=$work/vsphere
 password='p&w$`#1'
+address=(127.0.0.1 0) # and port; 0: a free one
 mkdir -p "$vsphere/store"
 
 clean_up() { [[ ! ${server_pid:-} ]] || kill -KILL "$server_pid" 2>/dev/null || true; }
@@ -23,14 +24,14 @@ new_machine() { # NAME MEGABYTES ...: a disk each, half of it random bytes, the 
 
 # With its machines, before the system.
 start_vsphere() {
-    openssl req -x509 -newkey rsa:2048 -nodes -days 30 -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1 \
+    openssl req -x509 -newkey rsa:2048 -nodes -days 30 -subj "/CN=${address[0]}" -addext "subjectAltName=IP:${address[0]}" \
         -keyout "$work/vsphere.key" -out "$work/vsphere.pem" 2>/dev/null || fail "no certificate"
     printf '%s\n' backup "$password" "$(openssl x509 -in "$work/vsphere.pem" -noout -fingerprint -sha1 | cut -d = -f 2)" >"$vsphere/login"
-    "$top/tests/standin/vsphere/server" "$vsphere" "$work/vsphere.pem" "$work/vsphere.key" >"$work/vsphere.log" 2>&1 </dev/null &
+    "$top/tests/standin/vsphere/server" "$vsphere" "$work/vsphere.pem" "$work/vsphere.key" "${address[@]}" >"$work/vsphere.log" 2>&1 </dev/null &
     server_pid=$!
     disown # its end is no news
     wait_until 120 "the start of the vSphere server" test -s "$vsphere/port"
-    server=127.0.0.1:$(<"$vsphere/port")
+    server=${address[0]}:$(<"$vsphere/port")
     export STACK_ENV_client="SSL_CERT_FILE=$work/vsphere.pem VSPHERE_STANDIN=$vsphere"
     mkdir -p "$dir"/{sbin,lib/vddklib}
     ln -s "$build/bin/dsxfer" "$dir/sbin/"
