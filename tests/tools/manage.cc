@@ -8,6 +8,11 @@
 // that come between the replies are printed behind "| ". Exit status: 0 when every request got its reply, 1 when the
 // director couldn't be reached or the login failed, 2 when the connection ended first or an argument is wrong.
 //
+//   manage DIR --sizes REQUEST ...
+//
+// prints only the number of bytes of each reply behind its name: for measures of the director, since the text form of a long
+// list takes longer than the list.
+//
 //   manage DIR --any SEED COUNT [FIELD=VALUE ...]
 //
 // sends COUNT requests of every type, whose bodies are random bytes or whose fields hold what breaks careless programs,
@@ -189,8 +194,8 @@ std::unique_ptr<Message> receive_reply(int connection, uint32_t code, const std:
     }
 }
 
-// Sends "NAMEReq { ... }" and prints the reply. Null after a failure.
-std::unique_ptr<Message> exchange(int connection, const std::string& argument) {
+// Sends "NAMEReq { ... }" and prints the reply, or only its size. Null after a failure.
+std::unique_ptr<Message> exchange(int connection, const std::string& argument, bool only_size) {
     size_t end = argument.find_first_of(" {");
     std::string name = argument.substr(0, end);
     if (name.ends_with("Req")) name.resize(name.size() - 3);
@@ -208,7 +213,11 @@ std::unique_ptr<Message> exchange(int connection, const std::string& argument) {
     if (!parser.ParseFromString(fields, request.get())) return nullptr;
     if (!send_request(connection, known->second, *request)) return nullptr;
     auto reply = receive_reply(connection, known->second, name);
-    if (reply) std::cout << name << "Resp {\n" << reply->DebugString() << "}\n" << std::flush;
+    if (reply && only_size) {
+        std::cout << name << "Resp " << reply->ByteSizeLong() << "\n" << std::flush;
+    } else if (reply) {
+        std::cout << name << "Resp {\n" << reply->DebugString() << "}\n" << std::flush;
+    }
     return reply;
 }
 
@@ -324,8 +333,9 @@ int main(int count, char** arguments) {
         std::cout << sent << "\n";
         return sent < 0 ? 2 : 0;
     }
-    for (int i = 2; i < count; i++) {
-        if (!exchange(connection, arguments[i])) {
+    bool only_sizes = std::string(arguments[2]) == "--sizes";
+    for (int i = only_sizes ? 3 : 2; i < count; i++) {
+        if (!exchange(connection, arguments[i], only_sizes)) {
             std::cerr << "manage: no reply to " << arguments[i] << "\n";
             return 2;
         }

@@ -126,7 +126,8 @@ void send_reply(const Message& reply, uint32_t type, UAContext* ua) {
     header.set_msgtype(type);
     socket->msg = check_pool_memory_size(socket->msg, size + MGMT_HEADER_SIZE + 1);
     header.SerializeToArray(socket->msg, MGMT_HEADER_SIZE);
-    whole->SerializeToArray(socket->msg + MGMT_HEADER_SIZE, size);
+    // The sizes inside are known from ByteSizeLong; for a long list, finding them again would take as long as writing it.
+    whole->SerializeWithCachedSizesToArray(reinterpret_cast<uint8_t*>(socket->msg + MGMT_HEADER_SIZE));
     socket->msg[MGMT_HEADER_SIZE + size] = 0;
     LOGMSG(AL_TRACE, "send pkg nLength=%d,HeadLen=%d.", static_cast<int>(size), MGMT_HEADER_SIZE);
     socket->msglen = size + MGMT_HEADER_SIZE;

@@ -85,7 +85,9 @@ void log_message(unsigned level, const char* label, const google::protobuf::Mess
 template<class Request, class Reply, class Work>
 int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Work work) {
     Request request;
-    google::protobuf::Arena memory; // a list may have a million texts
+    google::protobuf::ArenaOptions blocks;
+    blocks.max_block_size = 64 << 10; // a list may have a million texts
+    google::protobuf::Arena memory(blocks);
     Reply& reply = *google::protobuf::Arena::CreateMessage<Reply>(&memory);
     int error = MGMT_OK;
     if (!parse_request(ua, request)) {
