@@ -142,6 +142,14 @@ void SavedChain::add(const SavedJob& job) {
     }
     for (const std::string& name : state.missed) { // what was there before comes back
         if (is_in(base.tree.unknown, name)) state.tree.unknown.insert(name);
+        // Its data may have been saved under a name that is gone, which comes back with them, and the folders above it.
+        const auto saved = base.tree.entries.find(name);
+        if (saved == base.tree.entries.end()) continue;
+        for (std::string other : state.tree.names[saved->second.file]) {
+            if (job.seen.contains(other)) continue;
+            while (!job.seen.contains(folder_of(other))) other = folder_of(other);
+            state.tree.unknown.insert(other);
+        }
     }
     state.tree.unknown.insert(job.moved.begin(), job.moved.end());
     newest_ = state;
@@ -169,6 +177,7 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
     *conflict = false;
     SavedTree result;
     for (const auto& [name, entry] : live) result.entries[name] = {entry, LIVE | entry.inode};
+    const auto before = result.entries;
 
     std::set<uint64_t> parted;  // files of which not all names come back
     std::set<uint64_t> changed; // and of these, those with a name that stays as it is and has other data by now
@@ -208,8 +217,10 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
         if (names == saved.names.end()) continue;
         for (const std::string& other : names->second) {
             const auto now = live.find(other);
-            if (now == live.end() || entry.file == file_at(saved, other)) continue;
-            if (!now->second.is_file() || !is_replaced(now->second, entry, replace)) {
+            if (entry.file == file_at(saved, other)) continue;
+            const bool is_kept =
+                now != live.end() && (!now->second.is_file() || !is_replaced(now->second, entry, replace));
+            if (is_kept || has_no_folder(before, other)) {
                 parted.insert(entry.file);
                 changed.insert(entry.file);
             }

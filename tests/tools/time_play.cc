@@ -75,6 +75,7 @@ private:
     Random random_;
     std::string story_;
     const uint64_t accurate_jobs_; // in 100
+    const bool is_calm_ = getenv("CALM") != nullptr;
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -175,7 +176,8 @@ int Play::start_neighbour() {
 
 void Play::end_neighbour(int JobId, const State& state, bool is_full) {
     const JobEnd end = system_.wait_for(JobId);
-    if (!end.is_clean()) throw Fault("the neighbour's backup complains:\n" + end.complaints());
+    // A job that was cancelled while its volume ended may leave the size to be corrected, with a warning.
+    if (end.status != 'T' || end.errors > 0) throw Fault("the neighbour's backup fails:\n" + end.complaints());
     const std::string where = folder_ + "/restored";
     std::string jobs = std::to_string(JobId);
     if (is_full)
@@ -195,7 +197,7 @@ void Play::back_up() {
     constexpr int LEVELS[] = {'I', 'I', 'I', 'I', 'I', 'D', 'D', 'F'};
     if (!states_.empty()) job.level = random_.one_of(LEVELS);
     job.accurate = random_.below(100) < accurate_jobs_;
-    const bool disturbed = random_.chance(25);
+    const bool disturbed = random_.chance(25) && !is_calm_;
     changes_.show_moves(chain_.last_seen(), accurate_jobs_ == 100);
     if (!disturbed && random_.chance(30)) job.unreadable = lock_files();
 
@@ -203,7 +205,7 @@ void Play::back_up() {
     std::string command =
         std::string("run job=Backup level=") + level + " accurate=" + (job.accurate ? "yes" : "no") + " pool=Small";
     JobEnd end;
-    if (random_.chance(25)) {
+    if (random_.chance(25) && !is_calm_) {
         end = run_and_cancel(command + " yes");
         tell(std::to_string(end.JobId) + ": cancelled");
     }
@@ -306,6 +308,7 @@ int main(int argc, char* argv[]) {
         Play play(folder, strtoull(argv[2], nullptr, 10));
         try {
             play.run();
+            if (getenv("STORY")) printf("Seed %s\n%s", argv[2], play.story().c_str());
             return 0;
         } catch (const std::exception& error) {
             story = play.story() + "FAILED: " + error.what();
