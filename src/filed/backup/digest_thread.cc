@@ -41,7 +41,7 @@ void DigestThread::work() {
 uint32_t DigestThread::hand_over(const Block& block) {
     uint32_t next = given_.load(std::memory_order_relaxed);
     blocks_[next % PLACES] = block;
-    given_.store(next + 1, std::memory_order_release);
+    given_ = next + 1; // in full order: notify_one must not look for a sleeper before the number can be seen
     given_.notify_one();
     return next + 1;
 }
