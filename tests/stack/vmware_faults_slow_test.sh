@@ -56,6 +56,16 @@ expect_failure "$jobid" "the backup whose storage daemon died"
 start_daemon storage
 next_state
 
+# A client that dies leaves its snapshot to the next job.
+write_disk guest 0 7000 500
+hold_backup Incremental guest 2
+kill_daemon client
+rm "$vsphere/faults/held"
+[[ $(end_of_job "$jobid") == [fE] ]] || fail "the backup whose client died didn't fail"
+[[ $(ls "$vsphere/snapshots") ]] || fail "there is no snapshot to remove"
+(export "${STACK_ENV_client%% *}" "${STACK_ENV_client#* }"; start_daemon client)
+next_state
+
 # A restore that can't write says so; the next one is whole.
 echo 2 >"$vsphere/faults/write"
 expect_failure "$(start_machine_restore "$jobid" I copy)" "the restore that can't write"

@@ -41,6 +41,14 @@ restore_machine "$differential" D later
 restore_machine "$jobid" I later
 expect_state Incremental later
 
+# On a client that has lost its own files these come first.
+rm -r "$dir/data/policy"
+[[ $(end_of_job "$(start_machine_restore "$full" F last)") == [fE] ]] || fail "a machine is restored without its state files"
+files=$(printf " file=/@VMWARE/$server/policy/guest_$full%s" _vmdksector.info _vmdisk.info .vmx)
+expect_ok "$(start_job "restore client=$client where=\"\" jobid=$full $files all done yes")" "the restore of the state files"
+restore_machine "$full" F last
+expect_state Full last
+
 expect_no_snapshots
 grep -rlF -e "$password" "$dir/log" "$dir/working" "$dir/data" "$dir/sbin" && fail "the password stands in a file"
 exit 0
