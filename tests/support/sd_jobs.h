@@ -230,11 +230,12 @@ private:
 // The director's side of one job. A thread answers the daemon from "run" to the end line.
 class JobLink : public DirectorLink {
 public:
-    JobLink(Catalog& catalog, const std::string& job, int type) : job(job), catalog_(catalog) {
+    JobLink(Catalog& catalog, const std::string& job, int type, int level = 'F') : job(job), catalog_(catalog) {
         static std::atomic<uint32_t> last_id = 1000;
         uint32_t session = 0, session_time = 0;
         char reply_key[1001] = "";
         std::string line = job_line(++last_id, job, type);
+        line.replace(line.find("level=70"), 8, "level=" + std::to_string(level));
         if (!catalog.spool_size.empty()) {
             line.replace(line.find("SpoolData=0"), 11, "SpoolData=1");
             line.replace(line.find("SpoolSize=0"), 11, "SpoolSize=" + catalog.spool_size);

@@ -14,6 +14,7 @@
 #include "storage/volume/record.h"
 
 struct VOL_LIST;
+class ReadAhead;
 
 // Results of DCR::check_volume_label.
 enum VolumeCheck : int { VOL_CHECK_NEXT = 1, VOL_CHECK_OK = 2, VOL_CHECK_REREAD = 3, VOL_CHECK_ERROR = 4 };
@@ -30,11 +31,12 @@ public:
     SD_JCR* jcr; // null: the daemon's own
     DEVICE* dev; // the device that it works on now
     DEVICE* orig_dev;
-    DEVRES* device;   // the device's resource
-    DEV_BLOCK* block; // owned
-    DEV_RECORD* rec;  // owned
-    pthread_t tid;    // the thread that made it
-    int32_t spool_fd; // data spool file; -1: none
+    DEVRES* device;        // the device's resource
+    DEV_BLOCK* block;      // owned
+    DEV_RECORD* rec;       // owned
+    ReadAhead* read_ahead; // null: blocks are read when they are asked for (volume/read_ahead.h)
+    pthread_t tid;         // the thread that made it
+    int32_t spool_fd;      // data spool file; -1: none
     bool spool_data, spooling, despooling, despool_wait;
     Shared<bool> NewVol;                  // the device went to another volume: set the parameters before the next block
     bool WroteVol;                        // data was written since the last JobMedia record

@@ -143,7 +143,7 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block) {
     DMSG(390, "Read binbuf = %d block_len=%d\n", block->binbuf, length);
 
     const bool has_checksum = block->CheckSum != 0; // the device that wrote the block may have made none
-    if (block->read_len < length || !dev->do_checksum() || !has_checksum) return true;
+    if (block->read_len < length || !dev->do_checksum() || !has_checksum || block->was_read_ahead) return true;
     uint32_t checksum = checksum_of(block, length);
     if (checksum == block->CheckSum) return true;
     Mmsg(dev->errmsg, "Volume data error at %u:%u!\nBlock checksum mismatch in block=%u len=%d: calc=%x blk=%x\n",

@@ -46,12 +46,13 @@ struct DEV_BLOCK {
     uint32_t VolSessionTime;
     uint32_t read_errors; // header and checksum errors met with this buffer
     uint32_t CheckSum;
-    int32_t BlockVer;   // 2, or 1 for an old block read back
-    int32_t FirstIndex; // first positive file index among the record headers; 0: none yet
-    int32_t LastIndex;  // the last one
-    bool has_header;    // writing: it was made when the block was spooled
-    char* bufp;         // writing: next free byte; reading: next unread byte
-    POOLMEM* buf;       // the block image
+    int32_t BlockVer;    // 2, or 1 for an old block read back
+    int32_t FirstIndex;  // first positive file index among the record headers; 0: none yet
+    int32_t LastIndex;   // the last one
+    bool has_header;     // writing: it was made when the block was spooled
+    bool was_read_ahead; // reading: the checksum is right, and the device's file still stands before the block
+    char* bufp;          // writing: next free byte; reading: next unread byte
+    POOLMEM* buf;        // the block image
 };
 
 // An empty buffer of the device's maximum block size. Free it with free_block.

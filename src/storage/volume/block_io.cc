@@ -10,6 +10,7 @@
 
 #include "lib/core/system.h"
 #include "storage/storage.h"
+#include "storage/volume/read_ahead.h"
 #include "storage/volume/spool.h"
 
 static constexpr int MAX_TRIES = 4;
@@ -213,7 +214,11 @@ static uint32_t length_in_header(const DEV_BLOCK* block) {
 
 // A tape gives one block whatever is asked. On a disk the blocks lie back to back and are mostly of one size: that much
 // is read, and the rest where a block is longer. A FIFO can't go back, so nothing behind the block may be taken.
-static ssize_t read_block_bytes(DEVICE* dev, DEV_BLOCK* block) {
+static ssize_t read_block_bytes(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    DEV_BLOCK* block = dcr->block;
+    block->was_read_ahead = false;
+    if (const uint32_t length = dcr->read_ahead ? dcr->read_ahead->take() : 0) return length;
     if (dev->is_tape()) return read_with_retries(dev, block->buf, block->buf_len);
     uint32_t first = dev->is_fifo() ? BLKHDR2_LENGTH : std::clamp(block->block_len, uint32_t{1024}, block->buf_len);
     ssize_t total = read_with_retries(dev, block->buf, first);
@@ -341,8 +346,8 @@ static bool note_read_block(DCR* dcr) {
     }
     dev->file_addr += length;
     dev->file_size += length;
-    bool ran_into_next = !dev->is_tape() && block->read_len != length;
-    return !ran_into_next || seek_to_file_addr(dcr);
+    bool is_elsewhere = !dev->is_tape() && (block->read_len != length || block->was_read_ahead);
+    return !is_elsewhere || seek_to_file_addr(dcr);
 }
 
 static bool is_foreign_tape_label(const DCR* dcr) {
@@ -371,7 +376,7 @@ static bool read_next_block(DCR* dcr) {
             Mmsg(dev->errmsg, "Block buffer size looping problem on device %s\n", dev->print_name());
             return report_read_error(dcr);
         }
-        ssize_t count = read_block_bytes(dev, block);
+        ssize_t count = read_block_bytes(dcr);
         if (count < 0) {
             read_gave_error(dcr);
             if (!forge_on || !dev->is_file() || !step_over(dcr)) return false;
@@ -427,6 +432,7 @@ bool DCR::read_block_from_dev(bool) {
 
 bool DCR::read_block_from_device(bool check_block_numbers) {
     bool ok = dev->lock_for_job(jcr) ? read_block_from_dev(check_block_numbers) : read_failed(block);
+    if (read_ahead) ok ? read_ahead->begin() : read_ahead->drop();
     dev->dbg_rUnlock();
     return ok;
 }

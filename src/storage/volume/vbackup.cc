@@ -14,6 +14,7 @@
 #include "storage/storage.h"
 #include "storage/volume/cloud_objects.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/read_ahead.h"
 
 struct VirtualFull {
     struct File { // as its own session knows it
@@ -127,7 +128,10 @@ static bool make_session(SD_JCR* jcr) {
     jcr->run_time = time(nullptr);
     jcr->JobFiles = 0;
     jcr->virtual_full = &made;
-    ok = ok && read_records(jcr->read_dcr, record_cb, mount_next_read_volume);
+    if (ok) {
+        ReadAhead ahead(jcr->read_dcr);
+        ok = read_records(jcr->read_dcr, record_cb, mount_next_read_volume);
+    }
     jcr->virtual_full = nullptr;
     ok = ok && !jcr->read_incomplete && !jcr->is_job_canceled(); // a new Full must lack nothing
     ok = finish_session(jcr, writing, ok);

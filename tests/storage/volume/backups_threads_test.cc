@@ -263,6 +263,54 @@ TEST_F(Backups, ACopyHoldsTheSame) {
     EXPECT_TRUE(restore.is_flawless()) << restore.end;
 }
 
+// The next block is read while one is written: over all changes of volumes it is the right one, and a damaged or missing
+// one still ends the job.
+TEST_F(Backups, AVirtualFullReadsAhead) {
+    Catalog catalog;
+    catalog.prefix = "Parts";
+    catalog.max_volume_bytes = 300'000;
+    const Records sent = files(17, 100, 9000);
+    Backup backup(catalog, "parts", "small");
+    backup.store(sent);
+    ASSERT_TRUE(backup.is_flawless()) << backup.end;
+    const std::vector<std::string> volumes = catalog.volumes();
+    ASSERT_GT(volumes.size(), 2u);
+    for (const std::string& volume : volumes) catalog.set(volume, "VolStatus", "Used");
+    const std::string bootstrap = catalog.bootstrap("parts", {{1, 100}});
+    catalog.prefix = "Whole";
+    catalog.max_volume_bytes = 0;
+
+    auto make_full = [&](const std::string& name) {
+        auto full = std::make_unique<JobLink>(catalog, name, 'B', 'f');
+        EXPECT_EQ(full->send_bootstrap(bootstrap), "3000 OK bootstrap\n");
+        EXPECT_THAT(full->use_device("reader", false), StartsWith("3000 OK use device"));
+        EXPECT_THAT(full->use_device("large", true), StartsWith("3000 OK use device"));
+        full->run();
+        full->wait_for_end();
+        return full;
+    };
+    const int64 before = bytes_read;
+    auto full = make_full("whole");
+    EXPECT_TRUE(full->is_flawless()) << full->end << testing::PrintToString(full->messages);
+    EXPECT_LT(bytes_read - before, 200'000); // all else was read ahead
+    Restore restore(catalog, catalog.bootstrap("whole", {{1, 100}}), "reader");
+    EXPECT_TRUE(restore.fetch() == sent);
+    EXPECT_TRUE(restore.is_flawless()) << restore.end;
+
+    const std::string path = volume_path(volumes[1]);
+    const std::string whole = read_file(path);
+    std::string damaged = whole;
+    damaged[whole.size() / 2] ^= 1;
+    const std::string cut = whole.substr(0, whole.size() / 2);
+    int number = 0;
+    for (const std::string& content : {damaged, cut}) {
+        write_file(path, content);
+        auto failed = make_full("damaged." + std::to_string(++number));
+        EXPECT_THAT(failed->end, Not(HasSubstr(" JobStatus=84 ")));
+        EXPECT_TRUE(failed->has_message("Volume data error")) << testing::PrintToString(failed->messages);
+    }
+}
+
 // --- Volumes that other programs or times have made -----------------------------------------------------------------
 
 static uint32_t number_at(const std::string& volume, size_t at) {
