@@ -49,5 +49,8 @@ report "a hundred changes at once" "$hundred" "$change" "times as long as one"
 
 measure query sql "SELECT Job.*, Client.Name, Pool.Name FROM Job JOIN Client USING (ClientId) JOIN Pool ON Pool.PoolId=Job.PoolId
     WHERE Job.UserId=7 AND JobStatus IN ('T','W','E','e','f','A') ORDER BY JobId DESC"
-measure list manage --sizes 'GetJobListReq { userid: 7 type: 66 policyname: "" client: "" pool: "" jobstatus: 0 agenttype: 0 starttime: "" endtime: "" limit: 0 }'
+jobs='GetJobListReq { userid: 7 type: 66 policyname: "" client: "" pool: "" jobstatus: 0 agenttype: 0 starttime: "" endtime: "" limit: 0 }'
+items=$(manage "$jobs" | grep -c "jobitem {")
+((items == 10000)) || { echo "the list has $items jobs" >&2; exit 1; }
+measure list manage --sizes "$jobs"
 report "a list of 10,000 jobs" "$list" "$query" "times as long as the catalog's own client takes"

@@ -10,8 +10,8 @@
 //
 //   manage DIR --sizes REQUEST ...
 //
-// prints only the number of bytes of each reply behind its name: for measures of the director, since the text form of a long
-// list takes longer than the list.
+// prints only the number of bytes of each reply behind its name, and reads no more of it: for measures of the director, since
+// the text form of a long list takes longer than the list.
 //
 //   manage DIR --any SEED COUNT [FIELD=VALUE ...]
 //
@@ -168,41 +168,45 @@ bool send_request(int connection, uint32_t code, const Message& request) {
     return send_body(connection, code, body);
 }
 
-// The next reply. Null when the connection has ended or something else came.
-std::unique_ptr<Message> receive_reply(int connection, uint32_t code, const std::string& name) {
+// The next reply, behind its header. False when the connection has ended or something else came.
+bool receive_body(int connection, uint32_t code, std::string& text) {
     for (;;) {
         unsigned char head[4];
-        if (!read_all(connection, reinterpret_cast<char*>(head), sizeof head)) return nullptr;
+        if (!read_all(connection, reinterpret_cast<char*>(head), sizeof head)) return false;
         int32_t length = static_cast<int32_t>(uint32_t{head[0]} << 24 | head[1] << 16 | head[2] << 8 | head[3]);
         if (length <= 0) continue; // a signal
-        std::string text(length, 0);
-        if (!read_all(connection, text.data(), text.size())) return nullptr;
+        text.resize(length);
+        if (!read_all(connection, text.data(), text.size())) return false;
         if (text[0] != '\x0d') {
             std::cout << "| " << text << (text.back() == '\n' ? "" : "\n");
             continue;
         }
         if (length < HEADER_SIZE || text.substr(11, 4) != number_text(code | 0x80000000, false)) {
             std::cerr << "manage: the reply has another type\n";
-            return nullptr;
+            return false;
         }
-        auto reply = new_message(name + "Resp");
-        if (!reply->ParseFromArray(text.data() + HEADER_SIZE, length - HEADER_SIZE)) {
-            std::cerr << "manage: the reply can't be read\n";
-            return nullptr;
-        }
-        return reply;
+        return true;
     }
 }
 
-// Sends "NAMEReq { ... }" and prints the reply, or only its size. Null after a failure.
-std::unique_ptr<Message> exchange(int connection, const std::string& argument, bool only_size) {
+std::unique_ptr<Message> receive_reply(int connection, uint32_t code, const std::string& name) {
+    std::string text;
+    if (!receive_body(connection, code, text)) return nullptr;
+    auto reply = new_message(name + "Resp");
+    if (reply->ParseFromArray(text.data() + HEADER_SIZE, text.size() - HEADER_SIZE)) return reply;
+    std::cerr << "manage: the reply can't be read\n";
+    return nullptr;
+}
+
+// Sends "NAMEReq { ... }" and prints the reply, or only its size. False after a failure.
+bool exchange(int connection, const std::string& argument, bool only_size) {
     size_t end = argument.find_first_of(" {");
     std::string name = argument.substr(0, end);
     if (name.ends_with("Req")) name.resize(name.size() - 3);
     auto known = REQUESTS.find(name);
     if (known == REQUESTS.end()) {
         std::cerr << "manage: no such request: " << name << "\n";
-        return nullptr;
+        return false;
     }
     auto request = new_message(name + "Req");
     std::string fields = end == std::string::npos ? "" : argument.substr(end);
@@ -210,15 +214,17 @@ std::unique_ptr<Message> exchange(int connection, const std::string& argument, b
     if (open != std::string::npos && close != std::string::npos) fields = fields.substr(open + 1, close - open - 1);
     google::protobuf::TextFormat::Parser parser;
     parser.AllowPartialMessage(true); // a request that lacks something is a test too
-    if (!parser.ParseFromString(fields, request.get())) return nullptr;
-    if (!send_request(connection, known->second, *request)) return nullptr;
-    auto reply = receive_reply(connection, known->second, name);
-    if (reply && only_size) {
-        std::cout << name << "Resp " << reply->ByteSizeLong() << "\n" << std::flush;
-    } else if (reply) {
-        std::cout << name << "Resp {\n" << reply->DebugString() << "}\n" << std::flush;
+    if (!parser.ParseFromString(fields, request.get())) return false;
+    if (!send_request(connection, known->second, *request)) return false;
+    if (only_size) {
+        std::string reply;
+        if (!receive_body(connection, known->second, reply)) return false;
+        std::cout << name << "Resp " << reply.size() - HEADER_SIZE << "\n" << std::flush;
+        return true;
     }
-    return reply;
+    auto reply = receive_reply(connection, known->second, name);
+    if (reply) std::cout << name << "Resp {\n" << reply->DebugString() << "}\n" << std::flush;
+    return reply != nullptr;
 }
 
 // --- Anything -----------------------------------------------------------------------------------------------------------
