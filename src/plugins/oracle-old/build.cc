@@ -38,14 +38,6 @@ struct State {
     }
 };
 
-// Takes down the script's result once the daemon says that it runs no more.
-void note_end() {
-    std::lock_guard guard(sc_mutex);
-    if (!runs() || !daemon_functions->check_script_isfinished()) return;
-    script_ended(script_job, State().result == 0);
-    unlink(state_file.c_str());
-}
-
 const char* level_clause(int job_level) {
     return job_level == 'Y'   ? "INCREMENTAL LEVEL=1"
            : job_level == 'Z' ? "INCREMENTAL LEVEL=1 CUMULATIVE"
@@ -68,6 +60,14 @@ std::string command_for(const std::string& path) {
 }
 
 } // namespace
+
+// Takes down the script's result once the daemon says that it runs no more.
+void note_end() {
+    std::lock_guard guard(sc_mutex);
+    if (!runs() || !daemon_functions->check_script_isfinished()) return;
+    script_ended(script_job, State().result == 0);
+    unlink(state_file.c_str());
+}
 
 void load_build() {
     PLUGIN_LOG(LOG_STARTUP, "load oracle plugin.bdate<%s> bversion<%s>.", BUILD_DATE, BUILD_VERSION);

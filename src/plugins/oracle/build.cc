@@ -74,6 +74,8 @@ Next next_piece(sbtlink_fd_context_t* context, std::string& piece) {
     }
 }
 
+void note_end() {} // the script's own thread tells
+
 void report_no_piece(sbtlink_fd_context_t* context) {
     JOB_MESSAGE(context->context, JOB_ERROR, "No oracle backup piece have been backed up in this job.\n");
 }

@@ -20,6 +20,8 @@ bRC begin_pieces(sbtlink_fd_context_t* context);
 enum class Next { PIECE, OVER, CANCELLED };
 Next next_piece(sbtlink_fd_context_t* context, std::string& piece);
 
+void note_end(); // learns of the script's end, where nobody tells; whoever waits for more than a piece's name calls it
+
 void report_no_piece(sbtlink_fd_context_t* context); // there wasn't even a first one
 
 void stopRmanScript(uint32_t jobid); // kills the job's script, if it runs, and all that it has started

@@ -66,10 +66,13 @@ bool getOraclePieceName(std::string& piece, uint32_t jobid) {
     return true;
 }
 
-void returnPieceName(const std::string& piece, uint32_t jobid) {
+bool returnPieceName(const std::string& piece, uint32_t jobid) {
     std::lock_guard guard(map_lock);
-    mapPieceName[jobid].pieces.push_front(piece);
+    Script& script = mapPieceName[jobid];
+    if (script.state != ScriptState::RUNNING) return false;
+    script.pieces.push_front(piece);
     note_change();
+    return true;
 }
 
 void delPieceNameFromMap(uint32_t jobid) {

@@ -15,7 +15,8 @@ void initMap(); // forgets everything
 
 bool addPieceNameToMap(const std::string& piece, uint32_t jobid); // false for a name that is no plain file name
 bool getOraclePieceName(std::string& piece, uint32_t jobid);      // takes the oldest one
-void returnPieceName(const std::string& piece, uint32_t jobid);   // to be the oldest again: nobody has opened its pipe
+bool returnPieceName(const std::string& piece,
+                     uint32_t jobid); // to be the oldest again, unopened; false: its script has ended
 void delPieceNameFromMap(uint32_t jobid);
 
 enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };

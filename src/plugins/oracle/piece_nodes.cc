@@ -87,6 +87,7 @@ public:
             return answer_io(io, -1, EINVAL);
         }
         gives_up = [context] {
+            note_end();
             return context->jobend || context->jobcancel || is_job_stopped(context->context) ||
                    (context->job_type == BACKUP_JOB && is_script_over(context));
         };

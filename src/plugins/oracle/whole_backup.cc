@@ -1,6 +1,7 @@
 #include "plugins/oracle/whole_backup.h"
 
 #include "plugins/oracle/build.h"
+#include "plugins/oracle/namepipe.h"
 #include "plugins/oracle/piece_map.h"
 
 bool is_script_over(const sbtlink_fd_context_t* context) {
@@ -10,11 +11,14 @@ bool is_script_over(const sbtlink_fd_context_t* context) {
 
 void lose_piece(sbtlink_fd_context_t* context, const std::string& piece, bool opened) {
     const uint32_t script = context->script_jobid();
-    if (!opened && context->parent_jobid != 0 && (context->jobcancel || is_job_stopped(context->context)))
-        return returnPieceName(piece, script); // another job can still save it
+    if (!opened && context->parent_jobid != 0 && (context->jobcancel || is_job_stopped(context->context)) &&
+        returnPieceName(piece, script))
+        return; // another job can still save it
     context->job_end.item_failed();
     spoil_script(script);
-    if (!opened) stopRmanScript(script);
+    if (opened) return;
+    stopRmanScript(script);
+    remove_namepipe(piece.c_str()); // nobody will read it
 }
 
 void conclude_pieces(sbtlink_fd_context_t* context) {
