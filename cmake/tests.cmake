@@ -133,7 +133,7 @@ foreach(source ${preload_sources})
 endforeach()
 
 if(whole_system_threads)
-    add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console)
+    add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console tool_manage)
 endif()
 
 # bench/NAME.cc is a measure of its own, built and run by bench/run; director_NAME.cc, filed_NAME.cc and storage_NAME.cc
