@@ -1,3 +1,4 @@
+// The director's few global variables.
 #include "director/director.h"
 
 char* configfile;

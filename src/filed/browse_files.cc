@@ -1,3 +1,4 @@
+// Lists folders of this host for the management console.
 #include "filed/browse_files.h"
 
 #include <dirent.h>

@@ -1,3 +1,4 @@
+// Translates access control lists between the saved text and the system's attribute.
 #include "findlib/acl_text.h"
 
 #include <grp.h>

@@ -1,3 +1,4 @@
+// Reaches files whose names are longer than a system call takes.
 #include "findlib/system_name.h"
 
 #include <cerrno>

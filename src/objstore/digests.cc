@@ -1,3 +1,4 @@
+// Digests for signed requests, by way of OpenSSL.
 #include "objstore/digests.h"
 
 #include <openssl/evp.h>

@@ -1,3 +1,4 @@
+// Writes and reads the XML documents that both kinds of object store share.
 #include "objstore/documents.h"
 
 void read_document(StoreReply& reply, const char* root, XmlDocument& document) {

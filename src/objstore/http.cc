@@ -1,3 +1,4 @@
+// Sends single HTTP requests over connections that stay open, by way of libcurl.
 #include "objstore/http.h"
 
 #include <curl/curl.h>

@@ -1,3 +1,4 @@
+// Reads and writes the local end of a transfer.
 #include "objstore/local_file.h"
 
 #include <fcntl.h>

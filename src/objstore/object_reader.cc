@@ -1,3 +1,4 @@
+// Reads objects ahead of the job on helper threads.
 #include "objstore/object_reader.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Writes an object in parts on helper threads, and completes it only when it is whole.
 #include "objstore/object_writer.h"
 
 #include <algorithm>

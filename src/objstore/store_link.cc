@@ -1,3 +1,4 @@
+// Asks a store for single objects and parts, again after a passing failure.
 #include "objstore/store_link.h"
 
 #include <cstdarg>

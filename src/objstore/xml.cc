@@ -1,3 +1,4 @@
+// Reads XML documents by way of libxml2.
 #include "objstore/xml.h"
 
 #include <libxml/parser.h>

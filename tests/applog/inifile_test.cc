@@ -1,3 +1,4 @@
+// INI files: what is read, and that a rewrite loses nothing.
 #include "applog/inifile.h"
 
 #include <gtest/gtest.h>

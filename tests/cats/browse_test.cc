@@ -1,3 +1,4 @@
+// The views in which the management console browses saved files.
 #include "cats/browse.h"
 
 #include <string>

@@ -1,3 +1,4 @@
+// Rows of saved files: both roads into the catalog, and the versions that come back.
 #include "cats/files.h"
 
 #include <random>

@@ -1,3 +1,4 @@
+// What all statements of the catalog lean on.
 #include "cats/catalog_fixture.h"
 
 #include "lib/messages/report.h"

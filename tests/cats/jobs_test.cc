@@ -1,3 +1,4 @@
+// Rows of jobs, and which earlier jobs a new one builds on.
 #include "cats/jobs.h"
 
 #include "cats/catalog_fixture.h"

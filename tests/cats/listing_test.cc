@@ -1,3 +1,4 @@
+// The catalog's lists in their layouts.
 #include "cats/listing.h"
 
 #include "cats/catalog_fixture.h"

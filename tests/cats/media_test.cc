@@ -1,3 +1,4 @@
+// Rows of volumes, and which one a job is given.
 #include "cats/media.h"
 
 #include "cats/catalog_fixture.h"

@@ -1,3 +1,4 @@
+// The MySQL driver: shared handles, lost connections, every byte of a text.
 #include "cats/catalog_fixture.h"
 
 #include <thread>

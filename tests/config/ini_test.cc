@@ -1,3 +1,4 @@
+// The option files of plug-ins.
 #include "config/ini.h"
 
 #include <cstring>

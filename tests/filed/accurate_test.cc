@@ -1,3 +1,4 @@
+// Accurate jobs: which files are changed, which are gone.
 #include <set>
 #include <string>
 #include <vector>

@@ -1,3 +1,4 @@
+// The coded stat packet, and what a restored file gets of it.
 #include "findlib/attribs.h"
 
 #include <cstring>

@@ -1,3 +1,4 @@
+// The file handle, and data streams that are taken apart.
 #include "findlib/bfile.h"
 
 #include <cerrno>

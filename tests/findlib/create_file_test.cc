@@ -1,3 +1,4 @@
+// What a restore makes of each kind of file, and what it leaves alone.
 #include "findlib/create_file.h"
 
 #include <cstring>

@@ -1,3 +1,4 @@
+// The walk through a tree of files.
 #include "findlib/find.h"
 
 #include <algorithm>

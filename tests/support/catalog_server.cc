@@ -1,3 +1,4 @@
+// Starts the private database server of the tests.
 #include "catalog_server.h"
 
 #include <fcntl.h>

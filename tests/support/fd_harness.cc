@@ -1,3 +1,4 @@
+// Plays the director for a file daemon inside the test.
 #include "fd_harness.h"
 
 #include <arpa/inet.h>

@@ -1,3 +1,4 @@
+// A small object store that speaks both protocols and checks every signature.
 #include "object_store.h"
 
 #include <arpa/inet.h>

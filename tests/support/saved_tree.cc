@@ -1,3 +1,4 @@
+// What a chain of jobs must bring back.
 #include "saved_tree.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Starts the real daemons for tests in C++.
 #include "stack_system.h"
 
 #include <sys/wait.h>

@@ -1,3 +1,4 @@
+// Changes a tree of files at random.
 #include "tree_changes.h"
 
 #include <dirent.h>

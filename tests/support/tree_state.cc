@@ -1,3 +1,4 @@
+// Reads the whole state of a tree of files.
 #include "tree_state.h"
 
 #include <dirent.h>

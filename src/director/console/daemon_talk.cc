@@ -1,3 +1,4 @@
+// The console's short conversations with storage and file daemons.
 #include "director/console/daemon_talk.h"
 
 #include "director/job/daemon_links.h"

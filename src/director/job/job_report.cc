@@ -1,3 +1,4 @@
+// Writes the lines that the reports of all kinds of jobs share.
 #include "director/job/job_report.h"
 
 #include <cstring>

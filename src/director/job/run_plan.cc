@@ -1,3 +1,4 @@
+// Works out which runs of the schedules are due, also when the clock jumps.
 #include "director/job/run_plan.h"
 
 #include <algorithm>

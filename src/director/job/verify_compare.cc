@@ -1,3 +1,4 @@
+// Compares what the client reports in a verify job with the catalog's files.
 #include "director/job/verify_compare.h"
 
 #include <sys/stat.h>

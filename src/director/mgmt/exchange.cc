@@ -1,3 +1,4 @@
+// Reads management requests and sends their replies.
 #include "director/mgmt/exchange.h"
 
 #include <cstdarg>

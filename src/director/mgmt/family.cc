@@ -1,3 +1,4 @@
+// Carries the fields of management messages over to rows of the catalog and back.
 #include "director/mgmt/family.h"
 
 #include <strings.h>

@@ -1,3 +1,4 @@
+// Passes management requests on to the daemon that they concern.
 #include "director/mgmt/relay.h"
 
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// Starts the jobs of backup and copy policies, and takes policies in and out of the schedule.
 #include "director/mgmt/run_policy.h"
 
 #include <algorithm>

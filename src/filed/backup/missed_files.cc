@@ -1,3 +1,4 @@
+// Keeps the list of files that a job couldn't read, for the jobs after it.
 #include "filed/backup/missed_files.h"
 
 #include <fcntl.h>

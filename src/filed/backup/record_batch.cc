@@ -1,3 +1,4 @@
+// Gathers the records of small files, so that many leave in one system call.
 #include "filed/backup/record_batch.h"
 
 #include <arpa/inet.h>

@@ -1,3 +1,4 @@
+// Runs commands for plug-ins beside their jobs.
 #include "filed/plugins/plugin_script.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Puts the times of restored folders back once nothing changes them any more.
 #include "filed/restore/folder_times.h"
 
 #include <fcntl.h>

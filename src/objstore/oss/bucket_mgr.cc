@@ -1,3 +1,4 @@
+// Lists, makes and deletes the buckets of an OSS store.
 #include "objstore/oss/bucket_mgr.h"
 
 #include <cstdlib>

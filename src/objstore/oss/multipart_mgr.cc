@@ -1,3 +1,4 @@
+// Uploads to an OSS store in parts.
 #include "objstore/oss/multipart_mgr.h"
 
 #include <fcntl.h>

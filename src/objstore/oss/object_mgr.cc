@@ -1,3 +1,4 @@
+// Reads, writes, lists and deletes the objects of an OSS store.
 #include "objstore/oss/object_mgr.h"
 
 #include <fcntl.h>

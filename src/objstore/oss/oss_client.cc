@@ -1,3 +1,4 @@
+// Addresses and signs requests to an OSS store, and judges the replies.
 #include "objstore/oss/oss_client.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// The doors to an OSS store: each hands its work to one of the managers.
 #include "objstore/oss/oss_helper.h"
 
 #include "objstore/oss/bucket_mgr.h"

@@ -1,3 +1,4 @@
+// Lists, makes and deletes the buckets of an S3 store.
 #include <cstdio>
 #include <regex>
 

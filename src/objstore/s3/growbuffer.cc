@@ -1,3 +1,4 @@
+// A chain of chunks for data of unknown size.
 #include "objstore/s3/growbuffer.h"
 
 #include <algorithm>

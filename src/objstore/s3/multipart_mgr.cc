@@ -1,3 +1,4 @@
+// Uploads to an S3 store in parts.
 #include "objstore/s3/managers.h"
 
 bool S3MultiPartMgr::initMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status) {

@@ -1,3 +1,4 @@
+// Reads, writes, lists and deletes the objects of an S3 store.
 #include <fcntl.h>
 #include <sys/stat.h>
 

@@ -1,3 +1,4 @@
+// Addresses and signs requests to an S3 store, tries them again, and judges the replies.
 #include "objstore/s3/s3_client.h"
 
 #include <ctime>

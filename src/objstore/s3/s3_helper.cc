@@ -1,3 +1,4 @@
+// The doors to an S3 store: each hands its work to one of the managers.
 #include "objstore/s3/s3_helper.h"
 
 #include <algorithm>

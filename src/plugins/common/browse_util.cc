@@ -1,3 +1,4 @@
+// Answers the management console's browse requests for all plug-ins.
 #include "plugins/common/browse_util.h"
 
 #include <json/json.h>

@@ -1,3 +1,4 @@
+// Short forms of the file daemon's functions, for all plug-ins.
 #include "plugins/common/daemon.h"
 
 bFuncs* daemon_functions;

@@ -1,3 +1,4 @@
+// The cipher in which the stores of targets are kept.
 #include "plugins/common/des_text.h"
 
 #include <algorithm>

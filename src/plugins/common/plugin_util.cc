@@ -1,3 +1,4 @@
+// Texts, files and option fields: what several plug-ins need.
 #include "plugins/common/plugin_util.h"
 
 #include <dirent.h>

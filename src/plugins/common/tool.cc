@@ -1,3 +1,4 @@
+// Runs outside programs whose output or input is the data of a job.
 #include "plugins/common/tool.h"
 
 #include <fcntl.h>

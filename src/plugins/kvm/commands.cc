@@ -1,3 +1,4 @@
+// Runs short commands and returns their output.
 #include "plugins/kvm/commands.h"
 
 #include <cerrno>

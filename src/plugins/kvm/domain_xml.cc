@@ -1,3 +1,4 @@
+// Reads and changes libvirt's descriptions of machines.
 #include "plugins/kvm/domain_xml.h"
 
 #include <libxml/parser.h>

@@ -1,3 +1,4 @@
+// Hands a machine's images and descriptions to a backup job, one after the other.
 #include "plugins/kvm/engine.h"
 
 #include <fcntl.h>

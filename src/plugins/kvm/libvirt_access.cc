@@ -1,3 +1,4 @@
+// Opens connections to libvirt and lists its machines.
 #include "plugins/kvm/libvirt_access.h"
 
 #include <libvirt/virterror.h>

@@ -1,3 +1,4 @@
+// Makes a machine's disks stand still with overlays, and merges these back.
 #include "plugins/kvm/machine.h"
 
 #include <libvirt/virterror.h>

@@ -1,3 +1,4 @@
+// Brings a machine's images back and defines it.
 #include "plugins/kvm/restore.h"
 
 #include <fcntl.h>

@@ -1,3 +1,4 @@
+// Remembers between jobs which images are saved, and which overlays are to go.
 #include "plugins/kvm/saved_images.h"
 
 #include <fcntl.h>

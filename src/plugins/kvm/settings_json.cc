@@ -1,3 +1,4 @@
+// Reads the settings file, and writes lists of machines in JSON.
 #include "plugins/kvm/settings_json.h"
 
 #include <unistd.h>

@@ -1,3 +1,4 @@
+// Saves and restores the binary logs of an instance.
 #include "plugins/mysql/binlog_nodes.h"
 
 #include <fcntl.h>

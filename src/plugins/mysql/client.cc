@@ -1,3 +1,4 @@
+// Talks SQL with an instance.
 #include "plugins/mysql/client.h"
 
 #include <sys/socket.h>

@@ -1,3 +1,4 @@
+// Makes the command lines of the server's own tools.
 #include "plugins/mysql/commands.h"
 
 #include <fcntl.h>

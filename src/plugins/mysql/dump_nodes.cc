@@ -1,3 +1,4 @@
+// Saves and restores dumps of databases and tables.
 #include "plugins/mysql/dump_nodes.h"
 
 #include <sys/stat.h>

@@ -1,3 +1,4 @@
+// Picks the events of a binary log that a restore still needs.
 #include "plugins/mysql/log_filter.h"
 
 #include <sys/stat.h>

@@ -1,3 +1,4 @@
+// Has the server run the events that log_filter.cc leaves.
 #include "plugins/mysql/log_replay.h"
 
 #include "plugins/mysql/commands.h"

@@ -1,3 +1,4 @@
+// Keeps marks and positions in the binary logs between jobs.
 #include "plugins/mysql/log_state.h"
 
 #include <json/json.h>

@@ -1,3 +1,4 @@
+// The root and the instances of a MySQL job: what each level saves.
 #include "plugins/mysql/root_instance.h"
 
 #include <sys/stat.h>

@@ -1,3 +1,4 @@
+// Keeps the registered instances and answers the management console's requests about them.
 #include "plugins/mysql/store_browse.h"
 
 #include <cstdlib>

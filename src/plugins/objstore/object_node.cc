@@ -1,3 +1,4 @@
+// Saves and restores one object of a bucket.
 #include "plugins/objstore/object_node.h"
 
 #include <arpa/inet.h>

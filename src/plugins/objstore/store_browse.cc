@@ -1,3 +1,4 @@
+// Keeps the registered accounts and answers the management console's requests about them.
 #include "plugins/objstore/store_browse.h"
 
 #include <unistd.h>

@@ -1,3 +1,4 @@
+// Sees to what follows a whole backup: the level of the next one, and logs that may go.
 #include "plugins/oracle/after_backup.h"
 
 #include <unistd.h>

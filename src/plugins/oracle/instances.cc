@@ -1,3 +1,4 @@
+// Holds the store of the registered instances.
 #include "plugins/oracle/instances.h"
 
 #include <cstdlib>

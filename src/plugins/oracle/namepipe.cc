@@ -1,3 +1,4 @@
+// Opens, reads and writes the named pipes of backup pieces.
 #include "plugins/oracle/namepipe.h"
 
 #include <fcntl.h>

@@ -1,3 +1,4 @@
+// Hands announced pieces out to the jobs that save them, and knows how each script ended.
 #include "plugins/oracle/piece_map.h"
 
 #include <chrono>

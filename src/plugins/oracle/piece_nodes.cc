@@ -1,3 +1,4 @@
+// The root, the instances and the pieces of an Oracle job.
 #include "plugins/oracle/piece_nodes.h"
 
 #include <fcntl.h>

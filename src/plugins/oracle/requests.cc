@@ -1,3 +1,4 @@
+// Takes requests about instances apart.
 #include "plugins/oracle/requests.h"
 
 #include "plugins/common/daemon.h"

@@ -1,3 +1,4 @@
+// Writes the scripts of jobs to their files.
 #include "plugins/oracle/rman_script.h"
 
 #include <sys/stat.h>

@@ -1,3 +1,4 @@
+// Puts together the text of a backup script.
 #include "plugins/oracle/script_text.h"
 
 #include <sys/stat.h>

@@ -1,3 +1,4 @@
+// Runs backup scripts beside their jobs.
 #include "plugins/oracle/script_thread.h"
 
 #include <poll.h>

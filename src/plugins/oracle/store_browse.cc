@@ -1,3 +1,4 @@
+// Serves the requests about instances, and the announcements of pieces.
 #include "plugins/oracle/store_browse.h"
 
 #include <cstdlib>

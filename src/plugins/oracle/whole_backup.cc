@@ -1,3 +1,4 @@
+// Judges whether the backup that several jobs share is whole.
 #include "plugins/oracle/whole_backup.h"
 
 #include "plugins/oracle/build.h"

@@ -1,3 +1,4 @@
+// Keeps the older build's list of vSphere servers.
 #include "plugins/vmware-old/targets.h"
 
 #include <algorithm>

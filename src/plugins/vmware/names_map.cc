@@ -1,3 +1,4 @@
+// Hands the machines of a file set out to the jobs that save them together.
 #include "plugins/vmware/names_map.h"
 
 #include <ctime>

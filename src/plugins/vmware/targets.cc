@@ -1,3 +1,4 @@
+// Keeps the list of vSphere servers.
 #include "plugins/vmware/targets.h"
 
 #include <cstdlib>

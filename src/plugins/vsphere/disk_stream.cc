@@ -1,3 +1,4 @@
+// Reads and writes the extents of a virtual disk as one stream.
 #include "plugins/vsphere/disk_stream.h"
 
 bool DiskStream::open_to_read(const DiskPlace& place, const std::vector<ChangeSector>& extents, bool skips_zeros) {

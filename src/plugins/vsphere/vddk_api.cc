@@ -1,3 +1,4 @@
+// Loads the outside library for virtual disks.
 #include "plugins/vsphere/vddk_api.h"
 
 #include <dlfcn.h>

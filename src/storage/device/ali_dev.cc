@@ -1,3 +1,4 @@
+// Opens a bucket of an OSS store as a device.
 #include "storage/device/ali_dev.h"
 
 #include "objstore/oss/oss_helper.h"

@@ -1,3 +1,4 @@
+// Saves files as objects of a bucket, and gives objects their names.
 #include "storage/device/cloud_dev.h"
 
 #include <algorithm>

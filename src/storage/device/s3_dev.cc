@@ -1,3 +1,4 @@
+// Opens a bucket of an S3 store as a device.
 #include "storage/device/s3_dev.h"
 
 #include "objstore/s3/s3_helper.h"

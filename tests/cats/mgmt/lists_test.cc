@@ -1,3 +1,4 @@
+// The lists that the management console asks for.
 #include "cats/mgmt/lists.h"
 
 #include <gmock/gmock.h>

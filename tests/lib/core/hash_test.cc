@@ -1,3 +1,4 @@
+// The hash table.
 #include "lib/core/hash.h"
 
 #include <gtest/gtest.h>

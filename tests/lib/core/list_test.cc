@@ -1,3 +1,4 @@
+// Lists and queues.
 #include "lib/core/list.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Tracked memory and pooled buffers.
 #include "lib/core/memory.h"
 
 #include <gtest/gtest.h>

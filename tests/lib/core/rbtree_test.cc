@@ -1,3 +1,4 @@
+// The red-black tree.
 #include "lib/core/rbtree.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Reader/writer locks.
 #include "lib/core/rwlock.h"
 
 #include <atomic>

@@ -1,3 +1,4 @@
+// Helpers around the system's own calls.
 #include "lib/core/system.h"
 
 #include <cerrno>

@@ -1,3 +1,4 @@
+// The watchdog and its timers.
 #include "lib/core/timers.h"
 
 #include <atomic>

@@ -1,3 +1,4 @@
+// Times and dates as texts.
 #include "lib/core/times.h"
 
 #include <gtest/gtest.h>

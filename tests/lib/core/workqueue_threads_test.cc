@@ -1,3 +1,4 @@
+// The work queue and its threads.
 #include "lib/core/workqueue.h"
 
 #include <cerrno>

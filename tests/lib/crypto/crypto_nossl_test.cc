@@ -1,3 +1,4 @@
+// The build without OpenSSL.
 #include "lib/crypto/crypto.h"
 
 #include <gtest/gtest.h>

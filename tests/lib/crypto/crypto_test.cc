@@ -1,3 +1,4 @@
+// Signatures and encryption sessions.
 #include "lib/crypto/crypto.h"
 
 #include <gtest/gtest.h>

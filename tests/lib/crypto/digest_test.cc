@@ -1,3 +1,4 @@
+// The project's own digests and checksums against published values.
 #include "lib/crypto/digest.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// File attribute records and the names that a restore gives.
 #include "lib/job/attr.h"
 
 #include <cstring>

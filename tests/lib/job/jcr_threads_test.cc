@@ -1,3 +1,4 @@
+// Job control records: their status, their registry, and their end.
 #include "lib/job/jcr.h"
 
 #include <atomic>

@@ -1,3 +1,4 @@
+// Words and codes for jobs.
 #include "lib/job/jobtext.h"
 
 #include <gtest/gtest.h>

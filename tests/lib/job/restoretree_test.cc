@@ -1,3 +1,4 @@
+// The tree from which files are picked for a restore.
 #include "lib/job/restoretree.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The commands that run before and after jobs.
 #include "lib/job/runscript.h"
 
 #include <string>

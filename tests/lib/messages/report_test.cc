@@ -1,3 +1,4 @@
+// Messages on their way to logs, mails and operators.
 #include "lib/messages/report.h"
 
 #include <gtest/gtest.h>

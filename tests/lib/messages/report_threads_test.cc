@@ -1,3 +1,4 @@
+// Messages while their configuration is replaced.
 #include <gtest/gtest.h>
 #include <unistd.h>
 

@@ -1,3 +1,4 @@
+// Addresses in the configuration.
 #include "lib/net/address.h"
 
 #include <gtest/gtest.h>

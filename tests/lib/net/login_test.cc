@@ -1,3 +1,4 @@
+// The mutual login of two daemons.
 #include "lib/net/login.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The listening server, and connections to it.
 #include "lib/net/server.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The framed socket: its bytes, its signals, and peers that misbehave.
 #include "lib/net/socket.h"
 
 #include <arpa/inet.h>

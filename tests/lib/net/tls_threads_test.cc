@@ -1,3 +1,4 @@
+// TLS connections and peers that aren't let in.
 #include "lib/net/tls.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The time limit of child processes.
 #include <cerrno>
 #include <csignal>
 

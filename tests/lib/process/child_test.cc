@@ -1,3 +1,4 @@
+// Child processes: their pipes and how they ended.
 #include "lib/process/child.h"
 
 #include <cerrno>

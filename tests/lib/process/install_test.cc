@@ -1,3 +1,4 @@
+// The installation file and common helpers.
 #include "lib/process/install.h"
 
 #include <cstring>

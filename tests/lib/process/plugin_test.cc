@@ -1,3 +1,4 @@
+// The plug-in loader.
 #include "lib/process/plugin.h"
 
 #include <cstdlib>

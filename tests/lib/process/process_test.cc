@@ -1,3 +1,4 @@
+// A daemon's life: start, signals, a crash, the end.
 #include "lib/process/process.h"
 
 #include <cerrno>

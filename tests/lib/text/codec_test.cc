@@ -1,3 +1,4 @@
+// Codecs: base64, serialised records, compression.
 #include "lib/text/codec.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The variable expansion language.
 #include "lib/text/expand.h"
 
 #include <gtest/gtest.h>

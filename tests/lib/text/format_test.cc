@@ -1,3 +1,4 @@
+// Formatted printing.
 #include "lib/text/format.h"
 
 #include <gtest/gtest.h>

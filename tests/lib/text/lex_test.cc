@@ -1,3 +1,4 @@
+// The lexer of configuration files.
 #include "lib/text/lex.h"
 
 #include <cstdarg>

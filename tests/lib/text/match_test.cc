@@ -1,3 +1,4 @@
+// Name patterns and selection lists.
 #include "lib/text/match.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Numbers, sizes and durations as texts.
 #include "lib/text/numbers.h"
 
 #include <gtest/gtest.h>

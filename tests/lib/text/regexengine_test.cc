@@ -1,3 +1,4 @@
+// Regular expressions, also against another engine.
 #include "lib/text/regexengine.h"
 
 #include <gtest/gtest.h>

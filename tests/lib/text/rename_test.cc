@@ -1,3 +1,4 @@
+// Rules that rename restored files.
 #include "lib/text/rename.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Scanned lines and arguments.
 #include "lib/text/scan.h"
 
 #include <gtest/gtest.h>

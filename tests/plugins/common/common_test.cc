@@ -1,3 +1,4 @@
+// What all plug-ins share.
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,3 +1,4 @@
+// The KVM plug-in without a machine: descriptions, image chains, settings.
 #include <gmock/gmock.h>
 
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// The MySQL plug-in without a server: its names, options and log events.
 #include <gmock/gmock.h>
 
 #include "plugins/mysql/commands.h"

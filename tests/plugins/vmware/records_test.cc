@@ -1,3 +1,4 @@
+// What the VMware plug-in keeps between jobs, and its JSON forms.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
