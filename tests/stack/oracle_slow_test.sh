@@ -86,9 +86,18 @@ restore_piece() { # PIECE JOBID; prints the JobId of the restore
     start_job "run job=Restore bootstrap=$bootstrap where=\"\" yes"
 }
 
+# A job whose pieces were all taken by the other one says so, and has ended well otherwise.
+expect_saved() { # JOBID WHAT
+    local status
+    status=$(end_of_job "$1")
+    [[ $status != W ]] || ! grep -qF "JobId $1: Error: No oracle backup piece have been backed up in this job." "$dir/log/director.log" ||
+        (($(catalog "SELECT JobErrors FROM Job WHERE JobId = $1") > 1)) || return 0
+    [[ $status == T ]] || fail "$2 (JobId $1) ended with '$status'"
+}
+
 expect_backup() { # WHAT
-    expect_ok "$parent" "$1"
-    expect_ok "$clone" "$1, in the clone"
+    expect_saved "$parent" "$1"
+    expect_saved "$clone" "$1, in the clone"
     expect_no_remains "$1"
     [[ ! $(ls "$database/archive") ]] || fail "$1 leaves archived logs that are saved"
 }
