@@ -5,6 +5,7 @@
 #   tapelibrary/NAME     a link to the device file of each of them: those change their numbers, the names stay
 # A library names its drives by their serial numbers; sg_raw (package sg3-utils) asks it for them. One that doesn't tell
 # gets the host's other drives in the order of their addresses.
+case ${1:-} in -h | --help) sed -n '2,/^[^#]/s/^# \{0,1\}//p' "$0"; exit 0 ;; esac
 sys=${SYS_FOLDER:-/sys} dev=${DEV_FOLDER:-/dev}
 base=$(cd "$(dirname "$0")/.." && pwd) || exit 1
 result=$base/etc/nvchnger.conf links=$base/tapelibrary
