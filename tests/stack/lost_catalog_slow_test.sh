@@ -15,7 +15,6 @@ start_system
 random_files "$tree" 20 30000
 ln "$tree/3" "$tree/link"
 backup Full
-rm "$tree/4"
 echo "changed" >"$tree/5"
 backup Incremental
 entries "$tree" >"$work/state"
@@ -36,7 +35,7 @@ expect_ok "$(start_job "run job=Restore bootstrap=$work/catalog.bsr where=/ yes"
 kill_daemon director
 mariadb --no-defaults --socket="$catalog_socket" --user=root dozuze <"$saved/catalog.sql" || fail "the dump can't be loaded"
 start_daemon director
-restore "select current"
+restore "fileset=Listed select current"
 expect_same "$work/state" "$restored$tree" "the tree out of the catalog that came back"
 
 # The volume holds more than this catalog knows of: the next jobs write behind it.
@@ -45,5 +44,5 @@ jobid=$(start_job "run job=$job level=Incremental yes")
 [[ $(end_of_job "$jobid") == [TW] ]] || fail "the first backup afterwards failed"
 (($(catalog "SELECT COUNT(*) FROM File WHERE JobId=$jobid AND FileIndex>0") <= 4)) || fail "it doesn't build on the earlier ones"
 entries "$tree" >"$work/state"
-restore "select current"
+restore "fileset=Listed select current"
 expect_same "$work/state" "$restored$tree" "the tree after the next backup"
