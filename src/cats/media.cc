@@ -182,6 +182,15 @@ bool db_make_inchanger_unique(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
 
 namespace {
 
+// Reads the volume's row unless its id is known. A record that names no volume would be given the number of volumes as
+// its id, which is some other volume's.
+bool find_volume(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
+    if (mr->MediaId != 0) return true;
+    if (*mr->VolumeName) return db_get_media_record(jcr, db, mr);
+    Mmsg(db->errmsg, "Media record for Volume \"\" not found.\n");
+    return false;
+}
+
 // Removes the volume's jobs from the catalog, some at a time, since a volume may hold any number of them. What a failure
 // leaves is found again by the next purge.
 bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
@@ -203,7 +212,7 @@ bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
 
 bool db_purge_media_record(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
     CatalogLock lock(db);
-    if (mr->MediaId == 0 && !db_get_media_record(jcr, db, mr)) return false;
+    if (!find_volume(jcr, db, mr)) return false;
     if (!do_media_purge(db, mr)) return false;
     bstrncpy(mr->VolStatus, "Purged");
     return db_update_media_record(jcr, db, mr);
@@ -211,7 +220,7 @@ bool db_purge_media_record(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
 
 bool db_delete_media_record(JCR* jcr, B_DB* db, MEDIA_DBR* mr) {
     CatalogLock lock(db);
-    if (mr->MediaId == 0 && !db_get_media_record(jcr, db, mr)) return false;
+    if (!find_volume(jcr, db, mr)) return false;
     if (!bstrcmp(mr->VolStatus, "Purged") && !do_media_purge(db, mr)) return false;
     Mmsg(db->cmd, "DELETE FROM Media WHERE MediaId=%u", mr->MediaId);
     return db_sql_query(db, db->cmd);

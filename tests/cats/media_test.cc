@@ -146,6 +146,9 @@ TEST_F(MediaTest, PurgeTakesWholeJobs) {
         " FROM Job;"
         "INSERT INTO JobMedia (JobId, MediaId) SELECT JobId, " +
         std::to_string(a) + " FROM Job, seq_1_to_2 WHERE JobId<2501");
+    MEDIA_DBR nameless;
+    EXPECT_FALSE(db_purge_media_record(jcr_, db_, &nameless) || db_delete_media_record(jcr_, db_, &nameless));
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job, Media"), "5002\n") << "a record without a name takes some volume's jobs";
     MEDIA_DBR mr = volume("a");
     ASSERT_TRUE(db_purge_media_record(jcr_, db_, &mr)) << db_strerror(db_);
     EXPECT_EQ(sql("SELECT JobId FROM Job; SELECT JobId FROM File; SELECT JobId, MediaId FROM JobMedia"),
