@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "findlib/bfile.h"
+#include "findlib/create_file.h"
 #include "findlib/find.h"
 #include "findlib/system_name.h"
 #include "lib/job/attr.h"
@@ -224,6 +225,7 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
         berrno error;
         error.set_errno(ofd->berrno);
         Jmsg(jcr, M_ERROR, 0, N_("Could not finish writing file %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+        if (ofd->berrno != EINTR) remove_unfinished_file(jcr, attr);
         ok = false;
     }
     pm_strcpy(attr->ofname, "*none*");

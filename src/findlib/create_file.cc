@@ -28,7 +28,8 @@ static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must r
 // owner, mode and times, and a file from an older backup gives way to that of a later one.
 static bool is_own(JCR* jcr, const ATTR* attr) {
     const bool folder = attr->type == FT_DIREND || attr->type == FT_DIRSTART;
-    return folder ? path_list_lookup(jcr, attr->ofname) : path_list_lookup_file(jcr, attr->ofname);
+    return folder ? path_list_lookup(jcr, attr->ofname)
+                  : path_list_lookup_file(jcr, attr->ofname) || path_list_lookup_link(jcr, attr->ofname);
 }
 
 static void note_own(JCR* jcr, const ATTR* attr, int replace) {
@@ -324,4 +325,10 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
         PMSG(0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
         return CF_ERROR;
     }
+}
+
+void remove_unfinished_file(JCR* jcr, const ATTR* attr) {
+    if (attr->type != FT_REG && attr->type != FT_REGE) return; // written in place
+    if (unlink(SystemName(attr->ofname)) != 0) return;
+    Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its end is missing: %s\n"), attr->ofname);
 }

@@ -16,6 +16,10 @@ enum CreateResult : int {
 // `replace`: 'a' always, 'w' only if the saved file is newer, 'o' only if it is older, 'n' never.
 int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
 
+// Removes a regular file that was created for its data and didn't get them all, with a message. The next restore may be
+// told to bring only what is missing or older, and would take what there is for the file.
+void remove_unfinished_file(JCR* jcr, const ATTR* attr);
+
 // Makes sure that the directory `path` and all above it exist.
 bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);

@@ -174,6 +174,24 @@ TEST_F(CancelData, WaitingForRecords) {
     EXPECT_THAT(cancel_restore({"rechdr 1 1 1 1 100"}), StartsWith("2800 End Job TermCode=65 "));
 }
 
+// The next restore may be told to bring only what is missing or older.
+TEST_F(CancelData, InTheMiddleOfARestoredFile) {
+    using namespace std::string_literals;
+    const std::string record = "1 3 /f\0A A IGk B A A A Z A A A A A A A C\0\0\0000\0"s;
+    EXPECT_THAT(cancel_while([&](Director& job) {
+                    sd = start(job, "restore files=1 replace=a prelinks=0 pluginoptions= where=" + tree.root + "\n",
+                               {"3000 OK open ticket = 1\n", "3000 OK data\n"});
+                    for (const std::string& text :
+                         {"rechdr 1 1 1 1 " + std::to_string(record.size()), record, "rechdr 1 1 1 2 4"s, "half"s}) {
+                        sd->send(text);
+                    }
+                    for (int i = 0; i < 6000 && read_file(tree / "f") != "half"; i++) usleep(10'000);
+                    EXPECT_EQ(read_file(tree / "f"), "half");
+                }),
+                StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_FALSE(std::filesystem::exists(tree / "f"));
+}
+
 TEST_F(CancelData, RestoringIntoAFifoThatNobodyReads) {
     using namespace std::string_literals;
     const std::string record = "1 17 /fifo\0A A BGA B A A A A A A A A A A A C\0\0\0000\0"s;

@@ -403,6 +403,7 @@ TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_THAT(end, StartsWith(FAILED));
     EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target / "large"), HasSubstr("File too large"))));
+    EXPECT_FALSE(std::filesystem::exists(target / "large")) << "a restore of what is missing would leave it so";
     EXPECT_EQ(read_file(target / "good"), "data");
 }
 

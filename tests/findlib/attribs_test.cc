@@ -178,6 +178,7 @@ TEST_F(RestoredFile, fails_with_a_late_write_error) {
     ASSERT_EQ(bwrite(&bfd, "abc", 3), 3);
     set_cmd_plugin(&bfd, jcr);
     EXPECT_FALSE(set_attributes(jcr, attr, &bfd));
-    EXPECT_EQ(jcr->JobErrors, 1u);
+    EXPECT_GE(jcr->JobErrors, 1u);
+    EXPECT_NE(access(name, F_OK), 0) << "it would pass for the whole file";
     plugin_bclose = nullptr;
 }

@@ -157,8 +157,10 @@ TEST_F(Restore, makes_no_second_name_for_another_file_than_the_saved_one) {
 
 // A restore of a Full with its Incrementals brings some names twice. The rules are for what was there before.
 TEST_F(Restore, puts_a_later_version_in_the_place_of_its_own) {
-    for (char rule : {'a', 'n', 'w', 'o'}) {
+    for (char rule : {'a', 'n', 'w', 'o', 'A', 'N', 'W', 'O'}) {
         const std::string path = tree / std::string(1, rule);
+        if (rule == 'A') go_below(tree.root); // and all that follow
+        rule = static_cast<char>(tolower(rule));
         EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA);
         EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
         EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, path, rule, "elsewhere"), CF_CREATED) << rule;

@@ -98,6 +98,13 @@ static void give_up_file(r_ctx& rctx) {
     bclose(&rctx.bfd);
 }
 
+// The same for one whose data the backup has whole.
+static void remove_unfinished(FD_JCR* jcr, r_ctx& rctx) {
+    if (!rctx.extract || rctx.bfd.cmd_plugin) return;
+    give_up_file(rctx);
+    remove_unfinished_file(jcr, rctx.attr);
+}
+
 bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
     if (!rctx.extract) {
         if (is_bopen(&rctx.bfd)) {
@@ -187,9 +194,10 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
             set_portable_backup(&rctx.bfd);
         }
     }
-    if (extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx) < 0) {
-        give_up_file(rctx);
-    }
+    const int32_t written =
+        extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx);
+    if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
+    if (written < 0) give_up_file(rctx);
 }
 
 static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {
@@ -346,7 +354,8 @@ void do_restore(FD_JCR* jcr) {
         Restore rctx(jcr);
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
-        ok = close_previous_stream(jcr, rctx) && ok; // also names a file whose end is missing
+        if (!ok) remove_unfinished(jcr, rctx);
+        ok = close_previous_stream(jcr, rctx) && ok;
         set_folder_lists(jcr);
         if (ok && jcr->folder_times) jcr->folder_times->put_back();
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);

@@ -70,8 +70,12 @@ bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx);
 // FO_WIN32_SPLIT. -1 when it isn't a data stream.
 int data_stream_flags(int32_t stream);
 
+// What is wrong with a file that can't be completed; the job has a message.
+inline constexpr int32_t DAMAGED = -1;   // the record: the backup has no better one
+inline constexpr int32_t UNWRITTEN = -2; // nothing: its data couldn't be written here
+
 // Writes one data record at *addr, which moves on. `buf` is changed. The number of bytes written, 0 when all was kept
-// for later (decryption), or -1 after a message: the caller closes the file.
+// for later (decryption), or one of the above: the caller closes the file.
 int32_t extract_data(FD_JCR* jcr, BFILE* bfd, char* buf, int32_t buflen, uint64* addr, int flags, int32_t stream,
                      RESTORE_CIPHER_CTX* cipher_ctx);
 
@@ -80,8 +84,8 @@ int32_t extract_data(FD_JCR* jcr, BFILE* bfd, char* buf, int32_t buflen, uint64*
 bool sparse_data(FD_JCR* jcr, BFILE* bfd, uint64* addr, char** data, uint32_t* length);
 bool decompress_data(FD_JCR* jcr, int32_t stream, char** data, uint32_t* length);
 bool store_data(FD_JCR* jcr, BFILE* bfd, char* data, int32_t length, bool win32_split);
-// All three.
-bool write_record(FD_JCR* jcr, BFILE* bfd, uint64* addr, int flags, int32_t stream, char* data, uint32_t* length);
+// All three. 0, or what is wrong.
+int32_t write_record(FD_JCR* jcr, BFILE* bfd, uint64* addr, int flags, int32_t stream, char* data, uint32_t* length);
 
 void free_inflater(FD_JCR* jcr);       // the job's inflate stream and its buffer
 const char* zlib_strerror(int status); // never null

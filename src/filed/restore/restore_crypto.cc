@@ -135,7 +135,7 @@ bool flush_cipher(FD_JCR* jcr, BFILE* bfd, uint64* addr, int flags, int32_t stre
     if (ok) ctx->buf_len += static_cast<int32_t>(decrypted);
     while (ok && look_at_packet(ctx) > 0) {
         auto length = static_cast<uint32_t>(ctx->packet_len - PACKET_HEAD);
-        if (!write_record(jcr, bfd, addr, flags, stream, ctx->buf + PACKET_HEAD, &length)) return false;
+        if (write_record(jcr, bfd, addr, flags, stream, ctx->buf + PACKET_HEAD, &length) != 0) return false;
         *addr += length;
         drop_packet(ctx);
     }

@@ -195,12 +195,12 @@ bool store_data(FD_JCR* jcr, BFILE* bfd, char* data, int32_t length, bool win32_
     return type == M_WARNING;
 }
 
-bool write_record(FD_JCR* jcr, BFILE* bfd, uint64* addr, int flags, int32_t stream, char* data, uint32_t* length) {
-    if (flags & (FO_SPARSE_DATA | FO_KEEP_OFFSETS) && !sparse_data(jcr, bfd, addr, &data, length)) return false;
-    if (flags & FO_COMPRESS && !decompress_data(jcr, stream, &data, length)) return false;
-    if (!store_data(jcr, bfd, data, static_cast<int32_t>(*length), flags & FO_WIN32_SPLIT)) return false;
+int32_t write_record(FD_JCR* jcr, BFILE* bfd, uint64* addr, int flags, int32_t stream, char* data, uint32_t* length) {
+    if (flags & (FO_SPARSE_DATA | FO_KEEP_OFFSETS) && !sparse_data(jcr, bfd, addr, &data, length)) return DAMAGED;
+    if (flags & FO_COMPRESS && !decompress_data(jcr, stream, &data, length)) return DAMAGED;
+    if (!store_data(jcr, bfd, data, static_cast<int32_t>(*length), flags & FO_WIN32_SPLIT)) return UNWRITTEN;
     jcr->JobBytes += *length;
-    return true;
+    return 0;
 }
 
 int32_t extract_data(FD_JCR* jcr, BFILE* bfd, char* buf, int32_t buflen, uint64* addr, int flags, int32_t stream,
@@ -212,7 +212,7 @@ int32_t extract_data(FD_JCR* jcr, BFILE* bfd, char* buf, int32_t buflen, uint64*
         int status = decrypt_data(jcr, cipher_ctx, &data, &length);
         if (status <= 0) return status;
     }
-    if (!write_record(jcr, bfd, addr, flags, stream, data, &length)) return -1;
+    if (int32_t wrong = write_record(jcr, bfd, addr, flags, stream, data, &length); wrong != 0) return wrong;
     *addr += length;
     report_progress(jcr);
     if (flags & FO_ENCRYPT_DATA) drop_packet(cipher_ctx);
