@@ -4,10 +4,12 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
 #include "filed/backup/data_path.h"
+#include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
 #include "filed/filed.h"
 #include "findlib/acl_text.h"
@@ -44,6 +46,23 @@ static bool has_name(std::string_view names, std::string_view name) {
     return false;
 }
 
+// Whether a file made anew in this folder may get a list: from it, or from one above that has passed its own on to it.
+static bool passes_list_on(acl_data_t& data, std::string_view folder) {
+    if (folder == data.folder) return data.passes_on;
+    data.folder = folder;
+    data.passes_on = false;
+    for_name_and_folders(folder, [&](std::string_view name) {
+        const std::string path(name.empty() ? "/" : name);
+        data.passes_on = data.passes_on || getxattr(SystemName(path.c_str()), DEFAULT_LIST, nullptr, 0) >= 0;
+    });
+    return data.passes_on;
+}
+
+static std::string_view folder_of(std::string_view name) {
+    name = without_slashes(name);
+    return name.substr(0, std::min(name.rfind('/'), name.size()));
+}
+
 static bacl_exit_code send_acl_stream(FD_JCR* jcr, const FF_PKT* ff, int stream) {
     const std::string& text = jcr->acl_data->content;
     if (text.empty()) return bacl_exit_ok;
@@ -68,7 +87,12 @@ bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
     }
     data.content.clear();
     for (const char* list : {ACCESS_LIST, DEFAULT_LIST}) {
-        if (!has_name(names, list)) continue;
+        if (!has_name(names, list)) {
+            if (list == ACCESS_LIST && passes_list_on(data, folder_of(ff->fname))) {
+                data.content = acl_text_of_mode(ff->statp.st_mode);
+            }
+            continue;
+        }
         std::string_view value;
         if (!attribute_value(jcr, ff, list, value)) {
             if (has_vanished(errno)) continue;
@@ -123,6 +147,10 @@ bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uin
         errno = EINVAL;
         return acl_error(jcr, "acl_fromtext error on file \"%s\": ERR=%s\n", name);
     }
+    if (is_acl_of_mode(access)) {
+        lremovexattr(SystemName(name), ACCESS_LIST); // which it may have got from its folder
+        access.clear();
+    }
     const bacl_exit_code result = set_list(jcr, name, ACCESS_LIST, access);
     if (S_ISDIR(status.st_mode) && result == bacl_exit_ok) data.folders.insert_or_assign(name, defaults);
     return result;
@@ -139,6 +167,7 @@ void forget_folder_list(FD_JCR* jcr, const char* name) {
 void set_folder_lists(FD_JCR* jcr) {
     acl_data_t& data = *jcr->acl_data;
     for (const auto& [name, list] : data.folders) {
+        if (list.empty()) lremovexattr(SystemName(name.c_str()), DEFAULT_LIST); // likewise
         struct stat status;
         if (list.empty() || lstat(SystemName(name.c_str()), &status) != 0) continue;
         data.device.enter(status.st_dev, RESTORE_NATIVE);

@@ -79,6 +79,10 @@ bool find_id(const std::string& name, bool is_group, uint32_t& id) {
     return found;
 }
 
+void append_rights(std::string& text, uint32_t rights) {
+    for (int bit : {2, 1, 0}) text += rights >> bit & 1 ? "xwr"[bit] : '-';
+}
+
 bool read_rights(std::string_view text, uint32_t& rights) {
     rights = 0;
     for (char letter : text) {
@@ -151,8 +155,7 @@ bool append_acl_text(std::string& text, std::string_view attribute, bool is_defa
         text.append(kind->word).append(":");
         if (kind->names_id) text.append(std::to_string(read_number(attribute, at + 4, 4)));
         if (kind->has_owner) text += ':';
-        const uint32_t rights = read_number(attribute, at + 2, 2);
-        for (int bit : {2, 1, 0}) text += rights >> bit & 1 ? "xwr"[bit] : '-';
+        append_rights(text, read_number(attribute, at + 2, 2));
     }
     return true;
 }
@@ -165,4 +168,16 @@ bool acl_from_text(std::string_view text, std::string& access, std::string& defa
         if (!entry.empty() && !read_entry(entry, access, defaults)) return false;
     }
     return !access.empty() || !defaults.empty();
+}
+
+std::string acl_text_of_mode(mode_t mode) {
+    std::string text = "user::";
+    append_rights(text, mode >> 6);
+    append_rights(text += ",group::", mode >> 3);
+    append_rights(text += ",other:", mode);
+    return text;
+}
+
+bool is_acl_of_mode(std::string_view attribute) {
+    return attribute.size() == HEAD_SIZE + 3 * ENTRY_SIZE; // longer ones have a mask
 }

@@ -9,6 +9,8 @@
 //                                4  entries of 8 bytes:   0  tag, 16 bits    2  rights, 16 bits    4  id, 32 bits
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <string_view>
 
@@ -22,3 +24,7 @@ bool append_acl_text(std::string& text, std::string_view attribute, bool is_defa
 // where they stand in place of numbers ("user:joe:r-x:1001" goes by the number behind), and lines in place of commas.
 // False: this isn't a list, or names somebody who isn't known here.
 bool acl_from_text(std::string_view text, std::string& access, std::string& defaults);
+
+// The list that says no more than a file's mode, as text, and whether an attribute is such a one. The system keeps none.
+std::string acl_text_of_mode(mode_t mode);
+bool is_acl_of_mode(std::string_view attribute);

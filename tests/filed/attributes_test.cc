@@ -119,6 +119,22 @@ TEST_F(Attributes, ComeBackInForce) {
         twice.insert(twice.end(), records.begin(), records.end());
         restore_below(twice);
         EXPECT_EQ(attributes_of(target / tree.root), before);
+
+        // What comes back alone gets nothing from the folders that pass their lists on.
+        for (const char* lost : {"/shared/inner/none", "/shared/large", "/shared/inner"}) {
+            std::filesystem::remove_all(target / tree.root + lost);
+            std::vector<Record> alone;
+            int32_t index = 0;
+            for (const Record& record : records) {
+                if (record.stream == STREAM_UNIX_ATTRIBUTES &&
+                    record.data().find(tree.root + lost) != std::string::npos) {
+                    index = record.file_index;
+                }
+                if (record.file_index == index) alone.push_back(record);
+            }
+            restore_below(alone);
+            EXPECT_EQ(attributes_of(target / tree.root), before) << lost;
+        }
         std::filesystem::remove_all(target / tree.root);
     }
 
