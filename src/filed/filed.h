@@ -123,8 +123,8 @@ struct FD_JCR : JCR {
     acl_data_t* acl_data;
     xattr_data_t* xattr_data;
     int32_t last_type;
-    int incremental; // 1: a since time applies
-    utime_t last_stat_time;
+    int incremental;        // 1: a since time applies
+    utime_t last_stat_time; // of the steady clock
     utime_t stat_interval;
     utime_t mtime; // the since time
     int listing;

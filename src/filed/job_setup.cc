@@ -60,11 +60,11 @@ void wake_storage_wait(FD_JCR* jcr) {
 
 static BSOCK* wait_for_callback(FD_JCR* jcr) {
     timespec deadline;
-    clock_gettime(CLOCK_REALTIME, &deadline);
+    clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += CALLBACK_SECONDS;
     MutexGuard guard(callback_mutex);
     while (!jcr->callback_bsock && !jcr->interrupted) {
-        int status = pthread_cond_timedwait(&jcr->job_start_wait, &callback_mutex, &deadline);
+        int status = pthread_cond_clockwait(&jcr->job_start_wait, &callback_mutex, CLOCK_MONOTONIC, &deadline);
         DMSG(800, "=== Auth cond errstat=%d\n", status);
         if (status == ETIMEDOUT || status == EINVAL || status == EPERM) break;
     }

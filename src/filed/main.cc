@@ -1,6 +1,5 @@
 // The file daemon's program: its options, the order of its start, and its end. What happens on a connection begins in
 // connection.cc.
-#include <semaphore.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -68,18 +67,27 @@ static bool stop_jobs() {
 }
 
 static std::atomic<bool> stopping;
-static sem_t connections_ended; // posted when no thread serves a connection any more
+static pthread_mutex_t end_mutex = PTHREAD_MUTEX_INITIALIZER;
+static pthread_cond_t connections_end = PTHREAD_COND_INITIALIZER;
+static bool connections_ended; // no thread serves a connection any more; guarded by the mutex
 
 // True when they have ended, or none was ever served. Their threads free what they used only after their job's record.
 static bool await_connections() {
     if (!has_state) return true;
     timespec limit;
-    clock_gettime(CLOCK_REALTIME, &limit);
+    clock_gettime(CLOCK_MONOTONIC, &limit);
     limit.tv_sec++;
-    int status;
-    while ((status = sem_timedwait(&connections_ended, &limit)) != 0 && errno == EINTR) {
+    MutexGuard guard(end_mutex);
+    while (!connections_ended &&
+           pthread_cond_clockwait(&connections_end, &end_mutex, CLOCK_MONOTONIC, &limit) != ETIMEDOUT) {
     }
-    return status == 0;
+    return connections_ended;
+}
+
+static void report_end_of_connections() {
+    MutexGuard guard(end_mutex);
+    connections_ended = true;
+    pthread_cond_signal(&connections_end);
 }
 
 extern "C" void terminate_filed(int status) {
@@ -216,7 +224,6 @@ int main(int argc, char* argv[]) {
         EMSG(M_ERROR_TERM, 0, "-k option has no meaning without -u option.\n");
     }
     server_tid = pthread_self();
-    sem_init(&connections_ended, 0, 0);
     no_signals ? only_interrupt() : init_signals(terminate_filed);
     configure();
     if (options.test_config) terminate_filed(0);
@@ -245,7 +252,7 @@ int main(int argc, char* argv[]) {
            DOZUZE_VERSION, DOZUZE_BUILD_NUMBER, DOZUZE_BUILD_DATE, DOZUZE_FILE_VERSION);
     bnet_thread_server(me->FDaddrs, static_cast<int>(me->MaxConcurrentJobs), &dir_workq, handle_connection_request);
     LOGMSG(AL_SHUTDOWN, "zazodevodovi stop.");
-    sem_post(&connections_ended);
+    report_end_of_connections();
     while (stopping) pause(); // the thread that stops the daemon ends the process
     terminate_filed(0);
 }

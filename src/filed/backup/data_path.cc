@@ -22,8 +22,15 @@ static void update_rate(FD_JCR* jcr, utime_t now) {
     jcr->LastRate = static_cast<uint32_t>((rate + 2 * uint64{jcr->LastRate}) / 3);
 }
 
+// Of a clock that nobody sets.
+static utime_t steady_seconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec;
+}
+
 void report_progress(FD_JCR* jcr) {
-    const utime_t now = time(nullptr);
+    const utime_t now = steady_seconds();
     if (jcr->last_stat_time == 0) {
         jcr->last_stat_time = now;
         jcr->stat_interval = PROGRESS_SECONDS;

@@ -6,13 +6,13 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "filed/filed.h"
+#include "filed/backup/send_data.h"
 #include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must write
-static constexpr size_t DEFAULT_BLOCK = 65536;
+static constexpr int64 DEFAULT_BLOCK = 65536;
 static constexpr size_t OFFSET_SIZE = 8; // of a sparse block's position, which takes away from its room
 
 int choose_digest(uint32_t flags) {
@@ -59,11 +59,11 @@ int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size) {
     return at;
 }
 
-// The size in which a backup reads: that of its network buffer.
+// The size in which a backup reads.
 static size_t backup_block(const FD_JCR* jcr) {
     if (jcr->buf_size > 0) return static_cast<size_t>(jcr->buf_size);
-    if (me && me->max_network_buffer_size > 0) return me->max_network_buffer_size;
-    return DEFAULT_BLOCK;
+    const int64 buffer = me && me->max_network_buffer_size > 0 ? me->max_network_buffer_size : DEFAULT_BLOCK;
+    return static_cast<size_t>(block_size(static_cast<int32_t>(std::min<int64>(buffer, INT32_MAX))));
 }
 
 int read_digest(BFILE* bfd, Digest* digest, JCR* job) {

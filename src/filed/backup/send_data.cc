@@ -36,8 +36,12 @@ static uint32_t digest_blocks(int32_t block) {
     return static_cast<uint32_t>(std::clamp(memory / block, 4, 64));
 }
 
+int32_t block_size(int32_t buffer_size) {
+    return std::clamp(buffer_size, 512, MAX_BLOCK);
+}
+
 void new_data_buffers(FD_JCR* jcr, int32_t buffer_size) {
-    jcr->buf_size = std::clamp(buffer_size, 512, MAX_BLOCK);
+    jcr->buf_size = block_size(buffer_size);
     jcr->big_buf = static_cast<char*>(bmalloc(static_cast<size_t>(jcr->buf_size) * digest_blocks(jcr->buf_size)));
     jcr->compress_buf_size = compressed_size(jcr->buf_size);
     jcr->compress_buf = get_memory(jcr->compress_buf_size);

@@ -4,6 +4,9 @@
 #include "filed/backup/record_batch.h"
 #include "filed/filed.h"
 
+// In which a backup reads files, when the storage connection's buffer has this size.
+int32_t block_size(int32_t buffer_size);
+
 // Memory for a backup's blocks and records: fills the job's `buf_size`, `big_buf`, `compress_buf` and `record_batch`.
 // The first follows from the storage connection's buffer.
 void new_data_buffers(FD_JCR* jcr, int32_t buffer_size);

@@ -68,12 +68,12 @@ static void* script_thread(void* argument) {
 // Waits as long as `script` runs, or any when it is null. True when it ended in time.
 static bool wait_for(const Script* script) {
     timespec deadline;
-    clock_gettime(CLOCK_REALTIME, &deadline);
+    clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += SECONDS;
     MutexGuard guard(scripts_mutex);
     auto runs = [&] { return script ? std::ranges::count(scripts, script) > 0 : !scripts.empty(); };
     while (runs()) {
-        if (pthread_cond_timedwait(&script_ended, &scripts_mutex, &deadline) == ETIMEDOUT) break;
+        if (pthread_cond_clockwait(&script_ended, &scripts_mutex, CLOCK_MONOTONIC, &deadline) == ETIMEDOUT) break;
     }
     return !runs();
 }
