@@ -57,10 +57,16 @@ DEVRES* new_device_resource(const char* name, const char* media_type, const char
 // Into the chain and into the file; with the resource lock held. The device counts only when both have it.
 bool add(DEVRES* device) {
     add_device(device);
-    if (flush_mem_resource_toconf()) return true;
+    if (add_to_config(device)) return true;
     LOGMSG(AL_ERROR, "flush_mem_resource_toconf failed.");
     retire_device(device);
     return false;
+}
+
+// The daemon wouldn't start without it.
+bool is_needed(const DEVRES* device) {
+    return strcasecmp(device->hdr.name, DEFAULT_DEVICE) == 0 || device->changer_res ||
+           (next_device(nullptr) == device && !device->hdr.next);
 }
 
 // A name that every road can carry: the director's lines, the configuration file, the daemon's own list.
@@ -146,12 +152,11 @@ bool DelDiskDevice(BSOCK*, const std::string& argument, uint32_t&) {
     ResLockGuard resources_locked;
     for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
         if (strcasecmp(device->hdr.name, name) != 0 || device->user_id != static_cast<uint32_t>(user)) continue;
-        if (strcasecmp(name, DEFAULT_DEVICE) == 0) return false;
+        // One that stays in the file would be back after the next start.
+        if (is_needed(device) || !remove_from_config(device)) return false;
         LOGMSG(AL_DEBUG, "Delete Device Res,Name=%s.", device->hdr.name);
         retire_device(device);
-        if (flush_mem_resource_toconf()) return true;
-        add_device(device); // else it would be back after the next start
-        return false;
+        return true;
     }
     return true;
 }

@@ -4,7 +4,9 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
+#include "storage/daemon/config_blocks.h"
 #include "storage/daemon/sd_config.h"
 #include "storage/storage.h"
 
@@ -41,16 +43,17 @@ bool is_disk_device(const DEVRES* device);
 bool is_cloud_device(const DEVRES* device);
 
 // --- The configuration file (config_writer.cc) --------------------------------------------------------------------------
-// Its text from the resources in memory, for a new file. The director's password comes from the installation file, since
-// memory has only its digest. `drives` false: without autochangers and tape drives. Call them with the resource lock held.
-std::string base_serverinfo_text();
-std::string devices_text(bool drives);
+// Call all of this with the resource lock held.
 
-bool follows_installed_config(); // this daemon reads the generated file, by whatever name
+// The file as it is written. False: it can't be read, or this daemon follows another one than that of the installation,
+// which requests don't change.
+bool read_own_config(std::vector<ConfigBlock>& blocks);
+std::string text_of(const std::vector<ConfigBlock>& blocks);
+
+// Adds a disk or cloud device, or takes out any device. False: the file is as before.
+bool add_to_config(const DEVRES* device);
+bool remove_from_config(const DEVRES* device);
+
 // After a scan for tape libraries its new configuration waits for the next start: it follows the present one
-// (tape_library.cc). With the resource lock held.
+// (tape_library.cc).
 void update_saved_scan();
-
-// Writes the file anew, complete or not at all. False also when this daemon follows another one: the change would be gone
-// after the next start.
-bool flush_mem_resource_toconf();

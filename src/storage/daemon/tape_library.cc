@@ -79,8 +79,8 @@ static int read_output(const std::string& command, int seconds, F take_line) {
     BPIPE* pipe = open_bpipe(command.c_str(), seconds, "r");
     if (!pipe) return -1;
     bool has_enough = false;
-    const time_t end = time(nullptr) + seconds;
-    OutputLines lines(pipe, [&] { return seconds > 0 && time(nullptr) > end; });
+    const timespec end = deadline_in(seconds);
+    OutputLines lines(pipe, [&] { return seconds > 0 && deadline_in(0).tv_sec > end.tv_sec; });
     for (std::string line; lines.next(line);) has_enough = has_enough || take_line(line);
     return close_bpipe(pipe);
 }
@@ -250,28 +250,22 @@ static std::set<std::string> names_of(T* next(T*)) {
 // The running configuration as it was written, but for its tape libraries. `devices` and `changers` are the names that
 // stay in use. False: it can't be read.
 static bool copy_other_resources(std::string& config, std::set<std::string>& devices, std::set<std::string>& changers) {
-    char path[MAX_CONFIG_PATH];
-    find_config_file(configfile, path, sizeof(path));
-    std::ifstream file(path, std::ios::binary);
-    std::stringstream text;
     std::vector<ConfigBlock> blocks;
-    if (!(text << file.rdbuf()) || !split_config(text.str(), blocks)) return false;
+    if (!read_own_config(blocks)) return false;
     std::set<std::string> drives;
     for (AUTOCHANGER* changer = next_autochanger(nullptr); changer; changer = next_autochanger(changer)) {
         for (const DEVRES* drive : items_of<DEVRES>(changer->device)) drives.insert(drive->hdr.name);
     }
     devices = names_of(next_device);
     changers = names_of(next_autochanger);
-    for (const ConfigBlock& block : blocks) {
-        if (block.kind == "autochanger") {
-            changers.erase(block.name);
-        } else if (block.kind == "device" && drives.contains(block.name)) {
-            devices.erase(block.name);
-        } else {
-            config += block.text;
-        }
-    }
-    if (!config.ends_with("\n")) config += "\n";
+    std::erase_if(blocks, [&](const ConfigBlock& block) {
+        const bool is_changer = block.kind == "autochanger";
+        const bool is_drive = block.kind == "device" && drives.contains(block.name);
+        if (is_changer) changers.erase(block.name);
+        if (is_drive) devices.erase(block.name);
+        return is_changer || is_drive;
+    });
+    config = text_of(blocks);
     return true;
 }
 
@@ -283,11 +277,6 @@ static bool save_new_config(const std::string& base, std::vector<std::string>& s
     ResLockGuard guard; // no other request changes the configuration meanwhile
     unlink(saved.c_str());
     say.push_back("Open temporary configuration file.");
-    if (!follows_installed_config()) {
-        LOGMSG(AL_ERROR, "This daemon follows %s: a scan can't change that.", configfile);
-        say.push_back("Open temporary configuration file[" + saved + "] failed.");
-        return false;
-    }
     say.push_back("Update the memory data to the configuration file.");
     std::string config;
     std::set<std::string> devices, names;

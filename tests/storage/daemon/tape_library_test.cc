@@ -153,6 +153,20 @@ TEST_F(TapeLibrary, ListsWhatTheScriptSays) {
     EXPECT_EQ(request(13, "devname=other"), FAILED);
 }
 
+// Whoever wrote the rest finds it as it was, and the daemon starts again: a drive that its library names stays.
+TEST_F(TapeLibrary, DevicesComeAndGo) {
+    const std::string config = read_file(config_file());
+    fs::create_directory(folder + "/new disk");
+    EXPECT_EQ(request(4, "devname=new devpath=" + folder + "/new\1disk userid=7"), OK);
+    EXPECT_EQ(read_file(config_file()).substr(0, config.size()), config);
+    EXPECT_THAT(read_file(config_file()), HasSubstr("Archive Device = \"" + folder + "/new disk\""));
+    EXPECT_THAT(request(3, "userid=7"), HasSubstr("new Disk " + folder + "/new disk "));
+    EXPECT_EQ(request(5, "devname=drive0 userid=0"), FAILED);
+    EXPECT_EQ(request(5, "devname=new userid=7"), OK);
+    EXPECT_EQ(read_file(config_file()), config);
+    EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new disk")));
+}
+
 // All that was written by hand stays; libraries that can't be used are left out, and a shared drive is written once.
 TEST_F(TapeLibrary, AScanIsForTheNextStart) {
     EXPECT_THAT(request(9),
@@ -174,7 +188,8 @@ TEST_F(TapeLibrary, AScanIsForTheNextStart) {
     fs::create_directory(folder + "/late"); // a device that comes before the next start is there after it
     EXPECT_EQ(request(4, "devname=late devpath=" + folder + "/late userid=1"), OK);
     config = read_file(saved);
-    EXPECT_THAT(config, AllOf(HasSubstr("Name = \"late\""), HasSubstr("Name = \"Changer_A\"")));
+    EXPECT_THAT(config, AllOf(HasSubstr("Name = \"late\""), HasSubstr("Name = \"Changer_A\""), HasSubstr("by hand"),
+                              HasSubstr("Password = secret")));
     int status = -1;
     waitpid(run_daemon({"-t", "-c", config_file()}), &status, 0); // it puts the saved one there
     EXPECT_EQ(status, 0);
