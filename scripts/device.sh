@@ -5,7 +5,8 @@
 set -u
 program=dozuzedevice
 base=$(cd "$(dirname "$(readlink -f "$0")")/.." && pwd)
-config=$base/etc/$program.conf
+arguments=(-c "$base/etc/$program.conf")
+folder=$base/bin
 
 # The daemon of this installation, whoever started it.
 find_daemon() {
@@ -18,7 +19,20 @@ find_daemon() {
 
 start() {
     find_daemon >/dev/null && return
-    (cd "$base/bin" && exec setsid "./$program" -c "$config" </dev/null >/dev/null 2>&1)
+    (cd "$folder" && exec setsid "$base/bin/$program" "${arguments[@]}" </dev/null >/dev/null 2>&1)
+}
+
+# As it was started, but always in the background: it may follow another configuration.
+restart() {
+    local process argument
+    if process=$(find_daemon); then
+        folder=$(readlink "/proc/$process/cwd")
+        arguments=()
+        while IFS= read -r -d '' argument; do
+            [[ $argument == -f ]] || arguments+=("$argument")
+        done < <(tail -z -n +2 "/proc/$process/cmdline")
+    fi
+    stop && start
 }
 
 stop() {
@@ -36,7 +50,7 @@ stop() {
 case ${1:-} in
 start) start ;;
 stop) stop ;;
-restart) stop && start ;;
+restart) restart ;;
 status) find_daemon ;;
 *)
     sed -n '2,/^set /{/^set /d;s/^# \?//p}' "$0" >&2

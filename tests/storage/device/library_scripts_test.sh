@@ -4,7 +4,7 @@
 set -euo pipefail
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
-mkdir -p "$work"/{bin,base/scripts,sys/class/{scsi_generic,scsi_tape}}
+mkdir -p "$work"/{bin,base/{bin,scripts},sys/class/{scsi_generic,scsi_tape}}
 export PATH=$work/bin:$PATH SYS_FOLDER=$work/sys
 
 expect() { # WHAT EXPECTED FOUND
@@ -86,3 +86,18 @@ program mt <<<'echo "$*"; [ "$3" != erase ]'
 expect erasetape $'-f /dev/nst0 rewind\n-f /dev/nst0 erase 0\n-f /dev/nst0 weof 1\n-f /dev/nst0 rewind' \
     "$(scripts/stapeinfo.sh erasetape /dev/nst0)"
 ! scripts/stapeinfo.sh erasetape >/dev/null 2>&1
+
+# --- device.sh, with a program that only sleeps in the place of the daemon
+cp scripts/device.sh "$work/base/scripts"
+cp "$(command -v sleep)" "$work/base/bin/dozuzedevice"
+service() { "$work/base/scripts/device.sh" "$@"; }
+trap 'service stop; rm -rf "$work"' EXIT
+(cd "$work/sys" && exec "$work/base/bin/dozuzedevice" 3000 7) &
+first=$!
+until [[ $(service status) == "$first" ]]; do sleep 0.05; done
+service restart & # it would return when a daemon goes to the background
+until second=$(service status) && [[ $second != "$first" ]]; do sleep 0.05; done
+expect "the restarted daemon" "$work/sys: $work/base/bin/dozuzedevice 3000 7 " \
+    "$(readlink "/proc/$second/cwd"): $(tr '\0' ' ' <"/proc/$second/cmdline")"
+service stop
+wait || :
