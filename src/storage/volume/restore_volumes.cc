@@ -86,8 +86,22 @@ bool is_one_stretch(const BSR* bsr) {
            !bsr->sesstime->next && bsr->sessid && !bsr->sessid->next && bsr->sessid->sessid == bsr->sessid->sessid2;
 }
 
+// All files of the backup are wanted: one range of indexes, which goes on from stretch to stretch.
+bool is_whole_backup(const Session& session) {
+    int32_t last = 0;
+    for (const BSR* stretch : session) {
+        const BSR_FINDEX* range = stretch->FileIndex;
+        if (!range || range->next || (range->findex != last && range->findex != last + 1)) return false;
+        last = range->findex2;
+    }
+    return true;
+}
+
 // Sets the walk of each entry. Bootstraps that don't say what lies where are read in one.
-void plan_walks(BSR* root, bool keep_order) {
+//
+// Tapes are changed as seldom as possible. But where the catalog has no file records any more, whole backups are
+// restored, with the same files in several of them: there, as always on disks, what was saved later comes later.
+void plan_walks(BSR* root, bool is_tape) {
     std::vector<Session> sessions;
     std::map<std::pair<uint32_t, uint32_t>, size_t> numbers;
     for (BSR* bsr = root; bsr; bsr = bsr->next) {
@@ -96,6 +110,7 @@ void plan_walks(BSR* root, bool keep_order) {
         if (is_new) sessions.emplace_back();
         sessions[number->second].push_back(bsr);
     }
+    const bool keep_order = !is_tape || std::count_if(sessions.begin(), sessions.end(), is_whole_backup) > 1;
     std::vector<Walk> walks(1);
     for (const Session& session : sessions) {
         auto walk = keep_order ? walks.end() - 1 : walks.begin();
@@ -161,8 +176,7 @@ void create_restore_volume_list(SD_JCR* jcr) {
     if (!jcr->bsr) {
         if (DCR* dcr = jcr->read_dcr ? jcr->read_dcr : jcr->dcr) add_volumes_of(jcr, dcr);
     } else if (jcr->bsr->volume && jcr->bsr->volume->VolumeName[0]) {
-        // Tapes are changed as seldom as possible. On disks what was saved later is also restored later.
-        plan_walks(jcr->bsr, !(jcr->read_dcr && jcr->read_dcr->dev && jcr->read_dcr->dev->is_tape()));
+        plan_walks(jcr->bsr, jcr->read_dcr && jcr->read_dcr->dev && jcr->read_dcr->dev->is_tape());
         for (const BSR* bsr : in_order_of_reading(jcr->bsr)) add_volumes_of(jcr, bsr);
     }
 }

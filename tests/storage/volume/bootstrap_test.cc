@@ -12,6 +12,8 @@
 
 #include "lib/core/system.h"
 #include "lib/messages/deliver.h"
+#include "storage/daemon/volume_list.h"
+#include "storage/device/tape_dev.h"
 #include "storage/storage.h"
 #include "storage/volume/bootstrap.h"
 
@@ -368,6 +370,37 @@ TEST(BootstrapPositions, FilesAndBlocks) {
     BSR* next = find_next_bsr(chain.root, &dev);
     EXPECT_EQ(next, chain.root->next->next);
     EXPECT_EQ(get_bsr_start_addr(next), uint64{2} << 32 | 8);
+}
+
+// Tapes aren't changed without need, but a file of two whole backups comes last from the later one.
+TEST(BootstrapVolumes, TheirOrderOnTapes) {
+    create_volume_lists();
+    struct {
+        const char* last_files; // of the first backup
+        const char* order;
+    } const cases[] = {{"FileIndex=1-4\n", "ABA"}, {"FileIndex=1-2\nFileIndex=4\n", "AB"}, {"FileIndex=3-4\n", "AB"}};
+    for (const auto& [last_files, order] : cases) {
+        auto entry = [](const char* volume, int session, const std::string& address) {
+            return std::string("Volume=") + volume + "\nVolSessionId=" + std::to_string(session) +
+                   "\nVolSessionTime=9\nVolAddr=" + address + "\n";
+        };
+        Chain chain(entry("A", 1, "1-9") + last_files + entry("B", 2, "1-9") + "FileIndex=2\n" +
+                    entry("A", 3, "10-19") + "FileIndex=1-3\n");
+        tape_dev drive;
+        drive.dev_type = B_VTAPE_DEV;
+        DCR dcr{};
+        dcr.dev = &drive;
+        auto* jcr = new_jcr<SD_JCR>(stored_free_jcr);
+        jcr->bsr = chain.root;
+        jcr->read_dcr = &dcr;
+        create_restore_volume_list(jcr);
+        std::string found;
+        for (const VOL_LIST* volume = jcr->VolList; volume; volume = volume->next) found += volume->VolumeName;
+        EXPECT_EQ(found, order) << last_files;
+        jcr->bsr = nullptr;
+        jcr->read_dcr = nullptr;
+        free_jcr(jcr);
+    }
 }
 
 int main(int argc, char* argv[]) {
