@@ -31,14 +31,15 @@ private:
     char text_[MAX_NAME_LENGTH];
 };
 
-// Receives the director's answer into dir->msg: as recv. A cancelled job doesn't wait for one that may never come.
+// Receives the director's answer into dir->msg: as recv. A cancelled job doesn't wait for one that may never come, but its
+// signal alone ends no wait: answers that stay unread break the connection when this side hangs up, and the director then
+// loses the job's last lines, with the size of its volume.
 static int32_t receive_answer(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
-    for (;;) {
-        int status = dir->wait_data_intr(2);
-        if (status > 0 || (status < 0 && dir->b_errno != EINTR)) return dir->recv();
+    while (dir->wait_data(2) == 0) {
         if (jcr->is_job_canceled()) return -2;
     }
+    return dir->recv();
 }
 
 // --- The volume line ------------------------------------------------------------------------------------------------

@@ -126,10 +126,11 @@ void DCR::unreserve_device(bool locked) {
 
 void give_back_attempt(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    dev->dbg_Lock();
-    if (dcr->reserved) give_back(dcr);
-    dcr->reserved_volume = false;
-    dev->dbg_Unlock();
+    if (dcr->reserved) {
+        dev->dbg_Lock();
+        give_back(dcr);
+        dev->dbg_Unlock();
+    }
     dev->detach_dcr_from_dev(dcr);
 }
 

@@ -21,12 +21,10 @@
 class DeviceTurn {
 public:
     explicit DeviceTurn(DEVICE* dev) : dev_(dev) {
-        timespec deadline;
-        clock_gettime(CLOCK_REALTIME, &deadline);
-        deadline.tv_sec += LONGEST_WAIT;
+        const timespec deadline = deadline_in(LONGEST_WAIT);
         MutexGuard guard(mutex);
         while (std::find(chosen.begin(), chosen.end(), dev) != chosen.end()) {
-            if (pthread_cond_timedwait(&ended, &mutex, &deadline) != 0) break;
+            if (pthread_cond_clockwait(&ended, &mutex, CLOCK_MONOTONIC, &deadline) != 0) break;
         }
         chosen.push_back(dev);
     }

@@ -16,10 +16,7 @@
 
 bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
     for (;;) {
-        timespec deadline;
-        clock_gettime(CLOCK_REALTIME, &deadline);
-        deadline.tv_sec += 5;
-        int status = pthread_mutex_timedlock(&mutex, &deadline);
+        int status = lock_within(mutex, 5);
         if (status == 0) return true;
         if (status != ETIMEDOUT) {
             berrno be;

@@ -296,16 +296,15 @@ void DEVICE::attach_dcr_to_dev(DCR* dcr) {
     dcr->attached_to_dev = true;
 }
 
-// The reservation goes first: giving it back takes the volume-list lock, under which others take dcrs_mutex.
+// The reservation goes first: giving it back takes the volume-list lock, under which others take dcrs_mutex. Whoever has
+// none doesn't need the device's mutex, which another job may hold for long.
 void DEVICE::detach_dcr_from_dev(DCR* dcr) {
-    dbg_Lock();
-    if (dcr->attached_to_dev) {
-        dcr->unreserve_device(true);
-        MutexGuard guard(dcrs_mutex);
-        std::erase(attached_dcrs, dcr);
-        dcr->attached_to_dev = false;
-    }
-    dbg_Unlock();
+    if (!dcr->attached_to_dev) return;
+    if (dcr->is_reserved()) dcr->unreserve_device(false);
+    dcr->reserved_volume = false;
+    MutexGuard guard(dcrs_mutex);
+    std::erase(attached_dcrs, dcr);
+    dcr->attached_to_dev = false;
 }
 
 void DEVICE::notify_newvol_in_attached_dcrs(const char* name) {

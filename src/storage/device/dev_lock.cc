@@ -6,6 +6,25 @@
 
 static constexpr int64 DBG_LOCK = 300;
 
+timespec deadline_in(int64 seconds) {
+    timespec deadline;
+    clock_gettime(CLOCK_MONOTONIC, &deadline);
+    deadline.tv_sec += seconds;
+    return deadline;
+}
+
+int lock_within(pthread_mutex_t& mutex, int seconds) {
+#ifdef __SANITIZE_THREAD__ // it doesn't know the other call
+    timespec deadline;
+    clock_gettime(CLOCK_REALTIME, &deadline);
+    deadline.tv_sec += seconds;
+    return pthread_mutex_timedlock(&mutex, &deadline);
+#else
+    const timespec deadline = deadline_in(seconds);
+    return pthread_mutex_clocklock(&mutex, CLOCK_MONOTONIC, &deadline);
+#endif
+}
+
 void DEVICE::dbg_Lock(const char* file, int line) {
     lmgr_p(&m_mutex);
     DMSG(DBG_LOCK, "Lock from %s:%d precnt=%d\n", file, line, m_count);
@@ -43,10 +62,8 @@ bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
     num_waiting++;
     while (is_blocked_by_others() && !jcr->is_job_canceled()) {
         // A cancel wakes us, unless it couldn't get the mutex.
-        timespec deadline;
-        clock_gettime(CLOCK_REALTIME, &deadline);
-        deadline.tv_sec += 60;
-        pthread_cond_timedwait(&wait, &m_mutex, &deadline);
+        const timespec deadline = deadline_in(60);
+        pthread_cond_clockwait(&wait, &m_mutex, CLOCK_MONOTONIC, &deadline);
     }
     num_waiting--;
     return !is_blocked_by_others();
@@ -102,16 +119,13 @@ int DEVICE::init_dcrs_mutex() {
 }
 
 int DEVICE::next_vol_timedwait(const timespec* deadline) {
-    return pthread_cond_timedwait(&wait_next_vol, &m_mutex, deadline);
+    return pthread_cond_clockwait(&wait_next_vol, &m_mutex, CLOCK_MONOTONIC, deadline);
 }
 
 // With the mutex, so that a job between its last look at its state and its sleep isn't missed. Whoever has the mutex
 // for long isn't asleep, and the sleepers look again after a minute at the latest: so a short try is enough.
 void DEVICE::wake_waiting_jobs() {
-    timespec deadline;
-    clock_gettime(CLOCK_REALTIME, &deadline);
-    deadline.tv_sec += 2;
-    bool locked = pthread_mutex_timedlock(&m_mutex, &deadline) == 0;
+    bool locked = lock_within(m_mutex, 2) == 0;
     pthread_cond_broadcast(&wait_next_vol);
     pthread_cond_broadcast(&wait);
     if (locked) pthread_mutex_unlock(&m_mutex);

@@ -351,7 +351,7 @@ public:
     int init_volcat_mutex();
     int init_dcrs_mutex();
     void set_mutex_priorities() {}
-    int next_vol_timedwait(const timespec* deadline); // with m_mutex; 0, or ETIMEDOUT
+    int next_vol_timedwait(const timespec* deadline); // of deadline_in; with m_mutex; 0, or ETIMEDOUT
     // Wakes every job that waits for a volume or for its turn on this device, so that it looks at its state again:
     // after a mount, a release or a cancel. Without m_mutex.
     void wake_waiting_jobs();
@@ -482,6 +482,11 @@ DEVICE* init_dev(SD_JCR* jcr, DEVRES* device);
 DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device, bool unused);
 // Opens a tape that is kept open, at start; a file device opens with its first volume.
 bool first_open_device(DCR* dcr);
+
+// --- Bounded waits (dev_lock.cc). On the steady clock: none grows when the clock of the day is set back. -------------
+
+timespec deadline_in(int64 seconds);                  // for pthread_cond_clockwait with CLOCK_MONOTONIC
+int lock_within(pthread_mutex_t& mutex, int seconds); // 0, or ETIMEDOUT: somebody else still has it
 
 // --- Blocking. The caller holds m_mutex unless said otherwise. (dev_lock.cc) ----------------------------------------
 

@@ -68,7 +68,7 @@ static Attempt try_to_open(DEVICE* dev) {
 // Opening a FIFO waits for its other end: a timer interrupts that.
 void DEVICE::open_tape_device(DCR* dcr, int mode) {
     file_size = 0;
-    const utime_t start = time(nullptr);
+    const timespec end = deadline_in(max_open_wait);
     const uint32_t timeout = max_open_wait > 0 ? max_open_wait : 1;
     mount(1);
     get_autochanger_loaded_slot(dcr);
@@ -77,7 +77,7 @@ void DEVICE::open_tape_device(DCR* dcr, int mode) {
     if (is_fifo()) tid = start_thread_timer(dcr ? dcr->jcr : nullptr, pthread_self(), timeout);
     while (try_to_open(this) == Attempt::again) {
         bmicrosleep(drive_pause, 0);
-        if (time(nullptr) - start >= static_cast<utime_t>(max_open_wait)) break;
+        if (deadline_in(0).tv_sec >= end.tv_sec) break;
         if (dcr && dcr->jcr && dcr->jcr->is_job_canceled()) break;
     }
     if (is_open()) {

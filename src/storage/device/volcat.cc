@@ -46,14 +46,16 @@ void DEVICE::updateVolCatReadBytes(uint64 bytes) {
 
 // --- Where a job's data begins --------------------------------------------------------------------------------------
 
+// Other jobs may be writing there now, so the address is looked at once.
 void set_start_vol_position(DCR* dcr) {
-    DEVICE* dev = dcr->dev;
+    const DEVICE* dev = dcr->dev;
     if (dev->is_tape()) {
         dcr->StartBlock = dev->block_num;
         dcr->StartFile = dev->file;
     } else {
-        dcr->StartBlock = dcr->EndBlock = static_cast<uint32_t>(dev->file_addr.get());
-        dcr->StartFile = dcr->EndFile = static_cast<uint32_t>(dev->file_addr.get() >> 32);
+        const uint64 address = dev->file_addr;
+        dcr->StartBlock = dcr->EndBlock = static_cast<uint32_t>(address);
+        dcr->StartFile = dcr->EndFile = static_cast<uint32_t>(address >> 32);
     }
 }
 

@@ -12,11 +12,8 @@
 // Wakings are sent by threads that can't always hold the sleeper's mutex: one that is missed costs no more than this.
 static constexpr utime_t longest_sleep = 60;
 
-static timespec deadline_in(utime_t seconds) {
-    timespec deadline;
-    clock_gettime(CLOCK_REALTIME, &deadline);
-    deadline.tv_sec += seconds;
-    return deadline;
+static utime_t steady_seconds() {
+    return deadline_in(0).tv_sec;
 }
 
 void end_without_director(SD_JCR* jcr) {
@@ -63,8 +60,8 @@ static int wait_result(DEVICE* dev, int status, utime_t total_waited) {
 int wait_for_sysop(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    utime_t start = time(nullptr);
-    utime_t last_heartbeat = 0;
+    const utime_t start = steady_seconds();
+    utime_t next_heartbeat = start;
     utime_t heartbeat = me ? me->heartbeat_interval : 0;
     int result = WAIT_CANCELED;
 
@@ -79,7 +76,7 @@ int wait_for_sysop(DCR* dcr) {
     }
 
     for (end_without_director(jcr); !jcr->is_job_canceled(); end_without_director(jcr)) {
-        utime_t now = time(nullptr);
+        const utime_t now = steady_seconds();
         utime_t sleep = std::min<utime_t>(dev->rem_wait_sec, longest_sleep);
         if (heartbeat != 0) sleep = std::min(sleep, heartbeat);
         if (!dev->is_device_unmounted() && dev->vol_poll_interval != 0) {
@@ -91,11 +88,11 @@ int wait_for_sysop(DCR* dcr) {
         int status = dev->next_vol_timedwait(&deadline);
         if (wait_for_return(dev)) status = ETIMEDOUT;
         DMSG(100, "Wokeup from sleep on device stat=%d blocked=%s\n", status, dev->print_blocked());
-        utime_t woken = time(nullptr);
+        const utime_t woken = steady_seconds();
         dev->rem_wait_sec -= static_cast<int32_t>(woken - now);
-        if (heartbeat != 0 && woken - last_heartbeat >= heartbeat) {
+        if (heartbeat != 0 && woken >= next_heartbeat) {
             send_heartbeats(jcr);
-            last_heartbeat = woken;
+            next_heartbeat = woken + heartbeat;
         }
         if (status == EINVAL) {
             berrno be;
@@ -141,7 +138,7 @@ bool wait_for_device_release(uint64 seen_count, int seconds) {
     MutexGuard guard(release_mutex);
     while (releases == seen_count) {
         DMSG(400, "Going to wait for a device.\n");
-        int status = pthread_cond_timedwait(&wait_device_release, &release_mutex, &deadline);
+        int status = pthread_cond_clockwait(&wait_device_release, &release_mutex, CLOCK_MONOTONIC, &deadline);
         DMSG(400, "Wokeup from sleep on device stat=%d\n", status);
         if (status != 0) return false;
     }

@@ -354,8 +354,9 @@ static void create_end_label(DCR* dcr, DEV_RECORD* record) {
         dcr->EndBlock = dev->EndBlock;
         dcr->EndFile = dev->EndFile;
     } else {
-        dcr->EndBlock = static_cast<uint32_t>(dev->file_addr.get());
-        dcr->EndFile = static_cast<uint32_t>(dev->file_addr.get() >> 32);
+        const uint64 address = dev->file_addr;
+        dcr->EndBlock = static_cast<uint32_t>(address);
+        dcr->EndFile = static_cast<uint32_t>(address >> 32);
     }
     create_session_label(dcr, record, EOS_LABEL);
     dcr->EndBlock = block;

@@ -74,6 +74,17 @@ TEST_F(Reservation, AJobThatWantsADriveForItselfGetsAFreeOneOrTheLeastBusy) {
     EXPECT_EQ(device("drive1")->num_reserved(), 3);
 }
 
+// Another job may have the mutex as long as its director is silent.
+TEST_F(Reservation, AJobLeavesADeviceThatItHasntReservedWithoutItsMutex) {
+    PlayedJob job(1);
+    DEVICE* dev = device("disk1");
+    DCR* dcr = new_dcr(job.jcr, nullptr, dev, true);
+    dev->dbg_Lock();
+    auto leaving = std::async(std::launch::async, [dcr] { free_dcr(dcr); });
+    EXPECT_EQ(leaving.wait_for(std::chrono::seconds(60)), std::future_status::ready);
+    dev->dbg_Unlock();
+}
+
 TEST_F(Reservation, AJobThatPrefersMountedVolumesJoinsItsPool) {
     PlayedJob first(1), second(2), other_pool(3);
     ASSERT_TRUE(first.append_to({"a disk"}));
