@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <set>
 #include <string>
 
 #include "config/res.h"
@@ -216,6 +217,18 @@ bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type) {
     return prune_jobs_ex(ua, client, pool, nullptr, job_type);
 }
 
+// Takes out of the list the base jobs whose files belong to later backups as well.
+static bool spare_base_jobs(UAContext* ua, del_ctx& jobs) {
+    del_ctx bases;
+    if (!run(ua, "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE HasBase=1 AND PurgedFiles=0",
+             file_delete_handler, &bases)) {
+        return false;
+    }
+    const std::set<JobId_t> needed(bases.JobId.begin(), bases.JobId.end());
+    std::erase_if(jobs.JobId, [&](JobId_t job) { return needed.contains(job); });
+    return true;
+}
+
 bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     utime_t period = get_retention(client, pool, &CLIENT::fileretention, &POOL::fileretention);
     if (period < 0) return false;
@@ -223,7 +236,8 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     Filter filter(ua, client, pool, period);
     del_ctx jobs;
     if (!run(ua, "SELECT JobId FROM Job" + filter.joins + " WHERE PurgedFiles=0" + filter.conditions,
-             file_delete_handler, &jobs)) {
+             file_delete_handler, &jobs) ||
+        !spare_base_jobs(ua, jobs)) {
         return false;
     }
     if (jobs.JobId.empty()) {

@@ -5,6 +5,7 @@
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
+#include "lib/text/numbers.h"
 #include "lib/text/sellist.h"
 
 #include <cstring>
@@ -165,6 +166,10 @@ void delete_volume(UAContext* ua) {
         !ask_yes(ua, "Are you sure you want to delete Volume \"%s\"? (yes/no): ", mr.VolumeName)) {
         return;
     }
+    if (!db_get_media_record(ua->jcr, ua->db, &mr)) { // jobs may have used it since the question
+        ua->error_msg("%s", db_strerror(ua->db));
+        return;
+    }
     if (!is_volume_free(ua, &mr)) return; // the job would fail at its end
     if (strcmp(mr.VolStatus, "Purged") != 0) {
         db_list_ctx jobs;
@@ -177,8 +182,8 @@ void delete_volume(UAContext* ua) {
     if (!db_delete_media_record(ua->jcr, ua->db, &mr)) ua->error_msg("%s", db_strerror(ua->db));
 }
 
-// Their volumes, and those that they are still to ask for, would have no pool.
-bool is_pool_in_use(const POOL_DBR& pr) {
+// Their volumes, and those that they are still to ask for, would have no pool. False after a message.
+bool is_pool_free(UAContext* ua, const POOL_DBR& pr) {
     bool used = false;
     JCR* record;
     foreach_jcr(record) {
@@ -189,17 +194,43 @@ bool is_pool_in_use(const POOL_DBR& pr) {
         }
     }
     endeach_jcr(record);
-    return used;
+    if (used) ua->error_msg("Pool \"%s\" is in use by a running Job.\n", pr.Name);
+    return !used;
+}
+
+int take_volume(void* context, int, char** row) {
+    MEDIA_DBR mr;
+    mr.MediaId = static_cast<DBId_t>(str_to_uint64(row[0]));
+    bstrncpy(mr.VolumeName, row[1]);
+    static_cast<std::vector<MEDIA_DBR>*>(context)->push_back(mr);
+    return 0;
+}
+
+// The volumes go with their pool, and so must the jobs on them: an Incremental would build on a Full that nobody can
+// read any more. False after a message.
+bool purge_volumes_of_pool(UAContext* ua, const POOL_DBR& pr) {
+    const std::string of_pool = " WHERE PoolId=" + std::to_string(pr.PoolId);
+    std::vector<MEDIA_DBR> volumes;
+    del_ctx jobs;
+    if (!db_sql_query(ua->db, ("SELECT MediaId,VolumeName FROM Media" + of_pool).c_str(), take_volume, &volumes) ||
+        !db_sql_query(ua->db, ("SELECT DISTINCT JobId FROM JobMedia JOIN Media USING (MediaId)" + of_pool).c_str(),
+                      file_delete_handler, &jobs)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    for (const MEDIA_DBR& mr : volumes) {
+        if (!is_volume_free(ua, &mr)) return false;
+    }
+    return purge_job_list_from_catalog(ua, jobs);
 }
 
 void delete_pool(UAContext* ua) {
     POOL_DBR pr;
-    if (!get_pool_dbr(ua, &pr)) return;
-    if (is_pool_in_use(pr)) {
-        ua->error_msg("Pool \"%s\" is in use by a running Job.\n", pr.Name);
+    if (!get_pool_dbr(ua, &pr) || !is_pool_free(ua, pr) ||
+        !ask_yes(ua, "Are you sure you want to delete Pool \"%s\"? (yes/no): ", pr.Name) || !is_pool_free(ua, pr) ||
+        !purge_volumes_of_pool(ua, pr)) { // a job may have begun since the question
         return;
     }
-    if (!ask_yes(ua, "Are you sure you want to delete Pool \"%s\"? (yes/no): ", pr.Name)) return;
     if (!db_delete_pool_record(ua->jcr, ua->db, &pr)) ua->error_msg("%s", db_strerror(ua->db));
 }
 

@@ -44,13 +44,26 @@ bool read_yesno(UAContext* ua, const char* text, int* flag) {
     return false;
 }
 
+// The next job writes over a volume to be recycled. Jobs that are still on it would stay in the catalog, and later ones
+// build on them. False after a message.
+bool may_be_recycled(UAContext* ua, MEDIA_DBR* mr) {
+    db_list_ctx jobs;
+    if (!is_volume_free(ua, mr)) return false;
+    if (!db_get_volume_jobids(ua->jcr, ua->db, mr, &jobs)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    if (jobs.count > 0) ua->error_msg(N_("Volume \"%s\" still has Jobs: purge it first.\n"), mr->VolumeName);
+    return jobs.count == 0;
+}
+
 } // namespace
 
 void update_volstatus(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     for (const char* status :
          {"Append", "Archive", "Disabled", "Full", "Used", "Cleaning", "Recycle", "Read-Only", "Error"}) {
         if (strcasecmp(status, value) != 0) continue;
-        if (strcmp(status, "Recycle") == 0 && !is_volume_free(ua, mr)) return;
+        if (strcmp(status, "Recycle") == 0 && !may_be_recycled(ua, mr)) return;
         if (set(ua, mr, "VolStatus", quoted(ua, status))) {
             bstrncpy(mr->VolStatus, status);
             ua->info_msg(N_("New Volume status is: %s\n"), status);

@@ -165,6 +165,17 @@ TEST_F(Pruning, FilesOfOldJobs) {
     EXPECT_EQ(told, "No Files found to prune.\n");
 }
 
+TEST_F(Pruning, FilesThatALaterBackupTookOverStay) {
+    add({{1, "BBT", 99}, {2, "BFT", 98, 1, 1, 1, 1, "HasBase=1"}, {3, "BFT", 2, 1, 1, 1, 1, "HasBase=1"}});
+    sql("UPDATE BaseFiles SET BaseJobId=1 WHERE JobId=3");
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_EQ(jobs("PurgedFiles=1"), "2");
+    sql("UPDATE Job SET JobTDate=1");
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
+    EXPECT_EQ(jobs("PurgedFiles=1"), "1,2,3");
+}
+
 // --- Volumes --------------------------------------------------------------------------------------------------------
 
 TEST_F(Pruning, AVolumeGivesUpExpiredJobsOnly) {

@@ -70,6 +70,7 @@ TEST_F(UpdateCommand, WhatItCantReadChangesNothing) {
         const char *command, *shown;
     } refused[] = {
         {"volume=Vol1 volstatus=purged", "Invalid VolStatus specified: purged\n"},
+        {"volume=Vol1 volstatus=recycle", "Volume \"Vol1\" still has Jobs: purge it first.\n"},
         {"volume=Vol1 volretention=soon", "Invalid retention period specified: soon\n"},
         {"volume=Vol1 volretention=", "Invalid retention period specified: \n"},
         {"volume=Vol1 voluse=x", "Invalid use duration specified: x\n"},
