@@ -113,7 +113,9 @@ void close_db(UAContext* ua);
 bool do_a_command(UAContext* ua);
 bool do_a_dot_command(UAContext* ua);
 const char* get_command(int index);
-int parse_ua_args(UAContext* ua); // splits ua->cmd
+// Splits ua->cmd; without values a '=' is a character like others. False: it has too many words, so that the session has no
+// arguments now; the console was told.
+bool parse_ua_args(UAContext* ua, bool with_values = true);
 
 // Sets the arguments as they stand, without a text that would have to be quoted: {"restore", null}, {"where", path}, ...
 struct Argument {

@@ -212,7 +212,7 @@ StorageArguments read_storage_arguments(UAContext* ua, bool use_default) {
             return found;
         } else if (is("job") || is("jobname")) {
             if (!value) return refuse(ua, found, "Expecting job=xxx, got: %s.\n", keyword);
-            JCR* job = *value ? get_jcr_by_partial_name(value) : nullptr;
+            JCR* job = find_running_job(value);
             if (!job) return refuse(ua, found, "Job \"%s\" is not running.\n", value);
             found.storage = storage_of(ua, job);
             return found;

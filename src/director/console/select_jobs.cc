@@ -1,8 +1,10 @@
 // Choosing among the jobs that run now, for the commands that cancel, stop or slow them down.
 #include <strings.h>
 
+#include <cstring>
 #include <string>
 
+#include "config/res.h"
 #include "director/console/console.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
@@ -50,9 +52,9 @@ int select_by_id(UAContext* ua, alist* jcrs, const char* ids, const char* reason
     return jcrs->size();
 }
 
-// The running job of that unique name, or (not `whole`) whose name begins with it.
+// The running job of that unique name, or (not `whole`) that the name is short for.
 JCR* find_running(const char* name, bool whole) {
-    return only_job(!*name ? nullptr : whole ? get_jcr_by_full_name(name) : get_jcr_by_partial_name(name));
+    return only_job(whole && *name ? get_jcr_by_full_name(name) : find_running_job(name));
 }
 
 int select_by_name(UAContext* ua, alist* jcrs, const char* name, bool whole) {
@@ -139,6 +141,20 @@ int select_from_list(UAContext* ua, alist* jcrs, const char* reason) {
 }
 
 } // namespace
+
+JCR* find_running_job(const char* name) {
+    if (!*name) return nullptr;
+    if (!GetResWithName(R_JOB, name)) return get_jcr_by_partial_name(name);
+    JCR* found = nullptr;
+    JCR* jcr;
+    foreach_jcr(jcr) {
+        if (found || !is_job(jcr) || !dir(jcr)->job || strcmp(dir(jcr)->job->hdr.name, name) != 0) continue;
+        jcr->inc_use_count();
+        found = jcr;
+    }
+    endeach_jcr(jcr);
+    return found;
+}
 
 int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason) {
     for (int i = 1; i < ua->argc; i++) {

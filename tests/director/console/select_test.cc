@@ -18,6 +18,7 @@ Pool { Name = Old; Pool Type = Backup }
 Job { Name = First; JobDefs = Common; Type = Backup; AgentType = file_system; Level = Full; Enabled = no }
 Job { Name = Second; JobDefs = Common; Type = Backup; AgentType = file_system; Level = Full }
 Job { Name = Back; JobDefs = Common; Type = Restore; AgentType = file_system }
+Job { Name = Firs; JobDefs = Common; Type = Admin; AgentType = file_system }
 Console { Name = limited; Password = x; Job ACL = Second; Storage ACL = Far; Pool ACL = Old; Client ACL = local
   Command ACL = *all*; Catalog ACL = *all* }
 )";
@@ -117,6 +118,7 @@ TEST_F(Selecting, RunningJobs) {
         {"cancel jobid=x", {}, 0, "", "Input value is not an integer.\n"},
         {"cancel jobid", {}, 0, "", "No value given for \"jobid\".\n"},
         {"cancel job=Sec", {}, 1, "7", ""},
+        {"cancel job=Firs", {}, 0, "", "Warning Job Firs is not running.\n"}, // and First is another one
         {"cancel job=", {}, 0, "", "Warning Job  is not running.\n"},
         {"cancel job=-Console-", {}, 0, "", "Warning Job -Console- is not running.\n"},
         {"cancel ujobid=First", {}, 0, "", "Warning Job First is not running.\n"},
@@ -229,6 +231,24 @@ TEST_F(Selecting, VolumesAreAddedAndDeleted) {
     EXPECT_THAT(told, HasSubstr("Jobid 3 and associated records deleted from the catalog.\nThere is no JobId 4.\n"));
     EXPECT_THAT(type("delete jobid=all yes"), HasSubstr("There is no JobId 0.\n"));
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job"), "0\n");
+}
+
+TEST_F(Selecting, APoolGoesWithItsVolumesAndTheirJobs) {
+    sql("INSERT INTO Pool (PoolId, Name, PoolType) VALUES (1, 'Weekly', 'Backup'), (2, 'Old', 'Backup');"
+        "INSERT INTO Media (MediaId, VolumeName, MediaType, PoolId) VALUES (1, 'A', 'File', 1), (2, 'B', 'File', 2);"
+        "INSERT INTO Job (JobId, Job, Name, Type, Level, ClientId, JobStatus) VALUES (1, 'a', 'First', 'B', 'F', 1, "
+        "'T'), (2, 'b', 'First', 'B', 'F', 1, 'T');"
+        "INSERT INTO JobMedia (JobId, MediaId) VALUES (1, 1), (2, 2)");
+    const std::string left = "SELECT GROUP_CONCAT(JobId), (SELECT GROUP_CONCAT(VolumeName) FROM Media) FROM Job";
+    DirJcr* restore = pretend("Back", 7); // its own pool is another one
+    restore->JobIds = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(restore->JobIds, "1");
+    EXPECT_THAT(type("delete pool=Weekly", {"yes"}), HasSubstr("Volume \"A\" is in use by a running Job.\n"));
+    free_jcr(restore);
+    EXPECT_EQ(sql(left), "1,2\tA,B\n");
+    type("delete pool=Weekly", {"yes"});
+    EXPECT_EQ(sql(left), "2\tB\n") << "the next Incremental of job 1 must not build on it";
+    EXPECT_EQ(sql("SELECT Name FROM Pool"), "Old\n");
 }
 
 } // namespace
