@@ -25,8 +25,6 @@
 
 namespace {
 
-constexpr char no_place[] = "Can't find jobid, pathid or path argument\n";
-
 // --- Arguments
 
 struct Arguments {
@@ -69,6 +67,13 @@ bool bvfs_parse_arg(UAContext* ua, Arguments* arguments, bool with_jobs) {
     read_number(ua, "limit", arguments->limit);
     read_number(ua, "offset", arguments->offset);
     return (arguments->PathId != 0 || arguments->path) && (!with_jobs || arguments->jobids);
+}
+
+// The same for commands that need both. False after a message.
+bool parse_folder_of_jobs(UAContext* ua, Arguments* arguments) {
+    if (bvfs_parse_arg(ua, arguments, true)) return true;
+    ua->error_msg("Can't find jobid, pathid or path argument\n");
+    return false;
 }
 
 // --- Rows
@@ -142,6 +147,19 @@ private:
     Bvfs browser_;
 };
 
+// Has `list` send what is in the folder. Nothing when there is no such folder.
+template<class List>
+int list_folder(UAContext* ua, const Arguments& arguments, List list) {
+    if (!open_client_db(ua)) return 1;
+    Browser browser(ua);
+    if (!browser) return 1;
+    browser.set_up(arguments);
+    if (!browser.enter(arguments)) return 1;
+    list(browser);
+    browser.report_failure();
+    return 1;
+}
+
 } // namespace
 
 // --- The cache behind the tree --------------------------------------------------------------------------------------
@@ -175,37 +193,21 @@ int dot_bvfs_clear_cache(UAContext* ua, const char*) {
 
 int dot_bvfs_lsdirs(UAContext* ua, const char*) {
     Arguments arguments;
-    if (!bvfs_parse_arg(ua, &arguments, true)) {
-        ua->error_msg(no_place);
-        return 1;
-    }
-    if (!open_client_db(ua)) return 1;
-    Browser browser(ua);
-    if (!browser) return 1;
-    browser.set_up(arguments);
-    if (!browser.enter(arguments)) return 1;
-    browser->ls_special_dirs();
-    if (!browser->failed()) browser->ls_dirs();
-    browser.report_failure();
-    return 1;
+    if (!parse_folder_of_jobs(ua, &arguments)) return 1;
+    return list_folder(ua, arguments, [](Browser& browser) {
+        browser->ls_special_dirs();
+        if (!browser->failed()) browser->ls_dirs();
+    });
 }
 
 int dot_bvfs_lsfiles(UAContext* ua, const char*) {
     Arguments arguments;
-    if (!bvfs_parse_arg(ua, &arguments, true)) {
-        ua->error_msg(no_place);
-        return 1;
-    }
-    if (!open_client_db(ua)) return 1;
-    Browser browser(ua);
-    if (!browser) return 1;
-    browser.set_up(arguments);
-    if (const char* pattern = last_value(ua, "pattern")) browser->set_pattern(pattern);
-    if (const char* filename = last_value(ua, "filename")) browser->set_filename(filename);
-    if (!browser.enter(arguments)) return 1;
-    browser->ls_files();
-    browser.report_failure();
-    return 1;
+    if (!parse_folder_of_jobs(ua, &arguments)) return 1;
+    return list_folder(ua, arguments, [ua](Browser& browser) {
+        if (const char* pattern = last_value(ua, "pattern")) browser->set_pattern(pattern);
+        if (const char* filename = last_value(ua, "filename")) browser->set_filename(filename);
+        browser->ls_files();
+    });
 }
 
 int dot_bvfs_versions(UAContext* ua, const char*) {
@@ -221,21 +223,16 @@ int dot_bvfs_versions(UAContext* ua, const char*) {
         ua->error_msg("Can't find client or fnid argument\n");
         return 1;
     }
-    if (!open_client_db(ua)) return 1;
-    Browser browser(ua);
-    if (!browser) return 1;
-    browser.set_up(arguments);
-    if (!browser.enter(arguments)) return 1;
-    browser->set_show_copies(find_arg(ua, "copies") > 0);
-    browser->get_all_file_versions(browser->get_pwd(), FilenameId, client);
-    browser.report_failure();
-    return 1;
+    return list_folder(ua, arguments, [=](Browser& browser) {
+        browser->set_show_copies(find_arg(ua, "copies") > 0);
+        browser->get_all_file_versions(browser->get_pwd(), FilenameId, client);
+    });
 }
 
 int dot_bvfs_get_volumes(UAContext* ua, const char*) {
     Arguments arguments;
     if (last_value(ua, "filename")) { // a search by name finds nothing
-        if (!bvfs_parse_arg(ua, &arguments, true)) ua->error_msg(no_place);
+        parse_folder_of_jobs(ua, &arguments);
         return 1;
     }
     bvfs_parse_arg(ua, &arguments, false);
@@ -370,10 +367,7 @@ int dot_bvfs_get_jobids(UAContext* ua, const char* cmd) {
 
 int dot_bvfs_restore(UAContext* ua, const char*) {
     Arguments arguments;
-    if (!bvfs_parse_arg(ua, &arguments, true)) {
-        ua->error_msg(no_place);
-        return 1;
-    }
+    if (!parse_folder_of_jobs(ua, &arguments)) return 1;
     if (!open_client_db(ua)) return 1;
     Browser browser(ua);
     if (!browser) return 1;
