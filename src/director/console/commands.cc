@@ -5,6 +5,7 @@
 #include <libintl.h>
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "applog/clog.h"
@@ -229,8 +230,17 @@ const char* get_command(int index) {
 
 // --- Arguments ------------------------------------------------------------------------------------------------------
 
-int parse_ua_args(UAContext* ua) {
-    return parse_args(ua->cmd, &ua->args, &ua->argc, ua->argk, ua->argv, MAX_CMD_ARGS);
+bool parse_ua_args(UAContext* ua, bool with_values) {
+    char *keywords[MAX_CMD_ARGS + 1], *values[MAX_CMD_ARGS + 1];
+    (with_values ? parse_args : parse_args_only)(ua->cmd, &ua->args, &ua->argc, keywords, values, MAX_CMD_ARGS + 1);
+    if (ua->argc > MAX_CMD_ARGS) { // what is left out may say where a restore goes
+        ua->error_msg("Too many arguments: a command takes at most %d.\n", MAX_CMD_ARGS - 1);
+        ua->argc = 0;
+        return false;
+    }
+    std::copy_n(keywords, ua->argc, ua->argk);
+    std::copy_n(values, ua->argc, ua->argv);
+    return true;
 }
 
 bool set_ua_args(UAContext* ua, const Argument* arguments, int count) {

@@ -53,8 +53,8 @@ struct UAContext {
     ConnectionKind conn_kind;
     bool mgmt_logged_in;
     char mgmt_user[MAX_NAME_LENGTH]; // who logged in to the management server
-    B_DB* job_db;             // handle of the job that an internal session works for; stays the job's
-    std::string* held_output; // messages kept back while a HeldOutput lives (output.cc)
+    B_DB* job_db;                    // handle of the job that an internal session works for; stays the job's
+    std::string* held_output;        // messages kept back while a HeldOutput lives (output.cc)
 
     template<class... A>
     void send_msg(checked_format<A...> format, A... args) {
@@ -193,6 +193,10 @@ int get_storage_slot(UAContext* ua, STORE* store);
 int get_media_type(UAContext* ua, char* MediaType, int max_media);
 bool get_level_from_name(DirJcr* jcr, const char* level_name);
 int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason); // each record carries a use
+
+// The running job that an operator's "job=" means, with a use for the caller: of the Job of exactly that name, else the
+// first one whose unique name begins with it. Null when there is none.
+JCR* find_running_job(const char* name);
 
 // --- Records of pools and volumes (pool_records.cc, label.cc) ---------------------------------------------------------
 enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };

@@ -2,7 +2,9 @@
 // checked against the session's access lists.
 #include <strings.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <string_view>
 #include <utility>
 
 #include "applog/clog.h"
@@ -196,6 +198,14 @@ bool read_argument(UAContext* ua, run_ctx& rc, const char* name, const char* val
         return true;
     }
     ua->send_msg("Invalid keyword: %s\n", name);
+    return false;
+}
+
+// Quotes only hold words together. One that is meant to stand in a value ends it, or takes the words behind it along.
+bool has_sound_quotes(UAContext* ua) {
+    std::string_view line = ua->cmd;
+    if (std::count(line.begin(), line.end(), '"') % 2 == 0 && line.find("\\\"") == std::string_view::npos) return true;
+    ua->send_msg("A double quote is not closed, or is meant to be part of a value, which it cannot be.\n");
     return false;
 }
 
@@ -429,6 +439,7 @@ bool use_job(UAContext* ua, run_ctx& rc, JOB* job) {
 
 bool scan_run_command_line_arguments(UAContext* ua, run_ctx& rc) {
     forget_names(rc);
+    if (!has_sound_quotes(ua)) return false;
     for (int i = 1; i < ua->argc; i++) {
         if (!read_argument(ua, rc, ua->argk[i], ua->argv[i])) return false;
     }

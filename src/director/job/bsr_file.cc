@@ -175,6 +175,15 @@ uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx) {
     return BlockWriter(ua, rx, stdout).write();
 }
 
+std::string_view next_listed_name(std::string_view& list) {
+    size_t end = list.find(';');
+    auto is_part_of_path = [&] { return end + 1 < list.size() && list[end + 1] != '/'; };
+    while (list.starts_with('/') && end != std::string_view::npos && is_part_of_path()) end = list.find(';', end + 1);
+    std::string_view name = list.substr(0, end);
+    list.remove_prefix(std::min(name.size() + 1, list.size()));
+    return name;
+}
+
 uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list) {
     (void)rx;
     File file = create_file(ua);
@@ -185,8 +194,7 @@ uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list) 
         for (char character : rest) LOGMSG(AL_DEBUG, "*p:%c", character);
     }
     while (!rest.empty()) {
-        std::string_view name = rest.substr(0, rest.find(';'));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        std::string_view name = next_listed_name(rest);
         if (name.empty()) continue;
         fwrite(name.data(), 1, name.size(), file.get());
         putc('\n', file.get());

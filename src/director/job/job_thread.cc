@@ -198,8 +198,7 @@ void create_clones(DirJcr* jcr) {
         DMSG(900, "============== Clone cmd=%s\n", ua->cmd);
         POOL_MEM command(PM_MESSAGE);
         pm_strcpy(command, ua->cmd);
-        parse_ua_args(ua);
-        if (int JobId = run_cmd(ua, ua->cmd)) {
+        if (int JobId = parse_ua_args(ua) ? run_cmd(ua, ua->cmd) : 0) {
             Jmsg(jcr, M_INFO, 0, "Clone JobId %d started.\n", JobId);
         } else {
             Jmsg(jcr, M_ERROR, 0, "Could not start clone job: \"%s\".\n", command.c_str());

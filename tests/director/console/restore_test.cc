@@ -246,6 +246,15 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
     EXPECT_THAT(shown_, HasSubstr("Selection aborted, nothing done.\n"));
 }
 
+TEST_F(RestoreCommand, ALineThatIsTooLongIsNotCut) {
+    add_history();
+    std::string files;
+    for (int i = 0; i < 28; i++) files += " file=/etc/a";
+    EXPECT_EQ(selected("client=alpha" + files), "");
+    EXPECT_THAT(shown_, HasSubstr("Too many arguments: a command takes at most 29.\n"));
+    EXPECT_EQ(selected("client=alpha" + files.substr(files.find("file=/etc/a ") + 11)), "3:1");
+}
+
 TEST_F(RestoreCommand, AnOperatorWhoLeavesTheSelectionRestoresNothing) {
     add_history();
     run_for_nobody("restore client=alpha jobid=1 all yes");
@@ -260,6 +269,33 @@ TEST_F(RestoreCommand, TextsReachTheJobAsTheyAre) {
                               HasSubstr("Warning Storage is overridden by \"Spare\" on the command line.\n")));
     selected("client=alpha jobid=1 all done strip_prefix=/etc add_prefix=/tmp where=/ignored");
     EXPECT_THAT(shown_, HasSubstr("RegexWhere:      !/etc!!i,!^!/tmp!\n"));
+}
+
+TEST_F(RestoreCommand, AProgramIsLedThroughADialogue) {
+    add_history();
+    auto restore = [this](const std::string& where, const std::string& replace = "never") {
+        return type("filerestore jobid=1",
+                    {"mark etc", "done", "tonight", "alpha", "beta", where, replace, "", "", "*", "a=b"});
+    };
+    EXPECT_THAT(restore("/tmp/a b", "sometimes"),
+                AllOf(HasSubstr("build tree ok\n"), HasSubstr("jobresname ok\nbackupclient:backupclient ok\n"),
+                      HasSubstr("pluginoption ok\n"), HasSubstr("\n4 files selected to be restored.\n"),
+                      HasSubstr("Invalid replace option: sometimes\nJob not run.\n")));
+    EXPECT_THAT(restore(std::string(512, '/')), HasSubstr("where is too long.\nwhere failed\n"));
+    EXPECT_THAT(type("filerestore jobid=1", {"done", ""}), HasSubstr("jobresname failed\n"));
+    for (const char* command : {"filerestore", "filerestore jobid", "filerestore jobid=77", "filerestore jobid=x"}) {
+        EXPECT_THAT(type(command), testing::EndsWith("build tree failed\n")) << command;
+    }
+    const std::string item = "orarestore restoreclient=beta backupclient=alpha include=";
+    EXPECT_THAT(type(item + "/none"),
+                AllOf(HasSubstr("No database record found for: /none\n"), testing::EndsWith("failed orarestore\n")));
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE Type='R'"), "0\n");
+
+    EXPECT_THAT(restore("/tmp/a b"), HasSubstr("Job queued. JobId=6\n"));
+    EXPECT_THAT(type(item + "/etc/a"), testing::EndsWith("Job queued. JobId=7\nok orarestore\n"));
+    type("cancel yes all");
+    EXPECT_EQ(sql("SELECT SUBSTRING_INDEX(Job, '.', 1), ClientId FROM Job WHERE Type='R'"),
+              "tonight\t2\noracle_restore\t2\n");
 }
 
 TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {

@@ -79,6 +79,8 @@ TEST_F(RunCommand, RefusesWhatItDoesntUnderstand) {
         {"Plain replace=sometimes", "Invalid replace option: sometimes\n"},
         {"Plain catalog=none", "Catalog \"none\" not found\n"},
         {"Plain comment=a<b", "Illegal character \"<\" in a comment.\n"},
+        {"Plain pluginoptions=\"a=\\\"b\\\"\"", "A double quote is not closed"},
+        {"Plain comment=\"why", "A double quote is not closed"},
         {"Copies pool=Default", "No Next Pool specification found in Pool \"Default\".\n"},
     };
     for (const auto& row : cases) {

@@ -213,13 +213,19 @@ TEST_F(RestoreSelection, TheDialogueEndsAsItIsTold) {
 TEST_F(RestoreSelection, AProgramNamesWhatItWants) {
     const std::vector<Row> files = {{"/a b/", "f", 1},      {"/a b/", "g", 2},    {"/x/", "a1.txt", 3},
                                     {"/x/", "a[1].txt", 4}, {"/x/", "q\"\\*", 5}, {"/x/", "other", 6},
-                                    {"/x/empty/", "", 7}};
+                                    {"/x/empty/", "", 7},   {"/x/", "a;b", 8}};
     struct {
         const char* paths;
         const char* marked;
     } const cases[] = {
-        {"/x/a[1].txt;", "1:4"},        {"/a b/;", "1:1 1:2"}, {"/nowhere/;/x/q\"\\*;\n", "1:5"},
-        {"/nowhere/f;/x/nothing;", ""}, {"/x/other", ""},      {"/x/empty/;", "1:7"},
+        {"/x/a[1].txt;", "1:4"},
+        {"/a b/;", "1:1 1:2"},
+        {"/nowhere/;/x/q\"\\*;\n", "1:5"},
+        {"/nowhere/f;/x/nothing;", ""},
+        {"/x/other", ""},
+        {"/x/empty/;", "1:7"},
+        {"/x/a;b;/x/other;", "1:6 1:8"},
+        {";", ""},
     };
     for (const auto& row : cases) {
         fill(files);

@@ -168,7 +168,10 @@ TEST_F(BootstrapFile, WithoutAnythingToReadItIsNoRestore) {
 }
 
 TEST_F(BootstrapFile, ACloudListHasALineForEachName) {
-    for (auto [list, lines, count] : {std::tuple{"a;b c;;d", "a\nb c\nd\n", 3u}, {";a", "a\n", 1u}, {"", "", 0u}}) {
+    for (auto [list, lines, count] : {std::tuple{"a;b c;;d", "a\nb c\nd\n", 3u},
+                                      {";a", "a\n", 1u},
+                                      {"", "", 0u},
+                                      {"/a;b/c;/d;", "/a;b/c\n/d\n", 2u}}) {
         EXPECT_EQ(write_cloud_bsr_file(ua, rx, list), count);
         EXPECT_EQ(written(), lines);
     }

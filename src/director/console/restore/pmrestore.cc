@@ -159,7 +159,7 @@ int select_files(UAContext* ua, ProgramRestore& restore, const char* selection) 
     Argument arguments[] = {{"restore", nullptr}, {"all", nullptr}};
     set_ua_args(ua, arguments, rx.all ? 2 : 1);
     std::string paths = selection;
-    if (!paths.ends_with(';')) paths += ';';
+    if (!paths.empty() && !paths.ends_with(';')) paths += ';';
     auto select = [&](TREE_CTX* tree) {
         if (!rx.all && !user_select_files_from_tree2(tree, paths.c_str())) return false;
         restore.count_bytes(tree);
@@ -220,7 +220,7 @@ int restore_for_console(UAContext* ua, ProgramRestore& restore, const RestoreInf
 struct Question {
     const char* name;
     std::string RestoreRequest::*answer; // null: the client that the backup is of
-    size_t size;
+    size_t size;                         // with its end
     bool is_name;
 };
 const Question QUESTIONS[] = {
@@ -235,6 +235,17 @@ const Question QUESTIONS[] = {
     {"pluginoption", &RestoreRequest::options, 512, false},
 };
 
+// False after a message. A folder or a command that was cut would be another one.
+bool is_answer_sound(UAContext* ua, const Question& question, const char* text) {
+    if (strlen(text) >= question.size) {
+        ua->error_msg("%s is too long.\n", question.name);
+        return false;
+    }
+    if (!question.is_name || is_name_valid(text, &ua->errmsg)) return true;
+    ua->error_msg("%s argument: %s", text, ua->errmsg);
+    return false;
+}
+
 // Each answer is confirmed, so that the program can follow.
 bool ask_all(UAContext* ua, ProgramRestore& restore, RestoreRequest& request) {
     for (const Question& question : QUESTIONS) {
@@ -244,9 +255,8 @@ bool ask_all(UAContext* ua, ProgramRestore& restore, RestoreRequest& request) {
             ua->info_msg("%s failed\n", question.name);
             return false;
         }
-        std::string text = std::string(ua->cmd).substr(0, question.size - 1);
-        if (question.is_name && !is_name_valid(text.c_str(), &ua->errmsg)) {
-            ua->error_msg("%s argument: %s", text.c_str(), ua->errmsg);
+        std::string text = ua->cmd;
+        if (!is_answer_sound(ua, question, text.c_str())) {
             ua->info_msg("%s failed\n", question.name);
             return false;
         }

@@ -1,6 +1,8 @@
 // What a restore is to read: the selection that a restore command builds up, and the bootstrap records made from it.
 #pragma once
 
+#include <string_view>
+
 #include "director/job/job_record.h"
 #include "lib/core/types.h"
 
@@ -57,6 +59,11 @@ void add_findex_all(RBSR* bsr, uint32_t JobId);
 bool complete_bsr(UAContext* ua, RBSR* bsr);             // session ids and volume stretches from the catalog
 uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx); // the number of files, 0: nothing or an error
 uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list);
+
+// Takes the first name out of a list in which ';' ends each. In a full path a ';' stands for itself unless another full
+// path or the end of the list follows.
+std::string_view next_listed_name(std::string_view& list);
+
 void display_bsr_info(UAContext* ua, RESTORE_CTX& rx);
 uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx);
 

@@ -399,7 +399,7 @@ bool select_files(UAContext* ua, TREE_CTX* tree) {
     bool go_on = true;
     while (go_on && get_cmd(ua, "$ ", true)) {
         ua->signal_kind(BNET_COMMAND_START);
-        parse_args_only(ua->cmd, &ua->args, &ua->argc, ua->argk, ua->argv, MAX_CMD_ARGS);
+        parse_ua_args(ua, false);
         go_on = run_tree_command(ua, tree);
     }
     ua->signal_kind(BNET_TREE_END);
@@ -448,9 +448,10 @@ bool user_select_files_from_tree2(TREE_CTX* tree, const char* paths) {
     if (text.empty()) return false;
     LOGMSG(AL_DEBUG, "user_select_files_from_tree2 include:%s ...  ", text.c_str());
     tree->node = tree->root;
-    size_t begin = 0;
-    for (size_t end; (end = text.find(';', begin)) != std::string::npos; begin = end + 1) {
-        std::string path = text.substr(begin, end - begin);
+    std::string_view list(text.data(), text.rfind(';') + 1); // without an end it is no path; npos + 1 is 0
+    while (!list.empty()) {
+        std::string path(next_listed_name(list));
+        if (path.empty()) continue; // the root is "/"
         if (!mark_path(tree, path)) LOGMSG(AL_WARNING, "Not in the backup, so not restored: %s", path.c_str());
     }
     return true;
