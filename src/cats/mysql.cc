@@ -10,6 +10,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "cats/file_writer.h"
@@ -18,6 +19,8 @@
 #include "lib/core/system.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
+
+int restart_seconds = 30;
 
 namespace {
 
@@ -52,12 +55,30 @@ void watch_host(MYSQL* connection) {
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, MILLISECONDS_WITHOUT_ANSWER);
 }
 
+// The server has stayed away for longer than a restart takes: nobody waits any more until it has answered somebody.
+std::atomic<bool> stays_away;
+
+bool connect_again(MYSQL* connection) {
+    for (int seconds = 0; mysql_ping(connection) != 0; seconds++) {
+        unsigned error = mysql_errno(connection);
+        bool restarts = error == CR_CONNECTION_ERROR || error == CR_CONN_HOST_ERROR || error == CR_SERVER_LOST ||
+                        error == ER_SERVER_SHUTDOWN;
+        if (seconds >= restart_seconds) stays_away = true;
+        if (!restarts || stays_away) return false;
+        bmicrosleep(1, 0);
+    }
+    return true;
+}
+
 // A server that stops ends its connections, and the statement that finds out is lost, since nobody knows whether it was
 // run. So look first, and connect again: between statements the server has nothing to say.
 bool refresh(MYSQL* connection) {
     pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
-    if (poll(&socket, 1, 0) == 0) return true;
-    if (mysql_ping(connection) != 0) return false;
+    if (poll(&socket, 1, 0) == 0) {
+        if (socket.fd >= 0 && stays_away) stays_away = false;
+        return true;
+    }
+    if (!connect_again(connection)) return false;
     watch_host(connection); // it may be a new one
     return true;
 }

@@ -8,6 +8,9 @@
 
 #include "cats/handle.h"
 
+// How long a statement waits for a server that has gone: one that is restarted is soon back, and no job should fail for it.
+extern int restart_seconds;
+
 class B_DB_MYSQL : public B_DB_PRIV {
 public:
     B_DB_MYSQL(const char* name, const char* user, const char* password, const char* address, int port,

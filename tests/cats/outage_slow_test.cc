@@ -8,8 +8,10 @@
 
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "cats/catalog_fixture.h"
+#include "cats/mysql.h"
 #include "lib/messages/report.h"
 #include "support/held_port.h"
 
@@ -62,6 +64,7 @@ private:
 
 class OutageTest : public CatalogTest {
 protected:
+    OutageTest() { restart_seconds = 0; }
     // A job of its own on the handle.
     struct Job {
         JCR* jcr;
@@ -157,6 +160,23 @@ TEST_F(OutageTest, JobsBeforeDuringAndAfter) {
         EXPECT_TRUE(early.end()) << db_strerror(db);
         EXPECT_EQ(files_of(early), "2500\n");
         db_close_database(jcr_, db);
+    }
+}
+
+TEST_F(OutageTest, ARestartIsWaitedFor) {
+    restart_seconds = 600;
+    Power power;
+    for (int round = 0; round < 2; round++) {
+        Job job(db_, 10 + round);
+        EXPECT_TRUE(job.save(10));
+        power.off();
+        std::thread later([&] {
+            sleep(2);
+            power.on({});
+        });
+        EXPECT_TRUE(job.end()) << db_strerror(db_);
+        later.join();
+        EXPECT_EQ(files_of(job), "10\n");
     }
 }
 
