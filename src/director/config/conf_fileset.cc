@@ -145,6 +145,10 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
     }
     if (options) {
         letters.insert(0, options->opts);
+        if (letters.size() > MAX_FOPTS_LETTERS) { // one that is left out would change what is saved
+            LEX_ERROR(lexer, "Too many options in one Options block\n");
+            return;
+        }
         bstrncpy(options->opts, letters.c_str(), sizeof(options->opts));
     }
     scan_to_eol(lexer);

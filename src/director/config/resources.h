@@ -155,7 +155,7 @@ struct SCHEDULE {
     RUN* run;
 };
 
-inline constexpr int MAX_FOPTS_LETTERS = 40;
+inline constexpr int MAX_FOPTS_LETTERS = 200; // more than all keywords together need
 
 // One Options block of an Include or Exclude block; the lists own their texts.
 struct FOPTS {

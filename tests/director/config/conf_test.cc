@@ -318,7 +318,8 @@ FileSet {
     EXPECT_THAT(texts(&block->name_list), ElementsAre("/etc", "/with blank"));
     EXPECT_THAT(texts(&block->plugin_list), ElementsAre("mysql:all"));
     EXPECT_STREQ(block->excludedircontaining, ".skip");
-    EXPECT_EQ(std::string(fileset->include_items[1]->opts_list[0]->opts), "Vabcdefghijklmnopqrstuvwxyz:Cabcdefghijk");
+    EXPECT_EQ(std::string(fileset->include_items[1]->opts_list[0]->opts),
+              "Vabcdefghijklmnopqrstuvwxyz:Cabcdefghijklmnop:");
     EXPECT_THAT(texts(&fileset->exclude_items[0]->name_list), ElementsAre("/proc", "a\\b"));
 }
 
