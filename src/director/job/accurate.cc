@@ -21,7 +21,7 @@ enum class Digests { needed, not_asked_for, no_options_for_base_jobs };
 // base jobs and by verify jobs.
 Digests digests_of(const DirJcr* jcr) {
     bool base_options = false;
-    const FILESET* fileset = jcr->job->fileset;
+    const FILESET* fileset = jcr->fileset; // the client has been sent its options
     for (int i = 0; i < fileset->num_includes; i++) {
         const INCEXE* block = fileset->include_items[i];
         for (int j = 0; j < block->num_opts; j++) {

@@ -32,7 +32,7 @@ void apply_pool_overrides(DirJcr* jcr) {
     }
     jcr->pool = choice.pool;
     pm_strcpy(jcr->pool_source, choice.overridden ? choice.run_source : choice.job_source);
-    if (jcr->pool->catalog) {
+    if (jcr->pool->catalog && !jcr->db) { // the job stays in the catalog that has its row
         jcr->catalog = jcr->pool->catalog;
         pm_strcpy(jcr->catalog_source, "Pool resource");
     }

@@ -2,6 +2,7 @@
 // of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job.
 #include <ctime>
 
+#include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/times.h"
 #include "lib/job/runscript.h"
@@ -67,6 +68,8 @@ void queue_again(DirJcr* jcr) {
     jcr->wait_time = 0;
     jcr->wait_time_sum = 0;
     jcr->jr.RealEndTime = 0;
+    const MEDIA_DBR none;
+    note_volume_of_job(jcr, &none); // meanwhile others may have the volume that it was given
     allow_duplicate_job(jcr);
     jcr->setJobLevel(asked_level(jcr));
     if (int error = jobq_add(&job_queue, jcr)) {
