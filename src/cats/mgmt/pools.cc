@@ -74,10 +74,12 @@ bool db_update_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr) {
     LOGMSG(AL_DEBUG, "Update Media\n");
     EscapedText name(jcr, db, pr->Name);
     uint64 days = std::min(static_cast<uint64>(str_to_int64(pr->VolumeRetention)), MOST_DAYS);
+    // A text that is no number would let every volume be written over at once.
+    int32_t recycle = isdigit(static_cast<unsigned char>(*pr->VolumeRetention)) ? pr->Recycle : 0;
     Mmsg(db->cmd,
          "UPDATE Media Set Recycle=%d,VolRetention='%llu' WHERE PoolId IN (SELECT PoolId FROM Pool WHERE "
          "Name='%s')",
-         pr->Recycle, days * DAY, name.c_str());
+         recycle, days * DAY, name.c_str());
     LOGMSG(AL_DEBUG, "Update Media:%s.", db->cmd);
     if (UPDATE_DB(jcr, db, db->cmd)) return true;
     if (sql_affected_rows(db) == 0) {

@@ -39,8 +39,8 @@ struct RESPOOL_DBR {
 bool db_create_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr);
 bool db_delete_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr); // the row of Pool and its volumes stay
 
-// Changes the pool, and gives its volumes its Recycle and VolumeRetention. False also when it has no volumes: then the
-// pool was changed all the same.
+// Changes the pool, and gives its volumes its Recycle and VolumeRetention; with one that isn't a number of days they aren't
+// recycled. False also when it has no volumes: then the pool was changed all the same.
 bool db_update_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr);
 
 // The pools of this user, with 0 or less everybody's. Without `pool_rows_only` each with its NumVols, and only those

@@ -1,6 +1,5 @@
 // Backup policies: each becomes a Job of its name, with a file set and a schedule.
 #include "cats/mgmt.h"
-#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 #include "director/mgmt/run_policy.h"
 
@@ -88,7 +87,7 @@ int process_add_backuppolicy_request(UAContext* ua) {
         .reload_failed = "add backuppolicy failed.",
         .reserved = "invalid res name \"Restore\".",
         .reserved_name = "Restore",
-        .resource_type = R_JOB,
+        .kind = "policy",
     };
     return change_row<AddBackupPolicyReq, AddBackupPolicyResp, BACKUPPOLICY_DBR>(
         ua, 0x0040, texts, change, policy_fields(), &AddBackupPolicyReq::backuppolicy, db_create_backuppolicy_record,
@@ -107,7 +106,7 @@ int process_mod_backuppolicy_request(UAContext* ua) {
         .failed = "db_update_backuppolicy_record failed.",
         .error = MGMT_UPDATE_FAILED,
         .reload_failed = "mod backuppolicy failed.",
-        .resource_type = R_JOB,
+        .kind = "policy",
     };
     return change_row<ModBackupPolicyReq, ModBackupPolicyResp, BACKUPPOLICY_DBR>(
         ua, 0x0041, texts, change, policy_fields(), &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record);

@@ -24,8 +24,12 @@ void create_base_config();
 void start_base_config(bool test);
 
 // Writes the base and everything that the catalog's management tables hold, and puts it in force. A row that the director
-// can't read is left out, and named. False: the configuration of before stays, or at the start comes back; nothing is
-// lost by a catalog that doesn't answer.
+// can't read is named, and its resources stay as they were; without earlier ones it is left out. False: the configuration
+// of before stays, or at the start comes back; nothing is lost by a catalog that doesn't answer.
 //
 // Rebuilds follow each other. A caller who comes while one is at work waits for the next, which serves all who wait.
 bool load_conf_from_database();
+
+// Whether the last rebuild took this row as it stands: a "client", "storage unit", "pool" or "policy". False also for one
+// that is gone and that others still need.
+bool is_row_in_force(const char* kind, const char* name);

@@ -1,6 +1,5 @@
 // Client groups and clients: the hosts that are backed up. Each client becomes a resource of the configuration.
 #include "cats/mgmt.h"
-#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -119,7 +118,7 @@ int process_add_resclient_request(UAContext* ua) {
                                          .error = MGMT_FAILED,
                                          .reload_failed = "add_resclient_record failed.",
                                          .reserved = "invalid client name \"default\".",
-                                         .resource_type = R_CLIENT};
+                                         .kind = "client"};
     return change_row<AddResClientReq, AddResClientResp, RESCLIENT_DBR>(
         ua, 0x0014, texts, change, client_fields(), &AddResClientReq::resclient, db_create_resclient_record);
 }
@@ -136,7 +135,7 @@ int process_mod_resclient_request(UAContext* ua) {
                                          .error = MGMT_UPDATE_FAILED,
                                          .reload_failed = "mod_resclient_record failed.",
                                          .reserved = nullptr,
-                                         .resource_type = R_CLIENT};
+                                         .kind = "client"};
     return change_row<ModResClientReq, ModResClientResp, RESCLIENT_DBR>(
         ua, 0x0015, texts, change, client_fields(), &ModResClientReq::resclient, db_update_resclient_record);
 }
@@ -149,8 +148,10 @@ int process_del_resclient_request(UAContext* ua) {
         .step = "process package del resclient req.",
         .done = "del resclient success.",
     };
-    static constexpr RowChange change = {"db_delete_resclient_record failed.", MGMT_DELETE_FAILED,
-                                         "del_resclient failed."};
+    static constexpr RowChange change = {.failed = "db_delete_resclient_record failed.",
+                                         .error = MGMT_DELETE_FAILED,
+                                         .reload_failed = "del_resclient failed.",
+                                         .kind = "client"};
     return delete_rows<DelResClientReq, DelResClientResp, RESCLIENT_DBR>(
         ua, 0x0016, texts, change, &DelResClientReq::resclientname, db_delete_resclient_record);
 }

@@ -1,6 +1,5 @@
 // Copy policies: each becomes a Job that copies or migrates what backups have written.
 #include "cats/mgmt.h"
-#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 #include "director/mgmt/run_policy.h"
 
@@ -72,7 +71,7 @@ int process_add_copypolicy_request(UAContext* ua) {
         .reload_failed = "add copypolicy failed.",
         .reserved = "invalid res name \"Restore\".",
         .reserved_name = "Restore",
-        .resource_type = R_JOB,
+        .kind = "policy",
     };
     return change_row<AddCopyPolicyReq, AddCopyPolicyResp, COPYPOLICY_DBR>(
         ua, 0x0057, texts, change, policy_fields(), &AddCopyPolicyReq::copypolicy, db_create_copypolicy_record,
@@ -91,7 +90,7 @@ int process_mod_copypolicy_request(UAContext* ua) {
         .failed = "db_update_copypolicy_record failed.",
         .error = MGMT_FAILED,
         .reload_failed = "mod copypolicy failed.",
-        .resource_type = R_JOB,
+        .kind = "policy",
     };
     return change_row<ModCopyPolicyReq, ModCopyPolicyResp, COPYPOLICY_DBR>(
         ua, 0x0058, texts, change, policy_fields(), &ModCopyPolicyReq::copypolicy, db_update_copypolicy_record,

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 
-#include "director/config/generation.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
@@ -62,15 +61,6 @@ void FieldMap::to_message(const void* record, Message& message) const {
 
 bool is_name_free(const char* name, const char* reserved) {
     return strcmp(name, reserved) != 0 && is_name_valid(name);
-}
-
-bool put_in_force(const RowChange& change, const char* name) {
-    if (!load_conf_from_database()) return false;
-    if (!name || change.resource_type == 0) return true;
-    ConfigGeneration* generation = pin_configuration();
-    bool there = find_resource(generation, change.resource_type, name) != nullptr;
-    unpin_configuration(generation);
-    return there;
 }
 
 void set_failed_name(Message& reply, const char* name) {

@@ -2,6 +2,7 @@
 // fields, and lists, changes and deletions go alike.
 #pragma once
 
+#include <algorithm>
 #include <type_traits>
 #include <vector>
 
@@ -53,14 +54,20 @@ struct RowChange {
     const char* reload_failed;      // null: the configuration doesn't know these rows
     const char* reserved = nullptr; // for a new row whose name no resource can have; null: any name will do
     const char* reserved_name = "default";
-    int resource_type = 0; // of the resource that the row must have become; 0: none
+    const char* kind = nullptr; // of the row, for is_row_in_force; null: nothing depends on what it says
 };
 
 // Whether a resource of the configuration may have that name.
 bool is_name_free(const char* name, const char* reserved);
 
-// What the catalog holds now comes into force. False also when this row was left out.
-bool put_in_force(const RowChange& change, const char* name);
+// What the catalog holds now comes into force. False also when that of these rows doesn't, or others miss them.
+template<class Names>
+bool put_in_force(const RowChange& change, const Names& names) {
+    if (!load_conf_from_database()) return false;
+    return !change.kind || std::all_of(names.begin(), names.end(), [&](const std::string& name) {
+        return is_row_in_force(change.kind, name.c_str());
+    });
+}
 
 // Frees the pool buffers that a record may have.
 template<class Record>
@@ -83,8 +90,9 @@ int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const R
         if (change.reserved && !is_name_free(record.Name, change.reserved_name))
             return failure(change.reserved, MGMT_FAILED);
         if (!operation(ua->jcr, ua->db, &record)) return failure(change.failed, change.error);
-        return change.reload_failed && !put_in_force(change, record.Name) ? failure(change.reload_failed, MGMT_FAILED)
-                                                                          : static_cast<int>(MGMT_OK);
+        return change.reload_failed && !put_in_force(change, std::vector<std::string>{record.Name})
+                   ? failure(change.reload_failed, MGMT_FAILED)
+                   : static_cast<int>(MGMT_OK);
     });
 }
 template<class Request, class Reply, class Record, class Row, class Operation>
@@ -108,8 +116,9 @@ int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const 
                 return failure(change.failed, change.error);
             }
         }
-        return change.reload_failed && !put_in_force(change, nullptr) ? failure(change.reload_failed, MGMT_FAILED)
-                                                                      : static_cast<int>(MGMT_OK);
+        return change.reload_failed && !put_in_force(change, (request.*names_of)())
+                   ? failure(change.reload_failed, MGMT_FAILED)
+                   : static_cast<int>(MGMT_OK);
     });
 }
 

@@ -1,6 +1,6 @@
-// Keeps the director's configuration in step with the catalog's management tables. Each row gives one part of the file;
-// the parser judges them, and a part that it refuses is left out, with all that needs it. So no row can keep another one
-// from being backed up.
+// Keeps the director's configuration in step with the catalog's management tables. Each row gives one part of the file, and
+// the parser judges them. For a part that it refuses the row's earlier one stays, which it took; a new row is left out, with
+// all that needs it. So a mistake in a row stops neither its own backups nor those of others.
 #include "director/mgmt/gen_config.h"
 
 #include <sys/stat.h>
@@ -28,22 +28,66 @@ using Name = std::pair<int, std::string>; // type and name of a resource
 
 struct Part {
     std::string row; // as messages name it
-    std::string text;
     std::vector<Name> defines;
-    std::vector<Name> needs;
+    std::string text = "";
+    std::string fault = ""; // why the row can't be used at all
     bool left_out = false;
     int first_line = 0;
 };
-
-std::string named(const char* kind, const char* name) {
-    return std::string(kind) + " \"" + name + "\"";
-}
 
 // --- Reading the catalog ----------------------------------------------------------------------------------------------
 
 // Names of what the base of the configuration has.
 const std::vector<Name> BASE = {
     {R_CLIENT, "default"}, {R_STORAGE, "default"}, {R_POOL, "default"}, {R_FILESET, "default"}, {R_JOB, "Restore"}};
+
+const char* kind_of(int resource_type) {
+    return resource_type == R_CLIENT ? "client" : resource_type == R_POOL ? "pool" : "storage unit";
+}
+
+// What the text names of others: the values of its lines "   Client = ", "   Pool = " and the like.
+std::vector<Name> needs_of(const std::string& text) {
+    constexpr std::pair<std::string_view, int> REFERENCES[] = {
+        {"   Client = ", R_CLIENT},   {"   Pool = ", R_POOL},        {"   Next Pool = ", R_POOL},
+        {"   Storage = ", R_STORAGE}, {"   ScratchPool = ", R_POOL},
+    };
+    std::vector<Name> needs;
+    for (size_t begin = 0, end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
+        std::string_view line(text.data() + begin, end - begin);
+        for (const auto& [directive, type] : REFERENCES) {
+            if (!line.starts_with(directive)) continue;
+            std::string name;
+            bool literal = false;
+            for (char ch : line.substr(directive.size())) {
+                if (literal || (ch != '"' && ch != '\\')) name += ch;
+                literal = ch == '\\' && !literal;
+            }
+            needs.push_back({type, name});
+        }
+    }
+    return needs;
+}
+
+// The resources that the row has in this configuration, as text; empty when it hasn't them.
+std::string text_in(const std::string& configuration, const Part& part) {
+    size_t name = part.text.find("   Name = ");
+    size_t begin =
+        name == part.text.npos ? name : configuration.find(part.text.substr(0, part.text.find('\n', name) + 1));
+    if (begin == configuration.npos) return "";
+    size_t resources = part.defines.size();
+    bool quoted = false;
+    for (size_t at = begin + 1; at < configuration.size(); at++) {
+        char ch = configuration[at];
+        if (quoted && ch == '\\') {
+            at++;
+        } else if (ch == '"') {
+            quoted = !quoted;
+        } else if (!quoted && ch == '}' && configuration[at - 1] == '\n' && --resources == 0) {
+            return configuration.substr(begin, at - begin) + "}\n";
+        }
+    }
+    return "";
+}
 
 class Tables {
 public:
@@ -75,7 +119,7 @@ private:
             "db_list_all_resclient_record",
             [&](alist* rows) { return db_list_all_resclient_record(ua_->jcr, ua_->db, rows, 0); },
             [&](RESCLIENT_DBR* client) {
-                Part part{named("client", client->Name), {}, {{R_CLIENT, client->Name}}, {}};
+                Part part{row_name("client", client->Name), {{R_CLIENT, client->Name}}};
                 print_resclient_resource(ua_, part.text, client);
                 parts.push_back(std::move(part));
             });
@@ -86,7 +130,7 @@ private:
             "db_list_all_resstorageunit_record",
             [&](alist* rows) { return db_list_all_resstorageunit_record(ua_->jcr, ua_->db, rows, 0); },
             [&](RESSTORAGEUNIT_DBR* unit) {
-                Part part{named("storage unit", unit->Name), {}, {{R_STORAGE, unit->Name}}, {}};
+                Part part{row_name("storage unit", unit->Name), {{R_STORAGE, unit->Name}}};
                 print_resstorageunit_resource(ua_, part.text, unit);
                 parts.push_back(std::move(part));
             });
@@ -102,13 +146,11 @@ private:
                 return good;
             },
             [&](RESPOOL_DBR* pool) {
-                Part part{named("pool", pool->Name), {}, {{R_POOL, pool->Name}}, {}};
+                Part part{row_name("pool", pool->Name), {{R_POOL, pool->Name}}};
                 if (*pool->ScratchPool && !pool_names_.count(pool->ScratchPool)) {
                     report_bad_row(part.row, "there is no scratch pool \"" + std::string(pool->ScratchPool) + "\"");
                     *pool->ScratchPool = 0;
                 }
-                if (strcmp(pool->PoolType, "Copy") == 0 || strcmp(pool->PoolType, "Migrate") == 0)
-                    part.needs = {{R_STORAGE, pool->Storage}};
                 print_respool_resource(ua_, part.text, pool);
                 parts.push_back(std::move(part));
             });
@@ -119,10 +161,10 @@ private:
             "db_list_all_backuppolicy_record",
             [&](alist* rows) { return db_list_all_backuppolicy_record(ua_->jcr, ua_->db, rows, 0); },
             [&](BACKUPPOLICY_DBR* policy) {
-                Part part{named("policy", policy->Name), {}, job_names(policy->Name), {}};
+                Part part{row_name("policy", policy->Name), job_names(policy->Name)};
                 part.defines.push_back({R_FILESET, policy->Name + std::string("_FileSet")});
-                part.needs = {{R_CLIENT, policy->Client}, {R_POOL, policy->Pool}, {R_STORAGE, policy->StorageUnit}};
                 print_backuppolicy_resource(ua_, part.text, policy);
+                if (!saves_anything(policy)) part.fault = "it names nothing to save";
                 char next[NEXT_RUN_SIZE];
                 if (policy->Schedule && *policy->Schedule && getnextruntime(next, policy->Schedule)) {
                     LOGMSG(AL_DEBUG, "next run info:%s", next);
@@ -138,8 +180,7 @@ private:
             "db_list_all_copypolicy_record",
             [&](alist* rows) { return db_list_all_copypolicy_record(ua_->jcr, ua_->db, rows, 0); },
             [&](COPYPOLICY_DBR* policy) {
-                Part part{named("policy", policy->Name), {}, job_names(policy->Name), {}};
-                part.needs = {{R_POOL, policy->Pool}, {R_POOL, policy->NextPool}, {R_STORAGE, policy->StorageUnit}};
+                Part part{row_name("policy", policy->Name), job_names(policy->Name)};
                 print_copypolicy_resource(ua_, part.text, policy);
                 policy->free_buffers();
                 parts.push_back(std::move(part));
@@ -154,9 +195,8 @@ private:
             if (info.SysBackupEnable == 1)
                 report_bad_row("the system's own backup", "its pool or storage unit is unknown");
         } else if (info.SysBackupEnable == 1) {
-            Part part{"the system's own backup", {}, job_names("dozuze_sysbackup"), {}};
+            Part part{"the system's own backup", job_names("dozuze_sysbackup")};
             part.defines.push_back({R_FILESET, "dozuze_sysbackup_FileSet"});
-            part.needs = {{R_POOL, info.SysBackupPool}, {R_STORAGE, info.SysBackupUnit}};
             print_backupsysinfo_job(part.text, &info);
             parts.push_back(std::move(part));
         }
@@ -176,6 +216,8 @@ private:
 // Parts that the parser has refused, by their texts: a row that stays bad costs one more parse only once.
 std::map<std::string, std::string> refused_texts; // and why; only the rebuild at work uses it
 
+std::set<std::string> bad_rows; // that were reported; again only for the rebuild at work
+
 std::string on_one_line(const std::string& text) {
     std::string line;
     for (char ch : text) {
@@ -185,33 +227,56 @@ std::string on_one_line(const std::string& text) {
     return line;
 }
 
-void leave_out(Part& part, const std::string& why) {
-    part.left_out = true;
-    report_bad_row(part.row, why);
+// The parts of one rebuild on their way into force.
+class Rebuild {
+public:
+    // `in_force`: the configuration of now, whose parts stay for rows that can't be used.
+    Rebuild(std::vector<Part>& parts, const std::string& in_force) : parts_(parts), in_force_(in_force) {}
+
+    // Writes the file and reloads it, until the parser takes what is left.
+    bool put_in_force(const std::string& path);
+
+private:
+    void refuse(Part& part, const std::string& why);
+    void leave_out_incomplete();
+
+    std::vector<Part>& parts_;
+    const std::string& in_force_;
+};
+
+void Rebuild::refuse(Part& part, const std::string& why) {
+    std::string earlier = text_in(in_force_, part);
+    part.left_out = earlier.empty() || earlier == part.text || refused_texts.count(earlier) > 0;
+    report_bad_row(part.row, part.left_out ? why : why + " (what it said before stays in force)");
+    if (!part.left_out) part.text = earlier;
 }
 
 // Leaves out what names a resource that isn't there, and what would be there twice.
-void leave_out_incomplete(std::vector<Part>& parts) {
+void Rebuild::leave_out_incomplete() {
     std::map<Name, int> defined;
     for (const Name& name : BASE) defined[name] = 1;
-    for (Part& part : parts) {
+    for (Part& part : parts_) {
         if (part.left_out) continue;
         bool twice =
             std::any_of(part.defines.begin(), part.defines.end(), [&](const Name& n) { return defined.count(n); });
         if (twice) {
-            leave_out(part, "something else has this name");
+            part.left_out = true;
+            report_bad_row(part.row, "something else has this name");
             continue;
         }
         for (const Name& name : part.defines) defined[name] = 1;
     }
     for (bool changed = true; changed;) { // what goes may take others along
         changed = false;
-        for (Part& part : parts) {
+        for (Part& part : parts_) {
             if (part.left_out) continue;
-            for (const Name& name : part.needs) {
+            for (const Name& name : needs_of(part.text)) {
                 if (defined.count(name)) continue;
-                leave_out(part, "there is no " + std::string(res_to_str(name.first)) + " \"" + name.second + "\"");
-                for (const Name& gone : part.defines) defined.erase(gone);
+                bad_rows.insert(row_name(kind_of(name.first), name.second.c_str()));
+                refuse(part, "there is no " + std::string(res_to_str(name.first)) + " \"" + name.second + "\"");
+                if (part.left_out) {
+                    for (const Name& gone : part.defines) defined.erase(gone);
+                }
                 changed = true;
                 break;
             }
@@ -239,36 +304,30 @@ Part* part_of_line(std::vector<Part>& parts, int line) {
     return found;
 }
 
-// Writes the file and reloads it, until the parser takes what is left.
-bool put_in_force(std::vector<Part>& parts, const std::string& path) {
-    for (Part& part : parts) {
+bool Rebuild::put_in_force(const std::string& path) {
+    for (Part& part : parts_) {
         auto known = refused_texts.find(part.text);
-        if (known != refused_texts.end()) leave_out(part, known->second);
+        if (known != refused_texts.end()) part.fault = known->second;
+        if (!part.fault.empty()) refuse(part, part.fault);
     }
     for (;;) {
-        leave_out_incomplete(parts);
-        if (!replace_file(path, assemble(parts))) {
+        leave_out_incomplete();
+        if (!replace_file(path, assemble(parts_))) {
             EMSG(M_ERROR, -1, "Cannot write %s\n", path.c_str());
             return false;
         }
         int line;
         std::string fault;
         if (reload_configuration(&line, &fault)) return true;
-        Part* bad = line > 0 ? part_of_line(parts, line) : nullptr;
+        Part* bad = line > 0 ? part_of_line(parts_, line) : nullptr;
         if (!bad) {
             if (line > 0) EMSG(M_ERROR, -1, "%s", fault.c_str());
             return false;
         }
         fault = on_one_line(fault);
         refused_texts[bad->text] = fault;
-        leave_out(*bad, fault);
+        refuse(*bad, fault);
     }
-}
-
-void forget_mended(const std::vector<Part>& parts) {
-    std::set<std::string> texts;
-    for (const Part& part : parts) texts.insert(part.text);
-    std::erase_if(refused_texts, [&](const auto& refused) { return !texts.count(refused.first); });
 }
 
 void store_next_runs(UAContext* ua, const std::map<std::string, std::string>& next_runs) {
@@ -304,12 +363,16 @@ bool rebuild_from_catalog(const std::string& path) {
     std::string before = read_file(path);
     bool good = false;
     Tables tables(ua);
+    bad_rows.clear();
     if (!open_client_db(ua)) {
         DMSG(100, "open_client_db failed.\n");
     } else if (tables.read()) {
-        good = put_in_force(tables.parts, path);
+        std::set<std::string> texts; // of the rows as they are
+        for (const Part& part : tables.parts) texts.insert(part.text);
+        std::string last = read_file(path + LAST_CONFIG); // at the start only the base is in the file
+        good = Rebuild(tables.parts, last.empty() ? before : last).put_in_force(path);
         if (!good) replace_file(path, before);
-        forget_mended(tables.parts);
+        std::erase_if(refused_texts, [&](const auto& refused) { return !texts.count(refused.first); });
         if (good) store_next_runs(ua, tables.next_runs);
     }
     close_db(ua);
@@ -356,6 +419,7 @@ pthread_mutex_t rebuild_mutex = PTHREAD_MUTEX_INITIALIZER; // guards these; not 
 pthread_cond_t rebuild_ended = PTHREAD_COND_INITIALIZER;
 uint64_t begun, ended; // numbers of the last rebuild that began, and that ended
 bool last_result;
+std::set<std::string> last_bad_rows;
 
 } // namespace
 
@@ -370,6 +434,7 @@ bool load_conf_from_database() {
     MutexGuard again(rebuild_mutex);
     ended = begun;
     last_result = result;
+    last_bad_rows = bad_rows;
     pthread_cond_broadcast(&rebuild_ended);
     return result;
 }
@@ -378,7 +443,17 @@ DirJcr* new_tmp_control_jcr(const char* name, int job_type) {
     return new_control_jcr(name, job_type);
 }
 
+bool is_row_in_force(const char* kind, const char* name) {
+    MutexGuard guard(rebuild_mutex);
+    return !last_bad_rows.count(row_name(kind, name));
+}
+
+std::string row_name(const char* kind, const char* name) {
+    return std::string(kind) + " \"" + name + "\"";
+}
+
 void report_bad_row(const std::string& row, const std::string& why) {
+    bad_rows.insert(row);
     LOGMSG(AL_ERROR, "Configuration from the catalog, %s: %s", row.c_str(), why.c_str());
     EMSG(M_ERROR, -1, "Configuration from the catalog, %s: %s\n", row.c_str(), why.c_str());
 }

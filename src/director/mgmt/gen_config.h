@@ -16,6 +16,7 @@ void print_resclient_resource(UAContext* ua, std::string& out, const RESCLIENT_D
 void print_resstorageunit_resource(UAContext* ua, std::string& out, const RESSTORAGEUNIT_DBR* unit);
 void print_respool_resource(UAContext* ua, std::string& out, const RESPOOL_DBR* pool);
 void print_backuppolicy_resource(UAContext* ua, std::string& out, const BACKUPPOLICY_DBR* policy);
+bool saves_anything(const BACKUPPOLICY_DBR* policy); // one of its include items can be used
 void print_copypolicy_resource(UAContext* ua, std::string& out, const COPYPOLICY_DBR* policy);
 void print_backupsysinfo_job(std::string& out, const SysBackupInfo* info);
 
@@ -23,5 +24,7 @@ void print_backupsysinfo_job(std::string& out, const SysBackupInfo* info);
 // field. 1 without a text, 0 when it has no such field.
 int GetChanelNums(const char* command);
 
-// Names what a row of the catalog lacks, for everybody who reads the log or the messages.
+// What a row of the catalog lacks, for everybody who reads the log or the messages. The change that brought it is answered
+// as failed: is_row_in_force in base_config.h.
 void report_bad_row(const std::string& row, const std::string& why);
+std::string row_name(const char* kind, const char* name); // policy "nightly"

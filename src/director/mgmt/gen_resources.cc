@@ -102,19 +102,23 @@ void patterns(std::string& out, const BACKUPPOLICY_DBR* policy, const char* text
     if (excludes) pattern_block(out, policy, items, true, keywords);
 }
 
-// Of a backed up host, which may have drive letters. Anything else, such as "|program" and "<file", would be run or read
-// on this host.
+// Of a backed up host, which may have drive letters.
 bool is_absolute_path(const std::string& item) {
     return item[0] == '/' || (item.size() >= 2 && isalpha(static_cast<unsigned char>(item[0])) && item[1] == ':');
 }
 
-void paths(std::string& out, const BACKUPPOLICY_DBR* policy, const char* text) {
+// "|program" and "<file" would be run or read on this host.
+bool is_pattern(const std::string& item) {
+    return item[0] != '|' && item[0] != '<';
+}
+
+void files(std::string& out, const BACKUPPOLICY_DBR* policy, const char* text, bool accepts(const std::string& item),
+           const char* wanted) {
     for (const std::string& item : split_items(text_or_empty(text), ';')) {
-        if (is_absolute_path(item)) {
+        if (accepts(item)) {
             value(out, "   File = ", quoted(item));
         } else {
-            report_bad_row("policy \"" + std::string(policy->Name) + "\"",
-                           "\"" + item + "\" is no absolute path and is left out");
+            report_bad_row(row_name("policy", policy->Name), "\"" + item + "\" is no " + wanted + " and is left out");
         }
     }
 }
@@ -132,9 +136,9 @@ void file_set(std::string& out, const BACKUPPOLICY_DBR* policy) {
     if (policy->AgentType == 'F') {
         patterns(out, policy, policy->Wild, {"wildfile", "wilddir", "wild"});
         patterns(out, policy, policy->Regex, {"RegexFile", "RegexDir", "Regex"});
-        paths(out, policy, policy->Include);
+        files(out, policy, policy->Include, is_absolute_path, "absolute path");
         line(out, "   }\n   Exclude {");
-        paths(out, policy, policy->Exclude);
+        files(out, policy, policy->Exclude, is_pattern, "path or pattern");
     } else {
         for (const std::string& item : split_items(text_or_empty(policy->Include), ';')) {
             std::string command = item;
@@ -152,16 +156,23 @@ void schedule(std::string& out, const char* name, int32_t run_mode, const char* 
     line(out, "\nSchedule {");
     value(out, "Name = ", quoted(std::string(name) + "_Schedule"));
     if (run_mode > 0) {
-        for (const std::string& item : split_items(text_or_empty(text), ';')) print_schedule_info(out, item.c_str());
+        for (const std::string& item : split_items(text_or_empty(text), ';')) {
+            size_t before = out.size();
+            print_schedule_info(out, item.c_str());
+            if (out.size() == before)
+                report_bad_row(row_name("policy", name), "it never runs by \"" + item + "\" of its schedule");
+        }
     }
     line(out, "}");
 }
 
-const char* name_of_letter(const s_jt* table, int32_t letter) {
+// An unknown letter stands for itself: the parser refuses it and names the line, where it would only miss a directive in
+// the end, without a word on whose.
+std::string name_of_letter(const s_jt* table, int32_t letter) {
     for (; table->type_name; table++) {
         if (static_cast<int32_t>(table->job_type) == letter) return table->type_name;
     }
-    return nullptr;
+    return quoted(std::string(1, static_cast<char>(letter)));
 }
 
 struct ExternValue {
@@ -190,12 +201,10 @@ void rescheduling(std::string& out, int32_t times, int32_t interval) {
 }
 
 void backup_job(std::string& out, const BACKUPPOLICY_DBR* policy) {
-    const char* type = name_of_letter(jobtypes, policy->Type);
-    const char* agent = name_of_letter(agenttypes, policy->AgentType);
     line(out, "\nJob {");
     value(out, "Name = ", quoted(policy->Name));
-    if (type) value(out, "Type = ", type);
-    if (agent) value(out, "AgentType = ", agent);
+    value(out, "Type = ", name_of_letter(jobtypes, policy->Type));
+    value(out, "AgentType = ", name_of_letter(agenttypes, policy->AgentType));
     line(out, "   UserId = %d", policy->UserId);
     line(out, "   Level = FULL");
     value(out, "Client = ", quoted(policy->Client));
@@ -290,7 +299,7 @@ void copy_options(std::string& out, const COPYPOLICY_DBR* policy) {
         if (is_copy_option(option)) {
             value(out, "", option);
         } else {
-            report_bad_row("policy \"" + std::string(policy->Name) + "\"",
+            report_bad_row(row_name("policy", policy->Name),
                            "the option \"" + option + "\" isn't one for a copy and is left out");
         }
     }
@@ -303,7 +312,7 @@ const char* selection_type(const COPYPOLICY_DBR* policy) {
             return policy->SelectionType;
     }
     if (*policy->SelectionType) {
-        report_bad_row("policy \"" + std::string(policy->Name) + "\"",
+        report_bad_row(row_name("policy", policy->Name),
                        "its jobs can't be selected by \"" + std::string(policy->SelectionType) + "\"");
     }
     return "Job";
@@ -370,7 +379,7 @@ void print_respool_resource(UAContext* ua, std::string& out, const RESPOOL_DBR* 
     } else {
         line(out, "   Recycle = no");
         if (pool->Recycle) {
-            report_bad_row("pool \"" + std::string(pool->Name) + "\"",
+            report_bad_row(row_name("pool", pool->Name),
                            "its volume retention isn't a number of days: no volume will be written again");
         }
     }
@@ -388,6 +397,11 @@ void print_backuppolicy_resource(UAContext* ua, std::string& out, const BACKUPPO
     file_set(out, policy);
     schedule(out, policy->Name, policy->RunMod, policy->Schedule);
     backup_job(out, policy);
+}
+
+bool saves_anything(const BACKUPPOLICY_DBR* policy) {
+    std::vector<std::string> items = split_items(text_or_empty(policy->Include), ';');
+    return policy->AgentType == 'F' ? std::any_of(items.begin(), items.end(), is_absolute_path) : !items.empty();
 }
 
 void print_copypolicy_resource(UAContext* ua, std::string& out, const COPYPOLICY_DBR* policy) {

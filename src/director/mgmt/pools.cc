@@ -1,6 +1,5 @@
 // Pools of volumes. Each becomes a resource of the configuration, from which the director makes the pool that jobs use.
 #include "cats/mgmt.h"
-#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -68,7 +67,7 @@ int process_add_respool_request(UAContext* ua) {
                                          .error = 100,
                                          .reload_failed = "add respool failed.",
                                          .reserved = "invalid res name \"default\".",
-                                         .resource_type = R_POOL};
+                                         .kind = "pool"};
     return change_row<AddResPoolReq, AddResPoolResp, RESPOOL_DBR>(ua, 0x0036, texts, change, pool_fields(),
                                                                   &AddResPoolReq::respool, db_create_respool_record);
 }
@@ -85,7 +84,7 @@ int process_mod_respool_request(UAContext* ua) {
                                          .error = MGMT_UPDATE_FAILED,
                                          .reload_failed = "mod respool failed.",
                                          .reserved = nullptr,
-                                         .resource_type = R_POOL};
+                                         .kind = "pool"};
     return change_row<ModResPoolReq, ModResPoolResp, RESPOOL_DBR>(ua, 0x0037, texts, change, pool_fields(),
                                                                   &ModResPoolReq::respool, db_update_respool_record);
 }
@@ -98,7 +97,10 @@ int process_del_respool_request(UAContext* ua) {
         .step = "process package del respool req.",
         .done = "del respool success.",
     };
-    static constexpr RowChange change = {"db_delete_respool_record failed.", MGMT_DELETE_FAILED, "del respool failed."};
+    static constexpr RowChange change = {.failed = "db_delete_respool_record failed.",
+                                         .error = MGMT_DELETE_FAILED,
+                                         .reload_failed = "del respool failed.",
+                                         .kind = "pool"};
     return delete_rows<DelResPoolReq, DelResPoolResp, RESPOOL_DBR>(
         ua, 0x0038, texts, change, &DelResPoolReq::respoolname, db_delete_respool_record);
 }

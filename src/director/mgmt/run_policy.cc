@@ -8,6 +8,7 @@
 #include "config/res.h"
 #include "director/config/generation.h"
 #include "director/job/jobs.h"
+#include "director/mgmt/base_config.h"
 #include "director/mgmt/mgmt.h"
 #include "lib/process/install.h"
 
@@ -93,6 +94,7 @@ void enable_job(const char* policy, bool enable) {
         job->enabled = enable;
     }
     unpin_configuration(generation);
+    load_conf_from_database();
 }
 
 void time_of_change(char* text, size_t size) {

@@ -8,7 +8,9 @@
 // Starts the policy's Job at that level, also a disabled one. `kind` is for the log. Returns the reply's error number.
 int run_policy(UAContext* ua, const char* kind, const std::string& name, int32_t level);
 
-bool has_job(const char* policy);                 // the configuration in force has its Job
-void enable_job(const char* policy, bool enable); // in the configuration in force
+bool has_job(const char* policy); // the configuration in force has its Job
+
+// In the configuration in force, and in its file, once the catalog has the new state: a reload would bring the old one back.
+void enable_job(const char* policy, bool enable);
 
 void time_of_change(char* text, size_t size); // now, as "2026/12/31 23:59:59"

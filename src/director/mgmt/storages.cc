@@ -1,6 +1,5 @@
 // Storage servers and their storage units. Each unit becomes a resource of the configuration.
 #include "cats/mgmt.h"
-#include "director/config/resources.h"
 #include "director/mgmt/family.h"
 
 using namespace NET_PROTO;
@@ -74,7 +73,9 @@ int process_mod_resstorageserver_request(UAContext* ua) {
         .step = "process package mod resstorageserver req.",
         .done = "mod resstorageserver success.",
     };
-    static constexpr RowChange change = {"db_update_resstorageserver_record failed.", MGMT_UPDATE_FAILED, nullptr};
+    // Its units have moved with it, and their jobs must find them.
+    static constexpr RowChange change = {"db_update_resstorageserver_record failed.", MGMT_UPDATE_FAILED,
+                                         "mod resstorageserver failed."};
     return change_row<ModResStorageServerReq, ModResStorageServerResp, RESSTORAGESERVER_DBR>(
         ua, 0x0026, texts, change, server_fields(), &ModResStorageServerReq::resstorageserver,
         db_update_resstorageserver_record);
@@ -122,7 +123,7 @@ int process_add_resstorageunit_request(UAContext* ua) {
                                          .error = MGMT_FAILED,
                                          .reload_failed = "add resstorageunit failed.",
                                          .reserved = "invalid res name \"default\".",
-                                         .resource_type = R_STORAGE};
+                                         .kind = "storage unit"};
     return change_row<AddResStorageUnitReq, AddResStorageUnitResp, RESSTORAGEUNIT_DBR>(
         ua, 0x0032, texts, change, unit_fields(), &AddResStorageUnitReq::resstorageunit,
         db_create_resstorageunit_record);
@@ -140,7 +141,7 @@ int process_mod_resstorageunit_request(UAContext* ua) {
                                          .error = MGMT_UPDATE_FAILED,
                                          .reload_failed = "mod resstorageunit failed.",
                                          .reserved = nullptr,
-                                         .resource_type = R_STORAGE};
+                                         .kind = "storage unit"};
     return change_row<ModResStorageUnitReq, ModResStorageUnitResp, RESSTORAGEUNIT_DBR>(
         ua, 0x0033, texts, change, unit_fields(), &ModResStorageUnitReq::resstorageunit,
         db_update_resstorageunit_record);
@@ -154,8 +155,10 @@ int process_del_resstorageunit_request(UAContext* ua) {
         .step = "process package del resstorageunit req.",
         .done = "del resstorageunit success.",
     };
-    static constexpr RowChange change = {"db_delete_resstorageunit_record failed.", MGMT_DELETE_FAILED,
-                                         "del resstorageunit failed."};
+    static constexpr RowChange change = {.failed = "db_delete_resstorageunit_record failed.",
+                                         .error = MGMT_DELETE_FAILED,
+                                         .reload_failed = "del resstorageunit failed.",
+                                         .kind = "storage unit"};
     return delete_rows<DelResStorageUnitReq, DelResStorageUnitResp, RESSTORAGEUNIT_DBR>(
         ua, 0x0034, texts, change, &DelResStorageUnitReq::resstorageunitname, db_delete_resstorageunit_record);
 }

@@ -76,7 +76,7 @@ TEST_F(ResourcesTest, APoolSetsItsVolumes) {
         return sql("SELECT Recycle, VolRetention FROM Media ORDER BY VolumeName");
     };
     EXPECT_EQ(retention("30"), "1\t2592000\n0\t7\n");
-    EXPECT_EQ(retention("month"), "1\t0\n0\t7\n");
+    EXPECT_EQ(retention("month"), "0\t0\n0\t7\n") << "written over at once";
     EXPECT_EQ(retention("999999999999999999"), "1\t86400000000000\n0\t7\n");
     strcpy(pool.Name, "new");
     EXPECT_FALSE(db_update_respool_record(jcr_, db_, &pool));
