@@ -140,6 +140,19 @@ bool keep_newest(UAContext* ua, const ClientFileSet& pair, db_list_ctx& keep) {
                db_list_handler, &keep);
 }
 
+// Takes out of the list the base jobs whose files belong to other jobs as well, of those that the condition describes.
+bool spare_base_jobs(UAContext* ua, del_ctx& jobs, const std::string& users) {
+    if (jobs.JobId.empty()) return true;
+    del_ctx bases;
+    if (!run(ua, "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE HasBase=1 AND " + users,
+             file_delete_handler, &bases)) {
+        return false;
+    }
+    const std::set<JobId_t> needed(bases.JobId.begin(), bases.JobId.end());
+    std::erase_if(jobs.JobId, [&](JobId_t job) { return needed.contains(job); });
+    return true;
+}
+
 // Takes out of the candidates what must stay although it is old. Kept jobs without files go all the same.
 bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
     std::vector<ClientFileSet> pairs;
@@ -217,18 +230,6 @@ bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type) {
     return prune_jobs_ex(ua, client, pool, nullptr, job_type);
 }
 
-// Takes out of the list the base jobs whose files belong to later backups as well.
-static bool spare_base_jobs(UAContext* ua, del_ctx& jobs) {
-    del_ctx bases;
-    if (!run(ua, "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE HasBase=1 AND PurgedFiles=0",
-             file_delete_handler, &bases)) {
-        return false;
-    }
-    const std::set<JobId_t> needed(bases.JobId.begin(), bases.JobId.end());
-    std::erase_if(jobs.JobId, [&](JobId_t job) { return needed.contains(job); });
-    return true;
-}
-
 bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     utime_t period = get_retention(client, pool, &CLIENT::fileretention, &POOL::fileretention);
     if (period < 0) return false;
@@ -237,7 +238,7 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     del_ctx jobs;
     if (!run(ua, "SELECT JobId FROM Job" + filter.joins + " WHERE PurgedFiles=0" + filter.conditions,
              file_delete_handler, &jobs) ||
-        !spare_base_jobs(ua, jobs)) {
+        !spare_base_jobs(ua, jobs, "PurgedFiles=0")) {
         return false;
     }
     if (jobs.JobId.empty()) {
@@ -271,6 +272,6 @@ bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
     Mmsg(query, runtime_format(sel_JobMedia), std::to_string(mr->MediaId).c_str(),
          std::to_string(oldest_kept(mr->VolRetention)).c_str());
     del_ctx jobs;
-    return run(ua, query.c_str(), file_delete_handler, &jobs) && purge_job_list_from_catalog(ua, jobs) &&
-           is_volume_purged(ua, mr);
+    return run(ua, query.c_str(), file_delete_handler, &jobs) && spare_base_jobs(ua, jobs, "TRUE") &&
+           purge_job_list_from_catalog(ua, jobs) && is_volume_purged(ua, mr);
 }

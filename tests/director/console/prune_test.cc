@@ -170,10 +170,13 @@ TEST_F(Pruning, FilesThatALaterBackupTookOverStay) {
     sql("UPDATE BaseFiles SET BaseJobId=1 WHERE JobId=3");
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
     EXPECT_EQ(jobs("PurgedFiles=1"), "2");
+    MEDIA_DBR mr = volume(1);
+    EXPECT_FALSE(prune_volume(&ua_, &mr));
+    EXPECT_EQ(jobs(), "1,3");
     sql("UPDATE Job SET JobTDate=1");
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
-    EXPECT_EQ(jobs("PurgedFiles=1"), "1,2,3");
+    EXPECT_EQ(jobs("PurgedFiles=1"), "1,3");
 }
 
 // --- Volumes --------------------------------------------------------------------------------------------------------
