@@ -23,6 +23,14 @@ extern bInfo* daemon_info;
 #define DEBUG_MESSAGE(context, level, ...)                                                                             \
     daemon_functions->DebugMessage(context, __FILE__, __LINE__, level, __VA_ARGS__)
 
+// The plug-in's table for the daemon, once its entries stand above under the names that the table gives them.
+#define PLUGIN_ENTRIES                                                                                                 \
+    {                                                                                                                  \
+        sizeof(pFuncs), FD_PLUGIN_INTERFACE_VERSION, newPlugin, freePlugin, getPluginValue, setPluginValue,            \
+            handlePluginEvent, startBackupFile, endBackupFile, startRestoreFile, endRestoreFile, pluginIO, createFile, \
+            setFileAttributes, checkFile, browse, nullptr                                                              \
+    }
+
 // Types and results of the daemon's packets that plug-ins use.
 enum FileType : int { FT_REG_FILE = 3, FT_DIR_END = 5 };
 enum CreateStatus : int { CREATE_SKIP = 1, CREATE_ERROR = 2, CREATE_WITH_DATA = 3, CREATE_DONE = 4 };

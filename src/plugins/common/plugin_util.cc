@@ -55,12 +55,16 @@ void SetClientBasePath(const std::string& path) {
 }
 
 bool GetProgramBasePath(std::string& path) {
-    char program[1024];
-    ssize_t length = readlink("/proc/self/exe", program, sizeof program);
-    if (length <= 0) return false;
-    path.assign(program, static_cast<size_t>(length));
-    for (int up = 0; up < 2; up++) path.erase(path.find_last_of('/') == std::string::npos ? 0 : path.find_last_of('/'));
-    path += '/';
+    char program[4096];
+    const ssize_t length = readlink("/proc/self/exe", program, sizeof program);
+    if (length <= 0 || length == sizeof program) return false;
+    std::string folder(program, static_cast<size_t>(length));
+    for (int up = 0; up < 2; up++) {
+        const size_t slash = folder.rfind('/');
+        if (slash == folder.npos) return false;
+        folder.resize(slash);
+    }
+    path = folder + "/";
     return true;
 }
 

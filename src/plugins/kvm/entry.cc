@@ -38,6 +38,9 @@ static bRC freePlugin(bpContext* context) {
 static bRC getPluginValue(bpContext*, pVariable, void*) {
     return bRC_OK;
 }
+static bRC setPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
 
 // --- Events -------------------------------------------------------------------------------------------------------------
 
@@ -149,17 +152,7 @@ static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* r
 static constexpr char DATE[] = "2017-11-01", VERSION[] = "4168";
 static pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION,         FD_PLUGIN_MAGIC, "", "", DATE,
                            VERSION,       "virtualization backup online agent"};
-static pFuncs pluginFuncs = {
-    sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
-    newPlugin,         freePlugin,
-    getPluginValue,    getPluginValue,
-    handlePluginEvent, startBackupFile,
-    endBackupFile,     startRestoreFile,
-    endRestoreFile,    pluginIO,
-    createFile,        setFileAttributes,
-    checkFile,         browse,
-    nullptr,
-};
+static pFuncs pluginFuncs = PLUGIN_ENTRIES;
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 

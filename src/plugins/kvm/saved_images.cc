@@ -27,7 +27,7 @@ std::string state_of(const std::string& path) {
 
 SavedImages::SavedImages(const std::string& machine) {
     std::string base;
-    kvm::GetClientBasePath(base);
+    GetProgramBasePath(base);
     CreateDir(base + "data");
     CreateDir(base + "data/kvm");
     path_ = base + "data/kvm/" + machine + ".json";

@@ -1,27 +1,11 @@
 // Reads the settings file, and writes lists of machines in JSON.
 #include "plugins/kvm/settings_json.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/target_store.h"
 #include "plugins/kvm/libvirt_access.h"
-
-bool kvm::GetClientBasePath(std::string& path) {
-    char program[4096];
-    const ssize_t length = readlink("/proc/self/exe", program, sizeof program);
-    if (length <= 0) return false;
-    std::string found(program, static_cast<size_t>(length));
-    for (int i = 0; i < 2; i++) {
-        const size_t slash = found.rfind('/');
-        if (slash == found.npos) return false;
-        found.resize(slash);
-    }
-    path = found + "/";
-    return true;
-}
 
 // --- Settings -----------------------------------------------------------------------------------------------------------
 
@@ -82,7 +66,7 @@ bool read_settings(const std::string& file, SAuthInfo& settings) {
 void InitAuthInfo(SAuthInfo& settings) {
     settings = {};
     std::string base;
-    if (!kvm::GetClientBasePath(base)) return;
+    if (!GetProgramBasePath(base)) return;
     const std::string file = base + "config/kvm_config.ini";
     PLUGIN_LOG(PL_DEBUG, "config file:%s", file.c_str());
     if (IsFileExsit(file)) {

@@ -1,6 +1,6 @@
 // The plug-in's settings file, written by the administrator, and the forms in which it tells others about machines.
 //
-// <base>/config/kvm_config.ini, section "KVMAGENT"; all four keys must be there or none counts:
+// <base>/config/kvm_config.ini (GetProgramBasePath), section "KVMAGENT"; all four keys must be there or none counts:
 //
 //     USERNAME, PASSWORD   for a libvirt that asks for them
 //     HOSTIP               the host of that libvirt
@@ -9,11 +9,6 @@
 
 #include <string>
 #include <vector>
-
-namespace kvm {
-// The parent of the folder in which the running program lies, with a final '/'.
-bool GetClientBasePath(std::string& path);
-} // namespace kvm
 
 struct SAuthInfo {
     std::string strUserName, strPassword, strHostIp;

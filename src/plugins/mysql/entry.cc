@@ -226,17 +226,7 @@ static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* r
 
 static pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", DATE,
                            VERSION,       "mysql backup agent"};
-static pFuncs pluginFuncs = {
-    sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
-    newPlugin,         freePlugin,
-    getPluginValue,    setPluginValue,
-    handlePluginEvent, startBackupFile,
-    endBackupFile,     startRestoreFile,
-    endRestoreFile,    pluginIO,
-    createFile,        setFileAttributes,
-    checkFile,         browse,
-    nullptr,
-};
+static pFuncs pluginFuncs = PLUGIN_ENTRIES;
 
 extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo,
                                                                  pFuncs** pfuncs) {

@@ -219,17 +219,7 @@ static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* r
 
 static pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", DATE,
                            VERSION,       "oss backup online agent"};
-static pFuncs pluginFuncs = {
-    sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
-    newPlugin,         freePlugin,
-    getPluginValue,    setPluginValue,
-    handlePluginEvent, startBackupFile,
-    endBackupFile,     startRestoreFile,
-    endRestoreFile,    pluginIO,
-    createFile,        setFileAttributes,
-    checkFile,         browse,
-    nullptr,
-};
+static pFuncs pluginFuncs = PLUGIN_ENTRIES;
 
 static bool can_ask_stores = false;
 

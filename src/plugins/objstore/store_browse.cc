@@ -1,28 +1,11 @@
 // Keeps the registered accounts and answers the management console's requests about them.
 #include "plugins/objstore/store_browse.h"
 
-#include <unistd.h>
-
 #include <cstdlib>
 
 #include "objstore/oss/oss_helper.h"
 
 // --- The store ----------------------------------------------------------------------------------------------------------
-
-// The parent of the program's folder, wherever the daemon was started.
-static bool base_path_of_program(std::string& path) {
-    char program[1024];
-    const ssize_t length = readlink("/proc/self/exe", program, sizeof program);
-    if (length <= 0 || length == sizeof program) return false;
-    path.assign(program, static_cast<size_t>(length));
-    for (int cuts = 0; cuts < 2; cuts++) {
-        const size_t slash = path.rfind('/');
-        if (slash == path.npos) return false;
-        path.resize(slash);
-    }
-    path += '/';
-    return true;
-}
 
 // The cipher's key may be set in the daemon's environment. Without it the files of older clients stay readable.
 static const char* store_key() {
@@ -31,7 +14,7 @@ static const char* store_key() {
 }
 
 static TargetStore<Conf_Item>& instances() {
-    static TargetStore<Conf_Item> store("oss_agent.conf", "inst_name", store_key(), nullptr, base_path_of_program);
+    static TargetStore<Conf_Item> store("oss_agent.conf", "inst_name", store_key(), nullptr, GetProgramBasePath);
     return store;
 }
 

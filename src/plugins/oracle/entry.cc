@@ -171,17 +171,7 @@ bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request)
 
 pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "", "", BUILD_DATE,
                     BUILD_VERSION, "oracle rman backup agent"};
-pFuncs pluginFuncs = {
-    sizeof(pFuncs),    FD_PLUGIN_INTERFACE_VERSION,
-    newPlugin,         freePlugin,
-    getPluginValue,    setPluginValue,
-    handlePluginEvent, startBackupFile,
-    endBackupFile,     startRestoreFile,
-    endRestoreFile,    pluginIO,
-    createFile,        setFileAttributes,
-    checkFile,         browse,
-    nullptr,
-};
+pFuncs pluginFuncs = PLUGIN_ENTRIES;
 
 } // namespace
 
