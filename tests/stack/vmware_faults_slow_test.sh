@@ -26,7 +26,8 @@ next_state() { # a good Incremental, restored on those before it
 }
 
 save_state Full guest
-restore_machine "$jobid" F copy
+full=$jobid
+restore_machine "$full" F copy
 
 # Without an answer about the changes the whole disk is read.
 echo 2 >"$vsphere/faults/QueryChangedDiskAreas"
@@ -56,14 +57,26 @@ expect_failure "$jobid" "the backup whose storage daemon died"
 start_daemon storage
 next_state
 
+# The client and the storage daemon call this one good, the director doesn't: the next one has to hold what it held.
+write_disk guest 0 6500 500
+catalog "RENAME TABLE File TO Hidden"
+failed=$(start_job "run job=$job level=Incremental yes")
+expect_failure "$failed" "the backup whose files don't get into the catalog"
+catalog "RENAME TABLE Hidden TO File"
+[[ -e $dir/data/policy/guest_${failed}_vmdk.info ]] || fail "the client knew that the job failed"
+next_state
+
 # A client that dies leaves its snapshot to the next job.
+lose_client() { # JOBID WHAT
+    kill_daemon client
+    rm "$vsphere/faults/held"
+    [[ $(end_of_job "$1") == [fE] ]] || fail "$2 whose client died didn't fail"
+    [[ $(ls "$vsphere/snapshots") ]] || fail "there is no snapshot to remove"
+    (export "${STACK_ENV_client%% *}" "${STACK_ENV_client#* }"; start_daemon client)
+}
 write_disk guest 0 7000 500
 hold_backup Incremental guest 2
-kill_daemon client
-rm "$vsphere/faults/held"
-[[ $(end_of_job "$jobid") == [fE] ]] || fail "the backup whose client died didn't fail"
-[[ $(ls "$vsphere/snapshots") ]] || fail "there is no snapshot to remove"
-(export "${STACK_ENV_client%% *}" "${STACK_ENV_client#* }"; start_daemon client)
+lose_client "$jobid" "the backup"
 next_state
 
 # A restore that can't write says so; the next one is whole.
@@ -72,3 +85,23 @@ expect_failure "$(start_machine_restore "$jobid" I copy)" "the restore that can'
 restore_machine "$jobid" I copy
 expect_state Incremental copy
 expect_no_snapshots
+
+# Nor does a restore leave one for good.
+echo 2 >"$vsphere/faults/hold"
+id=$(start_machine_restore "$full" F)
+wait_until 120 "the second write of the restore" test -e "$vsphere/faults/held"
+lose_client "$id" "the restore"
+backup Incremental
+expect_no_snapshots
+restore_machine "$jobid" I copy
+
+# One that can't be removed is told of, and the next job tries it again.
+write_disk guest 0 8000 500
+hold_backup Incremental guest
+echo 1 >"$vsphere/faults/RemoveSnapshot_Task"
+rm "$vsphere/faults/held"
+expect_ok "$jobid" "the backup whose snapshot stays"
+grep -q "guest_dozuze_bk_snap_$jobid can't be removed" "$dir/log/director.log" || fail "there is no word of a snapshot that stays"
+[[ $(ls "$vsphere/snapshots") ]] || fail "the snapshot is gone"
+restore_machine "$jobid" I copy
+next_state

@@ -11,7 +11,7 @@ python3 -c 'import socket, sys; socket.create_server((sys.argv[1], 443))' "${add
 new_machine guest 24 8
 start_vsphere
 cat >"$dir/etc/more-director.conf" <<CONF
-FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "vmware:/@VMWARE/policy\$${address[0]}\$-\$-/guest&dc&host" } }
+FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "vmware:/@VMWARE/policy\$${address[0]}\$-\$-/guest&dc&esx" } }
 Job { Name = Machines; Type = Backup; Agent Type = file_system; Client = client; FileSet = Machines; Storage = storage; Pool = Default
   Messages = Standard }
 CONF
@@ -20,7 +20,7 @@ job=Machines
 ask_client 2 "agenttype=v,msg=H\$A\$${address[0]}&backup&$password" || fail "the vSphere server can't be registered"
 
 restore_older() { # JOBID LEVEL
-    expect_ok "$(start_plugin_restore "$1" "vmware:N\$$2\$$1\$policy\$${address[0]}\$backup\$$password\$copy\$store\$host\$dc")" \
+    expect_ok "$(start_plugin_restore "$1" "vmware:N\$$2\$$1\$policy\$${address[0]}\$backup\$$password\$copy\$store\$esx\$dc")" \
         "the restore of job $1"
     expect_no_snapshots
 }
@@ -31,3 +31,4 @@ expect_state Full copy
 save_state Incremental guest
 restore_older "$jobid" I
 expect_state Incremental copy
+grep -q '^Log: GetVddkTranMode=' "$dir/log/vddk.log" || fail "the disk library has no log"

@@ -9,7 +9,7 @@ public:
     COlderSession() : CWebSerWrapper(&own_lock_) {}
     ~COlderSession() override;
 
-    bool ConfigVM_CBT(bool enable);
+    bool ConfigVM_CBT(bool enable) override;
 
     // Answers one browse request of the form "CODE$...": see browse.cc.
     bool AgentBrowse(const std::string& request, std::string& reply);

@@ -1,5 +1,5 @@
-# Virtual machines of vSphere servers: what talks to server and disks, the plug-in, its older build, and the program that moves
-# configuration files.
+# Virtual machines of vSphere servers: what both builds of the plug-in are made of, the newer and the older one, and the program
+# that moves configuration files.
 set(vsphere_libraries PkgConfig::curl PkgConfig::xml OpenSSL::Crypto ${CMAKE_DL_LIBS})
 glob_sources(vsphere_sources src/plugins/vsphere)
 objects(vsphere "${vsphere_sources}" PkgConfig::jsoncpp ${vsphere_libraries})

@@ -6,19 +6,14 @@
 
 #include <cstring>
 
-#include "plugins/vmware/nodes.h"
+#include "plugins/vmware/vm_node.h"
+#include "plugins/vsphere/jobs/build.h"
+#include "plugins/vsphere/left_snapshots.h"
 #include "plugins/vsphere/state_files.h"
 
 enum VmState : int { NEW = 0, DISKS = 1, DONE = 2, STATE_FILES = 3 };
 
-vm_node_t::vm_node_t(const char* name, vmware_node_t* parent) : vmware_node_t(name, 3, parent) {
-    std::vector<std::string> fields;
-    parsePluginOption(name, fields);
-    fields.resize(3);
-    strVMName = fields[0];
-    strDCName = fields[1];
-    strHostName = fields[2];
-    PLUGIN_LOG(PL_DEBUG, "vm_node_t name:%s.", name);
+vm_node_t::vm_node_t(const char* name, vmware_node_t* parent) : machine_node_t(name, parent, build::read_fields(name)) {
     if (!strDCName.empty() && !strHostName.empty()) return;
     is_state_file_ = true; // the folder of a policy
     strFile = strVMName.empty() ? name : strVMName;
@@ -26,18 +21,17 @@ vm_node_t::vm_node_t(const char* name, vmware_node_t* parent) : vmware_node_t(na
 }
 
 vm_node_t::~vm_node_t() {
-    disk_.reset(); // before the session removes the snapshot under it
+    disk_.reset(); // before the snapshot under it goes
     if (file_ >= 0) close(file_);
-}
-
-std::string vm_node_t::state_path(const vmware_fd_context_t* context, const std::string& vm, int job,
-                                  const char* ending) const {
-    return context->strPolicyBasePath + "/" + vm + (job ? "_" + std::to_string(job) : "") + ending;
+    if (snapshot_.empty() || session_->RemoveVMSnapshot()) return;
+    session_->SetNeedDelSnap(false); // it has just been tried
+    JOB_MESSAGE(job_, JOB_WARNING, "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
+                snapshot_.c_str(), strVMName.c_str());
 }
 
 bool vm_node_t::login(vmware_fd_context_t* context) {
     PLUGIN_LOG(PL_INFO, "Login VMWare Webservice by username: %s.", context->strUser.c_str());
-    if (session_.LoginVMHost(context->strServiceUrl, context->strEsxHostIP, context->strUser, context->strPwd))
+    if (session_->LoginVMHost(context->strServiceUrl, context->strEsxHostIP, context->strUser, context->strPwd))
         return true;
     JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: Login VMWare Webservice failed.\n");
     PLUGIN_LOG(
@@ -47,22 +41,7 @@ bool vm_node_t::login(vmware_fd_context_t* context) {
     return false;
 }
 
-void vm_node_t::set_extents(const std::string& uuid, std::vector<ChangeSector> extents) {
-    for (VMDKSectorInfo& disk : sector_infos_) {
-        if (disk.uuid == uuid) disk.extents = std::move(extents);
-    }
-}
-
 // --- Preparation --------------------------------------------------------------------------------------------------------------
-
-void vm_node_t::initConfigInfo(vmware_fd_context_t* context) {
-    session_.SetVMParam(strHostName, strDCName, strVMName);
-    PLUGIN_LOG(PL_DEBUG, "SetVMParam hostname:%s,dcname:%s.", strHostName.c_str(), strDCName.c_str());
-    for (const char* ending : {"_vmdksector.info", "_vmdisk.info", ".vmx"}) {
-        std::string path = state_path(context, strVMName, static_cast<int>(context->JobId), ending);
-        state_files_.push_back({context->strPolicyName + path.substr(context->strPolicyBasePath.size()), path});
-    }
-}
 
 // The machine can't be saved; the next one is taken.
 bRC vm_node_t::give_up(vmware_fd_context_t* context) {
@@ -71,26 +50,6 @@ bRC vm_node_t::give_up(vmware_fd_context_t* context) {
     context->job_end.item_failed();
     context->current_node = parent;
     return bRC_OK;
-}
-
-// Snapshots that jobs of this host left behind when the daemon or the host went down. Such a job fetched the machine's
-// configuration file first, and runs no longer.
-void vm_node_t::remove_old_snapshots(vmware_fd_context_t* context) {
-    const std::string start = strVMName + "_dozuze_bk_snap_";
-    std::vector<std::string> names;
-    session_.GetSnapshotNames(names);
-    for (const std::string& name : names) {
-        if (name.compare(0, start.size(), start) != 0) continue;
-        int job = atoi(name.c_str() + start.size());
-        if (job <= 0 || !daemon_functions->CheckParentJobEnd(static_cast<uint32_t>(job)) ||
-            !IsFileExsit(state_path(context, strVMName, job, ".vmx")))
-            continue;
-        session_.SetNewSnapName(name);
-        if (session_.RemoveVMSnapshot())
-            JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Removed snapshot:%s of a broken-off job.\n", name.c_str());
-        session_.SetVMParam(strHostName, strDCName, strVMName); // which a removal forgets
-        session_.SetNewSnapName("");
-    }
 }
 
 // What to read of one disk: all of a Full's, else what changed since the last backup or the last Full.
@@ -109,7 +68,7 @@ void vm_node_t::choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, con
     JOB_MESSAGE(job, JOB_INFO, "VMLog: VMDK Capacity=%s.\n", capacity.c_str());
 
     VMDKSectorInfo& sectors = item_.sectors;
-    if (session_.GetNeedBakVddkSector(disk.device_key, disk.capacity, change_id, sectors)) {
+    if (session_->GetNeedBakVddkSector(disk.device_key, disk.capacity, change_id, sectors)) {
         JOB_MESSAGE(job, JOB_INFO, "VMLog:\tVMDK: [startOffset:%lld length:%lld change sector size:%d].\n",
                     sectors.start_offset, sectors.length, static_cast<int>(sectors.extents.size()));
     } else {
@@ -127,23 +86,28 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: VM:%s does not exist!\n", vm);
         return give_up(context);
     }
-    initConfigInfo(context);
+    if (!claim_name(context)) return give_up(context);
+    session_->SetVMParam(strHostName, strDCName, strVMName);
+    for (const char* ending : {"_vmdksector.info", "_vmdisk.info", ".vmx"}) {
+        const std::string path = state_path(context, ending);
+        state_files_.push_back({context->strPolicyName + path.substr(context->strPolicyBasePath.size()), path});
+    }
     if (!login(context)) {
         context->vm_failed = false;
         context->job_end.item_failed();
         state = FAILED;
         return bRC_Error;
     }
-    if (!session_.IsVMExist()) {
+    if (!session_->IsVMExist()) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: VM:%s does not exist!\n", vm);
         PLUGIN_LOG(PL_ERROR, "The Virtual Machine:%s to backup does not exist!", vm);
         return give_up(context);
     }
-    remove_old_snapshots(context);
+    remove_left_snapshots(job, *session_, context->strPolicyBasePath, strVMName);
 
     const std::string vmx = state_files_.back().strFileInfo;
     PLUGIN_LOG(PL_INFO, "Download the Vmx file of the Virtual Machine<%s>.vmxfilepath:%s.", vm, vmx.c_str());
-    if (!session_.DownloadVmxFile(vmx)) {
+    if (!session_->DownloadVmxFile(vmx)) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: Download the Vmx file of the VM <%s> failed.\n", vm);
         PLUGIN_LOG(PL_ERROR, "Download the Vmx file of the Virtual Machine<%s> failed. Save Path:%s.", vm, vmx.c_str());
         return give_up(context);
@@ -151,7 +115,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
     if (context->job_level == 'F') {
         JOB_MESSAGE(job, JOB_INFO, "VMLog: Enable CBT for VM:%s.", vm);
         PLUGIN_LOG(PL_INFO, "Open the Virtual Machine:%s Changed block tracking.", vm);
-        if (!session_.ConfigVM_CBT(true)) {
+        if (!session_->ConfigVM_CBT(true)) {
             JOB_MESSAGE(job, JOB_ERROR, "VMLog: Reset CBT for VM:%s failed.\n", vm);
             PLUGIN_LOG(PL_ERROR, "Open the Virtual Machine:%s Changed block tracking failed.", vm);
             return give_up(context);
@@ -160,18 +124,20 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
 
     const std::string snapshot = strVMName + "_dozuze_bk_snap_" + std::to_string(context->JobId);
     JOB_MESSAGE(job, JOB_INFO, "VMLog: Create snapshot:%s.\n", snapshot.c_str());
-    if (!session_.CreateVMSnapshot(snapshot)) {
+    if (!session_->CreateVMSnapshot(snapshot)) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: Create snapshot:%s failed.\n", snapshot.c_str());
         PLUGIN_LOG(PL_ERROR, "Create snapshot %s failed.", snapshot.c_str());
         return give_up(context);
     }
-    if (!session_.GetVM_VMDiskDevice(devices_)) {
+    snapshot_ = snapshot;
+    job_ = job;
+    if (!session_->GetVM_VMDiskDevice(devices_)) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: Get disk device info failed.\n");
         PLUGIN_LOG(PL_ERROR, "Get the Virtual Machine:%s disk device information failed.", vm);
         return give_up(context);
     }
     std::string vm_reference, snapshot_reference;
-    if (!session_.GetInfoForVddkBackup(vm_reference, snapshot_reference, snapshot_disks_)) {
+    if (!session_->GetInfoForVddkBackup(vm_reference, snapshot_reference, snapshot_disks_)) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: Get the VM:%s VmxSpec SnapRef and disk info failed.\n", vm);
         PLUGIN_LOG(PL_ERROR,
                    "Get the Virtual Machine:%s vmRef and disk sector information "
@@ -180,10 +146,9 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         return give_up(context);
     }
 
-    std::vector<VMDKInfo> stored;
-    const std::string memory = state_path(context, strVMName, 0, "_vmdk.info");
-    PLUGIN_LOG(PL_INFO, "Read Snaphost vmdk information from path:%s.", memory.c_str());
-    ReadSnapVMDKInfo(memory, stored);
+    PLUGIN_LOG(PL_INFO, "Read Snaphost vmdk information from path:%s.", context->strPolicyBasePath.c_str());
+    const std::vector<VMDKInfo> stored =
+        read_marks(context->strPolicyBasePath, strVMName, get_job_text(job, bVarPrevJobName));
     for (VMDKInfo& disk : snapshot_disks_) {
         item_ = BackupItem();
         item_.vmxspec = "moref=" + vm_reference;
@@ -213,11 +178,8 @@ bRC vm_node_t::startBackupFile(vmware_fd_context_t* context, save_pkt* sp) {
             PLUGIN_LOG(PL_ERROR, "No BackupItem Find.");
             return give_up(context);
         }
-        item_ = std::move(items_.front());
-        items_.erase(items_.begin());
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Backup VMDK File: %s. \n", item_.vmdk_file.c_str());
-        disk_ = std::make_unique<file_node_t>(item_.uuid.c_str(), &item_, this);
-        context->current_node = disk_.get();
+        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Backup VMDK File: %s. \n", items_.front().vmdk_file.c_str());
+        start_disk(context);
         return bRC_OK;
     }
     if (state != STATE_FILES || state_files_.empty()) return bRC_Error;
@@ -225,26 +187,8 @@ bRC vm_node_t::startBackupFile(vmware_fd_context_t* context, save_pkt* sp) {
     item_name_ = "/@VMWARE/" + context->strEsxHostIP + "/" + state_files_.front().strFileName;
     state_files_.erase(state_files_.begin());
     PLUGIN_LOG(PL_DEBUG, "backupConfigFile=%s", strFile.c_str());
-    sp->fname = sp->link = item_name_.data();
-    sp->type = FT_REG_FILE;
-    sp->statp.st_mode = 0100700;
-    sp->statp.st_atime = sp->statp.st_mtime = sp->statp.st_ctime = time(nullptr);
-    sp->statp.st_size = -1;
+    describe_item(sp, item_name_);
     return bRC_OK;
-}
-
-// What a restore needs, and the next job's marks. These move only once the storage daemon has confirmed the job.
-bool vm_node_t::save_state(vmware_fd_context_t* context) {
-    if (!SaveVMBackupSectorInfo(sector_infos_, state_files_[0].strFileInfo) ||
-        !SaveVMDiskDevice(state_files_[1].strFileInfo, devices_)) {
-        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: The state files of VM:%s can't be written.\n",
-                    strVMName.c_str());
-        return false;
-    }
-    const std::string memory = state_path(context, strVMName, 0, "_vmdk.info");
-    context->job_end.when_saved(
-        [memory, level = context->job_level, disks = snapshot_disks_] { SaveSnapVMDKInfo(memory, level, disks); });
-    return true;
 }
 
 bRC vm_node_t::endBackupFile(vmware_fd_context_t* context) {

@@ -1,9 +1,12 @@
 // The steps of restore.h.
 #include "plugins/vsphere/restore.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/vsphere/left_snapshots.h"
 #include "plugins/vsphere/state_files.h"
 
 bool is_plain_name(const std::string& name) {
@@ -22,8 +25,12 @@ bool MachineRestore::fail(bpContext* context, const char* text, const std::strin
     return false;
 }
 
-std::string MachineRestore::state_path(const char* ending, bool is_of_job) const {
-    return policy_path + "/" + vm_ + (is_of_job ? "_" + std::to_string(jobid) : "") + ending;
+std::string MachineRestore::state_path(const char* ending) const {
+    return policy_path + "/" + vm_ + "_" + std::to_string(jobid) + ending;
+}
+
+std::string MachineRestore::map_path() const {
+    return policy_path + "/" + vm_ + (target_vm_ == vm_ ? "" : "_" + target_vm_) + "_vmres.info";
 }
 
 bool MachineRestore::login(bpContext* context, CWebSerWrapper& session) {
@@ -53,14 +60,14 @@ bool MachineRestore::read_state(bpContext* context) {
     }
     if (level == 'F') return true;
     tell(context, JOB_INFO, texts_.reading_map, vm_);
-    return ReadUuidToVMDKFile(state_path("_vmres.info", false), files_) || fail(context, texts_.no_map, vm_);
+    return ReadUuidToVMDKFile(map_path(), files_) ||
+           ReadUuidToVMDKFile(policy_path + "/" + vm_ + "_vmres.info", files_) || // of all machines, as it was once
+           fail(context, texts_.no_map, vm_);
 }
 
 // The machine to restore into: a new one is made for a Full. Its snapshots go, and for a Full its disks.
 bool MachineRestore::find_machine(bpContext* context, CWebSerWrapper& session) {
     const bool is_new = target == 'N', is_full = level == 'F';
-    target_vm_ = is_new ? new_vm : vm_;
-    if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
     session.SetNewVMName(target_vm_);
     if (is_new && is_full) {
         const std::string vmx = state_path(".vmx"),
@@ -74,6 +81,11 @@ bool MachineRestore::find_machine(bpContext* context, CWebSerWrapper& session) {
     } else {
         if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
         if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
+        std::string folder;
+        if (!session.GetVM_VMXFilePath(folder)) return fail(context, texts_.no_path, target_vm_);
+        for (const UuidToVMDKFile& file : files_) { // another machine's disks would be overwritten
+            if (!file.file.starts_with(folder)) return fail(context, texts_.no_map, target_vm_);
+        }
         if (!session.RemoveVMAllSnapshot())
             return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots,
                         target_vm_);
@@ -120,18 +132,24 @@ bool MachineRestore::add_disks(bpContext* context, CWebSerWrapper& session) {
         files_.push_back({device.uuid, device.file_name});
     }
     if (!session.AddVMNeedDisks(missing)) return fail(context, texts_.no_disks, target_vm_);
-    return SaveUuidToVMDKFile(state_path("_vmres.info", false), files_) ||
-           fail(context, texts_.map_not_saved, target_vm_);
+    return SaveUuidToVMDKFile(map_path(), files_) || fail(context, texts_.map_not_saved, target_vm_);
 }
 
 bool MachineRestore::prepare(bpContext* context, CWebSerWrapper& session) {
     is_prepared_ = false;
+    target_vm_ = target == 'N' ? new_vm : vm_;
+    if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
     if (!read_state(context) || !login(context, session) || !find_machine(context, session) ||
         !add_disks(context, session))
         return false;
     snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
     tell(context, JOB_INFO, texts_.taking_snapshot, target_vm_, snapshot_);
-    if (!session.CreateVMSnapshot(snapshot_)) return fail(context, texts_.no_snapshot, target_vm_, snapshot_);
+    mark_ = restore_mark(policy_path, target_vm_, get_job_number(context, bVarJobId));
+    WriteFile(mark_, snapshot_);
+    if (!session.CreateVMSnapshot(snapshot_)) {
+        session.SetNeedDelSnap(true); // the server may have gone on making it
+        return fail(context, texts_.no_snapshot, target_vm_, snapshot_);
+    }
     has_snapshot_ = is_prepared_ = true;
     disks_done_ = 0;
     return true;
@@ -180,11 +198,22 @@ void MachineRestore::end_disk(bpContext* context) {
 void MachineRestore::finish(bpContext* context) {
     if (!has_snapshot_) return;
     has_snapshot_ = false;
+    if (level == 'F' && disks_done_ < sectors_.size()) {
+        JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
+                    static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
+    }
     tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
     if (texts_.reverting_snapshot) tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
-    CWebSerWrapper session; // removes the snapshot when it ends
-    session.SetVMParam(new_host, new_datacenter, target_vm_);
-    session.SetNewSnapName(snapshot_);
-    if (!session.LoginVMHost(url, host_ip, user, password) || !session.RevertVMSnapshot())
-        tell(context, JOB_INFO, texts_.revert_failed, target_vm_);
+    const std::unique_ptr<CWebSerWrapper> session = new_session_();
+    session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
+    session->SetVMParam(new_host, new_datacenter, target_vm_);
+    session->SetNewSnapName(snapshot_);
+    if (!session->LoginVMHost(url, host_ip, user, password) || !session->RevertVMSnapshot())
+        return tell(context, texts_.type, texts_.revert_failed, target_vm_); // it can't be used like this
+    if (session->RemoveVMSnapshot())
+        unlink(mark_.c_str());
+    else
+        JOB_MESSAGE(context, JOB_WARNING,
+                    "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
+                    snapshot_.c_str(), target_vm_.c_str());
 }

@@ -23,7 +23,9 @@ struct RestoreTexts {
 
 class MachineRestore {
 public:
-    MachineRestore(const RestoreTexts& texts) : texts_(texts) {}
+    // The builds also look for machines in ways of their own.
+    using NewSession = std::unique_ptr<CWebSerWrapper>();
+    MachineRestore(const RestoreTexts& texts, NewSession* new_session) : texts_(texts), new_session_(new_session) {}
 
     // --- The job's options ---
     int target = 0;          // 'S' the same machine, 'N' a new one
@@ -51,13 +53,15 @@ private:
     bool find_machine(bpContext* context, CWebSerWrapper& session);
     bool add_disks(bpContext* context, CWebSerWrapper& session);
     bool prepare(bpContext* context, CWebSerWrapper& session);
-    std::string state_path(const char* ending, bool is_of_job = true) const;
+    std::string state_path(const char* ending) const;
+    std::string map_path() const; // which file of the target stands for which disk of the backup
 
     const RestoreTexts& texts_;
-    std::string vm_;           // the machine that was prepared last, as the backup names it
-    std::string target_vm_;    // as the server does
-    bool is_prepared_ = false; // false: it couldn't be, so that nothing may be written to it
-    std::string snapshot_;
+    NewSession* const new_session_;
+    std::string vm_;              // the machine that was prepared last, as the backup names it
+    std::string target_vm_;       // as the server does
+    bool is_prepared_ = false;    // false: it couldn't be, so that nothing may be written to it
+    std::string snapshot_, mark_; // mark: left_snapshots.h
     bool has_snapshot_ = false;
     size_t disks_done_ = 0; // since it was taken
     std::vector<VMDiskDevice> devices_;

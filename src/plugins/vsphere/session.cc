@@ -112,10 +112,9 @@ bool CWebSerWrapper::IsVMRuning() {
     Element config, runtime;
     if (!GetVMConfigInfo(config, runtime)) {
         PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
-        return false;
+        return true; // its disks are going to be taken away
     }
-    std::string state = runtime.text_of("powerState");
-    return state == "poweredOn" || state == "suspended";
+    return runtime.text_of("powerState") != "poweredOff";
 }
 
 bool CWebSerWrapper::ConfigVM_CBT(bool enable) {
@@ -252,11 +251,9 @@ bool CWebSerWrapper::CreateVMSnapshot(const std::string& name) {
     PLUGIN_LOG(PL_DEBUG, "CreateVMSnapshot. sn_name=%s.", name.c_str());
     CGuardLock guard(lock_);
     if (!ensure_vm()) return false;
-    if (!run_task("CreateSnapshot_Task", vm_,
-                  xml_element("name", name) + xml_flag("memory", false) + xml_flag("quiesce", true)))
-        return false;
-    snapshot_name_ = name;
-    return true;
+    snapshot_name_ = name; // the server may go on making it after a failure
+    return run_task("CreateSnapshot_Task", vm_,
+                    xml_element("name", name) + xml_flag("memory", false) + xml_flag("quiesce", true));
 }
 
 // The one named last. A session that has run out doesn't find it: then once more after a new login.
@@ -299,12 +296,18 @@ bool CWebSerWrapper::RemoveVMAllSnapshot() {
     }
     PLUGIN_LOG(PL_DEBUG, "RemoveVMAllSnapshot. vmname=%s.", vm_name_.c_str());
     CGuardLock guard(lock_);
-    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, "");
-    if (!snapshot) {
-        PLUGIN_LOG(PL_DEBUG, "No snapeshot to remove.");
-        return true;
+    std::string last;
+    for (std::vector<Element> trees; read_snapshots(trees);) { // there may be several first ones
+        const Element* first = trees.empty() ? nullptr : trees[0].child("snapshot");
+        if (!first) {
+            PLUGIN_LOG(PL_DEBUG, "No snapeshot to remove.");
+            return true;
+        }
+        if (first->text == last) return false;
+        last = first->text;
+        if (!run_task("RemoveSnapshot_Task", first->as_reference(), xml_flag("removeChildren", true))) return false;
     }
-    return run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", true));
+    return false;
 }
 
 bool CWebSerWrapper::RevertVMSnapshot() {
@@ -327,13 +330,21 @@ static void add_names(const std::vector<Element>& trees, std::vector<std::string
     }
 }
 
-bool CWebSerWrapper::GetSnapshotNames(std::vector<std::string>& names) {
-    CGuardLock guard(lock_);
+bool CWebSerWrapper::read_snapshots(std::vector<Element>& trees) {
+    trees.clear();
     std::vector<ObjectContent> contents;
     if (!ensure_vm() || !GetObjectProperties(vm_, {"snapshot.rootSnapshotList"}, contents)) return false;
     for (const ObjectContent& content : contents) {
-        if (const Element* trees = content.property("snapshot.rootSnapshotList")) add_names(trees->children, names);
+        if (const Element* list = content.property("snapshot.rootSnapshotList")) trees = list->children;
     }
+    return true;
+}
+
+bool CWebSerWrapper::GetSnapshotNames(std::vector<std::string>& names) {
+    CGuardLock guard(lock_);
+    std::vector<Element> trees;
+    if (!read_snapshots(trees)) return false;
+    add_names(trees, names);
     return true;
 }
 

@@ -41,8 +41,8 @@ public:
 
     // --- The machine ---
     bool IsVMExist();
-    bool IsVMRuning(); // or suspended
-    bool ConfigVM_CBT(bool enable);
+    bool IsVMRuning(); // or suspended; also when that can't be found out
+    virtual bool ConfigVM_CBT(bool enable);
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
     bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
     bool RemoveVMAllDisk(bool delete_files);
@@ -52,8 +52,8 @@ public:
 
     // --- Its snapshots ---
     bool CreateVMSnapshot(const std::string& name);
-    bool RemoveVMSnapshot(); // the one named last
-    bool RemoveVMAllSnapshot();
+    bool RemoveVMSnapshot();    // the one named last
+    bool RemoveVMAllSnapshot(); // true when there was none
     bool RevertVMSnapshot();
     bool GetSnapshotNames(std::vector<std::string>& names); // all that the machine has
 
@@ -102,6 +102,7 @@ protected:
     ManagedObjectReference GetResourcePoolMor(const std::vector<ManagedObjectReference>& pools, const Judge& judge,
                                               bool& has_failed);
     bool read_value(const ManagedObjectReference& object, const char* path, Element& value);
+    bool read_snapshots(std::vector<Element>& trees); // of the machine; false: they can't be read
     bool ensure_vm();
     bool find_snapshot(ManagedObjectReference& snapshot); // also after a new login
     bool run_task(const char* operation, const ManagedObjectReference& object, const std::string& arguments);

@@ -61,6 +61,25 @@ bool ReadSnapVMDKInfo(const std::string& path, std::vector<VMDKInfo>& disks) {
     return true;
 }
 
+static std::string run_path(const std::string& policy_path, const std::string& job) {
+    return policy_path + "/" + job + "_run.info";
+}
+
+bool save_marks(const std::string& policy_path, const std::string& vm, const std::string& job, uint32_t run, int level,
+                const std::vector<VMDKInfo>& disks) {
+    const std::string start = policy_path + "/" + vm + "_", number = std::to_string(run);
+    return SaveSnapVMDKInfo(start + number + "_vmdk.info", level, disks) && save(run_path(policy_path, job), number) &&
+           SaveSnapVMDKInfo(start + "vmdk.info", level, disks);
+}
+
+std::vector<VMDKInfo> read_marks(const std::string& policy_path, const std::string& vm, const std::string& job) {
+    std::vector<VMDKInfo> disks;
+    std::string run;
+    if (job.empty() || !ReadFile(run_path(policy_path, job), run)) run.clear(); // a clone, or a job of before
+    ReadSnapVMDKInfo(policy_path + "/" + vm + (run.empty() ? "" : "_" + run) + "_vmdk.info", disks);
+    return disks;
+}
+
 std::string choose_change_id(VMDKInfo& disk, const std::vector<VMDKInfo>& stored, int level) {
     std::string change_id = "*";
     if (level != 'I' && level != 'D') return change_id;

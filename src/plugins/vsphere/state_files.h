@@ -2,13 +2,17 @@
 // ends; ':' separates fields, so a field can't hold it, nor '$' or '@', and none may be empty.
 //
 //     NAME_vmdk.info               key:capacity:change id:file:mode:uuid:base change id$ ...
+//     NAME_RUN_vmdk.info           the same
+//     JOB_run.info                 RUN
 //     NAME_JOBID_vmdksector.info   uuid:offset:length$ start:length$ ... @ ...          (without the blanks)
 //     NAME_JOBID_vmdisk.info       uuid:spare:mode:thin:split:write through:capacity:controller:unit:key:scrub:file$ ...
-//     NAME_vmres.info              uuid:file$ ...
+//     NAME_vmres.info              uuid:file$ ...      of a restore over the machine; NAME_TARGET_vmres.info: into another one
 //
 // A save replaces the file in one step. Each function says false when the file can't be read or written; a read then adds
 // nothing, and an empty file holds no records.
 #pragma once
+
+#include <cstdint>
 
 #include "plugins/vsphere/vm_records.h"
 
@@ -25,6 +29,15 @@ bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks)
 // These hold names of files, in which a ':' is allowed; a '$' is refused.
 bool SaveUuidToVMDKFile(const std::string& path, const std::vector<UuidToVMDKFile>& files);
 bool ReadUuidToVMDKFile(const std::string& path, std::vector<UuidToVMDKFile>& files);
+
+// What later jobs need to know of the disks that a job has saved, once the storage daemon has confirmed it. The director may
+// fail the job all the same, and the next one then follows an earlier job: so each finds what belongs to the job that it
+// follows. `run` is the JobId that all jobs of one parent share, since any of them may save a machine; `job` the job's
+// unique name.
+bool save_marks(const std::string& policy_path, const std::string& vm, const std::string& job, uint32_t run, int level,
+                const std::vector<VMDKInfo>& disks);
+// No disks: that job didn't save the machine.
+std::vector<VMDKInfo> read_marks(const std::string& policy_path, const std::string& vm, const std::string& job);
 
 // The change id to ask a disk's changes from: that of the last backup for an Incremental, that of the last Full for a
 // Differential; "*", all that is in use, for a Full and for a disk that hasn't been saved since one. The disk inherits the mark of

@@ -17,22 +17,32 @@ static std::string library_folder() {
     return base + "lib/vddklib";
 }
 
-static void log_message(unsigned level, const char* format, va_list arguments) {
+static FILE* log_file; // null: what it says goes to the daemon's log
+
+static void log_message(unsigned level, const char* kind, const char* format, va_list arguments) {
     char text[512];
     vsnprintf(text, sizeof text, format, arguments);
-    PLUGIN_LOG(level, "vddklog:%s", text);
+    if (!log_file) {
+        PLUGIN_LOG(level, "vddklog:%s", text);
+        return;
+    }
+    strip_newline(text);
+    fprintf(log_file, "%s: %s\n", kind, text);
+    fflush(log_file);
 }
 static void LogFunc(const char* format, va_list arguments) {
-    log_message(PL_DEBUG, format, arguments);
+    log_message(PL_DEBUG, "Log", format, arguments);
 }
 static void WarnFunc(const char* format, va_list arguments) {
-    log_message(PL_WARNING, format, arguments);
+    log_message(PL_WARNING, "Warning", format, arguments);
 }
 static void PanicFunc(const char* format, va_list arguments) {
-    log_message(PL_DEBUG, format, arguments);
+    log_message(PL_DEBUG, "Panic", format, arguments);
 }
 
-void VDDKLibInit() {
+void VDDKLibInit(const char* log_name) {
+    std::string base;
+    if (log_name && GetClientBasePath(base)) log_file = fopen((base + log_name).c_str(), "ae");
     const std::string folder = library_folder(), configuration = folder + "/vddk.conf";
     PLUGIN_LOG(PL_DEBUG, "VDDKLibInit:%s", configuration.c_str());
     vddk = load_vddk(folder.c_str());
@@ -43,6 +53,8 @@ void VDDKLibUnInit() {
     if (vddk) vddk->Exit();
     vddk = nullptr;
     unload_vddk();
+    if (log_file) fclose(log_file);
+    log_file = nullptr;
 }
 
 bool GetVddkTranMode(std::string& modes) {
@@ -54,6 +66,16 @@ bool GetVddkTranMode(std::string& modes) {
     strip_newline(parts[1].data());
     modes = parts[1].c_str();
     return true;
+}
+
+static std::string transport_modes() {
+    std::string modes;
+    if (!GetVddkTranMode(modes)) modes = "file:san:hotadd:nbdssl:nbd";
+    if (log_file) {
+        fprintf(log_file, "Log: GetVddkTranMode=%s\n", modes.c_str());
+        fflush(log_file);
+    }
+    return modes;
 }
 
 // --- Opening and closing ------------------------------------------------------------------------------------------------------
@@ -73,8 +95,7 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
     capacity_ = 0;
     if (!vddk) return fail("VixDiskLib_InitEx", 0);
     place_ = place;
-    std::string modes;
-    if (!GetVddkTranMode(modes)) modes = "file:san:hotadd:nbdssl:nbd";
+    const std::string modes = transport_modes();
     parameters_ = {place_.vmxspec.data(),
                    place_.host.data(),
                    place_.thumbprint.empty() ? nullptr : place_.thumbprint.data(),

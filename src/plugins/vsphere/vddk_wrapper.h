@@ -9,7 +9,9 @@
 #include "plugins/vsphere/vddk_api.h"
 #include "plugins/vsphere/vm_records.h"
 
-void VDDKLibInit(); // when the plug-in is loaded, and when it is unloaded
+// When the plug-in is loaded, and when it is unloaded. What the library says goes to the daemon's log, or to a file of its own
+// below the client's folder.
+void VDDKLibInit(const char* log_name);
 void VDDKLibUnInit();
 
 // Where a disk is and who may open it.

@@ -42,6 +42,18 @@ TEST_F(VmwareStateFiles, AFullMovesTheMarkOfDifferentials) {
     EXPECT_EQ(read.size(), 1u) << "a record that can't be read is left out, not misread";
 }
 
+TEST_F(VmwareStateFiles, EachJobFindsWhatTheOneThatItFollowsHasSaved) {
+    VMDKInfo disk{2000, 1024, "a/1", "vm.vmdk", "persistent", "uuid", " "};
+    ASSERT_TRUE(save_marks(folder, "vm", "Nightly.1", 57, 'F', {disk}));
+    disk.change_id = "a/2"; // a clone of the next job, which then failed in the director
+    ASSERT_TRUE(save_marks(folder, "vm", "Clone.2", 58, 'I', {disk}));
+    ASSERT_TRUE(save_marks(folder, "other", "Nightly.2", 58, 'I', {disk}));
+    EXPECT_EQ(read_marks(folder, "vm", "Nightly.1").at(0).change_id, "a/1");
+    EXPECT_EQ(read_marks(folder, "vm", "Nightly.2").at(0).change_id, "a/2") << "another job of that run saved it";
+    EXPECT_TRUE(read_marks(folder, "other", "Nightly.1").empty()) << "it wasn't saved then";
+    EXPECT_EQ(read_marks(folder, "vm", "").at(0).change_id, "a/2") << "clones aren't told what they follow";
+}
+
 TEST_F(VmwareStateFiles, ExtentsOfSeveralDisks) {
     VMDKSectorInfo first{0, 1LL << 41, {{0, 65536}, {1LL << 40, 512}}, "uuid-1"},
         nothing_changed{0, 4096, {}, "uuid-2"};

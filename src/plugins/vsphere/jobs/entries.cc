@@ -1,27 +1,8 @@
-// What the file daemon calls: virtual machines of vSphere servers, saved by commands of a file set
-//
-//     vmware:/@VMWARE/TARGET/MACHINES      TARGET: policy, host and two more fields; MACHINES: one field for each machine
-//
-// and restored with the options
-//
-//     vmware:FIELDS      'S' the same machine or 'N' a new one; 'F', 'I' or 'D', the backup's level; its JobId; policy; host;
-//                        user; password; then for a new machine its name, datastore, host, datacenter and, if any, pool
-//
-// where each list is written as parsePluginOption reads it.
+// What the file daemon calls, of both builds: commands and options are taken apart by the build, the rest is done here.
 #include <curl/curl.h>
 
 #include "plugins/common/browse_util.h"
-#include "plugins/vmware/browse.h"
-#include "plugins/vmware/names_map.h"
-#include "plugins/vmware/nodes.h"
-#include "plugins/vmware/targets.h"
-
-static const char BUILT[] = "2017-11-01", VERSION[] = "4168", FILE_VERSION[] = "18020801";
-
-static const WalkTexts BACKUP = {6, 5, true, true, JOB_ERROR, false};
-static const WalkTexts RESTORE = {6, 5, true, true, JOB_FATAL, false};
-
-static CLock bk_lock; // held while a command is read
+#include "plugins/vsphere/jobs/build.h"
 
 static vmware_fd_context_t* job_of(bpContext* context) {
     return static_cast<vmware_fd_context_t*>(context->pContext);
@@ -29,22 +10,12 @@ static vmware_fd_context_t* job_of(bpContext* context) {
 
 // --- Commands and options ------------------------------------------------------------------------------------------------------
 
-static bRC refuse(const char* why) {
-    PLUGIN_LOG(PL_ERROR, "%s", why);
-    return bRC_Error;
-}
-
 static bRC read_command(vmware_fd_context_t* job, const std::string& text) {
-    CGuardLock guard(&bk_lock);
-    size_t end = text.find('/');
-    if (end == std::string::npos) return refuse("invalid backup command");
-    if (text.substr(0, end) != "vmware:") return refuse("invalid pluginName");
-    const std::string command = text.substr(end + 1);
-    if (command.find('/') == std::string::npos) return refuse("invalid strcommand");
+    const std::string path = build::path_of_command(job, text);
     std::vector<std::string> parts;
-    if (SplitString(command, '/', parts) > BACKUP.path_bits) return refuse("invalid strcommand");
+    if (SplitString(path, '/', parts) == 0 || parts.size() > build::BACKUP.path_bits) return bRC_Error;
     job->path_bits = parts;
-    job->command = command;
+    job->command = path;
     job->vm_taken = job->vm_succeeded = job->vm_failed = false;
     delete job->root_node;
     job->current_node = job->root_node = nullptr;
@@ -53,22 +24,15 @@ static bRC read_command(vmware_fd_context_t* job, const std::string& text) {
 }
 
 static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
-    std::vector<std::string> fields;
-    if (text.compare(0, 7, "vmware:") == 0) parsePluginOption(text.substr(7), fields);
+    const std::vector<std::string> fields = build::read_options(text);
     if (fields.size() < 11 || !is_plain_name(fields[3])) {
         PLUGIN_LOG(PL_ERROR, "vmware restore option of %d fields is invalid.",
                    static_cast<int>(fields.size())); // one is a password
         return bRC_Error;
     }
     MachineRestore& restore = job->restore;
-    const char* level = "Restore Level Invalid,";
     restore.target = fields[0] == "S" ? 'S' : 'N';
-    if (fields[1] == "F" || fields[1] == "I" || fields[1] == "D") {
-        restore.level = fields[1][0];
-        level = fields[1] == "F"   ? "Restore Level Full,"
-                : fields[1] == "I" ? "Restore Level Increment,"
-                                   : "Restore Level Difference,";
-    }
+    if (fields[1] == "F" || fields[1] == "I" || fields[1] == "D") restore.level = fields[1][0];
     restore.jobid = atoi(fields[2].c_str());
     job->strPolicyName = fields[3];
     job->strEsxHostIP = restore.host_ip = fields[4];
@@ -79,16 +43,7 @@ static bRC read_options(vmware_fd_context_t* job, const std::string& text) {
     restore.new_host = fields[9];
     restore.new_datacenter = fields[10];
     restore.new_pool = fields.size() > 11 ? fields[11] : "";
-
-    JOB_MESSAGE(job->context, JOB_INFO, "VMLog: Restore to %s virtual machine.\n",
-                restore.target == 'S' ? "original" : "new");
-    JOB_MESSAGE(job->context, JOB_INFO, "%s JobId: %s, PolicyName: %s.\n", level, fields[2].c_str(), fields[3].c_str());
-    JOB_MESSAGE(job->context, JOB_INFO, " Restore Esx/VC IP: %s, Login User: %s.\n", fields[4].c_str(),
-                fields[5].c_str());
-    const std::string pool = fields.size() > 11 ? " New Pool Name: " + fields[11] + "." : "";
-    JOB_MESSAGE(job->context, JOB_INFO,
-                " Restore New VMName: %s, New Datastore: %s, New HostName: %s, New DC Name: %s.%s\n", fields[7].c_str(),
-                fields[8].c_str(), fields[9].c_str(), fields[10].c_str(), pool.c_str());
+    build::tell_options(job, fields);
     std::string base;
     GetClientBasePath(base);
     restore.url = job->strServiceUrl = "https://" + job->strEsxHostIP + "/sdk";
@@ -137,6 +92,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventStartRestoreJob: job->job_type = JOB_RESTORE; return bRC_OK;
     case bEventEndRestoreJob: job->restore.finish(context); return bRC_OK;
     case bEventBackupCommand: return read_command(job, text ? text : "");
+    case bEventEstimateCommand: return bRC_Skip; // only a snapshot would tell
     case bEventOptionPlugin: return read_options(job, text ? text : "");
     case bEventLevel: job->job_level = number; return bRC_OK;
     case bEventCancelCommand: job->jobcancel = 'A'; return bRC_OK;
@@ -153,25 +109,26 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
 }
 
 static bRC startBackupFile(bpContext* context, save_pkt* sp) {
-    return walk_startBackupFile(job_of(context), sp, BACKUP);
+    return walk_startBackupFile(job_of(context), sp, build::BACKUP);
 }
 static bRC endBackupFile(bpContext* context) {
-    return walk_endBackupFile(job_of(context), BACKUP);
+    return walk_endBackupFile(job_of(context), build::BACKUP);
 }
 static bRC startRestoreFile(bpContext*, const char*) {
     return bRC_OK;
 }
 static bRC endRestoreFile(bpContext* context) {
-    return walk_endRestoreFile(job_of(context), RESTORE);
+    return walk_endRestoreFile(job_of(context), build::RESTORE);
 }
 static bRC pluginIO(bpContext* context, io_pkt* io) {
-    bRC result = walk_pluginIO(job_of(context), io, BACKUP);
-    if (result == bRC_Error && (io->func == IO_OPEN || io->func == IO_CLOSE))
+    bRC result = walk_pluginIO(job_of(context), io, build::BACKUP);
+    const bool is_told = build::BACKUP.stops_on_error && (io->func == IO_OPEN || io->func == IO_CLOSE);
+    if (result == bRC_Error && is_told)
         JOB_MESSAGE(context, JOB_ERROR, io->func == IO_OPEN ? "IO_OPEN Failed\n" : "IO_CLOSE Failed\n");
     return result;
 }
 static bRC createFile(bpContext* context, restore_pkt* rp) {
-    return walk_createFile(job_of(context), rp, RESTORE, [](const char* name) { return new root_node_t(name); });
+    return walk_createFile(job_of(context), rp, build::RESTORE, [](const char* name) { return new root_node_t(name); });
 }
 static bRC setFileAttributes(bpContext*, restore_pkt*) {
     return bRC_OK;
@@ -183,50 +140,31 @@ static bRC checkFile(bpContext*, char* fname) {
 }
 
 static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {
-    CBrowseSession session;
-    return answer_browse(reply, socket, request, [&](const std::string& text, std::string& answer) {
-        return session.AgentBrowse(text, answer);
-    });
+    return answer_browse(reply, socket, request, build::browse);
 }
 
-static pInfo pluginInfo = {sizeof(pInfo), FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "Dozuze", "Dozuze", BUILT,
-                           VERSION,       "vmware backup agent"};
-static pFuncs pluginFuncs = {sizeof(pFuncs),
-                             FD_PLUGIN_INTERFACE_VERSION,
-                             newPlugin,
-                             freePlugin,
-                             getPluginValue,
-                             setPluginValue,
-                             handlePluginEvent,
-                             startBackupFile,
-                             endBackupFile,
-                             startRestoreFile,
-                             endRestoreFile,
-                             pluginIO,
-                             createFile,
-                             setFileAttributes,
-                             checkFile,
-                             browse,
-                             nullptr};
+// --- Loading ---------------------------------------------------------------------------------------------------------------------
+
+static pInfo pluginInfo = {
+    sizeof(pInfo),  FD_PLUGIN_INTERFACE_VERSION, FD_PLUGIN_MAGIC, "Dozuze", "Dozuze", build::DATE,
+    build::VERSION, build::DESCRIPTION};
+static pFuncs pluginFuncs = PLUGIN_ENTRIES;
 
 extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, bFuncs* bfuncs, pInfo** pinfo,
                                                                  pFuncs** pfuncs) {
     daemon_info = binfo;
     daemon_functions = bfuncs;
-    PLUGIN_LOG(1, "load vmware backup agent. bdate<%s> bversion<%s> fileversion<%s>.", BUILT, VERSION, FILE_VERSION);
     *pinfo = &pluginInfo;
     *pfuncs = &pluginFuncs;
     curl_global_init(CURL_GLOBAL_DEFAULT);
-    vtConf_Item.load_ConfInfo();
-    initVMNamesMap();
-    VDDKLibInit();
+    build::load();
+    VDDKLibInit(build::DISK_LOG);
     return bRC_OK;
 }
 
 extern "C" __attribute__((visibility("default"))) bRC unloadPlugin() {
     VDDKLibUnInit();
-    initVMNamesMap();
+    build::unload();
     curl_global_cleanup();
-    PLUGIN_LOG(2, "unload vmware backup agent.");
     return bRC_OK;
 }

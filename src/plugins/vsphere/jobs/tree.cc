@@ -1,12 +1,20 @@
-// The two upper levels of the tree: see nodes.h.
-#include "plugins/vmware/names_map.h"
-#include "plugins/vmware/nodes.h"
-#include "plugins/vmware/targets.h"
+// The two upper levels of the tree: see job.h.
+#include <algorithm>
+
+#include "plugins/vsphere/jobs/build.h"
 
 static const char ROOT_NAME[] = "@VMWARE";
 
-static std::string part_of_command(const vmware_fd_context_t* context, size_t index) {
-    return index < context->path_bits.size() ? context->path_bits[index] : "";
+vmware_fd_context_t::vmware_fd_context_t(bpContext* context)
+    : context(context), restore(build::RESTORE_TEXTS, build::new_session) {}
+
+vmware_fd_context_t::~vmware_fd_context_t() {
+    delete root_node;
+    restore.finish(context);
+}
+
+static std::vector<std::string> fields_of(const vmware_fd_context_t* context, size_t part) {
+    return part < context->path_bits.size() ? build::read_fields(context->path_bits[part]) : std::vector<std::string>();
 }
 
 // --- Root --------------------------------------------------------------------------------------------------------------------
@@ -15,11 +23,10 @@ static std::string part_of_command(const vmware_fd_context_t* context, size_t in
 bRC root_node_t::read_target(vmware_fd_context_t* context) {
     state = FAILED;
     if (name != ROOT_NAME) {
-        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: Invalid vmware backup path specified.\n");
+        JOB_MESSAGE(context->context, JOB_ERROR, "%s", build::WRONG_ROOT);
         return bRC_Error;
     }
-    std::vector<std::string> fields; // policy, host, and two that aren't used
-    parsePluginOption(part_of_command(context, 1), fields);
+    const std::vector<std::string> fields = fields_of(context, 1); // policy, host, and two that aren't used
     if (fields.size() != 4 || !is_plain_name(fields[0])) {
         JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: Invalid root_node info.\n");
         PLUGIN_LOG(PL_ERROR, "VMLog: Invalid strRootString format of %d fields.", static_cast<int>(fields.size()));
@@ -27,14 +34,11 @@ bRC root_node_t::read_target(vmware_fd_context_t* context) {
     }
     context->strPolicyName = fields[0];
     context->strEsxHostIP = fields[1];
-    Conf_Item target;
-    if (!vtConf_Item.get_ConfItem(fields[1], target)) {
+    if (!build::find_login(fields[1], context->strUser, context->strPwd)) {
         JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: Get vmware agent config info failed.\n");
         PLUGIN_LOG(PL_ERROR, "VMLog: Get vmware agent config info for :%s failed.", fields[1].c_str());
         return bRC_Error;
     }
-    context->strUser = target.strUser;
-    context->strPwd = target.strPwd;
     context->strServiceUrl = "https://" + fields[1] + "/sdk";
     PLUGIN_LOG(PL_DEBUG, "VMLog: strServiceUrl:%s.", context->strServiceUrl.c_str());
     service_ = std::make_unique<service_node_t>(fields[1].c_str(), this);
@@ -66,7 +70,7 @@ bRC root_node_t::endBackupFile(vmware_fd_context_t* context) {
 
 bRC root_node_t::createFile(vmware_fd_context_t* context, restore_pkt* rp) {
     if (state == 0 && name != ROOT_NAME) {
-        JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: Invalid restore path specified.\n");
+        JOB_MESSAGE(context->context, build::RESTORE.error_type, "%s", build::WRONG_RESTORE_ROOT);
         PLUGIN_LOG(PL_ERROR, "VMLog: Invalid restore path specified, must start with '/@VMWARE/'");
         state = FAILED;
         return bRC_Error;
@@ -92,21 +96,14 @@ bRC root_node_t::endRestoreFile(vmware_fd_context_t*) {
 
 // --- Service -------------------------------------------------------------------------------------------------------------------
 
-static uint32_t list_key(const vmware_fd_context_t* context) {
-    return context->ParentJobId ? context->ParentJobId : context->JobId;
-}
-
 bRC service_node_t::read_list(vmware_fd_context_t* context) {
-    std::vector<std::string> names;
-    parsePluginOption(part_of_command(context, 2), names);
-    if (names.empty()) {
-        JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: No vmware virtual machine selected to backup.\n");
+    std::vector<std::string> machines = fields_of(context, 2);
+    for (auto each = machines.begin(); each != machines.end();) // one that is listed again
+        each = std::find(machines.begin(), each, *each) == each ? each + 1 : machines.erase(each);
+    if (!build::start_list(context, machines)) {
         state = FAILED;
         return bRC_Error;
     }
-    addVMNamesToMap(list_key(context), context->command, names);
-    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Buildling Virtual Machine BackupList.List Size=%d.\n",
-                static_cast<int>(names.size()));
     std::string base;
     GetClientBasePath(base);
     CreateDir(base + "data");
@@ -125,10 +122,10 @@ static void report_no_success(vmware_fd_context_t* context) {
 bRC service_node_t::startBackupFile(vmware_fd_context_t* context, save_pkt* sp) {
     if (state == 0 && read_list(context) != bRC_OK) return bRC_Error;
     if (state == 1) {
-        if (!next_.empty() || getBackupVMName(list_key(context), context->command, next_)) {
+        if (!next_.empty() || build::next_machine(context, next_)) {
             PLUGIN_LOG(PL_DEBUG, "VMLog: To backup VM:%s.", next_.c_str());
             vm_.reset(); // ends the session of the one before, and its snapshot
-            vm_ = std::make_unique<vm_node_t>(next_.c_str(), this);
+            vm_ = build::new_machine(next_.c_str(), this);
             next_.clear();
             context->vm_taken = true;
             context->current_node = vm_.get();
@@ -154,7 +151,7 @@ bRC service_node_t::endBackupFile(vmware_fd_context_t* context) {
     switch (state) {
     case 1:
         vm_.reset();
-        if (!getBackupVMName(list_key(context), context->command, next_)) {
+        if (!build::next_machine(context, next_)) {
             report_no_success(context);
             state = 2;
         }
@@ -168,8 +165,8 @@ bRC service_node_t::endBackupFile(vmware_fd_context_t* context) {
 bRC service_node_t::createFile(vmware_fd_context_t* context, restore_pkt* rp) {
     const char* child = name_of_child(context);
     if (state == 0 && child) {
-        PLUGIN_LOG(PL_DEBUG, "restore vmware machine:%s. new vm_node_t", child);
-        vm_ = std::make_unique<vm_node_t>(child, this);
+        PLUGIN_LOG(PL_DEBUG, "restore vmware machine:%s.", child);
+        vm_ = build::new_machine(child, this);
         context->current_node = vm_.get();
         return bRC_OK;
     }

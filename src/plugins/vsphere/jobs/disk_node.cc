@@ -1,56 +1,62 @@
 // The bytes of one virtual disk: its extents, one behind the other.
 #include <cerrno>
 
-#include "plugins/vmware/nodes.h"
+#include "plugins/vsphere/jobs/build.h"
 
-bRC file_node_t::startBackupFile(vmware_fd_context_t*, save_pkt* sp) {
-    sp->fname = sp->link = full_path.data();
+void describe_item(save_pkt* sp, std::string& name) {
+    sp->fname = sp->link = name.data();
     sp->type = FT_REG_FILE;
     sp->statp.st_mode = 0100700;
     sp->statp.st_atime = sp->statp.st_mtime = sp->statp.st_ctime = time(nullptr);
     sp->statp.st_size = -1;
+}
+
+bRC disk_node_t::startBackupFile(vmware_fd_context_t*, save_pkt* sp) {
+    describe_item(sp, full_path);
     PLUGIN_LOG(PL_INFO, "VMLog: fname = %s\n", full_path.c_str());
     return bRC_OK;
 }
 
-bRC file_node_t::endBackupFile(vmware_fd_context_t* context) {
+bRC disk_node_t::endBackupFile(vmware_fd_context_t* context) {
     context->current_node = parent;
     return bRC_OK;
 }
 
-bRC file_node_t::createFile(vmware_fd_context_t*, restore_pkt* rp) {
+bRC disk_node_t::createFile(vmware_fd_context_t*, restore_pkt* rp) {
     rp->create_status = CREATE_WITH_DATA;
     return bRC_OK;
 }
 
-bRC file_node_t::endRestoreFile(vmware_fd_context_t* context) {
+bRC disk_node_t::endRestoreFile(vmware_fd_context_t* context) {
     context->current_node = parent;
     return bRC_OK;
 }
 
 // A machine one of whose disks failed is no backup.
-bRC file_node_t::fail(vmware_fd_context_t* context, io_pkt* io, int error) {
+bRC disk_node_t::fail(vmware_fd_context_t* context, io_pkt* io, int error) {
     context->vm_failed = true;
     if (context->job_type == JOB_BACKUP) context->job_end.item_failed();
     return answer_io(io, -1, error);
 }
 
-bRC file_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
+bRC disk_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
     PLUGIN_LOG(PL_DEBUG, "VMLog: Open vmware disk file.\n");
+    if (build::OPENING) JOB_MESSAGE(context->context, JOB_INFO, "%s", build::OPENING);
     const bool is_backup = context->job_type == JOB_BACKUP;
     if (!is_backup && context->job_type != JOB_RESTORE) {
         JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: Invalid job type specified!");
         return fail(context, io, EPERM);
     }
     const VMDKSectorInfo& sectors = item_->sectors;
-    if (sectors.extents.empty() && sectors.length != 0) return answer_io(io, 0, 0); // nothing has changed
+    const bool is_unchanged = sectors.extents.empty() && sectors.length != 0;
+    if (is_unchanged && !build::SAVES_WHOLE_DISKS) return answer_io(io, 0, 0);
 
-    if (is_backup && item_->change_info_valid)
+    if (is_backup && item_->change_info_valid && !build::SAVES_WHOLE_DISKS)
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: CBT is valid. Delete Zero Block Disabled.");
     // Only a Full may leave out zeros: on an earlier state of the disk they would have to be written.
-    const bool skips_zeros = !item_->change_info_valid && context->job_level == 'F';
-    DiskPlace place{item_->vmxspec,     context->strEsxHostIP, context->strUser,         context->strPwd,
-                    vm_->fingerprint(), item_->vmdk_file,      item_->snapshot_reference};
+    const bool skips_zeros = !item_->change_info_valid && context->job_level == 'F' && !build::SAVES_WHOLE_DISKS;
+    DiskPlace place{item_->vmxspec,          context->strEsxHostIP, context->strUser,         context->strPwd,
+                    machine_->fingerprint(), item_->vmdk_file,      item_->snapshot_reference};
     const bool is_open = is_backup ? disk_.open_to_read(place, sectors.extents, skips_zeros)
                                    : disk_.open_to_write(place, sectors.extents);
     if (!is_open) {
@@ -61,7 +67,7 @@ bRC file_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
     return answer_io(io, 0, 0);
 }
 
-bRC file_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
+bRC disk_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
     if (context->jobcancel == 'A') {
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Read canceled!!");
         context->vm_failed = true;
@@ -76,7 +82,7 @@ bRC file_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
     return fail(context, io, EIO);
 }
 
-bRC file_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
+bRC disk_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
     if (context->jobcancel == 'A') {
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Write canceled!!");
         return answer_io(io, 0, 0);
@@ -87,8 +93,9 @@ bRC file_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
     return fail(context, io, EIO);
 }
 
-bRC file_node_t::pluginIoClose(vmware_fd_context_t* context, io_pkt* io) {
+bRC disk_node_t::pluginIoClose(vmware_fd_context_t* context, io_pkt* io) {
     PLUGIN_LOG(PL_DEBUG, "VMLog: Close vmware disk file.\n");
+    if (build::CLOSING) JOB_MESSAGE(context->context, JOB_INFO, "%s", build::CLOSING);
     if (!disk_.is_open()) return answer_io(io, 0, 0);
     if (context->job_type == JOB_BACKUP) {
         const std::vector<ChangeSector>& extents = disk_.read_extents();
@@ -97,7 +104,7 @@ bRC file_node_t::pluginIoClose(vmware_fd_context_t* context, io_pkt* io) {
             JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Update Change Sector.oldsize:%lld,newsize:%lld.\n",
                         static_cast<long long>(item_->sectors.extents.size()), static_cast<long long>(extents.size()));
         }
-        vm_->set_extents(name, extents); // what a restore will write
+        machine_->set_extents(name, extents); // what a restore will write
         disk_.close();
         return answer_io(io, 0, 0);
     }

@@ -1,16 +1,17 @@
-// What the plug-in saves, as a tree (plugins/common/plugin_node.h):
+// What a job saves of a vSphere server, as a tree (plugins/common/plugin_node.h):
 //
 //     /@VMWARE/                              root_node_t       policy and login
 //         HOST/                              service_node_t    the machines of the job
-//             MACHINE/                       vm_node_t         session, snapshot, choice of what to read
-//                 DISK                       file_node_t       a disk's bytes
-//             POLICY/NAME_JOBID...           vm_node_t         its state files (state_files.h)
+//             MACHINE/                       machine_node_t    session, snapshot, choice of what to read: of the build
+//                 DISK                       disk_node_t       a disk's bytes
 //
 // MACHINE is a field list: the machine's name, its datacenter and its host. A disk's item holds the bytes of its extents, one
-// behind the other; NAME_JOBID_vmdksector.info says which they are.
+// behind the other; NAME_JOBID_vmdksector.info says which they are (vsphere/state_files.h).
 #pragma once
 
 #include <atomic>
+#include <deque>
+#include <set>
 
 #include "plugins/common/job_end.h"
 #include "plugins/common/plugin_node.h"
@@ -19,11 +20,10 @@
 
 struct vmware_fd_context_t;
 using vmware_node_t = node_t<vmware_fd_context_t, 4>;
-class root_node_t;
 
 enum JobKind : int { JOB_BACKUP = 1, JOB_RESTORE = 2 };
 
-// A job, as far as this plug-in has to do with it. Its thread alone uses it, but for `jobcancel`.
+// A job, as far as the plug-in has to do with it. Its thread alone uses it, but for `jobcancel`.
 struct vmware_fd_context_t {
     explicit vmware_fd_context_t(bpContext* context);
     ~vmware_fd_context_t();
@@ -34,13 +34,16 @@ struct vmware_fd_context_t {
     int job_type = 0;
     int job_level = 0;
     std::atomic<int> jobcancel = 0;
-    std::string command; // of the file set, which the machines of one parent's jobs are shared by
 
     // --- Backup ---
-    bool vm_failed = false;    // the machine that is being saved
-    bool vm_taken = false;     // this command has had a machine
-    bool vm_succeeded = false; // and saved one whole
+    std::string command;               // of the file set
+    std::deque<std::string> machines;  // still to come, where no other job takes from them
+    std::set<std::string> saved_names; // POLICY/NAME: what the names of state files begin with
+    bool vm_failed = false;            // the machine that is being saved
+    bool vm_taken = false;             // this command has had a machine
+    bool vm_succeeded = false;         // and saved one whole
     JobEnd job_end;
+    uint32_t run() const { return ParentJobId ? ParentJobId : JobId; } // the same for all jobs of one parent
 
     // --- Restore ---
     MachineRestore restore;
@@ -78,58 +81,44 @@ private:
     std::string next_; // fetched already
 };
 
-class vm_node_t : public vmware_node_t {
+// One machine. Its builds' own classes save it; it is restored here (vsphere/restore.h).
+class machine_node_t : public vmware_node_t {
 public:
-    vm_node_t(const char* name, vmware_node_t* parent);
-    ~vm_node_t() override;
-    bRC startBackupFile(vmware_fd_context_t* context, save_pkt* sp) override;
-    bRC endBackupFile(vmware_fd_context_t* context) override;
+    machine_node_t(const char* name, vmware_node_t* parent, const std::vector<std::string>& fields);
+    ~machine_node_t() override;
     bRC createFile(vmware_fd_context_t* context, restore_pkt* rp) override;
     bRC endRestoreFile(vmware_fd_context_t* context) override;
 
-    // Of a state file.
-    bRC pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) override;
-    bRC pluginIoRead(vmware_fd_context_t* context, io_pkt* io) override;
-    bRC pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) override;
-    bRC pluginIoClose(vmware_fd_context_t* context, io_pkt* io) override;
-
     // The extents that the disk's item really holds.
     void set_extents(const std::string& uuid, std::vector<ChangeSector> extents);
-    const std::string& fingerprint() const { return session_.fingerprint(); }
+    const std::string& fingerprint() const { return session_->fingerprint(); }
 
-private:
-    void initConfigInfo(vmware_fd_context_t* context);
-    bool login(vmware_fd_context_t* context);
-    bRC give_up(vmware_fd_context_t* context);
-    bRC prepare(vmware_fd_context_t* context);
-    void remove_old_snapshots(vmware_fd_context_t* context);
-    void choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, const std::vector<VMDKInfo>& stored);
+protected:
+    // False after a message: this job has saved a machine of that name, whose state files would be replaced.
+    bool claim_name(vmware_fd_context_t* context);
+    std::string state_path(const vmware_fd_context_t* context, const char* ending) const; // of this job
+    void start_disk(vmware_fd_context_t* context);                                        // the first of items_
+    // Writes what a restore needs, and has the marks of later jobs written once the storage daemon has confirmed this one.
+    // False after a message.
     bool save_state(vmware_fd_context_t* context);
 
-    std::string state_path(const vmware_fd_context_t* context, const std::string& vm, int job,
-                           const char* ending) const;
+    std::string strVMName, strDCName, strHostName;
+    const std::unique_ptr<CWebSerWrapper> session_;
+    std::string snapshot_; // that is still to be removed
 
     std::unique_ptr<vmware_node_t> disk_;
-    CWebSerWrapper session_;
-    std::string strVMName, strDCName, strHostName;
-    bool is_state_file_ = false;
-
     std::vector<BackupItem> items_; // still to come
     BackupItem item_;               // the one that disk_ moves
     std::vector<VMDKInfo> snapshot_disks_;
     std::vector<VMDKSectorInfo> sector_infos_;
     std::vector<VMDiskDevice> devices_;
-    std::vector<SBackupFilenameInfo> state_files_; // still to come
-    std::string item_name_;
-    std::string strFile;
-    int file_ = -1;
 };
 
-class file_node_t : public vmware_node_t {
+class disk_node_t : public vmware_node_t {
 public:
     // `item` belongs to the machine's node.
-    file_node_t(const char* uuid, BackupItem* item, vm_node_t* parent)
-        : vmware_node_t(uuid, 4, parent), vm_(parent), item_(item) {}
+    disk_node_t(const char* uuid, BackupItem* item, machine_node_t* machine)
+        : vmware_node_t(uuid, 4, machine), machine_(machine), item_(item) {}
     bRC startBackupFile(vmware_fd_context_t* context, save_pkt* sp) override;
     bRC endBackupFile(vmware_fd_context_t* context) override;
     bRC createFile(vmware_fd_context_t* context, restore_pkt* rp) override;
@@ -142,7 +131,10 @@ public:
 private:
     bRC fail(vmware_fd_context_t* context, io_pkt* io, int error);
 
-    vm_node_t* vm_;
+    machine_node_t* machine_;
     BackupItem* item_;
     DiskStream disk_;
 };
+
+// Fills the packet for an item with data whose size isn't known yet.
+void describe_item(save_pkt* sp, std::string& name);
