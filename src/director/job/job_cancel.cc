@@ -353,21 +353,6 @@ bool is_duplicate(const DirJcr* jcr, const DirJcr* other) {
            strcmp(other->job->hdr.name, jcr->job->hdr.name) == 0;
 }
 
-// With a use of its own; null when there is none.
-DirJcr* first_duplicate(const DirJcr* jcr) {
-    DirJcr* found = nullptr;
-    JCR* record;
-    foreach_jcr(record) {
-        if (is_duplicate(jcr, dir(record))) {
-            found = dir(record);
-            found->inc_use_count();
-            break;
-        }
-    }
-    endeach_jcr(record);
-    return found;
-}
-
 } // namespace
 
 bool allow_duplicate_job(DirJcr* jcr) {
@@ -376,20 +361,23 @@ bool allow_duplicate_job(DirJcr* jcr) {
     if (jcr->job->allowduplicatejobs || jcr->IgnoreDuplicateCheck || jcr->is_job_canceled()) {
         return true;
     }
-    DirJcr* other = first_duplicate(jcr);
-    if (!other) {
-        return true;
+    JCR* other;
+    foreach_jcr(other) {
+        if (!is_duplicate(jcr, dir(other))) {
+            continue;
+        }
+        const Loser loser = judge_duplicates(jcr, dir(other));
+        (loser == Loser::other_job ? dir(other) : jcr)->setJobStatus(JS_CANCELED);
+        jcr->IgnoreDuplicateCheck = loser == Loser::this_job; // it won't run, so nobody has to give way to it
+        guard.unlock();
+        if (loser == Loser::other_job) {
+            Jmsg(jcr, M_INFO, 0, "Cancelling duplicate JobId=%d.\n", other->JobId.get());
+            cancel_job_later(dir(other)); // jobs are set up on threads that others need, such as the scheduler's
+        } else {
+            Jmsg(jcr, M_FATAL, 0, "JobId %d already running. Duplicate job not allowed.\n", other->JobId.get());
+        }
+        break;
     }
-    const Loser loser = judge_duplicates(jcr, other);
-    (loser == Loser::other_job ? other : jcr)->setJobStatus(JS_CANCELED);
-    jcr->IgnoreDuplicateCheck = loser == Loser::this_job; // it won't run, so nobody has to give way to it
-    guard.unlock();
-    if (loser == Loser::other_job) {
-        Jmsg(jcr, M_INFO, 0, "Cancelling duplicate JobId=%d.\n", other->JobId.get());
-        cancel_job_later(other); // jobs are set up on threads that others need, such as the scheduler's
-    } else {
-        Jmsg(jcr, M_FATAL, 0, "JobId %d already running. Duplicate job not allowed.\n", other->JobId.get());
-    }
-    free_jcr(other);
+    endeach_jcr(other);
     return true;
 }

@@ -74,6 +74,18 @@ TEST_F(JobLife, ADuplicateGivesWay) {
     free_jcr(ended);
 }
 
+TEST_F(JobLife, OfTwoDuplicatesThatStartAtOnceOneRuns) {
+    DirJcr* jobs[] = {new_job("Alone"), new_job("Alone")};
+    for (uint32_t id : {1, 2}) jobs[id - 1]->JobId = id;
+    for (DirJcr* jcr : jobs) allow_duplicate_job(jcr);
+    EXPECT_TRUE(jobs[0]->is_job_canceled());
+    EXPECT_FALSE(jobs[1]->is_job_canceled());
+    for (DirJcr* jcr : jobs) {
+        jcr->JobId = 0;
+        free_jcr(jcr);
+    }
+}
+
 TEST_F(JobLife, PluginsFollowAJobAndMayEndIt) {
     std::string log = file_.folder + "/events";
     setenv("WATCHER_LOG", log.c_str(), 1);
@@ -88,8 +100,10 @@ TEST_F(JobLife, PluginsFollowAJobAndMayEndIt) {
     std::string events;
     int freed = 0; // a job's own is freed after others have seen its end
     for (std::string line; std::getline(lines, line);) {
-        if (line == "freed") freed++;
-        else events += line + "\n";
+        if (line == "freed")
+            freed++;
+        else
+            events += line + "\n";
     }
     EXPECT_EQ(events, "1 Plain 1 Wide\n3 Plain 1 Wide\n4 Plain 1 Wide\n2 Plain 1 Wide\n1 Alone 2 Wide\n");
     EXPECT_EQ(freed, 2);
