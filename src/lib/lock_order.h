@@ -9,7 +9,7 @@
 //    4  catalog driver mutex         cats/mysql.cc             list of handles, opening and closing
 //       browsing tables              cats/browse_cache.cc      one build at a time
 //    5  catalog handle lock          cats/handle.h             re-entrant; one handle at a time
-//       new volumes                  director/job/next_vol.cc  one job at a time names or moves a volume
+//       new volumes                  director/job/volumes     one job at a time names or moves a volume
 //       purges                       director/console/purge.cc one purge at a time
 //    6  catalog names                cats/file_writer.cc       new paths and file names
 //       new rows of files            cats/file_writer.h        taken with 5 held, kept when 5 is given back

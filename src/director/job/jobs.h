@@ -1,4 +1,9 @@
 // Life of a job in the director: set-up, the queue, the thread that runs it, its end, cancel, and the table of job types.
+//
+// Beside this file lie the types of jobs, and in rooms what they share:
+//    life       from the schedule or a request through the queue to the end, also an early one
+//    daemons    what the director says to the two daemons of a job, and hears from them
+//    volumes    the volumes that a job writes, and what the storage daemon tells the catalog of them and of their files
 #pragma once
 
 #include <string>
@@ -133,7 +138,7 @@ void update_bootstrap_file(DirJcr* jcr);
 
 // --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------
 
-struct jobq_t; // director/job/jobq.h
+struct jobq_t; // director/job/life/jobq.h
 extern jobq_t job_queue;
 int jobq_init(jobq_t* queue, int max_workers, void* (*engine)(void* jcr));
 

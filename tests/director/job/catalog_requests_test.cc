@@ -118,6 +118,9 @@ TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     EXPECT_EQ(sql("SELECT UNIX_TIMESTAMP(LastWritten),UNIX_TIMESTAMP(LabelDate) FROM Media"),
               "1700000100\t1700000000\n");
     EXPECT_THAT(update(0, "Nowhere"), HasSubstr("1991 Catalog Request for vol=Nowhere failed: "));
+    STORE* store = std::exchange(jcr->wstore, nullptr);
+    EXPECT_THAT(update(0, "Nowhere"), HasSubstr("1000 OK VolName=Nowhere ")) << "a restore after the catalog was lost";
+    jcr->wstore = store;
 
     EXPECT_EQ(ask("CatReq Job=x GetVolInfo VolName=Nowhere write=0\n"), "1997 Volume \"Nowhere\" not in catalog.\n");
     sql("UPDATE Media SET PoolId=2");

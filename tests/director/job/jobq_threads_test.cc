@@ -1,5 +1,5 @@
 // The job queue with an engine of the test's own.
-#include "director/job/jobq.h"
+#include "director/job/life/jobq.h"
 
 #include <algorithm>
 #include <atomic>

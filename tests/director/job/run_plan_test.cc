@@ -1,5 +1,5 @@
 // The plan of scheduled runs, asked minute by minute with a clock of the test's own.
-#include "director/job/run_plan.h"
+#include "director/job/life/run_plan.h"
 
 #include <cstdlib>
 #include <ctime>

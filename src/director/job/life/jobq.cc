@@ -1,6 +1,6 @@
 // The queue through which all jobs run: in order of priority, as many at once as the director, the Job, its client and
 // its storages allow. When a job has ended, its worker also has it run once more if it is to (rerun.cc).
-#include "director/job/jobq.h"
+#include "director/job/life/jobq.h"
 
 #include <cerrno>
 #include <ctime>

@@ -165,6 +165,11 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
     if (!db_get_media_record(jcr, jcr->db, &mr)) {
         std::string reason = db_strerror(jcr->db);
         lock.unlock();
+        if (!jcr->wstore) { // what a bootstrap file restores may be older than the catalog: nothing is to be noted
+            take_volume_report(jcr, report, &mr);
+            send_volume_info_to_storage_daemon(jcr, sd, mr);
+            return true;
+        }
         Jmsg(jcr, M_ERROR, 0, N_("Unable to get Media record for Volume %s: ERR=%s\n"), report.VolumeName,
              reason.c_str());
         sd->fsend("1991 Catalog Request for vol=%s failed: %s", report.VolumeName, reason.c_str());

@@ -5,7 +5,7 @@
 
 #include "config/res.h"
 #include "director/job/jobs.h"
-#include "director/job/run_plan.h"
+#include "director/job/life/run_plan.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
 

@@ -1,5 +1,5 @@
 // Works out which runs of the schedules are due, also when the clock jumps.
-#include "director/job/run_plan.h"
+#include "director/job/life/run_plan.h"
 
 #include <algorithm>
 #include <ctime>

@@ -55,8 +55,7 @@ bool read_welcome(const char* reply, std::string_view welcome, int32_t* version)
     return *rest == ' ' && isdigit(static_cast<unsigned char>(rest[1])) && bsscanf(rest, " %d", version) == 1;
 }
 
-Login log_in(BSOCK* socket, const char* director_name, const Account& account, int32_t* version,
-             int seconds) {
+Login log_in(BSOCK* socket, const char* director_name, const Account& account, int32_t* version, int seconds) {
     LoginTimer timer(socket, seconds);
     std::string name(director_name);
     bash_spaces(name.data());
