@@ -123,6 +123,10 @@ static bool reserve_offered_volume(DCR* dcr) {
     SD_JCR* jcr = dcr->jcr;
     char last_name[MAX_NAME_LENGTH] = "";
     for (int index = 1; index <= MAX_CANDIDATES; index++) {
+        if (jcr->is_job_canceled()) { // it would refuse all volumes, and the director make new ones for it
+            Mmsg(jcr->errmsg, "Job is canceled\n");
+            return false;
+        }
         jcr->dir_bsock->fsend("CatReq Job=%s FindMedia=%d pool_name=%s media_type=%s\n", jcr->Job, index,
                               WireName(dcr->pool_name).get(), WireName(dcr->media_type).get());
         DMSG(debug, ">dird %s", jcr->dir_bsock->msg);

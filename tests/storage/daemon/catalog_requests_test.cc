@@ -103,6 +103,14 @@ TEST_F(CatalogRequests, TheNextVolumeIsTheFirstThatNobodyUses) {
     EXPECT_FALSE(dir_find_next_appendable_volume(dcr));
 }
 
+// The director makes a new volume for each question that no other one fits.
+TEST_F(CatalogRequests, ACancelledJobAsksForNoVolume) {
+    jcr->setJobStatus(JS_CANCELED);
+    EXPECT_FALSE(dir_find_next_appendable_volume(dcr));
+    jcr->dir_bsock->fsend("nothing more\n");
+    EXPECT_EQ(request(), "nothing more\n");
+}
+
 TEST_F(CatalogRequests, TheDeviceKeepsItsCountersAndTakesTheStatus) {
     DEVICE* dev = dcr->dev;
     dev->setVolCatName("v 1");

@@ -315,9 +315,10 @@ void cancel_storage_daemon_job(DirJcr* jcr) {
         return;
     }
     jcr->sd_cancel_sent = true;
-    cancel_sd_job(nullptr, jcr, storage_in_use(jcr), STORAGE_SIDE,
-                  jcr->is_JobStatus(JS_CANCELED) ? JOB_PATIENCE : DAEMON_PATIENCE);
-    interrupt(jcr, STORAGE_SIDE);
+    const bool is_cancelled = jcr->is_JobStatus(JS_CANCELED); // the job's thread may be here before the operator's
+    const bool told =
+        cancel_sd_job(nullptr, jcr, storage_in_use(jcr), STORAGE_SIDE, is_cancelled ? JOB_PATIENCE : DAEMON_PATIENCE);
+    if (!told || !is_cancelled || !is_listened_to(jcr)) interrupt(jcr, STORAGE_SIDE);
 }
 
 // --- Duplicates -----------------------------------------------------------------------------------------------------
