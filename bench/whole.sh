@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# A first Full and its restore on the real daemons, against tar: through a loopback connection into a file on the same disk
-# and until the disk has it, and out of that file. Digest and checksum are on, the catalog is written.
+# A first Full and its restore on the real daemons, against tar: through a loopback connection into a file on the same disk,
+# and out of that file. Either is done when the disk has it all. Digest and checksum are on, the catalog is written.
 set -euo pipefail
 top=$(cd "$(dirname "$0")/.." && pwd)
 export BUILD_DIR=$top/build/release
@@ -45,6 +45,7 @@ send_tar() { # NAME
 extract_tar() {
     mkdir "$work/extracted"
     tar -xf "$work/$1.tar" -C "$work/extracted"
+    sync -f "$work/extracted"
 }
 
 report() { # NAME OTHER OURS COMPARED_WITH

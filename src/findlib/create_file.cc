@@ -40,7 +40,16 @@ static void note_own(JCR* jcr, const ATTR* attr, int replace) {
     }
 }
 
+// Of a file until it is whole. The sticky bit means nothing to the system there, and nobody sets it: what a restore has
+// left that was killed in the middle of a file is known by it, and no rule protects that.
+static constexpr mode_t UNFINISHED = S_ISVTX | S_IRUSR | S_IWUSR;
+
+static bool is_unfinished(const struct stat& existing) {
+    return existing.st_mode == (S_IFREG | UNFINISHED);
+}
+
 static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
+    if (is_unfinished(existing)) return false;
     switch (replace) {
     case 'w':
         if (existing.st_mtime < attr->statp.st_mtime || is_own(jcr, attr)) return false;
@@ -174,8 +183,7 @@ static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, uint64 flags, mode_t 
 
 static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd) {
     DMSG(100, "Create=%s\n", attr->ofname);
-    return open_for_data(jcr, attr, bfd, O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR,
-                         N_("Could not create %s: ERR=%s\n"));
+    return open_for_data(jcr, attr, bfd, O_WRONLY | O_CREAT | O_EXCL, UNFINISHED, N_("Could not create %s: ERR=%s\n"));
 }
 
 static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {

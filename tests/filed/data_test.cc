@@ -37,6 +37,15 @@ extern "C" ssize_t read(int fd, void* buffer, size_t count) {
     return syscall(SYS_read, fd, buffer, count);
 }
 
+// A disk that has lost what it took.
+static std::atomic<bool> disk_fails;
+
+extern "C" int syncfs(int fd) noexcept {
+    if (!disk_fails) return static_cast<int>(syscall(SYS_syncfs, fd));
+    errno = EIO;
+    return -1;
+}
+
 namespace {
 
 void set_time(const std::string& path, time_t time) {
@@ -405,6 +414,14 @@ TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
     EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target / "large"), HasSubstr("File too large"))));
     EXPECT_FALSE(std::filesystem::exists(target / "large")) << "a restore of what is missing would leave it so";
     EXPECT_EQ(read_file(target / "good"), "data");
+}
+
+TEST_F(Data, ADiskThatLosesDataFailsTheRestore) {
+    disk_fails = true;
+    restore_below({attributes("/f"), {1, STREAM_FILE_DATA, 4, {"data"}}});
+    disk_fails = false;
+    EXPECT_THAT(end, StartsWith(FAILED));
+    EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target.root), HasSubstr("has lost data"))));
 }
 
 TEST_F(Data, ARenamedFileStaysWhereTheRulesPutIt) {

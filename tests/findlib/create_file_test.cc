@@ -92,6 +92,23 @@ TEST_F(Restore, replaces_by_the_rule) {
     EXPECT_EQ(jcr->JobErrors, 0u);
 }
 
+TEST_F(Restore, protects_nothing_that_was_left_half_restored) {
+    const std::string path = tree / "f";
+    attr->type = FT_REG;
+    attr->statp.st_mode = S_IFREG | 0644;
+    attr->fname = const_cast<char*>(path.c_str());
+    for (char rule : {'n', 'w', 'o'}) {
+        pm_strcpy(attr->ofname, path.c_str());
+        ASSERT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_OPEN_FOR_DATA);
+        bwrite(&bfd, "rest", 4);
+        bclose(&bfd); // here the daemon was killed
+        free_path_list(jcr);
+        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
+        EXPECT_EQ(read_file(path), "restored");
+        EXPECT_EQ(status_of(path).st_mode, S_IFREG | 0644u);
+    }
+}
+
 TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
     for (char rule : {'w', 'n'}) {
         jcr->keep_path_list = true;

@@ -9,6 +9,7 @@
 #include "filed/acl.h"
 #include "filed/backup/data_path.h"
 #include "filed/restore/folder_times.h"
+#include "filed/restore/written_disks.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "lib/core/memory.h"
@@ -51,6 +52,7 @@ struct Restore : r_ctx {
     Restore& operator=(const Restore&) = delete;
 
     Unsupported ignored;
+    WrittenDisks disks;
 };
 
 } // namespace
@@ -175,6 +177,7 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     if (message_wanted(jcr, M_RESTORED)) print_ls_output(jcr, attr);
     rctx.extract = result == CF_OPEN_FOR_DATA;
     rctx.created = !rctx.extract;
+    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(rctx.bfd.fid, attr->ofname);
     if (rctx.created) set_restored_attributes(jcr, rctx);
     return true;
 }
@@ -358,6 +361,7 @@ void do_restore(FD_JCR* jcr) {
         ok = close_previous_stream(jcr, rctx) && ok;
         set_folder_lists(jcr);
         if (ok && jcr->folder_times) jcr->folder_times->put_back();
+        if (ok) rctx.disks.store(jcr);
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
         char bytes[50];
         DMSG(10, "End Do Restore. Files=%d Bytes=%s\n", jcr->JobFiles.get(), edit_uint64(jcr->JobBytes, bytes));
