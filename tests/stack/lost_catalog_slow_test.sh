@@ -37,6 +37,7 @@ mariadb --no-defaults --socket="$catalog_socket" --user=root dozuze <"$saved/cat
 start_daemon director
 restore "fileset=Listed select current"
 expect_same "$work/state" "$restored$tree" "the tree out of the catalog that came back"
+(($(catalog "SELECT VolReadTime > 0 FROM Media"))) || fail "the catalog isn't told that the volume was read"
 
 # The volume holds more than this catalog knows of: the next jobs write behind it.
 echo "and on" >"$tree/6"

@@ -230,6 +230,13 @@ static void warn(DCR* dcr) {
     Qmsg(dcr->jcr, M_WARNING, 0, "Read acquire: %s", dcr->jcr->errmsg);
 }
 
+// A volume that the catalog doesn't know, as a new catalog in a lost one's place, can be read all the same.
+static void ask_catalog(DCR* dcr) {
+    if (dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) return;
+    dcr->VolCatInfo.VolMediaId = 0;
+    warn(dcr);
+}
+
 static void close_and_free(DEVICE* dev) {
     dev->close();
     free_volume(dev);
@@ -272,7 +279,7 @@ static bool mount_read_volume(DCR* dcr, const VOL_LIST* volume) {
     bool try_autochanger = true;
     int tries = 0;
     init_device_wait_timers(dcr);
-    if (!dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) warn(dcr);
+    ask_catalog(dcr);
     dev->set_load();
     while (dev->poll || tries++ <= 10) {
         dev->clear_labeled();
@@ -290,7 +297,7 @@ static bool mount_read_volume(DCR* dcr, const VOL_LIST* volume) {
             continue;
         }
         if (!dir_ask_sysop_to_mount_volume(dcr, false)) return false;
-        if (!dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) warn(dcr);
+        ask_catalog(dcr);
         dev->set_load();
         try_autochanger = true;
     }

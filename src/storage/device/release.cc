@@ -24,8 +24,7 @@ static void end_reading(DCR* dcr) {
     device_close_event(dcr);
     dev->clear_read();
     if (!dev->is_labeled() || dev->getVolCatName()[0] == 0) return;
-    // A catalog that doesn't know the volume, as a new one in a lost one's place, is told nothing of it.
-    if (dev->haveVolCatInfo()) dir_update_volume_info(dcr, false, false);
+    if (dev->VolCatInfo.VolMediaId != 0) dir_update_volume_info(dcr, false, false);
     remove_read_volume(dcr->jcr, dcr->VolumeName);
     volume_unused(dcr, true);
 }
