@@ -1,5 +1,5 @@
 # The queries that the console's "query" command offers. Add your own: how they are written stands in the first lines of
-# src/director/console/query.cc. Answers are put into the SQL as plain values.
+# src/director/console/reports/query.cc. Answers are put into the SQL as plain values.
 #
 :List up to 20 places where a File is saved regardless of the directory
 *Enter Filename (no path):

@@ -198,7 +198,7 @@ int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason); // each
 // first one whose unique name begins with it. Null when there is none.
 JCR* find_running_job(const char* name);
 
-// --- Records of pools and volumes (pool_records.cc, label.cc) ---------------------------------------------------------
+// --- Records of pools and volumes (volumes/pool_records.cc, volumes/label.cc) ---------------------------------------------------------
 enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op);
 bool set_pooldbr_references(DirJcr* jcr, B_DB* db, POOL_DBR* pr, POOL* pool);
@@ -208,7 +208,7 @@ int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op, bool with_refer
 void set_pool_dbr_defaults_in_media_dbr(MEDIA_DBR* mr, POOL_DBR* pr);
 bool is_volume_name_legal(UAContext* ua, const char* name); // a null session gets no message
 
-// --- Pruning and purging, as jobs use them too (prune.cc, purge.cc) -----------------------------------------------------
+// --- Pruning and purging, as jobs use them too (purge/prune.cc, purge/purge.cc) -----------------------------------------------------
 // Pruning removes only jobs whose retention is over and that don't run. The last two tell whether the volume, whose
 // record they bring up to date, has no job left and is marked "Purged".
 bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int job_type); // pool and job may be null

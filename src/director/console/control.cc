@@ -2,7 +2,7 @@
 // memory.
 #include "config/res.h"
 #include "director/console/commands.h"
-#include "director/console/status.h"
+#include "director/console/reports/status.h"
 #include "director/director.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"

@@ -1,8 +1,8 @@
 // Commands that set something in the daemons: debug output, bandwidth limits, mounted volumes; and setip, which tells
 // the director where a client is now.
-#include "director/console/changer.h"
 #include "director/console/commands.h"
 #include "director/console/daemon_talk.h"
+#include "director/console/volumes/changer.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"

@@ -1,8 +1,8 @@
 // Dot commands: short answers for programs, in forms that don't change. They ask nothing. The table that finds them is
 // in commands.cc.
 #include "config/res.h"
-#include "director/console/catalog_view.h"
 #include "director/console/commands.h"
+#include "director/console/reports/catalog_view.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"

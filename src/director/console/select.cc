@@ -7,8 +7,8 @@
 #include <functional>
 
 #include "config/res.h"
-#include "director/console/changer.h"
 #include "director/console/console.h"
+#include "director/console/volumes/changer.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"

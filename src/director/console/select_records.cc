@@ -5,8 +5,8 @@
 
 #include <cstring>
 
-#include "director/console/catalog_view.h"
 #include "director/console/console.h"
+#include "director/console/reports/catalog_view.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "director/console/console.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"

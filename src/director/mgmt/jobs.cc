@@ -3,7 +3,7 @@
 
 #include "cats/mgmt.h"
 #include "config/res.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"

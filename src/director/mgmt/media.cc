@@ -4,8 +4,8 @@
 
 #include "cats/mgmt.h"
 #include "config/res.h"
-#include "director/console/changer.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"

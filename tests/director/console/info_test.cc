@@ -3,7 +3,7 @@
 #include "director/console/command_session.h"
 
 #include "director/console/daemon_talk.h"
-#include "director/console/next_run.h"
+#include "director/console/reports/next_run.h"
 #include "director/job/daemon_links.h"
 
 using testing::HasSubstr;

@@ -2,7 +2,7 @@
 // that must change nothing.
 #include "director/console/command_session.h"
 
-#include "director/console/changer.h"
+#include "director/console/volumes/changer.h"
 
 using testing::HasSubstr;
 using testing::Not;

@@ -1,7 +1,7 @@
 // What pruning and purging remove from a real catalog, and above all what must remain.
 #include "catalog_session.h"
 
-#include "director/console/prune.h"
+#include "director/console/purge/prune.h"
 
 using testing::HasSubstr;
 

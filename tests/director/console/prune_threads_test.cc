@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-#include "director/console/prune.h"
+#include "director/console/purge/prune.h"
 
 namespace {
 

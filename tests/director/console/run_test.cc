@@ -1,5 +1,5 @@
 // The run command: what its arguments do to the new job, and what the operator can change before it starts.
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 
 #include <sstream>
 

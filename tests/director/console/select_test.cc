@@ -1,7 +1,7 @@
 // What a command works on: resources, records and running jobs that the arguments name or the operator picks, and the
 // commands that make and delete records with them.
 #include "console_fixture.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "config/res.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"

@@ -16,8 +16,8 @@
 
 #include "cats/browse.h"
 #include "config/res.h"
-#include "director/console/catalog_view.h"
 #include "director/console/commands.h"
+#include "director/console/reports/catalog_view.h"
 #include "findlib/attribs.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"

@@ -1,6 +1,6 @@
 // Changes the settings of one volume, as the arguments of the update command give them.
-#include "director/console/purge.h"
-#include "director/console/update.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/update.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"

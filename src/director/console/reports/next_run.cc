@@ -1,5 +1,5 @@
 // Looks into the future of the schedules for "status" and the like, without queueing anything.
-#include "director/console/next_run.h"
+#include "director/console/reports/next_run.h"
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"

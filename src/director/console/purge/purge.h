@@ -51,5 +51,5 @@ bool is_volume_free(UAContext* ua, const MEDIA_DBR* mr);
 // without a question when there is only one.
 bool is_named_resource_usable(UAContext* ua, int type);
 
-// Moves the volume between two pools and sets both records right (update_pool.cc).
+// Moves the volume between two pools and sets both records right (volumes/update_pool.cc).
 bool move_volume(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* from, POOL_DBR* to);

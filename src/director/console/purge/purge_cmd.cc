@@ -1,8 +1,8 @@
 // The purge and truncate commands: what the arguments name is purged (purge.cc), or emptied by its storage daemon.
 #include "config/res.h"
-#include "director/console/changer.h"
 #include "director/console/commands.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"

@@ -1,6 +1,6 @@
 // Rows are hidden behind temporary tables: on this connection they stand in front of the catalog's tables of the same
 // name, so that no listing needs to know of access lists.
-#include "director/console/catalog_view.h"
+#include "director/console/reports/catalog_view.h"
 
 #include <string>
 #include <vector>

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <memory>
 
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"

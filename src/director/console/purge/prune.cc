@@ -1,7 +1,7 @@
 // Decides which jobs' retention is over: their file records, whole jobs, the jobs of a volume, the job history. It
 // never gives up what a restore of a client's newest state needs, and every question to the catalog must be answered in
 // full before the first row goes. purge.cc removes them, prune_cmd.cc has the command.
-#include "director/console/prune.h"
+#include "director/console/purge/prune.h"
 
 #include <cstring>
 #include <ctime>

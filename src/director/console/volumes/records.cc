@@ -1,7 +1,7 @@
 // The commands that make and remove catalog records by hand: create, add, delete.
-#include "director/console/changer.h"
 #include "director/console/commands.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"

@@ -1,6 +1,6 @@
 // Questions to the storage daemon about an autochanger: how many slots and drives it has and what lies in the slots;
 // and the console's way to name slots.
-#include "director/console/changer.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/job/jobtext.h"

@@ -2,7 +2,7 @@
 // the identity of the backup that it reads, and scripts of its own.
 #include "applog/clog.h"
 #include "director/console/restore/pmrestore.h"
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/job/runscript.h"

@@ -1,7 +1,7 @@
 // The prune command: asks whose records and which period are meant, and leaves the rest to prune.cc.
 #include "config/res.h"
 #include "director/console/commands.h"
-#include "director/console/prune.h"
+#include "director/console/purge/prune.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"

@@ -9,7 +9,7 @@
 
 #include "applog/clog.h"
 #include "config/res.h"
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"

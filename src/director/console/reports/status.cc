@@ -1,10 +1,10 @@
 // The commands status, for people, and .status, for programs: the director's own report, and those of its daemons,
 // which are passed on line by line.
-#include "director/console/status.h"
+#include "director/console/reports/status.h"
 
-#include "director/console/changer.h"
 #include "director/console/commands.h"
 #include "director/console/daemon_talk.h"
+#include "director/console/volumes/changer.h"
 #include "director/director.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"

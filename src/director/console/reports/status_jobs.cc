@@ -1,8 +1,8 @@
 // What the status report says about jobs: those to come, those that run, and the last ones that ended. Everything is
 // collected first and sent with no lock held, so a slow console delays no job.
 #include "config/res.h"
-#include "director/console/next_run.h"
-#include "director/console/status.h"
+#include "director/console/reports/next_run.h"
+#include "director/console/reports/status.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"

@@ -1,5 +1,5 @@
 // The dialogue of the update command: a menu of a volume's settings, shown again after most changes.
-#include "director/console/update.h"
+#include "director/console/volumes/update.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"

@@ -1,6 +1,6 @@
 // An autochanger's slots beside the catalog: the catalog follows what lies in them ("update slots"), and what both say
 // is shown ("status slots").
-#include "director/console/changer.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"
 #include "lib/text/numbers.h"

@@ -1,8 +1,8 @@
 // Commands that list: "list" and "llist" the catalog's records, "show" the configuration's resources.
 #include "config/parse_conf.h"
-#include "director/console/catalog_view.h"
 #include "director/console/commands.h"
-#include "director/console/next_run.h"
+#include "director/console/reports/catalog_view.h"
+#include "director/console/reports/next_run.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"

@@ -1,9 +1,9 @@
 // The commands that write labels: label, relabel, and label with barcodes, which labels what an autochanger holds. And
 // the rule for the names of volumes.
 #include "config/res.h"
-#include "director/console/changer.h"
 #include "director/console/commands.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/changer.h"
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"

@@ -1,6 +1,6 @@
 // Takes jobs out of the catalog, whatever their age, and marks the volumes that have none left. The purge and truncate
 // commands are in purge_cmd.cc.
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 
 #include <algorithm>
 #include <cstring>

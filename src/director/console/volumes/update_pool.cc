@@ -1,6 +1,6 @@
 // Moves volumes between pools, and gives them the settings that their pools have for new ones.
-#include "director/console/purge.h"
-#include "director/console/update.h"
+#include "director/console/purge/purge.h"
+#include "director/console/volumes/update.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 

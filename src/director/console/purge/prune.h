@@ -2,7 +2,7 @@
 // console.h.
 #pragma once
 
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 
 // These two fail without a message when neither a pool nor a client gives a period.
 bool prune_files(UAContext* ua, CLIENT* client, POOL* pool); // file records of old jobs

@@ -8,7 +8,7 @@
 
 #include "applog/clog.h"
 #include "director/console/commands.h"
-#include "director/console/run_ctx.h"
+#include "director/console/run/run_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
