@@ -16,7 +16,6 @@
 // Backups in a cloud have no such blocks: their file lists the objects, a line for each.
 #include <algorithm>
 #include <cerrno>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,14 +23,10 @@
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/console/restore/restore_ctx.h"
+#include "director/job/files.h"
 #include "lib/messages/report.h"
 
 namespace {
-
-struct CloseFile {
-    void operator()(FILE* file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, CloseFile>;
 
 // Every record in the order in which it is to be read: that of the list of JobIds, or of the chain when there is none.
 template<class F>

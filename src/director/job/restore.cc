@@ -2,13 +2,13 @@
 // them, and the file daemon is sent to each. Its own session lasts for the whole restore.
 #include <cerrno>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <unistd.h>
 
 #include "applog/clog.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
+#include "director/job/files.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
@@ -24,11 +24,6 @@ constexpr int LONGEST_SLOT_WAIT = 6 * 3600; // seconds, for a storage that other
 constexpr int SEVERAL_STORAGES = 2;         // file daemon versions from which on something is supported
 constexpr int SD_CALLS_CLIENT = 5;
 constexpr int EXPECTED_FILES = 7;
-
-struct CloseFile {
-    void operator()(FILE* file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, CloseFile>;
 
 int32_t replace_letter(const DirJcr* jcr) {
     if (jcr->replace != 0) return jcr->replace;
@@ -134,14 +129,8 @@ std::string storage_of(const char* line) {
 }
 
 File open_bootstrap(DirJcr* jcr, std::string* first_storage) {
-    File file(fopen(jcr->RestoreBootstrap, "re"));
-    if (!file) {
-        berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-        return file;
-    }
+    File file = open_bootstrap_file(jcr);
+    if (!file) return file;
     *first_storage = jcr->rstore->hdr.name;
     POOL_MEM line(PM_MESSAGE);
     while (bfgets(*line.addr(), file.get())) {

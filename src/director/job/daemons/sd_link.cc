@@ -4,6 +4,7 @@
 #include "director/console/console.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
+#include "director/job/files.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
@@ -14,7 +15,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <string_view>
 
@@ -35,22 +35,6 @@ std::string wire_name(const T* resource) {
 }
 
 // --- What is to be read ---------------------------------------------------------------------------------------------
-
-struct CloseFile {
-    void operator()(FILE* file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, CloseFile>;
-
-File open_list(DirJcr* jcr) {
-    File file(fopen(jcr->RestoreBootstrap, "re"));
-    if (!file) {
-        berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    }
-    return file;
-}
 
 // Each line becomes a message, the end of the file BNET_EOD. Deletes a file that was made for this job alone.
 bool send_list(DirJcr* jcr, BSOCK* sd, File file, bool keep_newlines) {
@@ -84,7 +68,7 @@ bool send_cloud_list(DirJcr* jcr, BSOCK* sd) {
               jcr->CloudVolSessionTime, jcr->CloudJobId);
     if (!jcr->RestoreBootstrap) return false;
     LOGMSG(AL_DEBUG, "send_bootstrap_file: %s\n", jcr->RestoreBootstrap);
-    File file = open_list(jcr);
+    File file = open_bootstrap_file(jcr);
     return file && send_list(jcr, sd, std::move(file), false) &&
            response(jcr, sd, "3000 OK cloudflist\n", "Cloudflist", true);
 }
@@ -270,9 +254,20 @@ bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool se
     return !wstore || reserve_to_write(jcr, sd, wstore);
 }
 
+File open_bootstrap_file(DirJcr* jcr) {
+    File file(fopen(jcr->RestoreBootstrap, "re"));
+    if (!file) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
+             error.bstrerror());
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+    return file;
+}
+
 bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd) {
     if (!jcr->RestoreBootstrap) return true;
-    File file = open_list(jcr);
+    File file = open_bootstrap_file(jcr);
     if (!file) return false;
     sd->fsend("bootstrap\n");
     return send_list(jcr, sd, std::move(file), true);

@@ -11,6 +11,7 @@
 // each with a NUL, then perhaps the number of the delta. A file waits in jcr->ar until its digest, or the next file, is
 // there; meanwhile its texts lie in jcr->attr.
 #include "director/job/daemon_links.h"
+#include "director/job/files.h"
 #include "director/job/jobs.h"
 #include "findlib/streams.h"
 #include "lib/core/system.h"
@@ -26,7 +27,6 @@
 #include <cerrno>
 #include <charconv>
 #include <cstring>
-#include <memory>
 #include <string_view>
 #include <utility>
 
@@ -237,11 +237,6 @@ bool is_attribute_file_of(const DirJcr* jcr, std::string_view path) {
     name = name.substr(0, digits);
     return name.ends_with(std::string(".attr.") + jcr->Job);
 }
-
-struct CloseFile {
-    void operator()(FILE* file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, CloseFile>;
 
 File open_attribute_file(const DirJcr* jcr, const char* path) {
     if (!is_attribute_file_of(jcr, path)) return nullptr;
