@@ -3,6 +3,7 @@
 # its schedule; the lists show it, a restore brings the tree back, and all of it stands after a restart. Rows that the
 # director can't read keep no other job from running.
 source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/managed_functions.sh"
 
 clean_up() { "$dir/scripts/device.sh" stop; } # the storage daemon that a request has started again
 
@@ -12,7 +13,6 @@ ln -s folder/1 "$tree/link"
 entries "$tree" >"$work/saved"
 STACK_MANAGED=1 start_system
 password=$(sed -n 's/^Password=//p' "$dir/etc/master.conf")
-manage() { "$build/tests/tools/manage" "$dir" "$@"; }
 sql() { mariadb --no-defaults --socket="$catalog_socket" --user=root "$catalog_db" -N -e "$1"; }
 
 expect() { # WHAT PATTERN TEXT
@@ -22,19 +22,6 @@ succeeds() { # REQUEST ...
     local answer
     answer=$(manage "$@") || fail "no reply to $*"
     [[ $answer != *_status:\ 0* ]] || fail "refused: $* : $answer"
-}
-
-client_request() { # NAME PORT
-    echo "AddResClientReq { resclient { clientid: 0 userid: 1 name: \"$1\" address: \"127.0.0.1\" fdport: \"$2\" catalog: \"MyCatalog\"
-        password: \"$password\" fileretention: 30 jobretention: 180 autoprune: 0 maximumconcurrentjobs: 10 maximumbandwidthperjob: 0
-        priority: 10 clientgroupid: 0 clientgroupname: \"\" hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }"
-}
-policy_request() { # NAME CLIENT SCHEDULE
-    echo "AddBackupPolicyReq { backuppolicy { backuppolicyid: 0 userid: 1 name: \"$1\" enabled: 1 type: 66 agenttype: 70 level: 70
-        accurate: 0 estimate: 0 clientid: 0 client: \"$2\" include: \"$tree\" exclude: \"\" base: \"\" poolid: 0 pool: \"pool one\"
-        fullbackuppool: \"\" diffbackuppool: \"\" incbackuppool: \"\" runmod: 1 schedule: \"$3\" showschedule: \"\" storageunitid: 0
-        storageunit: \"unit\" maxruntime: 0 priority: 10 rescheduletimes: 0 rescheduleinterval: 0 compression: 1 signature: 2 vss: 0
-        onefs: 0 hardlinks: 0 sparse: 0 runbeforescript: \"\" runafterscript: \"\" createtime: \"\" backupoption: \"\" } }"
 }
 
 # The hosts say what they are, and a disk of the storage server becomes a device.
@@ -55,16 +42,8 @@ for refused in 'disk1 of disk1 4001' 'disk2 of disk1 4001' 'dozuze_defdev other 
 done
 expect "a host that is off" "errornum: 1013" "$(manage 'GetDeviceInfoReq { serverip: "127.0.0.1" serverport: "1" userid: 1 }')"
 
-succeeds "$(client_request host "$client_port")" \
-    "AddResStorageServerReq { resstorageserver { storageserverid: 0 userid: 1 name: \"server\" address: \"127.0.0.1\" sdport: \"$storage_port\"
-        hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }" \
-    "AddResStorageUnitReq { resstorageunit { storageunitid: 0 userid: 1 name: \"unit\" address: \"127.0.0.1\" sdport: \"$storage_port\"
-        password: \"$password\" device: \"disk1\" devpath: \"\" mediatype: \"Disk\" autochanger: 0 maximumconcurrentjobs: 10 allowcompression: 0
-        heartbeatinterval: 0 type: \"disk\" storageserverid: 1 storageserver: \"server\" description: \"\" } }" \
-    "AddResPoolReq { respool { poolid: 0 userid: 1 name: \"pool one\" maximumvoumes: 0 pooltype: \"Backup\" storage: \"\" usevolumeonce: 0
-        maximumvolumejobs: 0 maximumvolumefiles: 0 maximumvolumebytes: 0 volumeuseduration: \"\" catalogfiles: \"\" autoprune: 1
-        volumeretention: \"3650\" actiononpurge: \"\" scratchpool: \"\" recyclepool: \"\" recycle: 1 recycleoldestvolume: 0
-        recyclecurrentvolume: 0 purgeoldestvolume: 0 fileretention: \"\" jobretention: \"\" cleaningprefix: \"\" labelformat: \"\" numvols: 0 } }" \
+succeeds "$(client_request Add host "$client_port")" "$(server_request Add 127.0.0.1)" "$(unit_request unit 127.0.0.1 disk1)" \
+    "$(pool_request Add "pool one" 3650)" \
     "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"pool one\" labelname: \"managed$$\" drive: 0 slot: 0 barcode: \"\"
         capacitybytes: 10000000000 forcelabel: 0 mediatype: 0 }"
 
@@ -79,7 +58,7 @@ sql "INSERT INTO ResClient (UserId, Name, Address, FDPort, Password) VALUES (1, 
         VALUES (1, 'copy', 1, 'c', 'Job', 'nightly', 'pool one', 'nowhere', 'unit', 10, '');
      INSERT INTO SysConfig (param_key, param_value) VALUES ('SysBackupEnable', '1'), ('SysBackupPool', 'nowhere')"
 minute=$(date -d '+70 seconds' +%-M)
-succeeds "$(policy_request nightly host "type=2 level=F time= info=$minute")"
+succeeds "$(policy_request Add nightly "pool one" "$tree" 66 "type=2 level=F time= info=$minute")"
 [[ ! -e $work/planted ]] || fail "an include item ran a program"
 for row in 'client "no port"' 'client "a/b"' 'policy "orphan"' 'policy "negative"' 'storage unit "no device"' 'pool "odd/name"' \
     'policy "copy"' "the system's own backup"; do

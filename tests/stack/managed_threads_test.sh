@@ -2,18 +2,13 @@
 # Two consoles change clients while a third has everything read again and jobs run: at the end every change is in force, and
 # every job has saved all of its folder.
 source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/managed_functions.sh"
 random_files "$tree" 20 900
 echo "race:tzset_internal" >"$work/known" # the C library has a lock there that the thread sanitizer can't see
 export TSAN_OPTIONS="suppressions=$work/known ${TSAN_OPTIONS:-}"
 STACK_MANAGED=1 start_system
-manage() { "$build/tests/tools/manage" "$dir" "$@"; }
 password=$(sed -n 's/^Password=//p' "$dir/etc/master.conf")
 
-client_request() { # Add|Mod NAME PORT
-    echo "$1ResClientReq { resclient { clientid: 0 userid: 1 name: \"$2\" address: \"127.0.0.1\" fdport: \"$3\" catalog: \"\" password: \"$password\"
-        fileretention: 0 jobretention: 0 autoprune: 0 maximumconcurrentjobs: 10 maximumbandwidthperjob: 0 priority: 10 clientgroupid: 0
-        clientgroupname: \"\" hostname: \"\" usehostname: 0 systeminfo: \"\" online: 1 } }"
-}
 succeeds() { # REQUEST ...
     local answer
     answer=$(manage "$@") || fail "no reply to $*"

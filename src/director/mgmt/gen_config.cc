@@ -192,10 +192,9 @@ private:
         SysBackupInfo info;
         if (!db_get_sysbackupinfo_record(ua_->jcr, ua_->db, &info)) {
             DMSG(100, "db_get_sysbackupinfo_record failed.\n");
-            if (info.SysBackupEnable == 1)
-                report_bad_row("the system's own backup", "its pool or storage unit is unknown");
+            if (info.SysBackupEnable == 1) report_bad_row(OWN_BACKUP, "its pool or storage unit is unknown");
         } else if (info.SysBackupEnable == 1) {
-            Part part{"the system's own backup", job_names("dozuze_sysbackup")};
+            Part part{OWN_BACKUP, job_names("dozuze_sysbackup")};
             part.defines.push_back({R_FILESET, "dozuze_sysbackup_FileSet"});
             print_backupsysinfo_job(part.text, &info);
             parts.push_back(std::move(part));

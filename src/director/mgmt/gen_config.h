@@ -27,4 +27,5 @@ int GetChanelNums(const char* command);
 // What a row of the catalog lacks, for everybody who reads the log or the messages. The change that brought it is answered
 // as failed: is_row_in_force in base_config.h.
 void report_bad_row(const std::string& row, const std::string& why);
-std::string row_name(const char* kind, const char* name); // policy "nightly"
+inline constexpr char OWN_BACKUP[] = "the system's own backup"; // instead of a row
+std::string row_name(const char* kind, const char* name);       // policy "nightly"

@@ -443,14 +443,20 @@ void print_backupsysinfo_job(std::string& out, const SysBackupInfo* info) {
     }
     std::string file = std::string(base) + "/etc/sysbackup.conf";
     auto setting = [&](const char* key) -> std::string {
-        char text[256] = "";
+        constexpr size_t LONGEST = 254; // that is read of a line
+        char text[LONGEST + 1] = "";
         if (!ReadConfig(file.c_str(), key, text)) DMSG(100, "get %s from  sysbackup.conf failed.\n", key);
-        return text;
+        if (strlen(text) == LONGEST) report_bad_row(OWN_BACKUP, std::string(key) + " is too long and was cut");
+        return text + strspn(text, " ");
     };
     std::string before = setting("backup_script"), after = setting("clean_script");
+    std::vector<std::string> items = split_items(setting("backup_include"), ';');
+    if (items.empty()) {
+        report_bad_row(OWN_BACKUP, file + " names nothing to save");
+        return;
+    }
     line(out, "\nFileSet {\n   Name = \"dozuze_sysbackup_FileSet\"\n   Include {");
-    for (const std::string& item : split_items(setting("backup_include").c_str(), ';'))
-        value(out, "   File = ", quoted(item));
+    for (const std::string& item : items) value(out, "   File = ", quoted(item));
     line(out, "   }\n}\n\nSchedule {\n   Name = \"dozuze_sysbackup_Schedule\"");
     for (const std::string& item : split_items(info->SysBackupTime, ';')) print_schedule_info(out, item.c_str());
     line(out, "}\n\nJob {\n   Name = dozuze_sysbackup\n   Type = backup\n   AgentType = file_system\n   UserId = 0\n"
