@@ -20,6 +20,14 @@ for file in "$volumes"/Small-*; do
     (($(stat -c %s "$file") <= 3000000)) || fail "$file is larger than its limit"
 done
 
+# Volumes that are out of use can be read all the same, and the catalog still knows what they hold.
+row() { catalog "SELECT VolumeName,VolBytes,VolFiles,VolBlocks,VolStatus,VolJobs FROM Media ORDER BY MediaId"; }
+row >"$work/before"
+catalog "UPDATE Media SET Enabled=0"
+restore "jobid=$jobid"
+row | diff "$work/before" - || fail "a restore from a disabled volume changes what the catalog says of it"
+catalog "UPDATE Media SET Enabled=1"
+
 sleep 2.5 # until the retention is over, in whole seconds
 backup Full pool=Small
 restore "jobid=$jobid"
