@@ -113,3 +113,17 @@ expect_state both "$ids,$first,$second"
 expect_failure "$(start_job "run job=Unknown level=Full yes")" "a job with an unknown machine"
 expect_images a.raw
 grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of the unknown machine"
+
+# --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't thrown away ----------------
+start_slow_job Full
+write_disk web01 0 a 0 100 99
+kill_daemon client
+expect_failure "$id" "the job of a killed client"
+overlay=$(images_of web01)
+virsh destroy web01 >/dev/null
+virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|" >"$work/by_hand.xml"
+virsh define "$work/by_hand.xml" >/dev/null
+(export $STACK_ENV_client; start_daemon client)
+backup Full
+expect_images a.raw "${overlay##*/}"
+grep -q "the overlay $overlay stays" "$dir/log/director.log" || fail "no word of the overlay that stays"

@@ -70,8 +70,8 @@ void VirtualizeMain::remove_old_overlays(Machine& machine, SavedMachine& record)
     std::vector<std::string> left;
     for (const std::string& overlay : record.saved.pending) {
         if (machine.leave_overlay(overlay)) continue;
-        JOB_MESSAGE(job_->context, JOB_WARNING, "%s still stands on the overlay %s: %s\n", record.name.c_str(),
-                    overlay.c_str(), machine.error().c_str());
+        JOB_MESSAGE(job_->context, JOB_WARNING, "%s: the overlay %s stays: %s\n", record.name.c_str(), overlay.c_str(),
+                    machine.error().c_str());
         left.push_back(overlay);
     }
     record.saved.pending = left;

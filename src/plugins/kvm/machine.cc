@@ -310,6 +310,12 @@ bool Machine::leave_overlay(const std::string& overlay) {
     }
     if (access(overlay.c_str(), F_OK) != 0) return true; // it was never made, or has gone with another one
     if (may_use(overlay)) return fail("the machine may still use it");
+    // Somebody may have put the machine back on its image by hand: what it wrote meanwhile is nowhere else.
+    Image below;
+    if (!read_backing({overlay, "qcow2"}, below) ||
+        !commands_.MySystem(
+            {"qemu-img", "compare", "-q", "-U", "-f", "qcow2", "-F", below.format, overlay, below.path}))
+        return fail("the machine doesn't use it any more, but it may hold what the machine wrote: remove it by hand");
     return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }
 

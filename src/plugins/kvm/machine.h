@@ -55,7 +55,8 @@ public:
     // Brings what lies in the images above `base` into it, makes the machine use it again, and removes those above.
     bool merge_into(const std::string& target, const std::string& base);
 
-    // Does that for one overlay, whatever disk stands on it, and removes it. One with images of others on top stays.
+    // Does that for one overlay, whatever disk stands on it, and removes it. One with images of others on top stays, and so does
+    // one that no disk stands on, unless it holds nothing of its own.
     bool leave_overlay(const std::string& overlay);
 
     // Makes the disk's image hold all that it has from those below.
