@@ -56,7 +56,7 @@ class TargetStore {
 public:
     // `key_name`: what the log calls the key, such as "esxhostip". `key`: the cipher's. `older_form` reads a plain text that
     // is no JSON, if there ever was one. `find_base_path` finds the folder above "data". `own_form` writes the plain text in the
-    // place of JSON.
+    // place of JSON, or nothing where that can't hold the list.
     TargetStore(const char* file_name, const char* key_name, const char* key,
                 std::function<std::vector<Conf_Item>(const std::string&)> older_form = nullptr,
                 bool (*find_base_path)(std::string& path) = GetClientBasePath,
@@ -177,8 +177,9 @@ private:
     bool save_ConfInfo() {
         std::string path = get_confpath();
         PLUGIN_LOG(PL_DEBUG, "save ConfInfo to file:%s.", path.c_str());
-        if (!path.empty() && ReplaceFile(path, EncodeString(own_form_ ? own_form_(items_) : VT_Conf_Item_To_JsonStr())))
-            return true;
+        std::string text = own_form_ ? own_form_(items_) : "";
+        if (text.empty()) text = VT_Conf_Item_To_JsonStr();
+        if (!path.empty() && ReplaceFile(path, EncodeString(text))) return true;
         PLUGIN_LOG(PL_ERROR, "save ConfInfo to file:%s failed.", path.c_str());
         return false;
     }

@@ -4,17 +4,16 @@
 //     H$D$host                       forget one              C$host$user$password     try its login
 //     G$host$user$password           its machines            S$host$user$password     its datastores
 #include "plugins/common/plugin_util.h"
-#include "plugins/common/target_store.h" // JSON
 #include "plugins/vmware-old/session.h"
-#include "plugins/vmware-old/targets.h"
+#include "plugins/vsphere/jobs/targets.h"
 
 static bool change_store(const std::vector<std::string>& parts) {
     const std::string& operation = parts[1];
-    if (operation == "D") return DelConfItem(parts[2]);
+    if (operation == "D") return vtConf_Item.del_ConfItem(parts[2]);
     std::vector<std::string> fields;
     if (SplitString(parts[2], '&', fields) != 3) return false;
     const Conf_Item item{fields[0], fields[1], fields[2]};
-    return operation == "A" ? AddConfItem(item) : operation == "U" && ModConfItem(item);
+    return operation == "A" ? vtConf_Item.add_ConfItem(item) : operation == "U" && vtConf_Item.mod_ConfItem(item);
 }
 
 bool COlderSession::AgentBrowse(const std::string& request, std::string& reply) {
@@ -22,7 +21,12 @@ bool COlderSession::AgentBrowse(const std::string& request, std::string& reply) 
     std::vector<std::string> parts;
     SplitString(request, '$', parts);
     if (parts.size() < 2) return false;
-    if (parts[0] == "H") return parts[1] == "L" ? ListConfItem(reply) : parts.size() > 2 && change_store(parts);
+    if (parts[0] == "H" && parts[1] == "L") {
+        for (const Conf_Item& item : vtConf_Item.all()) reply += write_older_form({item});
+        if (reply.empty()) reply.push_back(' ');
+        return true;
+    }
+    if (parts[0] == "H") return parts.size() > 2 && change_store(parts);
     if (parts.size() < 4 || (parts[0] != "C" && parts[0] != "G" && parts[0] != "S")) return false;
     if (!LoginVMHost("https://" + parts[1] + "/sdk", parts[1], parts[2], parts[3])) return false;
     bool is_read = true;

@@ -6,7 +6,6 @@
 #include "plugins/vsphere/jobs/build.h"
 
 #include "plugins/vmware-old/session.h"
-#include "plugins/vmware-old/targets.h"
 #include "plugins/vmware-old/vm_node.h"
 
 const char build::DATE[] = "2016-05-31", build::VERSION[] = "4165", build::DESCRIPTION[] = "vmware backup online agent";
@@ -18,6 +17,7 @@ const char build::WRONG_RESTORE_ROOT[] = "VMLog: Invalid restore path specified,
 const char* const build::OPENING = "VMLog: pluginIoOpen_Node\n";
 const char* const build::CLOSING = "VMLog: pluginIoClose_Node\n";
 const char* const build::DISK_LOG = "log/vddk.log";
+const bool build::STORES_TEXT = true;
 const bool build::SAVES_WHOLE_DISKS = true;
 
 const RestoreTexts build::RESTORE_TEXTS = {
@@ -61,7 +61,6 @@ void build::load() {
     PLUGIN_LOG(STARTUP, "load vmware plugin.bdate<%s> bversion<%s>.", DATE, VERSION);
     std::string base;
     if (GetProgramBasePath(base)) SetClientBasePath(base);
-    LoadAgentConfInfo();
 }
 
 void build::unload() {
@@ -91,14 +90,6 @@ std::vector<std::string> build::read_options(const std::string& text) {
 }
 
 void build::tell_options(vmware_fd_context_t*, const std::vector<std::string>&) {}
-
-bool build::find_login(const std::string& host, std::string& user, std::string& password) {
-    Conf_Item target;
-    const bool is_found = GetConfItem(host, target);
-    user = target.strUser;
-    password = target.strPwd;
-    return is_found;
-}
 
 // --- Machines --------------------------------------------------------------------------------------------------------------------
 

@@ -8,7 +8,7 @@
 // A fault on the way through a server's inventory leaves out the object that it met; the rest is listed.
 #include "plugins/vmware/browse.h"
 #include "plugins/common/plugin_util.h"
-#include "plugins/vmware/targets.h"
+#include "plugins/vsphere/jobs/targets.h"
 
 static std::string capacity_text(long long bytes) {
     std::string text;

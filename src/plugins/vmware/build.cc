@@ -11,7 +11,6 @@
 
 #include "plugins/vmware/browse.h"
 #include "plugins/vmware/names_map.h"
-#include "plugins/vmware/targets.h"
 #include "plugins/vmware/vm_node.h"
 
 const char build::DATE[] = "2017-11-01", build::VERSION[] = "4168", build::DESCRIPTION[] = "vmware backup agent";
@@ -22,6 +21,7 @@ const char build::WRONG_RESTORE_ROOT[] = "VMLog: Invalid restore path specified.
 const char* const build::OPENING = nullptr;
 const char* const build::CLOSING = nullptr;
 const char* const build::DISK_LOG = nullptr;
+const bool build::STORES_TEXT = false;
 const bool build::SAVES_WHOLE_DISKS = false;
 
 const RestoreTexts build::RESTORE_TEXTS = {
@@ -62,7 +62,6 @@ const RestoreTexts build::RESTORE_TEXTS = {
 void build::load() {
     constexpr unsigned STARTUP = 1;
     PLUGIN_LOG(STARTUP, "load vmware backup agent. bdate<%s> bversion<%s> fileversion<%s>.", DATE, VERSION, "18020801");
-    vtConf_Item.load_ConfInfo();
     initVMNamesMap();
 }
 
@@ -113,14 +112,6 @@ void build::tell_options(vmware_fd_context_t* job, const std::vector<std::string
     JOB_MESSAGE(job->context, JOB_INFO,
                 " Restore New VMName: %s, New Datastore: %s, New HostName: %s, New DC Name: %s.%s\n", fields[7].c_str(),
                 fields[8].c_str(), fields[9].c_str(), fields[10].c_str(), pool.c_str());
-}
-
-bool build::find_login(const std::string& host, std::string& user, std::string& password) {
-    Conf_Item target;
-    const bool is_found = vtConf_Item.get_ConfItem(host, target);
-    user = target.strUser;
-    password = target.strPwd;
-    return is_found;
 }
 
 // --- Machines: the jobs of one parent share the list ------------------------------------------------------------------------------

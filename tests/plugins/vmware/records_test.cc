@@ -9,6 +9,7 @@
 #include "plugins/common/plugin_util.h"
 #include "plugins/vmware/browse_records.h"
 #include "plugins/vmware/names_map.h"
+#include "plugins/vsphere/jobs/targets.h"
 #include "plugins/vsphere/state_files.h"
 
 // --- State files ------------------------------------------------------------------------------------------------------------
@@ -92,6 +93,24 @@ TEST_F(VmwareStateFiles, DisksToMakeAndTheirFiles) {
     ASSERT_TRUE(ReadUuidToVMDKFile(file, files));
     EXPECT_EQ(files.at(0).file, "[ds] a:b/c.vmdk");
     EXPECT_FALSE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a$b/c.vmdk"}})) << "it couldn't be read again";
+}
+
+// --- Stored servers -------------------------------------------------------------------------------------------------------------
+
+TEST_F(VmwareStateFiles, BothBuildsReadTheServersThatTheOtherHasStored) {
+    SetClientBasePath(folder + "/");
+    TargetStore<Conf_Item> newer("servers", "esxhostip", "a key of the store", read_older_form);
+    TargetStore<Conf_Item> older("servers", "esxhostip", "a key of the store", read_older_form, GetClientBasePath,
+                                 write_older_form);
+    Conf_Item item;
+    EXPECT_TRUE(older.add_ConfItem({"a", "root", "simple"}));
+    newer.load_ConfInfo();
+    EXPECT_TRUE(newer.get_ConfItem("a", item) && newer.add_ConfItem({"b", "root", "p&w$"}));
+    older.load_ConfInfo();
+    EXPECT_TRUE(older.get_ConfItem("b", item) && older.add_ConfItem({"c", "root", "simple"}));
+    newer.load_ConfInfo();
+    EXPECT_TRUE(newer.get_ConfItem("c", item));
+    EXPECT_TRUE(newer.get_ConfItem("b", item) && item.strPwd == "p&w$") << "the older form can't hold it";
 }
 
 // --- Machines of several jobs -------------------------------------------------------------------------------------------------

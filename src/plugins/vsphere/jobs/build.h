@@ -13,6 +13,7 @@ extern const char WRONG_ROOT[], WRONG_RESTORE_ROOT[];
 extern const char* const OPENING; // of a disk, and its closing: null says nothing
 extern const char* const CLOSING;
 extern const char* const DISK_LOG; // VDDKLibInit()
+extern const bool STORES_TEXT;     // targets.h
 
 // Where nothing is known of changes, and also where nothing has changed, the whole disk is saved, its zeros too.
 extern const bool SAVES_WHOLE_DISKS;
@@ -26,8 +27,6 @@ std::vector<std::string> read_fields(const std::string& text); // of a list in a
 std::vector<std::string>
 read_options(const std::string& text); // of a restore: in the order of MachineRestore's members
 void tell_options(vmware_fd_context_t* job, const std::vector<std::string>& fields);
-
-bool find_login(const std::string& host, std::string& user, std::string& password);
 
 // Takes the job's list of machines, and gives one after the other. False: there is none; the first says so to the job.
 bool start_list(vmware_fd_context_t* job, const std::vector<std::string>& machines);

@@ -3,6 +3,7 @@
 
 #include "plugins/common/browse_util.h"
 #include "plugins/vsphere/jobs/build.h"
+#include "plugins/vsphere/jobs/targets.h"
 
 static vmware_fd_context_t* job_of(bpContext* context) {
     return static_cast<vmware_fd_context_t*>(context->pContext);
@@ -158,6 +159,7 @@ extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, b
     *pfuncs = &pluginFuncs;
     curl_global_init(CURL_GLOBAL_DEFAULT);
     build::load();
+    vtConf_Item.load_ConfInfo();
     VDDKLibInit(build::DISK_LOG);
     return bRC_OK;
 }

@@ -1,4 +1,5 @@
-// The vSphere servers that the plug-in may save machines of, with their logins: data/vmware_agent.conf.
+// The vSphere servers that the plug-in may save machines of, with their logins: data/vmware_agent.conf. Its plain text is JSON,
+// or "host&user&password&$" for each server, as the older build writes it. Both builds read both.
 #pragma once
 
 #include "plugins/common/target_store.h"
@@ -9,3 +10,7 @@ struct Conf_Item {
 };
 
 extern TargetStore<Conf_Item> vtConf_Item;
+
+std::vector<Conf_Item> read_older_form(const std::string& text);
+// Empty when one has characters that this form needs for itself.
+std::string write_older_form(const std::vector<Conf_Item>& items);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "plugins/vsphere/jobs/build.h"
+#include "plugins/vsphere/jobs/targets.h"
 
 static const char ROOT_NAME[] = "@VMWARE";
 
@@ -34,11 +35,14 @@ bRC root_node_t::read_target(vmware_fd_context_t* context) {
     }
     context->strPolicyName = fields[0];
     context->strEsxHostIP = fields[1];
-    if (!build::find_login(fields[1], context->strUser, context->strPwd)) {
+    Conf_Item target;
+    if (!vtConf_Item.get_ConfItem(fields[1], target)) {
         JOB_MESSAGE(context->context, JOB_FATAL, "VMLog: Get vmware agent config info failed.\n");
         PLUGIN_LOG(PL_ERROR, "VMLog: Get vmware agent config info for :%s failed.", fields[1].c_str());
         return bRC_Error;
     }
+    context->strUser = target.strUser;
+    context->strPwd = target.strPwd;
     context->strServiceUrl = "https://" + fields[1] + "/sdk";
     PLUGIN_LOG(PL_DEBUG, "VMLog: strServiceUrl:%s.", context->strServiceUrl.c_str());
     service_ = std::make_unique<service_node_t>(fields[1].c_str(), this);
