@@ -67,5 +67,5 @@ for tree in large small; do
     what="four files of 512 MiB"
     [[ $tree == large ]] || what="50,000 small files"
     report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
-    report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x"
+    report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x, then sync"
 done
