@@ -182,8 +182,11 @@ static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, uint64 flags, mode_t 
 }
 
 static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd) {
+    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL;
     DMSG(100, "Create=%s\n", attr->ofname);
-    return open_for_data(jcr, attr, bfd, O_WRONLY | O_CREAT | O_EXCL, UNFINISHED, N_("Could not create %s: ERR=%s\n"));
+    if (!is_bopen(bfd) && bopen(bfd, attr->ofname, flags, UNFINISHED) >= 0) return CF_OPEN_FOR_DATA;
+    // Some file servers refuse the sticky bit.
+    return open_for_data(jcr, attr, bfd, flags, S_IRUSR | S_IWUSR, N_("Could not create %s: ERR=%s\n"));
 }
 
 static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
@@ -333,6 +336,11 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
         PMSG(0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
         return CF_ERROR;
     }
+}
+
+void mark_finished(const BFILE* bfd) {
+    struct stat now;
+    if (fstat(bfd->fid, &now) == 0 && is_unfinished(now)) fchmod(bfd->fid, S_IRUSR | S_IWUSR);
 }
 
 void remove_unfinished_file(JCR* jcr, const ATTR* attr) {

@@ -16,6 +16,9 @@ enum CreateResult : int {
 // `replace`: 'a' always, 'w' only if the saved file is newer, 'o' only if it is older, 'n' never.
 int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
 
+// Says that a file which was opened for its data is whole. set_attributes does so by its mode; for files without it.
+void mark_finished(const BFILE* bfd);
+
 // Removes a regular file that was created for its data and didn't get them all, with a message. The next restore may be
 // told to bring only what is missing or older, and would take what there is for the file.
 void remove_unfinished_file(JCR* jcr, const ATTR* attr);

@@ -172,6 +172,7 @@ bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
         Jmsg(jcr, M_ERROR, 0, "Plugin=%s could not set the attributes of %s\n", jcr->plugin->file, attr->ofname);
     }
     const bool by_daemon = file.create_status == CF_BY_DAEMON;
+    if (is_bopen(ofd) && !ofd->cmd_plugin && !by_daemon) mark_finished(ofd);
     // One that the plug-in has open is closed first: that may change its times, and its size is the plug-in's affair.
     if (is_bopen(ofd) && (ofd->cmd_plugin || !by_daemon) && bclose(ofd) != 0) {
         berrno error;
