@@ -20,7 +20,7 @@ class RecordBatch;
 class MissedFiles;
 class htable;
 
-// --- Configuration (filed_conf.cc) ----------------------------------------------------------------------------------
+// --- Configuration (config/) ----------------------------------------------------------------------------------------
 
 enum FdResourceCode : int32_t { R_DIRECTOR = 1001, R_CLIENT = 1002, R_MSGS = 1003, R_FIRST = 1001, R_LAST = 1003 };
 
@@ -91,7 +91,7 @@ extern char* configfile;
 extern void* start_heap;
 bool parse_fd_config(CONFIG* config, const char* configfile, int exit_code);
 bool check_resources();
-void create_base_config(); // writes the generated configuration file (gen_config.cc)
+void create_base_config(); // writes the generated configuration file (config/gen_config.cc)
 extern "C" void terminate_filed(int signal);
 
 // --- The job record -------------------------------------------------------------------------------------------------

@@ -15,7 +15,7 @@
 
 #include "applog/clog.h"
 #include "filed/browse_files.h"
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "lib/core/list.h"
 #include "lib/core/version.h"
 #include "lib/job/jobtext.h"

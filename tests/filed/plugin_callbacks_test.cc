@@ -7,7 +7,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "findlib/tree.h"
 #include "lib/core/pool.h"
 #include "lib/messages/deliver.h"

@@ -1,7 +1,7 @@
 // Loads the plug-ins at the daemon's start, gives each a context in every job, and passes the job's events on.
 #include <cstring>
 
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "lib/core/list.h"
 #include "lib/core/memory.h"
 #include "lib/messages/report.h"

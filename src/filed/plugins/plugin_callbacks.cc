@@ -7,7 +7,7 @@
 #include <string>
 
 #include "applog/clog.h"
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "filed/plugins/plugin_script.h"
 #include "lib/core/memory.h"
 #include "lib/messages/report.h"

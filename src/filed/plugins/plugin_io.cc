@@ -1,7 +1,7 @@
 // The file handle of a plug-in's item: each operation becomes one call of pluginIO.
 #include <cerrno>
 
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "lib/messages/report.h"
 
 static constexpr int debug = 150;

@@ -4,7 +4,7 @@
 
 #include <fcntl.h>
 
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "lib/core/pool.h"

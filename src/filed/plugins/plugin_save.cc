@@ -7,7 +7,7 @@
 #include <string>
 
 #include "filed/backup/send_data.h"
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "lib/core/pool.h"
 #include "lib/job/attr.h"
 #include "lib/messages/report.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "filed/plugin_host.h"
+#include "filed/plugins/plugin_host.h"
 #include "lib/core/pool.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
