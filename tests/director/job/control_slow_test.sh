@@ -60,6 +60,9 @@ end_of_job "$id" >/dev/null
 expect DA "$(level_of "$id")" "a cancelled Differential"
 run Chain
 expect DT "$(level_of "$id")" "an Incremental after a failed Differential"
+age Chain -2
+run Chain
+expect FT "$(level_of "$id")" "an Incremental after the clock was set back"
 
 # A duplicate gives way, or the lower level does.
 first=$(start_job "run job=Alone yes")

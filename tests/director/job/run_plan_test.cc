@@ -96,6 +96,11 @@ TEST_F(RunPlanTest, AClockThatIsSetMovesNoRunTwice) {
     Starts started = run("2024-05-13 10:00:00", "2024-05-13 10:40:00");
     for (const std::string& start : run("2024-05-13 09:40:00", "2024-05-13 11:00:00")) started.push_back(start);
     EXPECT_EQ(count(started, "early"), 1);
+    // The clock was wrong when the director began: what lies between has yet to run.
+    plan_ = RunPlan();
+    run("2024-05-12 11:45:00", "2024-05-12 12:15:00");
+    EXPECT_EQ(run("2024-05-12 10:16:00", "2024-05-12 13:00:00"), (Starts{"early 10:30", "late 10:30", "hourly 11:10"}))
+        << "12:10 has run";
     // Forward over the run: it follows at once.
     plan_ = RunPlan();
     run("2024-05-14 10:00:00", "2024-05-14 10:20:00");

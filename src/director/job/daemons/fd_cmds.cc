@@ -35,6 +35,8 @@ constexpr LevelWord level_words[] = {
     {L_ORACLE_LEVEL1, "OracleLevel1", false},
 };
 
+constexpr utime_t CLOCK_TOLERANCE = 60;
+
 constexpr char LEVEL_COMMAND[] = "level = %s%s%s mtime_only=%d %s%s\n";
 
 // The last job of a level that this one may build on.
@@ -80,6 +82,11 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     jcr->jr.JobId = 0; // asks for the job that this one builds on
     bool has_base = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
     std::string reason = has_base ? "" : db_strerror(jcr->db);
+    if (has_base && str_to_utime(jcr->stime) > now + CLOCK_TOLERANCE) {
+        // The clock was ahead then, nobody knows how far: what has changed since can't be told by its time.
+        has_base = false;
+        reason = "The last backup began in the future: the clock has been set back since.\n";
+    }
     EarlierJob last_full(jcr, L_FULL);
     bool full =
         !has_base || !last_full.start || (job->maxfullinterval > 0 && now - last_full.start >= job->maxfullinterval);

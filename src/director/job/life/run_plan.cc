@@ -106,6 +106,7 @@ void RunPlan::add(const DueRun& run) {
 void RunPlan::collect(utime_t from, utime_t until) {
     ResLockGuard guard;
     for (utime_t when = (from + 59) / 60 * 60; when < until; when += 60) {
+        if (when >= done_from_ && when < done_until_) continue;
         Minute minute(when);
         JOB* job;
         foreach_res(job, R_JOB) {
@@ -123,9 +124,12 @@ void RunPlan::collect(utime_t from, utime_t until) {
 
 void RunPlan::follow_clock(utime_t now) {
     bool corrected = now < last_now_ - MOST_LATE;
-    if (handled_ == 0 || corrected) {
+    bool before_begin = now < begun_ - 60; // nobody has started what is due until then
+    if (handled_ == 0 || corrected || before_begin) {
         discard();
-        handled_ = now;
+        done_from_ = begun_;
+        done_until_ = corrected ? 0 : handled_;
+        handled_ = begun_ = now;
     }
     last_now_ = now;
     utime_t oldest = now - MOST_LATE;

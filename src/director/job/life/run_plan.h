@@ -4,10 +4,9 @@
 // It hands out each run once, whatever happens to the clock or to the scheduler's thread:
 // - Runs that fell due while the thread was busy follow late, one of each Run line. What is more than MOST_LATE seconds
 //   old is dropped and goes into the list of missed runs; what fell due before the director started isn't looked for.
-// - A clock that is set back repeats nothing. By more than MOST_LATE seconds it counts as corrected: the new time
-// holds.
-// - Where the local time jumps ahead, the runs of the lost hour start at the jump; where an hour comes twice, they
-// start
+// - A clock that is set back repeats nothing. By more than MOST_LATE seconds, or to a time before the director's start,
+//   it counts as corrected: the new time holds.
+// - Where the local time jumps ahead, the runs of the lost hour start at the jump; where an hour comes twice, they start
 //   in the first one. Runs of every hour go on hourly through both.
 #pragma once
 
@@ -55,7 +54,10 @@ private:
 
     std::vector<DueRun> runs_; // by time, then priority
     std::vector<MissedRun> missed_;
-    utime_t handled_ = 0;       // all runs before this time are done; those at it may be. 0: not started
+    utime_t handled_ = 0;   // all runs before this time are done; those at it may be. 0: not started
+    utime_t begun_ = 0;     // by the clock that holds
+    utime_t done_from_ = 0; // the same by the clock before, under which all runs until done_until_ were started
+    utime_t done_until_ = 0;
     utime_t planned_until_ = 0; // 0: to be collected
     utime_t last_now_ = 0;
 };
