@@ -9,7 +9,7 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "director/mgmt/policy_schedule.h"
+#include "director/mgmt/config/policy_schedule.h"
 #include "lib/messages/report.h"
 
 namespace {

@@ -7,6 +7,9 @@
 //   0D version(4) 15 length(4) 1D msgtype(4)  body
 //
 // A reply has the type of its request and REPLY_BIT. Each request has one handler, which answers it.
+//
+// Behind this door lie the rooms `tables` (what a console may list and change), `config` (what becomes of it: the director's
+// configuration) and `relay` (what is passed on to other hosts). Volumes, jobs and the director itself have a file each.
 #pragma once
 
 #include "lib/core/types.h"
@@ -43,7 +46,7 @@ bool handle_sock_message(UAContext* ua);
 // login.cc
 int process_keepalive_request(UAContext* ua);
 int process_login_request(UAContext* ua);
-// users.cc
+// tables/users.cc
 int process_list_usergroup_request(UAContext* ua);
 int process_add_usergroup_request(UAContext* ua);
 int process_mod_usergroup_request(UAContext* ua);
@@ -52,7 +55,7 @@ int process_list_user_request(UAContext* ua);
 int process_add_user_request(UAContext* ua);
 int process_mod_user_request(UAContext* ua);
 int process_del_user_request(UAContext* ua);
-// clients.cc
+// tables/clients.cc
 int process_list_resclient_request(UAContext* ua);
 int process_add_resclient_request(UAContext* ua);
 int process_mod_resclient_request(UAContext* ua);
@@ -61,7 +64,7 @@ int process_list_clientgroup_request(UAContext* ua);
 int process_add_clientgroup_request(UAContext* ua);
 int process_mod_clientgroup_request(UAContext* ua);
 int process_del_clientgroup_request(UAContext* ua);
-// storages.cc
+// tables/storages.cc
 int process_list_resstorageserver_request(UAContext* ua);
 int process_add_resstorageserver_request(UAContext* ua);
 int process_mod_resstorageserver_request(UAContext* ua);
@@ -70,7 +73,7 @@ int process_list_resstorageunit_request(UAContext* ua);
 int process_add_resstorageunit_request(UAContext* ua);
 int process_mod_resstorageunit_request(UAContext* ua);
 int process_del_resstorageunit_request(UAContext* ua);
-// pools.cc
+// tables/pools.cc
 int process_list_respool_request(UAContext* ua);
 int process_add_respool_request(UAContext* ua);
 int process_mod_respool_request(UAContext* ua);
@@ -81,14 +84,14 @@ int process_add_media_request(UAContext* ua);
 int process_mod_media_request(UAContext* ua);
 int process_del_media_request(UAContext* ua);
 int process_manage_media_request(UAContext* ua);
-// backup_policies.cc
+// tables/backup_policies.cc
 int process_list_backuppolicy_request(UAContext* ua);
 int process_add_backuppolicy_request(UAContext* ua);
 int process_mod_backuppolicy_request(UAContext* ua);
 int process_del_backuppolicy_request(UAContext* ua);
 int process_run_backuppolicy_request(UAContext* ua);
 int process_change_backuppolicy_state_request(UAContext* ua);
-// copy_policies.cc
+// tables/copy_policies.cc
 int process_list_copypolicy_request(UAContext* ua);
 int process_add_copypolicy_request(UAContext* ua);
 int process_mod_copypolicy_request(UAContext* ua);
@@ -106,7 +109,7 @@ int process_del_joblog_request(UAContext* ua);
 int process_get_serverinfo_request(UAContext* ua);
 int process_resreloadconfig_request(UAContext* ua);
 int process_restore_request(UAContext* ua);
-// storage_requests.cc
+// relay/storage_requests.cc
 int process_search_deviceserver_request(UAContext* ua);
 int process_reboot_deviceserver_request(UAContext* ua);
 int process_get_all_deviceinfo_request(UAContext* ua);
@@ -117,7 +120,7 @@ int process_get_diskfileinfo_request(UAContext* ua);
 int process_del_diskmediafile_request(UAContext* ua);
 int process_tapemanager_cmd_request(UAContext* ua);
 int process_add_clouddevice_request(UAContext* ua);
-// client_requests.cc
+// relay/client_requests.cc
 int process_search_resclient_request(UAContext* ua);
 int process_netsearch_resclient_request(UAContext* ua);
 int process_apm_agentinfo_request(UAContext* ua);

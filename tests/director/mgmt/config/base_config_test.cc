@@ -1,5 +1,5 @@
 // The configuration that the director writes for itself, in an installation of its own.
-#include "director/mgmt/base_config.h"
+#include "director/mgmt/config/base_config.h"
 
 #include <cstring>
 #include <filesystem>

@@ -1,5 +1,5 @@
 // When a policy runs next, seen on Wednesday, 23 December 2026, at 13:45.
-#include "director/mgmt/policy_schedule.h"
+#include "director/mgmt/config/policy_schedule.h"
 
 #include <gtest/gtest.h>
 

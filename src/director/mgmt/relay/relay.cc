@@ -1,5 +1,5 @@
 // Passes management requests on to the daemon that they concern.
-#include "director/mgmt/relay.h"
+#include "director/mgmt/relay/relay.h"
 
 #include <cstdlib>
 #include <cstring>

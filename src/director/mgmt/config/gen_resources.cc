@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "director/config/resources.h"
-#include "director/mgmt/gen_config.h"
-#include "director/mgmt/policy_schedule.h"
+#include "director/mgmt/config/gen_config.h"
+#include "director/mgmt/config/policy_schedule.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"

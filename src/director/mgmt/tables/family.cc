@@ -1,5 +1,5 @@
 // Carries the fields of management messages over to rows of the catalog and back.
-#include "director/mgmt/family.h"
+#include "director/mgmt/tables/family.h"
 
 #include <strings.h>
 

@@ -1,5 +1,5 @@
 // Starts the jobs of backup and copy policies, and takes policies in and out of the schedule.
-#include "director/mgmt/run_policy.h"
+#include "director/mgmt/tables/run_policy.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,7 +8,7 @@
 #include "config/res.h"
 #include "director/config/generation.h"
 #include "director/job/jobs.h"
-#include "director/mgmt/base_config.h"
+#include "director/mgmt/config/base_config.h"
 #include "director/mgmt/mgmt.h"
 #include "lib/process/install.h"
 

@@ -1,6 +1,6 @@
 // The base of the generated configuration. Its resources named "default", "MyCatalog", "Standard" and "Restore" are
 // what the resources from the catalog refer to.
-#include "director/mgmt/base_config.h"
+#include "director/mgmt/config/base_config.h"
 
 #include <cerrno>
 #include <csignal>

@@ -1,7 +1,7 @@
 // Copy policies: each becomes a Job that copies or migrates what backups have written.
 #include "cats/mgmt.h"
-#include "director/mgmt/family.h"
-#include "director/mgmt/run_policy.h"
+#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/run_policy.h"
 
 using namespace NET_PROTO;
 

@@ -9,7 +9,7 @@
 //    5  on days of the month info: the days, with commas
 //
 // Week w of a month is the w-th row of its calendar page, whose rows begin with Sunday.
-#include "director/mgmt/policy_schedule.h"
+#include "director/mgmt/config/policy_schedule.h"
 
 #include <algorithm>
 #include <ctime>

@@ -1,7 +1,7 @@
 // Backup policies: each becomes a Job of its name, with a file set and a schedule.
 #include "cats/mgmt.h"
-#include "director/mgmt/family.h"
-#include "director/mgmt/run_policy.h"
+#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/run_policy.h"
 
 using namespace NET_PROTO;
 

@@ -1,5 +1,5 @@
 // Requests that are passed on to client hosts.
-#include "director/mgmt/relay.h"
+#include "director/mgmt/relay/relay.h"
 
 using namespace NET_PROTO;
 

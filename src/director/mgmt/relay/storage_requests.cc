@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "cats/mgmt.h"
-#include "director/mgmt/relay.h"
+#include "director/mgmt/relay/relay.h"
 #include "lib/core/list.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"

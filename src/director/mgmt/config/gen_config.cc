@@ -1,7 +1,7 @@
 // Keeps the director's configuration in step with the catalog's management tables. Each row gives one part of the file, and
 // the parser judges them. For a part that it refuses the row's earlier one stays, which it took; a new row is left out, with
 // all that needs it. So a mistake in a row stops neither its own backups nor those of others.
-#include "director/mgmt/gen_config.h"
+#include "director/mgmt/config/gen_config.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -16,8 +16,8 @@
 #include "config/parse_conf.h"
 #include "director/config/generation.h"
 #include "director/director.h"
-#include "director/mgmt/base_config.h"
-#include "director/mgmt/policy_schedule.h"
+#include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/policy_schedule.h"
 #include "lib/core/list.h"
 #include "lib/messages/report.h"
 #include "lib/process/install.h"
