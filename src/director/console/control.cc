@@ -113,7 +113,7 @@ JobId_t job_to_wait_for(const char* keyword, const char* value) {
     if (!value || !*value) return 0;
     if (strcasecmp(keyword, "jobid") == 0) return to_jobid(str_to_int64(value));
     bool is_unique = strcasecmp(keyword, "ujobid") == 0;
-    JcrRef job(is_unique ? get_jcr_by_full_name(value) : get_jcr_by_partial_name(value));
+    JcrRef job(is_unique ? get_jcr_by_full_name(value) : find_running_job(value));
     return job ? job->JobId.get() : 0;
 }
 
