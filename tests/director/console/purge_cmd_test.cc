@@ -125,6 +125,19 @@ TEST_F(PurgeCommands, PurgeTakesWhatIsNamed) {
     EXPECT_EQ(volumes(), "Purged,Full,Purged\n");
 }
 
+TEST_F(PurgeCommands, AGapThatTheNextIncrementalWouldNotSeeIsTold) {
+    const char* told = "Later backups of Job \"Nightly\" build on what is removed. It needs a Full.\n";
+    sql(job_rows({{5, "BIT", 1, 2}, {6, "BIT", 1, 2}})); // on the Full of job 4, behind that of job 3
+    EXPECT_THAT(type("delete jobid=6"), Not(HasSubstr(told))) << "the last one";
+    EXPECT_THAT(type("delete jobid=3"), Not(HasSubstr(told))) << "the chain begins later";
+    sql(job_rows({{3, "BFT", 98, 2, 1, 2}}));
+    EXPECT_THAT(type("delete volume=Vol3", {"no"}), Not(HasSubstr(told)));
+    EXPECT_THAT(type("purge volume=Vol3"), HasSubstr(told));
+    EXPECT_EQ(jobs(), "1,2,3,5");
+    sql(job_rows({{4, "BFT", 2, 2, 1, 1}}));
+    EXPECT_THAT(type("delete jobid=4"), HasSubstr(told));
+}
+
 TEST_F(PurgeCommands, AccessListsHold) {
     limit();
     std::string before = everything();

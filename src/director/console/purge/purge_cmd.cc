@@ -34,6 +34,33 @@ bool is_named_resource_usable(UAContext* ua, int type) {
     return true;
 }
 
+void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
+    // A good backup of the same files as one that goes
+    auto stays = [&jobs](const std::string& job) {
+        return job + ".Name=Gone.Name AND " + job + ".ClientId=Gone.ClientId AND " + job +
+               ".FileSetId=Gone.FileSetId AND " + job + ".Type='B' AND " + job + ".JobStatus IN ('T','W') AND " + job +
+               ".JobId NOT IN (" + jobs + ")";
+    };
+    alist names(10, true);
+    const std::string query =
+        "SELECT DISTINCT Gone.Name FROM Job AS Gone WHERE Gone.JobId IN (" + jobs +
+        ") AND Gone.Type='B' AND Gone.JobStatus IN ('T','W') AND EXISTS (SELECT 1 FROM Job AS Later WHERE " +
+        stays("Later") + " AND Later.JobTDate>Gone.JobTDate) AND EXISTS (SELECT 1 FROM Job AS Base WHERE " +
+        stays("Base") +
+        " AND Base.Level='F' AND Base.JobTDate<Gone.JobTDate) AND NOT EXISTS (SELECT 1 FROM Job AS Anew WHERE " +
+        stays("Anew") +
+        " AND Anew.JobTDate>Gone.JobTDate AND (Anew.Level='F' OR (Anew.Level='D' AND Gone.Level<>'F'))) AND NOT "
+        "EXISTS (SELECT 1 FROM Job AS Copy WHERE Copy.PriorJobId=Gone.JobId AND Copy.Type='C' AND Copy.JobStatus IN "
+        "('T','W'))";
+    if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return;
+    }
+    for (const char* name : items_of<char>(names)) {
+        ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. It needs a Full.\n"), name);
+    }
+}
+
 // --- purge ----------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -69,7 +96,9 @@ bool purge_files_of_job(UAContext* ua) {
 
 bool purge_chosen_volume(UAContext* ua) {
     MEDIA_DBR mr;
-    return select_media_dbr(ua, &mr) && purge_jobs_from_volume(ua, &mr, true);
+    if (!select_media_dbr(ua, &mr)) return false;
+    tell_who_needs_full(ua, "SELECT JobId FROM JobMedia WHERE MediaId=" + std::to_string(mr.MediaId));
+    return purge_jobs_from_volume(ua, &mr, true);
 }
 
 // One after the other, as the arguments name them.

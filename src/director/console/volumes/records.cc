@@ -177,6 +177,7 @@ void delete_volume(UAContext* ua) {
             ua->error_msg("Can't list jobs on this volume\n");
             return;
         }
+        if (jobs.count > 0) tell_who_needs_full(ua, jobs.list);
         if (jobs.count > 0 && !purge_jobs_from_catalog(ua, jobs.list)) return; // the console was told why
     }
     if (!db_delete_media_record(ua->jcr, ua->db, &mr)) ua->error_msg("%s", db_strerror(ua->db));
@@ -221,6 +222,7 @@ bool purge_volumes_of_pool(UAContext* ua, const POOL_DBR& pr) {
     for (const MEDIA_DBR& mr : volumes) {
         if (!is_volume_free(ua, &mr)) return false;
     }
+    tell_who_needs_full(ua, "SELECT JobId FROM JobMedia JOIN Media USING (MediaId)" + of_pool);
     return purge_job_list_from_catalog(ua, jobs);
 }
 
@@ -256,6 +258,10 @@ void delete_job_list(UAContext* ua, const char* ids) {
     if (selection.size() > 25 && find_arg(ua, "yes") < 0 &&
         !ask_yes(ua, "Are you sure you want to delete %d JobIds ? (yes/no): ", selection.size())) {
         return;
+    }
+    if (selection.size() <= MAX_JOBS_IN_PURGE && !selection.is_all()) {
+        tell_who_needs_full(ua, selection.get_expanded_list());
+        selection.begin();
     }
     for (int64 JobId; !has_left(ua) && (JobId = selection.next()) >= 0;) do_job_delete(ua, JobId);
 }
