@@ -180,8 +180,14 @@ static void label_in_some_drive(SD_JCR* jcr, const LabelRequest& request) {
     for (int32_t drive = 0; drive < drives; drive++) {
         DeviceCommand command(jcr, request.device, request.media_type, request.drive > 0 ? drive : request.drive);
         if (!command) continue;
-        if (label_in_device(command, request)) return;
-        if (drive == drives - 1) command.answer_busy();
+        const bool read_only = command.dev->device->read_only;
+        if (!read_only && label_in_device(command, request)) return;
+        if (drive < drives - 1) continue;
+        if (read_only) {
+            command.answer("3912 Failed to label Volume: ERR=Device \"%s\" is read-only.\n", command.dev->print_name());
+        } else {
+            command.answer_busy();
+        }
     }
 }
 

@@ -157,7 +157,7 @@ int search_res_for_device(RCTX& rctx) {
     }
     if (rctx.changer_only) return -1;
     for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
-        if (strcmp(device->hdr.name, rctx.device_name) != 0) continue;
+        if (strcmp(device->hdr.name, rctx.device_name) != 0 || (rctx.append && device->read_only)) continue;
         rctx.device = device;
         if (reserve_device(rctx) == 1) return 1;
     }

@@ -17,6 +17,8 @@ static constexpr char library[] =
     "  Autochanger = yes; RemovableMedia = no; AlwaysOpen = no; LabelMedia = yes; Random Access = yes }\n"
     "Device { Name = drive2; Media Type = Tape; Device Type = File; Archive Device = FOLDER/volumes; Drive Index = 2\n"
     "  Autochanger = yes; RemovableMedia = no; AlwaysOpen = no; LabelMedia = yes; Random Access = yes }\n"
+    "Device { Name = archive; Media Type = Disk; Device Type = File; Archive Device = FOLDER/volumes; Read Only = yes\n"
+    "  RemovableMedia = no; AlwaysOpen = no; LabelMedia = yes; Random Access = yes }\n"
     "Autochanger { Name = \"the library\"; Device = drive0, drive1, drive2; Changer Device = /dev/null\n"
     "  Changer Command = /dev/null }\n";
 
@@ -103,6 +105,10 @@ TEST_F(DeviceCommands, ALabelIsWrittenOnlyWhereItMayBe) {
 
     expect_label(relabel("a\1b", "d"), "d", disk);
     EXPECT_EQ(contents("a b"), "");
+
+    EXPECT_THAT(ask("label archive VolumeName=e PoolName=p MediaType=Disk Slot=0 drive=0"),
+                ElementsAre(HasSubstr("is read-only")));
+    EXPECT_FALSE(fs::exists(path("e")));
 }
 
 TEST_F(DeviceCommands, AVolumeInUseKeepsItsData) {

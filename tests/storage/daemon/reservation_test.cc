@@ -20,6 +20,8 @@ static constexpr char more_devices[] =
     "yes\n"
     "  RemovableMedia = no; AlwaysOpen = no; LabelMedia = yes; Random Access = yes }\n"
     "Autochanger { Name = library; Device = drive1, drive2; Changer Device = /dev/null; Changer Command = /dev/null }\n"
+    "Device { Name = archive; Media Type = Disk; Device Type = File; Archive Device = FOLDER/volumes; Read Only = yes\n"
+    "  RemovableMedia = no; AlwaysOpen = no }\n"
     "Device { Name = \"a disk\"; Media Type = Disk; Device Type = File; Archive Device = FOLDER/volumes\n"
     "  RemovableMedia = no; AlwaysOpen = no; Maximum Concurrent Jobs = 2 }\n";
 
@@ -171,6 +173,14 @@ TEST_F(Reservation, ReadersHaveADeviceForThemselves) {
     EXPECT_STREQ(reader.jcr->read_dcr->dev->name(), "disk1");
     EXPECT_EQ(device_of(reader), "drive2");
     EXPECT_EQ(device("disk1")->num_reserved(), 1);
+}
+
+TEST_F(Reservation, AReadOnlyDeviceIsForReaders) {
+    PlayedJob reader(1), writer(2);
+    ASSERT_TRUE(reader.read_from({"archive"}));
+    reader.end();
+    ASSERT_TRUE(writer.append_to({"archive", "a disk"}));
+    EXPECT_EQ(device_of(writer), "a disk");
 }
 
 // A director's command is labelling a volume there, and needs the device as it is.
