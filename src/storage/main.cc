@@ -16,9 +16,9 @@
 #include "lib/messages/deliver.h"
 #include "lib/process/process.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/daemon/sd_plugins.h"
-#include "storage/daemon/volume_list.h"
 #include "storage/storage.h"
 
 static constexpr char program[] = "dozuzedevice";

@@ -34,8 +34,8 @@
 #include "lib/process/process.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 namespace sd_harness {

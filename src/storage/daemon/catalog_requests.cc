@@ -10,8 +10,8 @@
 #include "lib/text/codec.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 #include "storage/volume/spool.h"
 

@@ -6,8 +6,8 @@
 #include "lib/job/jobtext.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/device_command.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/autochanger.h"
 
 // --- Finding a device -----------------------------------------------------------------------------------------------

@@ -15,7 +15,7 @@
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 bool die_cmd(SD_JCR*) {
     return false;

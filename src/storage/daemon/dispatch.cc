@@ -10,7 +10,7 @@
 #include "lib/net/netsignals.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
 #include "storage/daemon/sd_plugins.h"
 #include "storage/storage.h"
 

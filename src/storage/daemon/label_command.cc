@@ -11,7 +11,7 @@
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/device_command.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/autochanger.h"
 
 enum LabelMode {

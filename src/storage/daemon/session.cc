@@ -18,11 +18,11 @@
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
 #include "storage/daemon/sd_plugins.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/restore/bootstrap.h"
 #include "storage/volume/spool.h"
 
 static constexpr int MAX_KEY = 200;

@@ -16,8 +16,8 @@
 #include "lib/messages/deliver.h"
 #include "lib/net/tls.h"
 #include "storage/daemon/commands.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/daemon/sd_plugins.h"
-#include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"
 

@@ -20,8 +20,8 @@
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 #include "storage/volume/spool.h"
 

@@ -21,8 +21,8 @@
 #include "lib/process/plugin.h"
 #include "lib/process/process.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 static constexpr char program[] = "dozuzedevice";

@@ -8,11 +8,11 @@
 
 #include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/device/device_events.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
     for (;;) {

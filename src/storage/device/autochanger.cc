@@ -15,7 +15,7 @@
 #include "lib/process/child.h"
 #include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 static bool complete(DEVRES* device, char*& own, const char* changers, const char* what) {

@@ -1,5 +1,5 @@
 // A device whose volume is a bucket. Each backed-up file is an object, named by its job and its path, with the file's
-// records as content (storage/volume/cloud_objects.h). There are no blocks, labels or positions, and jobs neither acquire
+// records as content (storage/volume/cloud/cloud_objects.h). There are no blocks, labels or positions, and jobs neither acquire
 // nor mount the device: they open objects on it, any number of jobs at a time.
 //
 // The name of an object: JOBID/PATH without a second slash between them, "7/etc/hosts" and "7/C:/a.txt". Of a Windows

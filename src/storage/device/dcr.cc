@@ -5,7 +5,7 @@
 
 #include "lib/core/system.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 void DCR::setVolCatName(const char* name) {
     if (name != VolCatInfo.VolCatName) bstrncpy(VolCatInfo.VolCatName, name);

@@ -10,8 +10,8 @@
 #include "lib/core/system.h"
 #include "lib/core/timers.h"
 #include "lib/core/times.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 static constexpr uint32_t VOLUME_STATE =

@@ -2,7 +2,7 @@
 // volume, and the jobs that wait for the device are woken.
 #include "lib/process/child.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/device/device_events.h"
 

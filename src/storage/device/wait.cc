@@ -6,7 +6,7 @@
 #include <cerrno>
 
 #include "lib/text/numbers.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 // Wakings are sent by threads that can't always hold the sleeper's mutex: one that is missed costs no more than this.

@@ -16,7 +16,7 @@
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/movers.h"
 #include "storage/volume/spool.h"
 

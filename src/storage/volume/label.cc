@@ -10,7 +10,7 @@
 
 #include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 struct RecordDeleter {

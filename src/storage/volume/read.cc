@@ -9,7 +9,7 @@
 #include "applog/clog.h"
 #include "lib/net/netsignals.h"
 #include "storage/storage.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/movers.h"
 
 // --- To a file daemon -----------------------------------------------------------------------------------------------

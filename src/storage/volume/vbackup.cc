@@ -12,7 +12,7 @@
 #include "lib/job/jobtext.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/movers.h"
 #include "storage/volume/read_ahead.h"
 

@@ -6,7 +6,7 @@
 
 #include <csignal>
 
-#include "storage/daemon/config_blocks.h"
+#include "storage/daemon/management/config_blocks.h"
 #include "support/held_port.h"
 #include "support/sd_jobs.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "played_director.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 using namespace sd_harness;
 using testing::HasSubstr;

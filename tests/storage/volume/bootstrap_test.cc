@@ -12,10 +12,10 @@
 
 #include "lib/core/system.h"
 #include "lib/messages/deliver.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/tape_dev.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "lib/core/system.h"
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/daemon/sd_plugins.h"
-#include "storage/daemon/volume_list.h"
 #include "storage/device/autochanger.h"
 #include "storage/device/device_events.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 
 // --- Refusals -------------------------------------------------------------------------------------------------------
 

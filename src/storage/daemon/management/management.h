@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "storage/daemon/config_blocks.h"
+#include "storage/daemon/management/config_blocks.h"
 #include "storage/daemon/sd_config.h"
 #include "storage/storage.h"
 

@@ -29,9 +29,9 @@
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/config_blocks.h"
-#include "storage/daemon/management.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/management/config_blocks.h"
+#include "storage/daemon/management/management.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/device/autochanger.h"
 
 struct TapeDrive {

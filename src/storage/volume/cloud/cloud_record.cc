@@ -3,7 +3,7 @@
 
 #include "applog/clog.h"
 #include "lib/text/codec.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 
 int DCR::write_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record) {
     const uint32_t length = CLOUD_RECORD_HEADER + record->data_len;

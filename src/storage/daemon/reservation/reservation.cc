@@ -1,7 +1,7 @@
 // One pass over the requested devices: the drives of the named libraries, the named devices, and first of all those
 // that already hold a volume of the job. What a drive demands of a job is drive_rules.cc; the request and its waits are
 // use_command.cc.
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,7 +10,7 @@
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "storage/daemon/catalog_requests.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 // --- One job at a time chooses a device -----------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // The two locks behind the sharing out of devices and volumes. What each guards stands in reservation.h and
 // volume_list.h.
 #include "lib/core/system.h"
-#include "storage/daemon/reservation.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/reservation.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 static constexpr int DBG_LOCKS = 300;

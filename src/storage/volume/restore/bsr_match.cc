@@ -11,7 +11,7 @@
 #include "lib/core/system.h"
 #include "lib/job/attr.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 // --- The entries that can matter ------------------------------------------------------------------------------------
 

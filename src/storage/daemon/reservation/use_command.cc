@@ -6,7 +6,7 @@
 #include "lib/job/jobtext.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
-#include "storage/daemon/reservation.h"
+#include "storage/daemon/reservation/reservation.h"
 #include "storage/storage.h"
 
 // --- The request ----------------------------------------------------------------------------------------------------

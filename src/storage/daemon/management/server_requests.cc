@@ -6,7 +6,7 @@
 #include "lib/core/version.h"
 #include "lib/process/install.h"
 #include "lib/text/scan.h"
-#include "storage/daemon/management.h"
+#include "storage/daemon/management/management.h"
 
 bool GetServerInfo(BSOCK* dir, const std::string&, uint32_t&) {
     utsname system;

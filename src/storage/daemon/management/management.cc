@@ -1,5 +1,5 @@
 // Takes the management requests and finds their handlers.
-#include "storage/daemon/management.h"
+#include "storage/daemon/management/management.h"
 
 #include "applog/clog.h"
 #include "lib/job/jobtext.h"

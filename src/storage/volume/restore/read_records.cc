@@ -10,10 +10,10 @@
 #include <unordered_map>
 
 #include "lib/core/system.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/restore/bootstrap.h"
 
 // --- Labels ---------------------------------------------------------------------------------------------------------
 

@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "lib/core/system.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 VOL_LIST* new_restore_volume() {
     return static_cast<VOL_LIST*>(bcalloc(1, sizeof(VOL_LIST)));

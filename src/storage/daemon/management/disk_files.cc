@@ -11,8 +11,8 @@
 #include "applog/clog.h"
 #include "lib/job/jobtext.h"
 #include "lib/process/install.h"
-#include "storage/daemon/management.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/management/management.h"
+#include "storage/daemon/reservation/volume_list.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Follows the configuration's text only as far as needed to see where a resource ends and what its name is: quotes,
 // comments, braces, and items that end with their line or a semicolon.
-#include "storage/daemon/config_blocks.h"
+#include "storage/daemon/management/config_blocks.h"
 
 #include <algorithm>
 #include <cctype>

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "lib/core/system.h"
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 
 // A job that has just ended its data still closes the volume, and the device no longer counts it as a user. The volume

@@ -9,7 +9,7 @@
 #include "lib/job/attr.h"
 #include "lib/text/lex.h"
 #include "storage/storage.h"
-#include "storage/volume/bootstrap.h"
+#include "storage/volume/restore/bootstrap.h"
 
 // --- Entries and items ----------------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 // The two lists of volumes: those that devices hold or have reserved, and those that jobs are going to read. Which
 // device gets a volume is decided in reserve_volume.cc; here are the entries, the ways along the lists, and giving a
 // volume up.
-#include "storage/daemon/volume_list.h"
+#include "storage/daemon/reservation/volume_list.h"
 
 #include <cstring>
 #include <string>

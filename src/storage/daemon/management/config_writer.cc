@@ -9,7 +9,7 @@
 #include "applog/clog.h"
 #include "config/parse_conf.h"
 #include "lib/process/install.h"
-#include "storage/daemon/management.h"
+#include "storage/daemon/management/management.h"
 
 static void line(std::string& out, const char* keyword, const std::string& value) {
     out.append("  ").append(keyword).append(" = ").append(value) += '\n';

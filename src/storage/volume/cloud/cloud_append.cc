@@ -4,7 +4,7 @@
 
 #include "applog/clog.h"
 #include "findlib/attribs.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 
 CloudWriter::CloudWriter(SD_JCR* jcr, DCR* dcr) : jcr_(jcr), dcr_(dcr), attr_(new_attr(jcr)) {}
 

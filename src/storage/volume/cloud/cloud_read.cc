@@ -9,7 +9,7 @@
 #include "applog/clog.h"
 #include "findlib/streams.h"
 #include "lib/job/attr.h"
-#include "storage/volume/cloud_objects.h"
+#include "storage/volume/cloud/cloud_objects.h"
 
 using Send = bool(DCR* dcr, DEV_RECORD* record);
 

@@ -10,7 +10,7 @@
 #include "config/res.h"
 #include "lib/core/system.h"
 #include "lib/text/scan.h"
-#include "storage/daemon/management.h"
+#include "storage/daemon/management/management.h"
 #include "storage/device/device.h"
 
 bool is_disk_device(const DEVRES* device) {
