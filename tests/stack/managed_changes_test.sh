@@ -44,6 +44,11 @@ for state in 0 1; do
 done
 still_backs_up "changes that came into force"
 
+# A pool that was changed before it had a volume keeps the first one as long as it says now.
+answers 1006 "a pool without volumes" "$(pool_request Mod other 3650)"
+answers 0 "its first volume" "$(volume_request other late)"
+[[ $(catalog "SELECT VolRetention DIV 86400 FROM Media WHERE VolumeName='late'") == 3650 ]] || fail "the new volume doesn't follow its pool"
+
 # What others need is missed when it goes.
 answers 1005 "a pool that a policy needs" 'DelResPoolReq { respoolname: "pool" }'
 answers 0 "one that nobody needs" 'DelResPoolReq { respoolname: "other" }'

@@ -35,6 +35,11 @@ policy_request() { # Add|Mod NAME POOL INCLUDE [TYPE [SCHEDULE]]
         onefs: 0 hardlinks: 0 sparse: 0 runbeforescript: \"\" runafterscript: \"\" createtime: \"\" backupoption: \"\" } }"
 }
 
+volume_request() { # POOL NAME
+    echo "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"$1\" labelname: \"$2\" drive: 0 slot: 0 barcode: \"\"
+        capacitybytes: 1000000000 forcelabel: 0 mediatype: 0 }"
+}
+
 # Starts the system and registers what a policy needs: the client "host", the unit "unit" and the pool "pool" with a volume.
 start_managed_system() {
     STACK_MANAGED=1 start_system
@@ -46,6 +51,5 @@ start_managed_system() {
     answers 0 "a server" "$(server_request Add 127.0.0.1)"
     answers 0 "a unit" "$(unit_request unit 127.0.0.1)"
     answers 0 "a pool" "$(pool_request Add pool 30)"
-    answers 0 "a volume" "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"pool\" labelname: \"volume\" drive: 0 slot: 0
-        barcode: \"\" capacitybytes: 1000000000 forcelabel: 0 mediatype: 0 }"
+    answers 0 "a volume" "$(volume_request pool volume)"
 }

@@ -44,8 +44,7 @@ expect "a host that is off" "errornum: 1013" "$(manage 'GetDeviceInfoReq { serve
 
 succeeds "$(client_request Add host "$client_port")" "$(server_request Add 127.0.0.1)" "$(unit_request unit 127.0.0.1 disk1)" \
     "$(pool_request Add "pool one" 3650)" \
-    "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"pool one\" labelname: \"managed$$\" drive: 0 slot: 0 barcode: \"\"
-        capacitybytes: 10000000000 forcelabel: 0 mediatype: 0 }"
+    "$(volume_request "pool one" managed$$)"
 
 # Rows that were made beside the protocol, each wrong in its own way
 sql "INSERT INTO ResClient (UserId, Name, Address, FDPort, Password) VALUES (1, 'no port', '127.0.0.1', 'many', 'x'), (1, 'a/b', 'x', '9802', 'x');

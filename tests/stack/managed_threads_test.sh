@@ -24,8 +24,7 @@ catalog "INSERT INTO ResStorageUnit (UserId, Name, Address, SDPort, Password, De
     INSERT INTO BackupPolicy (UserId, Name, Enabled, Type, AgentType, Level, Client, Include, Exclude, Pool, StorageUnit, Priority, Schedule, ShowSchedule)
         VALUES (1, 'policy', 1, 'B', 'F', 'F', 'host', '$tree', '', 'pool', 'unit', 10, '', '')"
 reload='ResReloadConfigReq { restype: RES_POLICY resname: "" }'
-succeeds "$reload" "AddMediaReq { userid: 1 storageunit: \"unit\" device: \"\" pool: \"pool\" labelname: \"changes\" drive: 0 slot: 0 barcode: \"\"
-    capacitybytes: 1000000000 forcelabel: 0 mediatype: 0 }"
+succeeds "$reload" "$(volume_request pool changes)"
 
 working=()
 for console in 1 2; do

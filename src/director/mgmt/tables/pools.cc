@@ -72,6 +72,13 @@ int process_add_respool_request(UAContext* ua) {
                                                                   &AddResPoolReq::respool, db_create_respool_record);
 }
 
+// A pool without volumes is told as a failure, but it has changed: the next volume must follow it, not what it said before.
+static bool update_pool(JCR* jcr, B_DB* db, RESPOOL_DBR* pool) {
+    if (db_update_respool_record(jcr, db, pool)) return true;
+    load_conf_from_database();
+    return false;
+}
+
 int process_mod_respool_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the mod respool message failed.",
@@ -86,7 +93,7 @@ int process_mod_respool_request(UAContext* ua) {
                                          .reserved = nullptr,
                                          .kind = "pool"};
     return change_row<ModResPoolReq, ModResPoolResp, RESPOOL_DBR>(ua, 0x0037, texts, change, pool_fields(),
-                                                                  &ModResPoolReq::respool, db_update_respool_record);
+                                                                  &ModResPoolReq::respool, update_pool);
 }
 
 int process_del_respool_request(UAContext* ua) {
