@@ -11,9 +11,8 @@
 void await_catalog(DirJcr* jcr) {
     constexpr int SECONDS = 60;
     if (jcr->end_record_missing) return; // it has waited before
-    time_t limit = time(nullptr) + SECONDS;
-    while (!db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr)) {
-        if (time(nullptr) >= limit) {
+    for (int second = 0; !db_sql_query(jcr->db, "SELECT 1", nullptr, nullptr); second++) {
+        if (second == SECONDS) {
             jcr->end_record_missing = true;
             return;
         }
