@@ -88,9 +88,17 @@ bool ReplaceFile(const std::string& path, const std::string& text) {
     int file = mkostemp(fresh.data(), O_CLOEXEC); // readable by its owner only
     if (file < 0) return false;
     bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size()) && fsync(file) == 0;
-    if (close(file) == 0 && written && rename(fresh.c_str(), path.c_str()) == 0) return true;
+    if (close(file) == 0 && written && rename(fresh.c_str(), path.c_str()) == 0) return SyncName(path);
     unlink(fresh.c_str());
     return false;
+}
+
+bool SyncName(const std::string& path) {
+    int folder = open((path.substr(0, path.rfind('/') + 1) + ".").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) return false;
+    bool is_done = fsync(folder) == 0;
+    close(folder);
+    return is_done;
 }
 
 bool IsFileExsit(const std::string& path) {

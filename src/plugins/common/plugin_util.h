@@ -19,6 +19,7 @@ bool WriteFile(const std::string& path, const std::string& text); // in place; f
 // Writes the text beside the file and puts it in its place: whoever reads it gets the old one or the new one, whole. Only
 // its owner may read it.
 bool ReplaceFile(const std::string& path, const std::string& text);
+bool SyncName(const std::string& path); // a new file is found there also after a power cut
 
 // Adds every non-empty part between separators; the size of `parts` then.
 size_t SplitString(const std::string& text, char separator, std::vector<std::string>& parts);

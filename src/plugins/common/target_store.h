@@ -44,7 +44,7 @@ Json::Value to_json(const Record& record) {
 template<class Record>
 void from_json(const Json::Value& object, Record& record) {
     for (const auto& field : Record::FIELDS) {
-        const Json::Value& value = object[field.name];
+        const Json::Value value = object.isObject() ? object[field.name] : Json::Value();
         record.*field.text = value.isString() ? value.asString() : "";
     }
 }

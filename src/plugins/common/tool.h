@@ -17,10 +17,11 @@ public:
     Tool(const Tool&) = delete;
     Tool& operator=(const Tool&) = delete;
 
-    // Starts the programs, each with its arguments (the first names the program), the output of one as the input of the
-    // next. READ: the last one's output is read, with READ_ALL also what all of them write to standard error; WRITE: the first one's input is written, the last one's output is
-    // dropped. `input` is given to the first program of a READ and must fit into a pipe (64 KB): secrets that must stand
-    // in no argument. `environment` adds variables. False: none runs; errno tells why.
+    // Starts the programs, each with its arguments (the first names the program), the output of one as the input of the next.
+    // READ: the last one's output is read, with READ_ALL also what all of them write to standard error. WRITE: the first
+    // one's input is written, the last one's output is dropped. `input` is given to the first program of a READ and must fit
+    // into a pipe (64 KB): secrets that must stand in no argument. `environment` adds variables. False: none runs; errno
+    // tells why.
     bool start(const std::vector<std::vector<std::string>>& pipeline, Direction direction,
                const std::string& input = "", const std::vector<std::string>& environment = {});
 

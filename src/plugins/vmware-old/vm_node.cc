@@ -112,6 +112,7 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
 }
 
 bRC vm_node_t::startBackupFile(vmware_fd_context_t* context, save_pkt* sp) {
+    if (state == 0) context->vm_failed = false;
     if (state == 0 && !prepare(context)) return bRC_Error;
     if (state == 2) {
         sp->statp.st_nlink = 1;
@@ -138,6 +139,7 @@ bRC vm_node_t::endBackupFile(vmware_fd_context_t* context) {
         session_->ConfigVM_CBT(false);
         session_->LogoutVMHost();
         if (!save_state(context)) context->job_end.item_failed();
+        if (!context->vm_failed) context->vm_succeeded = true;
         state = 2;
         return bRC_More;
     }

@@ -43,7 +43,7 @@ bool CWebSerWrapper::transfer(const char* direction, const std::string& source, 
         }
         result = tool.finish();
     }
-    if (result > 0 && result < 128) return true; // 128 and more: a signal ended it
+    if (result > 0 && result < 126) return true; // from there on it couldn't run, or a signal ended it
     PLUGIN_LOG(PL_ERROR, "%s: cmdinfo=%s failed. %s", caller, command.c_str(), tool.errors().c_str());
     return false;
 }
@@ -60,7 +60,7 @@ bool CWebSerWrapper::DownloadVmxFile(const std::string& local_path) {
     unlink(local_path.c_str()); // one of before must not pass for this one
     if (!transfer("get", datastore_url(file.substr(end + 2), file.substr(1, end - 1)), local_path, "DownloadVmxFile"))
         return false;
-    if (IsFileExsit(local_path)) return true;
+    if (IsFileExsit(local_path) && SyncName(local_path)) return true; // left_snapshots.h
     PLUGIN_LOG(PL_ERROR, "DownloadVmxFile: cmdinfo=%s failed.", local_path.c_str());
     return false;
 }

@@ -145,7 +145,7 @@ bool MachineRestore::prepare(bpContext* context, CWebSerWrapper& session) {
     snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
     tell(context, JOB_INFO, texts_.taking_snapshot, target_vm_, snapshot_);
     mark_ = restore_mark(policy_path, target_vm_, get_job_number(context, bVarJobId));
-    WriteFile(mark_, snapshot_);
+    ReplaceFile(mark_, snapshot_);
     if (!session.CreateVMSnapshot(snapshot_)) {
         session.SetNeedDelSnap(true); // the server may have gone on making it
         return fail(context, texts_.no_snapshot, target_vm_, snapshot_);

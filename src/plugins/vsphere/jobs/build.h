@@ -21,11 +21,12 @@ extern const bool SAVES_WHOLE_DISKS;
 void load();
 void unload();
 
-// What a command of the file set has behind its name; without a '/' it isn't one. Such a text is reported.
+// What a command of the file set has behind its name, and the fields of a list in it. Empty: it is no command, which is reported.
 std::string path_of_command(vmware_fd_context_t* job, const std::string& text);
-std::vector<std::string> read_fields(const std::string& text); // of a list in a command
-std::vector<std::string>
-read_options(const std::string& text); // of a restore: in the order of MachineRestore's members
+std::vector<std::string> read_fields(const std::string& text);
+
+// A restore's options, in the order of MachineRestore's members; and what the job is told of them.
+std::vector<std::string> read_options(const std::string& text);
 void tell_options(vmware_fd_context_t* job, const std::vector<std::string>& fields);
 
 // Takes the job's list of machines, and gives one after the other. False: there is none; the first says so to the job.
