@@ -24,6 +24,11 @@ answers 1005 "a type that no job has" "$(policy_request Add odd pool "$tree" 90)
 answers 1005 "folders without a path" "$(policy_request Mod policy pool "home;etc")"
 answers 1005 "a schedule that never comes" "$(policy_request Add never pool "$tree" 66 "type=3 level=F time=25:00 info=")"
 still_backs_up "refused changes"
+shown() { console "show jobs" | grep "name=policy "; }
+for state in 0 1; do
+    answers 0 "state $state" "ChangeBackupPolicyStateReq { backuppolicyname: \"policy\" state: $state }"
+    [[ $(shown) == *"Enabled=$state"* ]] || fail "a policy with a mistake can't be switched to $state: $(shown)"
+done
 answers 0 "a change behind them" "$(pool_request Add other 30)"
 kill_daemon director
 start_daemon director
@@ -36,7 +41,6 @@ answers 0 "another address" "$(server_request Mod localhost)"
 [[ $(console "show storages") == *"name=unit address=localhost "* ]] || fail "the unit is still looked for at the old place: $(console "show storages")"
 
 # A policy that was switched off or on stays so when the configuration is read again.
-shown() { console "show jobs" | grep "name=policy "; }
 for state in 0 1; do
     answers 0 "state $state" "ChangeBackupPolicyStateReq { backuppolicyname: \"policy\" state: $state }"
     console reload >/dev/null

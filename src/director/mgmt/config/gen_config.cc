@@ -243,8 +243,18 @@ private:
     const std::string& in_force_;
 };
 
+// Gives a policy's earlier Job the state that the row has now: whoever switches it off means it.
+void keep_state(std::string& earlier, const std::string& now) {
+    constexpr char STATE[] = "\n   enabled = ";
+    size_t old_state = earlier.rfind(STATE), state = now.rfind(STATE);
+    if (old_state == earlier.npos || state == now.npos) return;
+    earlier.replace(old_state, earlier.find('\n', old_state + 1) - old_state,
+                    now.substr(state, now.find('\n', state + 1) - state));
+}
+
 void Rebuild::refuse(Part& part, const std::string& why) {
     std::string earlier = text_in(in_force_, part);
+    keep_state(earlier, part.text);
     part.left_out = earlier.empty() || earlier == part.text || refused_texts.count(earlier) > 0;
     report_bad_row(part.row, part.left_out ? why : why + " (what it said before stays in force)");
     if (!part.left_out) part.text = earlier;
