@@ -194,7 +194,7 @@ bool DEVICE::truncate(DCR* dcr) {
 bool DEVICE::check_unknown_tail(uint64 known_bytes, uint64& size) {
     uint64 address = known_bytes;
     while (address < size) {
-        unsigned char header[BLKHDR2_LENGTH];
+        char header[BLKHDR2_LENGTH];
         uint64 left = size - address;
         if (left < sizeof(header)) break;
         if (pread(m_fd, header, sizeof(header), static_cast<off_t>(address)) != static_cast<ssize_t>(sizeof(header))) {
@@ -204,8 +204,9 @@ bool DEVICE::check_unknown_tail(uint64 known_bytes, uint64& size) {
                  be.bstrerror());
             return false;
         }
-        uint32_t length = uint32_t{header[4]} << 24 | uint32_t{header[5]} << 16 | uint32_t{header[6]} << 8 | header[7];
-        if (memcmp(header + 12, BLKHDR2_ID, 4) != 0 || length < BLKHDR2_LENGTH || length > MAX_BLOCK_LENGTH) {
+        uint32_t length = number_in_header(header, 4);
+        if (memcmp(header + BLKHDR_ID_OFFSET, BLKHDR2_ID, 4) != 0 || length < BLKHDR2_LENGTH ||
+            length > MAX_BLOCK_LENGTH) {
             dev_errno = EIO;
             Mmsg(errmsg, "There is no block at %llu on device %s, Volume \"%s\".\n", address, print_name(),
                  getVolCatName());

@@ -54,6 +54,11 @@ static uint32_t checksum_of(DEV_BLOCK* block, uint32_t length) {
     return bcrc32(bytes(block->buf) + 4, static_cast<int32_t>(length - 4));
 }
 
+uint32_t number_in_header(const char* header, uint32_t offset) {
+    const auto* byte = reinterpret_cast<const uint8_t*>(header) + offset;
+    return uint32_t{byte[0]} << 24 | uint32_t{byte[1]} << 16 | uint32_t{byte[2]} << 8 | byte[3];
+}
+
 uint32_t ser_block_header(DEV_BLOCK* block, bool do_checksum) {
     uint32_t length = block->binbuf;
     uint8_t* cursor = bytes(block->buf);

@@ -62,6 +62,9 @@ DEV_BLOCK* empty_block(DEV_BLOCK* block);
 bool is_block_empty(const DEV_BLOCK* block); // nothing behind the header's space
 void free_block(DEV_BLOCK* block);           // null is fine
 
+// The number at this offset of a header.
+uint32_t number_in_header(const char* header, uint32_t offset);
+
 // Writes the header into the buffer and returns the checksum that it stored (0 unless `do_checksum`).
 uint32_t ser_block_header(DEV_BLOCK* block, bool do_checksum);
 

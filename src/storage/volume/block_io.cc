@@ -207,11 +207,6 @@ static ssize_t read_with_retries(DEVICE* dev, char* buffer, uint32_t length) {
     }
 }
 
-static uint32_t length_in_header(const DEV_BLOCK* block) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(block->buf) + 4;
-    return uint32_t{bytes[0]} << 24 | uint32_t{bytes[1]} << 16 | uint32_t{bytes[2]} << 8 | bytes[3];
-}
-
 // A tape gives one block whatever is asked. On a disk the blocks lie back to back and are mostly of one size: that much
 // is read, and the rest where a block is longer. A FIFO can't go back, so nothing behind the block may be taken.
 static ssize_t read_block_bytes(DCR* dcr) {
@@ -223,7 +218,7 @@ static ssize_t read_block_bytes(DCR* dcr) {
     uint32_t first = dev->is_fifo() ? BLKHDR2_LENGTH : std::clamp(block->block_len, uint32_t{1024}, block->buf_len);
     ssize_t total = read_with_retries(dev, block->buf, first);
     if (total < static_cast<ssize_t>(BLKHDR2_LENGTH)) return total;
-    ssize_t length = std::min(length_in_header(block), block->buf_len);
+    ssize_t length = std::min(number_in_header(block->buf, 4), block->buf_len);
     while (total < length) {
         ssize_t count = read_with_retries(dev, block->buf + total, static_cast<uint32_t>(length - total));
         if (count < 0) return count;

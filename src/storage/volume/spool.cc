@@ -17,7 +17,6 @@
 #include <mutex>
 #include <thread>
 
-#include "lib/text/codec.h"
 #include "lib/text/numbers.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/device/device_events.h"
@@ -225,11 +224,6 @@ static bool fail(SD_JCR* jcr, checked_format<A...> format, A... args) {
     return false;
 }
 
-static uint32_t number_in_header(DEV_BLOCK* block) {
-    auto* cursor = reinterpret_cast<uint8_t*>(block->buf) + 8;
-    return unserial_uint32(&cursor);
-}
-
 // Reads the entries one block ahead of the writer, on a thread of its own.
 class SpoolReader {
 public:
@@ -293,7 +287,7 @@ private:
         block->bufp = block->buf + header.len;
         block->FirstIndex = header.FirstIndex;
         block->LastIndex = header.LastIndex;
-        block->BlockNumber = number_in_header(block);
+        block->BlockNumber = number_in_header(block->buf, 8);
         block->has_header = true;
         return true;
     }

@@ -14,11 +14,6 @@ static ssize_t read_at(DCR* dcr, uint64 address, char* buffer, size_t length) {
     return dev->read(buffer, length);
 }
 
-static uint32_t number_at(const char* bytes) {
-    const auto* word = reinterpret_cast<const uint8_t*>(bytes);
-    return uint32_t{word[0]} << 24 | uint32_t{word[1]} << 16 | uint32_t{word[2]} << 8 | word[3];
-}
-
 // What was backed up may look like a block: only a right checksum proves one. Where none was made, the next block or the
 // end of the volume behind it must do.
 static bool is_whole_block(DCR* dcr, uint64 address, uint64 size) {
@@ -28,7 +23,7 @@ static bool is_whole_block(DCR* dcr, uint64 address, uint64 size) {
                memcmp(header + BLKHDR_ID_OFFSET, BLKHDR2_ID, 4) == 0;
     };
     if (!has_header(address)) return false;
-    const uint32_t checksum = number_at(header), length = number_at(header + 4);
+    const uint32_t checksum = number_in_header(header, 0), length = number_in_header(header, 4);
     if (length < BLKHDR2_LENGTH || length > MAX_BLOCK_LENGTH || address + length > size) return false;
     if (checksum == 0) return address + length == size || has_header(address + length);
     std::vector<char> block(length);
