@@ -9,6 +9,8 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
     mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"
 } >"$dir/etc/more-director.conf"
+mkdir "$dir/data"
+echo "$password" >"$dir/data/mysql_client.killed" # by a daemon that was killed
 start_system
 start_server shop
 start_server empty

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 #include "plugins/common/plugin_util.h"
 
@@ -37,12 +38,15 @@ std::string quote_value(const std::string& value) {
     return quoted + "\"";
 }
 
+constexpr char PASSWORD_FILE[] = "mysql_client."; // and six signs
+
 // The path of a new file, empty with errno when it can't be written.
 std::string write_password_file(const std::string& password) {
     std::string path;
     if (!GetClientBasePath(path)) return "";
-    CreateDir(path + "data/");
-    path += "data/mysql_client.XXXXXX";
+    path += "data/";
+    CreateDir(path);
+    path.append(PASSWORD_FILE).append("XXXXXX");
     int file = mkostemp(path.data(), O_CLOEXEC); // readable by its owner only
     if (file < 0) return "";
     std::string text = "[client]\npassword=" + quote_value(password) + "\n";
@@ -55,6 +59,15 @@ std::string write_password_file(const std::string& password) {
 }
 
 } // namespace
+
+void remove_password_files() {
+    std::string base;
+    if (!GetClientBasePath(base)) return;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(base + "data", error)) {
+        if (entry.path().filename().native().starts_with(PASSWORD_FILE)) unlink(entry.path().c_str());
+    }
+}
 
 // --- Commands -----------------------------------------------------------------------------------------------------------
 

@@ -44,6 +44,9 @@ private:
     Pipeline pipeline_;
 };
 
+// At the start: what commands left behind when the daemon or the host went down.
+void remove_password_files();
+
 // Runs a pipeline and drops its output. False when it can't be started; `result` is then -1, else that of Tool::finish.
 bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
 

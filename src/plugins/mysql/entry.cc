@@ -238,6 +238,7 @@ extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, b
     *pfuncs = &pluginFuncs;
     mysql_library_init(0, nullptr, nullptr); // for all connections of the process, until the plug-in is unloaded
     vtConf_Item.load_ConfInfo();
+    remove_password_files();
     return bRC_OK;
 }
 
