@@ -98,7 +98,7 @@ start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]
                 '\nVolAddr=', (StartFile << 32) + StartBlock, '-', (JobMedia.EndFile << 32) + JobMedia.EndBlock,
                 '\nFileIndex=', FirstIndex, '-', LastIndex)
         FROM JobMedia JOIN Job USING (JobId) JOIN Media USING (MediaId) WHERE JobId IN ($1) ORDER BY JobMediaId" >"$bootstrap"
-    start_job "run job=Restore bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" yes"
+    start_job "run job=Restore client=$client restoreclient=$client storage=$storage bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" yes"
 }
 
 # Asks the file daemon for the management console: see tests/tools/ask_client.cc.
@@ -135,9 +135,9 @@ kill_daemon() { # NAME
 }
 
 start_daemon() { # NAME, after it was killed
-    local config=$1_config
+    local config=$1_config settings=STACK_ENV_$1
     (cd "$dir/bin" || exit 1
-        setsid "./${program[$1]}" -f -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
+        setsid env ${!settings:-} "./${program[$1]}" -f -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port
     for ((i = 0; i < 1200; i++)); do

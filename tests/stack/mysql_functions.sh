@@ -2,8 +2,8 @@
 password='p&w$`"'\''\#1' # of the plug-in's account; it must stand nowhere in clear
 tools=$work/tools
 mkdir -p "$tools"
-for tool in mysqldump mysqladmin mysql; do ln -s "$(command -v "$tool")" "$tools/$tool"; done
-ln -s "$(command -v mysqlbinlog || command -v mariadb-binlog)" "$tools/mysqlbinlog"
+for tool in mysqldump mysqladmin mysql; do ln -sf "$(command -v "$tool")" "$tools/$tool"; done
+ln -sf "$(command -v mysqlbinlog || command -v mariadb-binlog)" "$tools/mysqlbinlog"
 servers=()
 
 clean_up() { for name in "${servers[@]}"; do stop_server "$name"; done; }
