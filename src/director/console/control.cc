@@ -7,9 +7,11 @@
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
+#include "lib/job/watch.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
 
+#include <algorithm>
 #include <cstring>
 #include <ctime>
 #include <strings.h>
@@ -71,14 +73,8 @@ int disable_cmd(UAContext* ua, const char*) {
 
 namespace {
 
-// False: the console has gone, and nobody waits any more.
-bool wait_a_moment(UAContext* ua) {
-    bmicrosleep(0, 200000);
-    return !has_hung_up(ua);
-}
-
-bool is_running(JobId_t JobId) {
-    return static_cast<bool>(JcrRef(get_jcr_by_id(JobId)));
+int descriptor(const UAContext* ua) {
+    return ua->sock ? ua->sock->m_fd : -1;
 }
 
 bool waits_for_mount(int32_t letter) {
@@ -98,13 +94,15 @@ bool any_job_waits_for_mount() {
 }
 
 void wait_for_mount(UAContext* ua, int64 limit) {
-    utime_t end = time(nullptr) + limit;
+    const utime_t end = time(nullptr) + limit;
+    JobWatch watch;
     while (!any_job_waits_for_mount()) {
-        if (limit > 0 && time(nullptr) >= end) {
+        const int64 left = end - time(nullptr);
+        if (limit > 0 && left <= 0) {
             ua->warning_msg(N_("Wait on mount timed out\n"));
             return;
         }
-        if (!wait_a_moment(ua)) return;
+        if (!watch.wait(descriptor(ua), limit > 0 ? static_cast<int>(std::min<int64>(left, 3600)) * 1000 : -1)) return;
     }
 }
 
@@ -129,10 +127,17 @@ int exit_status(int32_t letter) {
     }
 }
 
+// Until that job, or every one (0), is over. False: the console has gone, and nobody waits any more.
+bool await_end(const UAContext* ua, JobId_t JobId) {
+    JobWatch watch;
+    while (has_job(JobId)) {
+        if (!watch.wait(descriptor(ua))) return false;
+    }
+    return true;
+}
+
 void wait_for_job(UAContext* ua, JobId_t JobId) {
-    do {
-        if (!wait_a_moment(ua)) return;
-    } while (is_running(JobId));
+    if (!await_end(ua, JobId)) return;
     JOB_DBR jr;
     jr.JobId = JobId;
     bool known = db_get_job_record(ua->jcr, ua->db, &jr);
@@ -150,8 +155,7 @@ void wait_for_job(UAContext* ua, JobId_t JobId) {
 
 int wait_cmd(UAContext* ua, const char*) {
     if (ua->argc == 1) {
-        while (wait_a_moment(ua) && job_count() > 0) {
-        }
+        await_end(ua, 0);
         return 1;
     }
     int i = find_arg_with_value(ua, "timeout");

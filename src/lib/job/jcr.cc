@@ -2,9 +2,11 @@
 // rule, and the check for connections that have stalled.
 #include "lib/job/jcr.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <ctime>
+#include <vector>
 
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
@@ -13,6 +15,7 @@
 #include "lib/core/times.h"
 #include "lib/core/workqueue.h"
 #include "lib/job/idcache.h"
+#include "lib/job/watch.h"
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
@@ -26,7 +29,8 @@ constexpr int RELEASE_THREADS = 10;
 
 pthread_mutex_t job_start_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 pthread_mutex_t jcr_lock = PTHREAD_MUTEX_INITIALIZER;
-dlist* jcrs = nullptr; // the job chain, in the order of creation; guarded by jcr_lock
+dlist* jcrs = nullptr;        // the job chain, in the order of creation; guarded by jcr_lock
+std::vector<uint32_t> ending; // JobIds of records that have left it and aren't released yet; guarded by jcr_lock
 
 thread_local JCR* thread_jcr = nullptr;
 
@@ -144,8 +148,18 @@ void free_common_jcr(JCR* jcr) {
     bfree(jcr);
 }
 
+// Nothing of the job is left to be done.
+void end_job(uint32_t JobId) {
+    {
+        MutexGuard guard(jcr_lock);
+        ending.erase(std::find(ending.begin(), ending.end(), JobId));
+    }
+    wake_job_watches();
+}
+
 // Ends a record that has left the chain.
 void release_jcr(JCR* jcr) {
+    const uint32_t JobId = jcr->JobId;
     dequeue_messages(jcr);
     close_msg(jcr);
     while (jcr->job_end_push.size() > 0) {
@@ -159,6 +173,7 @@ void release_jcr(JCR* jcr) {
         jcr->daemon_free_jcr(jcr);
     }
     free_common_jcr(jcr);
+    if (JobId != 0) end_job(JobId);
     DMSG(debug, "Exit free_jcr\n");
 }
 
@@ -183,6 +198,7 @@ enum class Releaser { owner, walk };
 
 void remove_jcr(JCR* jcr) {
     DMSG(debug, "Enter remove_jcr\n");
+    if (jcr->JobId != 0) ending.push_back(jcr->JobId);
     jcrs->remove(jcr);
     DMSG(debug, "Leave remove_jcr\n");
 }
@@ -245,6 +261,14 @@ int32_t job_count() {
         count += jcr->JobId != 0;
     }
     return count;
+}
+
+bool has_job(uint32_t JobId) {
+    MutexGuard guard(jcr_lock);
+    for (auto* jcr : items_of<JCR>(jcrs)) {
+        if (jcr->JobId != 0 && (JobId == 0 || jcr->JobId == JobId)) return true;
+    }
+    return JobId == 0 ? !ending.empty() : std::find(ending.begin(), ending.end(), JobId) != ending.end();
 }
 
 JCR* jcr_walk_start() {
@@ -429,6 +453,7 @@ void JCR::setJobStatus(int32_t letter) {
         }
     }
     update_wait_time(this, old, letter);
+    if (old != letter) wake_job_watches();
     DMSG(800, "leave setJobStatus old=%c new=%c\n", old, JobStatus.load());
 }
 

@@ -91,6 +91,14 @@ TEST_F(Control, WaitEndsWithTheJob) {
     EXPECT_THAT(type("wait jobid=6"), HasSubstr("JobId=6\n"));
     EXPECT_EQ(type("wait jobid=abc"), "ERR: Job was not found\n");
     EXPECT_EQ(type("wait mount timeout=1"), "Wait on mount timed out\n");
+
+    JcrRef next = start_job("Nightly", 7);
+    std::thread drive([&] {
+        bmicrosleep(0, 100000);
+        next->setJobStatus(JS_WAIT_MOUNT);
+    });
+    EXPECT_EQ(type("wait mount"), "");
+    drive.join();
 }
 
 TEST_F(Control, AnEstimateAsksTheClient) {

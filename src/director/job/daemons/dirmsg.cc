@@ -5,6 +5,7 @@
 #include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/job/jobtext.h"
+#include "lib/job/watch.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 
@@ -87,6 +88,7 @@ void take_storage_status(DirJcr* jcr, BSOCK* socket) {
     bool waits = status == JS_WAIT_MOUNT || status == JS_WAIT_MEDIA || status == JS_WAIT_MAX_JOBS;
     if (waits && !already_waits(jcr)) jcr->wait_time = time(nullptr);
     jcr->SDJobStatus = status;
+    wake_job_watches();
 }
 
 void take_attribute_file(DirJcr* jcr, BSOCK* socket) {
