@@ -22,24 +22,9 @@ bool query_failed(B_DB* db, const char* what) {
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
     Mmsg(db->cmd,
-         "SELECT StartTime, Job FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND ClientId=%u AND "
-         "FileSetId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+         "SELECT StartTime, Job, Comment FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND "
+         "ClientId=%u AND FileSetId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
          successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId);
-}
-
-// The client keeps what a job couldn't read under that job's name, and knows nothing of those that have taken its place:
-// virtual fulls and migrated jobs, with its times and a later end (db_update_successor_end_record).
-void name_client_job(JCR* jcr, B_DB* db, char* job) {
-    EscapedText name(jcr, db, job);
-    Mmsg(db->cmd,
-         "SELECT O.Job FROM Job AS N JOIN Job AS O ON (O.Name=N.Name AND O.ClientId=N.ClientId AND "
-         "O.StartTime=N.StartTime "
-         "AND O.JobTDate=N.JobTDate AND O.JobId<N.JobId) WHERE N.Job='%s' AND N.RealEndTime>N.EndTime AND "
-         "O.RealEndTime=O.EndTime AND O.Type IN ('B','M') AND O.JobStatus IN ('T','W') ORDER BY O.JobId DESC LIMIT 1",
-         name.c_str());
-    if (!QUERY_DB(jcr, db, db->cmd)) return;
-    ResultGuard result(db);
-    if (SQL_ROW row = sql_fetch_row(db)) bstrncpy(job, row[0], MAX_NAME_LENGTH);
 }
 
 // Runs the query in db->cmd. `none` is the reason when no job is found.
@@ -60,10 +45,9 @@ bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char
             return false;
         }
         pm_strcpy(*stime, row[0] ? row[0] : "");
-        bstrncpy(job, row[1] ? row[1] : "", MAX_NAME_LENGTH);
+        bstrncpy(job, name_at_client(row[1] ? row[1] : "", row[2]).c_str(), MAX_NAME_LENGTH);
     }
     DMSG(100, "Got start time: %s, job: %s\n", *stime, job);
-    name_client_job(jcr, db, job);
     return true;
 }
 
@@ -78,7 +62,7 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
     pm_strcpy(*stime, never);
     *job = 0;
     if (jr->JobId != 0) {
-        Mmsg(db->cmd, "SELECT StartTime, Job FROM Job WHERE Job.JobId=%u", jr->JobId);
+        Mmsg(db->cmd, "SELECT StartTime, Job, Comment FROM Job WHERE Job.JobId=%u", jr->JobId);
         return fetch_start_time(jcr, db, stime, job, nullptr);
     }
     if (jr->JobLevel != L_DIFFERENTIAL && jr->JobLevel != L_INCREMENTAL) {

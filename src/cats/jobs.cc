@@ -91,6 +91,11 @@ bool db_update_job_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     return updated && copied;
 }
 
+static int take_name_at_client(void* context, int, char** row) {
+    *static_cast<std::string*>(context) = name_at_client(row[0], row[1]);
+    return 0;
+}
+
 bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_DBR* earlier, int type,
                                     const std::vector<std::string>& more) {
     CatalogLock lock(db);
@@ -98,17 +103,20 @@ bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_D
     jr->StartTime = earlier->StartTime;
     jr->EndTime = earlier->EndTime;
     jr->JobTDate = earlier->JobTDate;
-    jr->RealEndTime = std::max<utime_t>(time(nullptr), earlier->EndTime + 1); // such jobs are known by it
+    jr->RealEndTime = std::max<utime_t>(time(nullptr), earlier->EndTime);
+    std::string client_job = earlier->Job;
+    const std::string query = "SELECT Job,Comment FROM Job WHERE JobId=" + std::to_string(earlier->JobId);
+    if (!db_sql_query(db, query.c_str(), take_name_at_client, &client_job)) return false;
     // The times as the catalog gave them: an hour that comes twice a year has the same text.
     Mmsg(db->cmd,
          "UPDATE Job SET JobStatus='%c',Type='%c',AgentType='%c',Level='%c',StartTime='%s',EndTime='%s',JobTDate=%llu,"
          "RealEndTime='%s',PriorJobId=%u,ClientId=%u,PoolId=%u,FileSetId=%u,UserId=%d,JobFiles=%u,JobBytes=%llu,"
-         "ReadBytes=%llu,JobErrors=%u,VolSessionId=%u,VolSessionTime=%u,HasBase=%u,PurgedFiles=%u,BackupLocation=%d "
-         "WHERE JobId=%u",
+         "ReadBytes=%llu,JobErrors=%u,VolSessionId=%u,VolSessionTime=%u,HasBase=%u,PurgedFiles=%u,BackupLocation=%d,"
+         "Comment=CONCAT_WS(' ',NULLIF(Comment,''),'Stands for \"%s\"') WHERE JobId=%u",
          jr->JobStatus, type, jr->AgentType, jr->JobLevel, earlier->cStartTime, earlier->cEndTime, jr->JobTDate,
          DateText(jr->RealEndTime).c_str(), jr->PriorJobId, jr->ClientId, jr->PoolId, jr->FileSetId, jr->UserId,
          jr->JobFiles, jr->JobBytes, jr->ReadBytes, jr->JobErrors, jr->VolSessionId, jr->VolSessionTime, jr->HasBase,
-         jr->PurgedFiles, jr->BackupLocation, jr->JobId);
+         jr->PurgedFiles, jr->BackupLocation, EscapedText(jcr, db, client_job.c_str()).c_str(), jr->JobId);
     std::vector<std::string> statements = {db->cmd};
     statements.insert(statements.end(), more.begin(), more.end());
     return db_change(db, statements, 1) && copy_job_information(jcr, db, jr, EscapedText(jcr, db, jr->Job).c_str());

@@ -41,3 +41,10 @@ Insert insert_row(B_DB* db, const char* insert, const char* table, DBId_t& key, 
     sql_error = sql_strerror(db);
     return exists() ? Insert::exists : Insert::failed;
 }
+
+std::string name_at_client(const char* job, const char* comment) {
+    const std::string_view text = comment ? comment : "";
+    const size_t end = text.rfind('"');
+    const size_t begin = end == text.npos || end == 0 ? text.npos : text.rfind('"', end - 1);
+    return begin == text.npos ? job : std::string(text.substr(begin + 1, end - begin - 1));
+}

@@ -77,3 +77,11 @@ bool query_ids(JCR* jcr, B_DB* db, const char* what, int* num_ids, uint32_t** id
 enum class Insert { done, exists, failed }; // failed: sql_error has the server's reason
 Insert insert_row(B_DB* db, const char* insert, const char* table, DBId_t& key, const std::function<bool()>& exists,
                   std::string& sql_error);
+
+// --- Jobs
+
+// The name under which the client knows the job of a row with that unique name and Comment. A copy, a moved backup or a
+// virtual full stands for an earlier job, and the client keeps what that one couldn't read under that one's name. Such a
+// row tells it in its Comment, also when the earlier job has been purged: it is what the last double quotes enclose, which
+// no comment of an operator has.
+std::string name_at_client(const char* job, const char* comment);

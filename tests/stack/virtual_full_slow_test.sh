@@ -38,6 +38,7 @@ job() { # NAME POOL MORE
     job Exact changes "Accurate = yes"
     job Single single "Accurate = yes"
     job Plain changes ""
+    job Moves changes "Selection Type = Job; Purge Migration Job = yes" | sed 's/Type = Backup/Type = Migrate/'
 } >"$dir/etc/more-director.conf"
 console reload >/dev/null
 job=Exact
@@ -101,7 +102,9 @@ backup VirtualFull
 restore "select current"
 expect_same "$work/state" "$restored$tree" "the second virtual full"
 
-# What the last job couldn't read is still to be saved by the next one.
+# What the last job couldn't read is still to be saved by the next one, also when others have taken its place by then and
+# are gone themselves.
+newest_backup() { catalog "SELECT MAX(JobId) FROM Job WHERE Type='B'"; }
 job=Plain
 backup Full
 printf 'unreadable for a night' >"$tree/stays/9"
@@ -110,7 +113,11 @@ touch "$work/unreadable/$(stat -c %i "$tree/stays/9")"
 rm "$work/unreadable"/*
 second=$(date +%s)
 until (($(date +%s) > second + 2)); do sleep 0.05; done
+for pool in changes kept; do expect_ok "$(start_job "run job=Moves jobid=$(newest_backup) pool=$pool yes")" "the migration from $pool"; done
+moved=$(newest_backup)
 [[ $(end_of_job "$(start_job "run job=$job level=VirtualFull yes")") == [TW] ]] || fail "no virtual full with a job that had warnings"
+console "delete jobid=$moved yes" >/dev/null
+[[ $(catalog "SELECT COUNT(*) FROM Job WHERE Name='$job' AND Level='I'") == 0 ]] || fail "the job with the unreadable file is still there"
 backup Incremental
 restore "jobid=$jobid"
 [[ $(<"$restored$tree/stays/9") == 'unreadable for a night' ]] || fail "a file that couldn't be read is forgotten"
@@ -127,7 +134,7 @@ expect_ok "$two" "the second of two at once"
 expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The job would read from the device that it writes to"
 expect_ok "$(start_job "run job=$job level=VirtualFull alljobid=$one,$two nextpool=kept2 yes")" "a virtual full of two at once"
 entries "$tree" >"$work/state"
-restore "jobid=$(catalog "SELECT MAX(JobId) FROM Job WHERE Type='B'")"
+restore "jobid=$(newest_backup)"
 expect_same "$work/state" "$restored$tree" "the virtual full of two that ran at once"
 
 # What can't be made is told at once.
