@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "director/console/console.h"
+#include "director/console/purge.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"
@@ -118,6 +119,7 @@ void hold_jobs(DirJcr* jcr, const char* jobs) {
     if (!jcr->source_jobs) jcr->source_jobs = get_pool_memory(PM_MESSAGE);
     pm_strcpy(jcr->source_jobs, jobs);
     jcr->unlock();
+    if (*jobs) await_purge();
 }
 
 struct Unusable {
@@ -140,7 +142,16 @@ bool are_complete(DirJcr* jcr, const Sources& sources) {
         "BackupLocation IN (%d,%d) OR (NOT EXISTS (SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS "
         "(SELECT 1 FROM RestoreObject WHERE RestoreObject.JobId=Job.JobId))) ORDER BY JobId DESC",
         LOCATION_OSS, LOCATION_S3, sources.all_jobs.list, LOCATION_OSS, LOCATION_S3);
-    if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job)) return fail(jcr);
+    uint32_t found = 0;
+    const std::string count = std::string("SELECT COUNT(*) FROM Job WHERE JobId IN (") + sources.jobs.list + ")";
+    if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job) ||
+        !db_sql_query(jcr->db, count.c_str(), db_int_handler, &found)) {
+        return fail(jcr);
+    }
+    if (found < sources.jobs.count) {
+        Jmsg(jcr, M_FATAL, 0, "A previous Job has just been purged: a virtual Full would lack its files.\n");
+        return false;
+    }
     if (job.JobId.empty()) return true;
     if (job.in_cloud) {
         Jmsg(jcr, M_FATAL, 0, "JobId %s, Job=%s lies in a cloud, where no virtual Full can read it.\n",

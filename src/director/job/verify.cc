@@ -104,10 +104,10 @@ bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     hold_earlier_jobs(jcr, jobs->list);
 
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND PurgedFiles<>0 AND JobFiles>0", jobs->list);
-    uint32_t pruned = 0;
-    if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &pruned)) return fail(jcr, db_strerror(jcr->db));
-    if (pruned == 0) return true;
+    Mmsg(query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND (PurgedFiles=0 OR JobFiles=0)", jobs->list);
+    uint32_t usable = 0;
+    if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &usable)) return fail(jcr, db_strerror(jcr->db));
+    if (usable == jobs->count) return true;
     return fail(jcr, N_("The file records of the previous Job have been pruned: there is nothing to compare with.\n"));
 }
 

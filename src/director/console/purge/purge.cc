@@ -60,10 +60,14 @@ Statements removal_of_jobs(B_DB* db, const std::string& jobs) {
 
 using Removal = Statements(B_DB* db, const std::string& jobs);
 
-bool purge_batch(UAContext* ua, const std::string& jobs, Removal* removal) {
+// Removes those that nobody has begun to work with since the list was made.
+bool purge_batch(UAContext* ua, del_ctx& batch, Removal* removal) {
     HeldOutput held(ua);
     CatalogLock lock(ua->db);
     MutexGuard guard(purging);
+    if (exclude_running_jobs_from_list(&batch) == 0) return true;
+    std::string jobs;
+    for (JobId_t job : batch.JobId) jobs += (jobs.empty() ? "" : ",") + std::to_string(job);
     if (db_change(ua->db, removal(ua->db, jobs))) return true;
     ua->error_msg("%s", db_strerror(ua->db));
     return false;
@@ -72,12 +76,11 @@ bool purge_batch(UAContext* ua, const std::string& jobs, Removal* removal) {
 bool purge_list(UAContext* ua, del_ctx& jobs, Removal* removal) {
     exclude_running_jobs_from_list(&jobs);
     for (size_t next = 0; next < jobs.JobId.size();) {
-        size_t end = std::min(next + MAX_JOBS_IN_PURGE, jobs.JobId.size());
-        int count = static_cast<int>(end - next);
-        std::string batch;
-        for (; next < end; next++) batch += (batch.empty() ? "" : ",") + std::to_string(jobs.JobId[next]);
+        const size_t end = std::min(next + MAX_JOBS_IN_PURGE, jobs.JobId.size());
+        del_ctx batch;
+        for (; next < end; next++) batch.JobId.push_back(jobs.JobId[next]);
         if (!purge_batch(ua, batch, removal)) return false;
-        jobs.num_del += count;
+        jobs.num_del += static_cast<int>(batch.JobId.size());
     }
     return true;
 }
@@ -92,15 +95,19 @@ bool purge_text(UAContext* ua, const char* text, Removal* removal) {
         ua->error_msg(N_("Invalid JobId list: %s\n"), text);
         return false;
     }
-    size_t wanted = jobs.JobId.size();
-    if (exclude_running_jobs_from_list(&jobs) < static_cast<int>(wanted)) {
-        ua->error_msg(N_("A Job that is running or being restored cannot be purged.\n"));
-        return false;
-    }
-    return purge_list(ua, jobs, removal);
+    const auto wanted = static_cast<int>(jobs.JobId.size());
+    const bool all_are_free = exclude_running_jobs_from_list(&jobs) == wanted;
+    if (all_are_free && !purge_list(ua, jobs, removal)) return false;
+    if (jobs.num_del == wanted) return true;
+    ua->error_msg(N_("A Job that is running or being restored cannot be purged.\n"));
+    return false;
 }
 
 } // namespace
+
+void await_purge() {
+    MutexGuard guard(purging);
+}
 
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
     return purge_list(ua, jobs, removal_of_files);

@@ -26,6 +26,10 @@ DB_RESULT_HANDLER file_delete_handler;
 // Takes the running jobs out of the list; the number of those left.
 int exclude_running_jobs_from_list(del_ctx* jobs);
 
+// Waits for the purge that is at work. Whatever a job says that it reads before it calls this, no purge takes afterwards:
+// what is then in the catalog stays. Call it without a lock.
+void await_purge();
+
 // Remove the jobs' file records, or the jobs whole, and count them in num_del. Running jobs stay. False at the first
 // failure, after which nothing more is removed.
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs);

@@ -1,5 +1,6 @@
 // Which volumes the running jobs work on. Nothing may take their data away, whatever the catalog says of their age: a
 // job's stretches of a volume reach the catalog only when it has finished with them.
+#include "director/console/purge.h"
 #include "director/job/daemon_links.h"
 #include "lib/messages/report.h"
 
@@ -33,6 +34,7 @@ void hold_earlier_jobs(DirJcr* jcr, const char* jobs) {
     if (!jcr->JobIds) jcr->JobIds = get_pool_memory(PM_MESSAGE);
     pm_strcpy(jcr->JobIds, jobs);
     jcr->unlock();
+    if (*jobs) await_purge();
 }
 
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db) {
