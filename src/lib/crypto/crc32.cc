@@ -1,5 +1,6 @@
-// The checksum of volume blocks. With carry-less multiplication 64 bytes are folded into the following 64 at a time;
-// what remains is 16 bytes with the same checksum, and these go through the tables like any other data.
+// The checksum of volume blocks. With carry-less multiplication 64 bytes are folded into the following 64 at a time, or
+// 256 into 256 where the processor has wide registers; what remains is 16 bytes with the same checksum, and these go
+// through the tables like any other data.
 #include <array>
 #include <bit>
 #include <cstring>
@@ -67,37 +68,86 @@ __attribute__((target("pclmul,sse4.1"))) inline __m128i fold(__m128i bytes, __m1
     return _mm_xor_si128(_mm_xor_si128(low, high), data);
 }
 
-// At least 64 bytes, a multiple of 16.
-__attribute__((target("pclmul,sse4.1"))) uint32_t update_folding(uint32_t crc, const uint8_t* data, size_t length) {
-    auto load = [](const uint8_t* at) __attribute__((target("pclmul,sse4.1"))) {
-        return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
-    };
-    const __m128i by_64 = _mm_set_epi64x(fold_factor(4 * 128 - 32), fold_factor(4 * 128 + 32));
-    const __m128i by_16 = _mm_set_epi64x(fold_factor(128 - 32), fold_factor(128 + 32));
+__attribute__((target("pclmul,sse4.1"))) inline __m128i load_16(const void* at) {
+    return _mm_loadu_si128(static_cast<const __m128i*>(at));
+}
 
-    __m128i a = _mm_xor_si128(load(data), _mm_cvtsi32_si128(static_cast<int>(crc)));
-    __m128i b = load(data + 16), c = load(data + 32), d = load(data + 48);
-    data += 64;
-    length -= 64;
-    for (; length >= 64; length -= 64, data += 64) {
-        a = fold(a, by_64, load(data));
-        b = fold(b, by_64, load(data + 16));
-        c = fold(c, by_64, load(data + 32));
-        d = fold(d, by_64, load(data + 48));
-    }
-    a = fold(fold(fold(a, by_16, b), by_16, c), by_16, d);
-    for (; length >= 16; length -= 16, data += 16) {
-        a = fold(a, by_16, load(data));
-    }
+// The factors that move 16 bytes ahead by that many, as often as they fit into a wide register.
+struct Factors {
+    alignas(64) long long words[8];
+};
+constexpr Factors factors_for(int bytes) {
+    const long long low = fold_factor(bytes * 8 + 32), high = fold_factor(bytes * 8 - 32);
+    return {{low, high, low, high, low, high, low, high}};
+}
+constexpr Factors by_16 = factors_for(16), by_64 = factors_for(64), by_256 = factors_for(256);
+
+// The checksum of four times 16 bytes, each folded with all that stood before, and of the data behind them.
+__attribute__((target("pclmul,sse4.1"))) uint32_t finish_folding(__m128i a, __m128i b, __m128i c, __m128i d,
+                                                                 const uint8_t* data, size_t length) {
+    const __m128i factors = load_16(by_16.words);
+    a = fold(fold(fold(a, factors, b), factors, c), factors, d);
+    for (; length >= 16; length -= 16, data += 16) a = fold(a, factors, load_16(data));
     uint8_t rest[16];
     _mm_storeu_si128(reinterpret_cast<__m128i*>(rest), a);
     return update_plain(0, rest, sizeof(rest));
 }
 
-bool can_fold() {
-    __builtin_cpu_init();
-    return __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
+// Both take at least what they fold at a time, and a multiple of 16 bytes.
+__attribute__((target("pclmul,sse4.1"))) uint32_t update_folding(uint32_t crc, const uint8_t* data, size_t length) {
+    const __m128i factors = load_16(by_64.words);
+    __m128i a = _mm_xor_si128(load_16(data), _mm_cvtsi32_si128(static_cast<int>(crc)));
+    __m128i b = load_16(data + 16), c = load_16(data + 32), d = load_16(data + 48);
+    for (data += 64, length -= 64; length >= 64; length -= 64, data += 64) {
+        a = fold(a, factors, load_16(data));
+        b = fold(b, factors, load_16(data + 16));
+        c = fold(c, factors, load_16(data + 32));
+        d = fold(d, factors, load_16(data + 48));
+    }
+    return finish_folding(a, b, c, d, data, length);
 }
+
+#define WIDE_REGISTERS __attribute__((target("avx512f,vpclmulqdq,pclmul,sse4.1")))
+constexpr size_t WIDE_STEP = 256;
+
+WIDE_REGISTERS inline __m512i fold_wide(__m512i bytes, __m512i factors, __m512i data) {
+    constexpr int EXCLUSIVE_OR = 0x96; // of all three
+    return _mm512_ternarylogic_epi64(_mm512_clmulepi64_epi128(bytes, factors, 0x00),
+                                     _mm512_clmulepi64_epi128(bytes, factors, 0x11), data, EXCLUSIVE_OR);
+}
+
+WIDE_REGISTERS uint32_t update_folding_wide(uint32_t crc, const uint8_t* data, size_t length) {
+    const __m512i far = _mm512_load_si512(by_256.words), near = _mm512_load_si512(by_64.words);
+    const __m512i start = _mm512_zextsi128_si512(_mm_cvtsi32_si128(static_cast<int>(crc)));
+    __m512i a = _mm512_xor_si512(_mm512_loadu_si512(data), start), b = _mm512_loadu_si512(data + 64);
+    __m512i c = _mm512_loadu_si512(data + 128), d = _mm512_loadu_si512(data + 192);
+    for (data += WIDE_STEP, length -= WIDE_STEP; length >= WIDE_STEP; length -= WIDE_STEP, data += WIDE_STEP) {
+        a = fold_wide(a, far, _mm512_loadu_si512(data));
+        b = fold_wide(b, far, _mm512_loadu_si512(data + 64));
+        c = fold_wide(c, far, _mm512_loadu_si512(data + 128));
+        d = fold_wide(d, far, _mm512_loadu_si512(data + 192));
+    }
+    a = fold_wide(fold_wide(fold_wide(a, near, b), near, c), near, d);
+    for (; length >= 64; length -= 64, data += 64) a = fold_wide(a, near, _mm512_loadu_si512(data));
+    uint8_t folded[64];
+    _mm512_storeu_si512(folded, a);
+    return finish_folding(load_16(folded), load_16(folded + 16), load_16(folded + 32), load_16(folded + 48), data,
+                          length);
+}
+
+using Update = uint32_t(uint32_t crc, const uint8_t* data, size_t length);
+
+// What this processor can do. Null: neither.
+Update* const folding = [] {
+    __builtin_cpu_init();
+    const bool can_fold = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
+    return can_fold ? update_folding : nullptr;
+}();
+Update* const wide_folding = [] {
+    __builtin_cpu_init();
+    const bool can_fold = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("vpclmulqdq");
+    return can_fold ? update_folding_wide : folding;
+}();
 #endif
 
 } // namespace
@@ -106,10 +156,9 @@ uint32_t bcrc32(const uint8_t* data, int32_t length) {
     size_t left = length > 0 ? static_cast<size_t>(length) : 0;
     uint32_t crc = 0xFFFFFFFF;
 #ifdef HAVE_CARRYLESS_MULTIPLY
-    static const bool folding = can_fold();
     if (folding && left >= 64) {
-        size_t folded = left / 16 * 16;
-        crc = update_folding(crc, data, folded);
+        const size_t folded = left / 16 * 16;
+        crc = (left >= WIDE_STEP ? wide_folding : folding)(crc, data, folded);
         data += folded;
         left -= folded;
     }

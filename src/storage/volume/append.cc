@@ -18,6 +18,7 @@
 #include "storage/storage.h"
 #include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/record_lane.h"
 #include "storage/volume/spool.h"
 
 // --- Attributes to the catalog --------------------------------------------------------------------------------------
@@ -129,10 +130,27 @@ static bool store_data(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, DEV_RECORD& re
     return false;
 }
 
+// What the other half of a copy reads within this daemon. Where it ends the connection tells whether that was all.
+static bool store_from_lane(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud, DEV_RECORD& record, RecordLane& lane) {
+    bool ok = true;
+    while (ok && lane.get(jcr, record)) {
+        record.StreamType = record.Stream & STREAMMASK_TYPE;
+        jcr->JobFiles = static_cast<uint32_t>(record.FileIndex);
+        ok = cloud ? cloud->store(&record) : dcr->write_record(&record);
+        if (!ok) break;
+        jcr->JobBytes += record.data_len;
+        send_attrs_to_dir(jcr, &record); // has told the job
+    }
+    lane.close();
+    return ok;
+}
+
 static bool store_all(SD_JCR* jcr, DCR* dcr, CloudWriter* cloud) {
     DEV_RECORD record{};
     record.VolSessionId = jcr->VolSessionId;
     record.VolSessionTime = jcr->VolSessionTime;
+    const std::shared_ptr<RecordLane> lane = RecordLane::take(jcr);
+    if (lane && !store_from_lane(jcr, dcr, cloud, record, *lane)) return false;
     int32_t last_index = 0;
     while (!jcr->is_job_canceled()) {
         Next next = read_data_header(jcr, record, last_index);

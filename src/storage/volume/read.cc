@@ -11,6 +11,8 @@
 #include "storage/storage.h"
 #include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/movers.h"
+#include "storage/volume/read_ahead.h"
+#include "storage/volume/record_lane.h"
 
 // --- To a file daemon -----------------------------------------------------------------------------------------------
 
@@ -69,18 +71,23 @@ bool mac_record_cb(DCR* dcr, DEV_RECORD* record) {
     bool is_same_session =
         record->VolSessionId == record->last_VolSessionId && record->VolSessionTime == record->last_VolSessionTime;
     bool is_same_file = is_same_session && record->FileIndex == record->last_FileIndex;
+    const bool is_same_stream = is_same_file && record->Stream == record->last_Stream;
     const char* data = record->data;
     int32_t length = static_cast<int32_t>(record->data_len);
-    bool sent;
-    if (is_same_file && record->Stream == record->last_Stream) {
-        sent = peer->send_data(data, length);
-    } else {
-        if (jcr->JobFiles != 0 && !peer->end_record()) return report_send_error(jcr);
+    if (!is_same_stream) {
+        if (!jcr->lane && jcr->JobFiles != 0 && !peer->end_record()) return report_send_error(jcr);
         if (!is_same_file) ++jcr->JobFiles;
         record->last_VolSessionId = record->VolSessionId;
         record->last_VolSessionTime = record->VolSessionTime;
         record->last_FileIndex = record->FileIndex;
         record->last_Stream = record->Stream;
+    }
+    bool sent;
+    if (jcr->lane) {
+        sent = jcr->lane->put(jcr, static_cast<int32_t>(jcr->JobFiles.get()), record->Stream, data, record->data_len);
+    } else if (is_same_stream) {
+        sent = peer->send_data(data, length);
+    } else {
         sent = peer->fsend_with_data(data, length, "%ld %ld %ld", jcr->JobFiles.get(), record->Stream, length);
     }
     if (!sent) return report_send_error(jcr);
@@ -101,6 +108,18 @@ static bool acquire_volume(SD_JCR* jcr, DCR* dcr) {
     if (jcr->NumReadVolumes != 0) return acquire_device_for_read(dcr);
     Jmsg(jcr, M_FATAL, 0, "No Volume names found for restore.\n");
     return false;
+}
+
+static bool is_copy(const SD_JCR* jcr) {
+    return jcr->is_JobType(JT_MIGRATE) || jcr->is_JobType(JT_COPY);
+}
+
+static bool read_volumes(SD_JCR* jcr, DCR* dcr) {
+    ReadAhead ahead(dcr);
+    if (!is_copy(jcr)) return read_records(dcr, read_record_cb, mount_next_read_volume);
+    bool ok = read_records(dcr, mac_record_cb, mount_next_read_volume);
+    if (jcr->lane && !jcr->lane->finish(jcr) && ok) ok = report_send_error(jcr);
+    return ok;
 }
 
 static bool has_object_names(const SD_JCR* jcr) {
@@ -127,15 +146,16 @@ bool do_read_data(SD_JCR* jcr) {
         peer->fsend("3000 error\n");
         return false;
     }
+    const std::shared_ptr<RecordLane> lane = is_copy(jcr) && !bucket ? RecordLane::offer(jcr) : nullptr;
+    jcr->lane = lane.get();
     peer->fsend("3000 OK data\n");
     jcr->sendJobStatus(JS_RUNNING);
     jcr->run_time = time(nullptr);
     jcr->JobFiles = 0;
 
-    bool is_copy = jcr->is_JobType(JT_MIGRATE) || jcr->is_JobType(JT_COPY);
     peer->start_gathering();
-    bool ok = bucket ? read_cloud_objects(dcr, read_record_cb)
-                     : read_records(dcr, is_copy ? mac_record_cb : read_record_cb, mount_next_read_volume);
+    bool ok = bucket ? read_cloud_objects(dcr, read_record_cb) : read_volumes(jcr, dcr);
+    jcr->lane = nullptr;
     report_transfer_rate(jcr);
     if (!peer->signal(BNET_EOD) && ok) ok = report_send_error(jcr);
     peer->stop_gathering();
