@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "director/console/console.h"
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
 #include "director/job/daemon_links.h"

@@ -1,6 +1,6 @@
 // Which volumes the running jobs work on. Nothing may take their data away, whatever the catalog says of their age: a
 // job's stretches of a volume reach the catalog only when it has finished with them.
-#include "director/console/purge.h"
+#include "director/console/purge/purge.h"
 #include "director/job/daemon_links.h"
 #include "lib/messages/report.h"
 
