@@ -13,7 +13,7 @@ Pool { Name = First; Pool Type = Backup; Label Format = "First-"; Storage = stor
 Pool { Name = Second; Pool Type = Backup; Label Format = "Second-"; Storage = storage }
 CONF
 start_system
-head -c 1G /dev/urandom >"$tree/large"
+head -c 3G /dev/urandom >"$tree/large"
 full=$(start_job "run job=Whole yes")
 expect_ok "$full" "the Full"
 rm "$tree/large"
@@ -39,7 +39,7 @@ measure() { # COMMAND ...; leaves the shortest of the times in $best, each comma
 cat_volume() { cat "$volumes"/First-* >"$work/copy"; }
 virtual_full() { expect_ok "$(start_job "run job=Whole level=VirtualFull yes")" "the virtual full"; }
 copy() { expect_ok "$(start_job "run job=Copies jobid=$full yes")" "the copy"; }
-report() { printf '%-36s %8.3f   %s\n' "$1" "$(awk "BEGIN { print $2 }")" "speed against cat of the volume, 1 GiB"; }
+report() { printf '%-36s %8.3f   %s\n' "$1" "$(awk "BEGIN { print $2 }")" "speed against cat of the volume, 3 GiB"; }
 measure cat_volume virtual_full copy
 report "virtual full" "${best[1]} / ${best[2]}"
 report "copy within one daemon" "${best[1]} / ${best[3]}"

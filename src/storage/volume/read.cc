@@ -115,8 +115,8 @@ static bool is_copy(const SD_JCR* jcr) {
 }
 
 static bool read_volumes(SD_JCR* jcr, DCR* dcr) {
-    ReadAhead ahead(dcr);
     if (!is_copy(jcr)) return read_records(dcr, read_record_cb, mount_next_read_volume);
+    ReadAhead ahead(dcr);
     bool ok = read_records(dcr, mac_record_cb, mount_next_read_volume);
     if (jcr->lane && !jcr->lane->finish(jcr) && ok) ok = report_send_error(jcr);
     return ok;
