@@ -1,10 +1,11 @@
 #!/usr/bin/env bash
 # Two databases are written to without a pause while they are saved: a Full, an Incremental, a Differential, an Incremental.
 # Then a table was emptied by mistake, and the server goes back to the second before: in place, beside its own logs, and on
-# an empty server from all of the jobs. What the restore did is itself saved by the next job.
+# an empty server from all of the jobs. What the restore did is itself saved by the next job. Another Job saves the same
+# server in between, and takes no log from the first one.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
-mysql_job Shop "/@MYSQL/shop/[--single-transaction]" >"$dir/etc/more-director.conf"
+{ mysql_job Shop "/@MYSQL/shop/[--single-transaction]"; mysql_job Other "/@MYSQL/shop/[--single-transaction]"; } >"$dir/etc/more-director.conf"
 start_system
 start_server shop
 start_server empty
@@ -56,6 +57,9 @@ touch "$work/full_is_done"
 backup_while_writing Incremental
 sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost"
 backup_while_writing Differential
+job=Other
+backup Full
+job=Shop
 sql shop "INSERT INTO fresh.t VALUES (1), (2)"
 stop_writer
 

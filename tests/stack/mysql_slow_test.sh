@@ -6,6 +6,7 @@ source "$(dirname "$0")/mysql_functions.sh"
 {
     mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
     mysql_job Table "/@MYSQL/shop/sla%2Fsh/numbers/[]"
+    mysql_job Again "/@MYSQL/shop/again/[]"
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
     mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"
 } >"$dir/etc/more-director.conf"
@@ -27,6 +28,13 @@ for name in "${names[@]}"; do
     echo "CREATE DATABASE \`${name//\`/\`\`}\`; USE \`${name//\`/\`\`}\`; CREATE TABLE numbers (number INT PRIMARY KEY, bytes BLOB);
         INSERT INTO numbers SELECT seq, CONCAT(CHAR(0), '\\n\\\\! touch $work/executed\\n', RANDOM_BYTES(200)) FROM seq_1_to_300;"
 done | mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root
+# What isn't data. The view reads a database and a function that come back after its own.
+mariadb --no-defaults --socket="$work/shop/socket" --user=root <<'SQL'
+CREATE DATABASE again; CREATE TABLE again.done (at TIMESTAMP); CREATE PROCEDURE again.answer() SELECT 42;
+CREATE FUNCTION plain.twice(number INT) RETURNS INT DETERMINISTIC RETURN 2 * number;
+CREATE VIEW again.doubled AS SELECT plain.twice(number) AS number FROM plain.numbers;
+CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT INTO again.done VALUES (NOW());
+SQL
 saved=$(sums shop "${names[@]}")
 [[ $(wc -l <<<"$saved") == "${#names[@]}" ]] || fail "the test's own tables are missing: $saved"
 [[ $(request GD shop) == *'{"strDatabase":"back`quote"}'* ]] || fail "the databases can't be listed"
@@ -61,6 +69,16 @@ request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSoc
 expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty server"
 [[ $(sums empty "${names[@]}") == "$saved" ]] || fail "what was restored to an empty server differs"
 [[ ! -e $work/executed ]] || fail "a restored row was executed"
+[[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
+events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
+[[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
+
+# The events of a copy don't run beside the original ones.
+job=Again
+backup Full
+expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
+[[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED' ]] || fail "events beside a copy: $(events)"
+[[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
 
 [[ $(wc -l <"$work/calls") -ge 20 ]] || fail "the tools' calls were not seen"
 secret=$(grep -rlF -e "$password" "$work/calls" "$dir/log" "$dir/working" "$dir/data") && fail "the password stands in $secret"

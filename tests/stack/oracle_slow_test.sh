@@ -19,6 +19,10 @@ awk '$4 == "archive" { print $6 }' "$database/pieces" | while read -r log; do rm
 SCRIPT
 chmod +x "$home/bin/rman"
 touch "$home/lib/libobk.so"
+# The scripts log in as this user, whose profile may take longer than a backup.
+printf '#!/bin/sh\n[ "$1" = - ] && exec %s "$2"\n' "$(command -v su)" >"$home/bin/su"
+chmod +x "$home/bin/su"
+export STACK_ENV_client="PATH=$home/bin:$PATH"
 printf 'sys/%s\n' "$password" >"$database/login"
 echo "$$00" >"$database/sets" # the pieces are numbered on from here: /tmp is shared with others
 random_files "$database/database" 7 400000

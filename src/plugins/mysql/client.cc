@@ -219,6 +219,18 @@ bool CMySqlWrapper::CreateDatabase(const std::string& name) {
                            [&] { return runSQLCommand2(szSqlCmd_CreateDatabase + quote_identifier(name)); });
 }
 
+bool CMySqlWrapper::DisableEvents(const std::string& database, long long seconds) {
+    return with_connection("DisableEvents", [&] {
+        if (!runSQLCommand("select event_name from information_schema.events where event_schema = " + quote(database) +
+                           " and created >= now() - interval " + std::to_string(seconds) + " second"))
+            return false;
+        return std::all_of(m_resultList.begin(), m_resultList.end(), [&](const auto& event) {
+            return runSQLCommand2("alter event " + quote_identifier(database) + "." + quote_identifier(event[0]) +
+                                  " disable");
+        });
+    });
+}
+
 bool CMySqlWrapper::FlushPrivileges() {
     return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
 }

@@ -50,7 +50,8 @@ public:
     bool GetAllTables(std::string& names);
     bool GetDBListJsonStr(std::string& json);
     bool GetDBTableListJsonStr(std::string& json);
-    bool CreateDatabase(const std::string& name); // unless it exists
+    bool CreateDatabase(const std::string& name);                       // unless it exists
+    bool DisableEvents(const std::string& database, long long seconds); // those made in the last so many seconds
     bool FlushPrivileges();
 
     bool GetBinLogs(BinLogList& logs);

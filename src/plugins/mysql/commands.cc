@@ -13,7 +13,8 @@
 #include "plugins/common/plugin_util.h"
 
 const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
-const char szDumpCmd_Database_NoPwd[] = "%b/mysqldump %c %o -- %d";
+// Without these two a database would come back without its procedures and events. Options behind them may say otherwise.
+const char szDumpCmd_Database_NoPwd[] = "%b/mysqldump %c --routines --events %o -- %d";
 const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c %o -- %d %t";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host.

@@ -59,6 +59,66 @@ std::string from_item_name(const std::string& item) {
     return name;
 }
 
+// --- Views --------------------------------------------------------------------------------------------------------------
+
+size_t ViewFinder::pass(std::string_view piece) {
+    static constexpr std::string_view MARK = "\n-- Final view structure for view ";
+    if (found_) {
+        definitions_ += piece;
+        return 0;
+    }
+    size_t before = seam_.size(), begin = piece.size();
+    seam_ += piece.substr(0, MARK.size());
+    if (size_t at = seam_.find(MARK); at != seam_.npos) {
+        begin = at + MARK.size() - before;
+    } else if (const void* at = memmem(piece.data(), piece.size(), MARK.data(), MARK.size())) {
+        begin = static_cast<size_t>(static_cast<const char*>(at) - piece.data()) + MARK.size();
+    } else {
+        if (piece.size() > MARK.size()) seam_ = piece.substr(piece.size() - MARK.size());
+        seam_.erase(0, seam_.size() - std::min(seam_.size(), MARK.size() - 1));
+        return begin;
+    }
+    found_ = true;
+    definitions_ = "-- "; // the mark's line goes on
+    definitions_ += piece.substr(begin);
+    return begin;
+}
+
+std::string ViewFinder::statements(const std::string& head) const {
+    if (!found_) return "";
+    std::string text;
+    for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
+        std::string line = head.substr(begin, end + 1 - begin);
+        if (line.starts_with("/*!") && line.find(" SET ") != line.npos) {
+            text += line;
+        } else if (line != "\n" && !line.starts_with("--") && !line.starts_with("/*M!")) {
+            break;
+        }
+    }
+    // Behind them the dump sets back what the head has set, and things that this session doesn't have.
+    return text + definitions_.substr(0, definitions_.find("\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE")) + "\n";
+}
+
+void load_views(mysql_fd_context_t* context, JobMessageType type) {
+    std::vector<mysql_fd_context_t::Views> all = std::move(context->views);
+    context->views.clear();
+    for (const auto& views : all) {
+        if (context->is_cancelled()) return;
+        ToolCommand command(szMysqlCmd_Res_ADatabase_NoPwd, views.instance, {views.database, "", {}});
+        auto tool = context->new_tool();
+        std::string error;
+        if (!command.is_ready() || !tool->start(command.pipeline(), Tool::WRITE)) {
+            error = strerror(errno);
+        } else {
+            bool written = tool->write_all(views.statements.data(), views.statements.size());
+            if (tool->finish() == 0 && written) continue;
+            error = tool->errors();
+        }
+        JOB_MESSAGE(context->context, type, "Mysql_Log: Not all views of %s are restored: %s\n", views.database.c_str(),
+                    error.c_str());
+    }
+}
+
 // --- The pipe -----------------------------------------------------------------------------------------------------------
 
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
@@ -67,6 +127,8 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     bool backup = context->job_type == BACKUP_JOB;
     item_ = item;
     head_.clear();
+    views_ = {};
+    begun_ = std::chrono::steady_clock::now();
     failed_ = ended_ = false;
 
     ToolCommand::Values values{item.database, item.table, {}};
@@ -135,7 +197,7 @@ void DumpPipe::keep_head(const io_pkt* io) {
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!tool_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
     keep_head(io);
-    if (tool_->write_all(io->buf, static_cast<size_t>(io->count))) {
+    if (tool_->write_all(io->buf, views_.pass({io->buf, static_cast<size_t>(io->count)}))) {
         io->status = io->count;
         io->io_errno = 0;
         return bRC_OK;
@@ -162,11 +224,25 @@ bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
     if (cut || !done) {
         return fail_io(context, io, EIO, cut ? item_.database + " is not loaded whole." : error);
     }
+    return conclude_load(context, error) ? bRC_OK : fail_io(context, io, EIO, error);
+}
+
+bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
+    if (std::string views = views_.statements(head_); !views.empty())
+        context->views.push_back({context->sConf_Item, item_.database, std::move(views)});
+    if (!item_.table.empty()) return true;
+    if (!context->strNewDBName.empty()) {
+        // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
+        auto seconds = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - begun_);
+        if (context->m_SqlWrapper.DisableEvents(item_.database, seconds.count() + 1)) return true;
+        error = "The events of the copy " + item_.database +
+                " can't be disabled: " + context->m_SqlWrapper.getSqlErrorLog();
+        return false;
+    }
+    error = "The state of the restored databases can't be kept.";
     std::optional<LogPosition> position = find_position(head_);
-    if (!position || !item_.table.empty() || !context->strNewDBName.empty()) return bRC_OK;
-    if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item_.database, &*position))
-        return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
-    return bRC_OK;
+    return !position ||
+           set_position(context->strInsName, get_job_text(context->context, bVarJobName), item_.database, &*position);
 }
 
 // --- A database ---------------------------------------------------------------------------------------------------------

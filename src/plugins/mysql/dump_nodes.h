@@ -1,12 +1,31 @@
 // The dumps of databases and tables: on a backup the output of the dump tool, on a restore the input of the client.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_state.h"
+
+// Cuts the definitions of views from the end of a dump that goes by in pieces.
+class ViewFinder {
+public:
+    // Returns how much of the piece stands before them, and keeps the rest.
+    size_t pass(std::string_view piece);
+    // What makes the views, beginning with the settings from the dump's head; empty when there are none.
+    std::string statements(const std::string& head) const;
+
+private:
+    bool found_ = false;
+    std::string seam_; // the end of the last piece
+    std::string definitions_;
+};
+
+// Makes the views of all databases that this job has loaded. What fails is told in messages of that type.
+void load_views(mysql_fd_context_t* context, JobMessageType type);
 
 // One dump while it is made or loaded.
 class DumpPipe {
@@ -24,11 +43,14 @@ public:
 private:
     bool finish(mysql_fd_context_t* context, std::string& error);
     void keep_head(const io_pkt* io);
+    bool conclude_load(mysql_fd_context_t* context, std::string& error);
 
     Item item_;
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> tool_;
     std::string head_; // of a dump that is loaded: it may tell a position in the logs
+    ViewFinder views_;
+    std::chrono::steady_clock::time_point begun_;
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read
 };

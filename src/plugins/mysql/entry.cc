@@ -12,6 +12,7 @@
 
 #include "plugins/common/browse_util.h"
 #include "plugins/mysql/commands.h"
+#include "plugins/mysql/dump_nodes.h"
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_replay.h"
 #include "plugins/mysql/root_instance.h"
@@ -168,6 +169,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventOptionPlugin: return parse_option(job, text);
     case bEventEndRestoreJob:
         trace_event(context, "EndRestoreJob");
+        load_views(job, JOB_FATAL); // by now the job would end well in spite of an error
         job->plugin_active = false;
         return bRC_OK;
     case bEventCancelCommand:

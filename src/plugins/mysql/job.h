@@ -61,6 +61,13 @@ public:
     bool is_item_whole = false;                   // the daemon has passed all data of the restored item
     std::map<std::string, std::string> no_replay; // instances whose logs this job replays no further, and why
 
+    // Views may read databases that come back only later, so they come last of all.
+    struct Views {
+        Conf_Item instance;
+        std::string database, statements;
+    };
+    std::vector<Views> views;
+
     // --- The outside program of the current item ---
     // The event thread of a cancel ends it under the job's thread.
 

@@ -2,6 +2,7 @@
 #include "plugins/mysql/log_replay.h"
 
 #include "plugins/mysql/commands.h"
+#include "plugins/mysql/dump_nodes.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
 
@@ -68,6 +69,7 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
         return false;
     };
 
+    load_views(context, JOB_ERROR); // the log may change them
     RestoredInstance restored = get_restored(instance);
     std::vector<std::string> on_server;
     // The accounts of the dump count from here on, since the log may change them.

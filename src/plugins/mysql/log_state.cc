@@ -3,13 +3,14 @@
 
 #include <json/json.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "plugins/common/daemon.h"
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/target_store.h"
 
-// {INSTANCE: {"marks": {JOB: {"log": name, "created": number}},
+// {INSTANCE: {"marks": {JOB: {"log": name, "created": number, "full": bool}},
 //             "restored": {"job": name, "databases": {NAME: {"log": name, "offset": number}}}}}
 
 static CLock lock; // held from the reading of the file to its replacement
@@ -47,26 +48,75 @@ static std::string text_of(const Json::Value& value) {
 
 // --- Marks --------------------------------------------------------------------------------------------------------------
 
-bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs) {
+static LogMark read_mark(const Json::Value& value) {
+    return {text_of(value["log"]), value["created"].isUInt() ? value["created"].asUInt() : 0,
+            value["full"].isBool() && value["full"].asBool()};
+}
+
+bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs,
+               LogMarks& marks) {
     CGuardLock guard(&lock);
     Json::Value state = read_state();
-    Json::Value& marks = member(member(state, instance), "marks");
-    for (const std::string& name : marks.getMemberNames()) {
-        if (!logs.has(text_of(member(marks, name)["log"]))) marks.removeMember(name);
+    Json::Value& kept = member(member(state, instance), "marks");
+    marks.clear();
+    for (const std::string& name : kept.getMemberNames()) {
+        LogMark earlier = read_mark(member(kept, name));
+        if (logs.has(earlier.log)) {
+            marks[name] = earlier;
+        } else {
+            kept.removeMember(name);
+        }
     }
-    Json::Value& own = member(marks, job);
+    marks[job] = mark;
+    Json::Value& own = member(kept, job);
     own["log"] = mark.log;
     own["created"] = mark.created;
+    own["full"] = mark.is_full;
     return write_state(state);
 }
 
 bool find_mark(const std::string& instance, const std::string& job, LogMark& mark) {
     CGuardLock guard(&lock);
     Json::Value state = read_state();
-    Json::Value& own = member(member(member(state, instance), "marks"), job);
-    mark.log = text_of(own["log"]);
-    mark.created = own["created"].isUInt() ? own["created"].asUInt() : 0;
+    mark = read_mark(member(member(member(state, instance), "marks"), job));
     return !mark.log.empty();
+}
+
+// A run is called NAME.2024-02-29_13.00.00_NUMBER.
+static std::string name_of_job(const std::string& run) {
+    constexpr size_t DATE = 20;
+    size_t number = run.rfind('_');
+    return number == run.npos || number < DATE ? run : run.substr(0, number - DATE);
+}
+
+std::string first_needed_log(const LogMarks& marks, const std::string& job) {
+    constexpr uint32_t WEEK = 8 * 24 * 3600; // and a day, for runs that are late
+    struct Runs {
+        uint32_t last = 0;
+        const LogMark* base = nullptr; // the last Full, or the first run where there is none
+    };
+    std::map<std::string, Runs> others;
+    const LogMark& own = marks.at(job);
+    uint32_t last_full = 0;
+    for (const auto& [run, mark] : marks) {
+        if (name_of_job(run) == name_of_job(job)) {
+            if (run != job && mark.is_full) last_full = std::max(last_full, mark.created);
+            continue;
+        }
+        Runs& runs = others[name_of_job(run)];
+        runs.last = std::max(runs.last, mark.created);
+        const LogMark* base = runs.base;
+        if (!base || (mark.is_full ? !base->is_full || mark.created > base->created
+                                   : !base->is_full && mark.created < base->created))
+            runs.base = &mark;
+    }
+    uint32_t recent = own.created - std::min(own.created, WEEK);
+    if (last_full) recent = std::min(recent, last_full);
+    std::string first = own.log;
+    for (const auto& [name, runs] : others) {
+        if (runs.last >= recent && log_number(runs.base->log) < log_number(first)) first = runs.base->log;
+    }
+    return first;
 }
 
 // --- Positions ----------------------------------------------------------------------------------------------------------

@@ -17,11 +17,19 @@
 struct LogMark {
     std::string log;
     uint32_t created = 0; // as the log's first event says: after a reset the names begin anew. 0: unknown
+    bool is_full = false; // of a Full
 };
+using LogMarks = std::map<std::string, LogMark>; // by the jobs' unique names
 
-// Keeps the mark of a job and drops those whose log the server has no more.
-bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs);
+// Keeps the mark of a job and drops those whose log the server has no more. `marks` gets all that are left.
+bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs,
+               LogMarks& marks);
 bool find_mark(const std::string& instance, const std::string& job, LogMark& mark);
+
+// The first log that the server has to keep behind this Full. Other Jobs that save the same instance need those since their
+// own last Full, as long as they still run: a Job that hasn't for a week, nor since the last Full of this one, is taken for
+// given up, or its logs would fill the server's disk for ever.
+std::string first_needed_log(const LogMarks& marks, const std::string& job);
 
 struct LogPosition {
     static constexpr int64_t END = INT64_MAX; // behind the last event of a log whose follower isn't known

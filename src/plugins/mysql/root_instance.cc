@@ -168,12 +168,14 @@ bRC instance_node_t::begin_logs(mysql_fd_context_t* context) {
 }
 
 // What is left to do when the storage daemon has everything: later jobs begin where this one has ended, and behind a Full
-// the server needs no older logs.
+// the server needs no older logs, but for those of other jobs.
 void instance_node_t::when_saved(mysql_fd_context_t* context, const BinLogList& logs, bool purge) {
     if (logs.current.empty()) return;
-    LogMark mark{logs.current, read_log_time(context->sConf_Item, logs.current)};
+    LogMark mark{logs.current, read_log_time(context->sConf_Item, logs.current), purge};
     context->at_end.when_saved([context, logs, purge, mark, item = context->sConf_Item] {
-        if (!keep_mark(item.strInsName, get_job_text(context->context, bVarJobName), mark, logs)) {
+        const std::string job = get_job_text(context->context, bVarJobName);
+        LogMarks marks;
+        if (!keep_mark(item.strInsName, job, mark, logs, marks)) {
             JOB_MESSAGE(context->context, JOB_WARNING,
                         "Mysql_Log: It can't be kept where this job has ended in the logs of %s: no smaller backup can "
                         "build on it.\n",
@@ -183,7 +185,7 @@ void instance_node_t::when_saved(mysql_fd_context_t* context, const BinLogList& 
         if (!purge) return;
         JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Begin to Purge bin logs!\n");
         set_parameters(context->m_SqlWrapper, item);
-        if (context->m_SqlWrapper.PurgeBinLogs(mark.log)) {
+        if (context->m_SqlWrapper.PurgeBinLogs(first_needed_log(marks, job))) {
             JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Purge bin logs success!\n");
         } else {
             JOB_MESSAGE(context->context, JOB_WARNING, "Mysql_Log :Purge bin logs failed.Error=%s.!\n",

@@ -72,3 +72,51 @@ TEST(Positions, StandInTheHeadOfADump) {
     EXPECT_EQ(parse_stop_time("yesterday"), -1);
     EXPECT_EQ(parse_stop_time("2024-02-29 13:00:01 "), -1);
 }
+
+TEST(Views, AreCutFromADumpWhateverItsPiecesAre) {
+    const std::string head = "/*M!999999\\- enable the sandbox mode */\n-- Dump\n\n/*!40101 SET NAMES utf8mb4 */;\n\n";
+    const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n--\n";
+    const std::string views = "`v`\n--\nCREATE VIEW v;\n\n--\n-- Final view structure for view `w`\n--\nCREATE VIEW w;";
+    const std::string dump = head + tables + "-- Final view structure for view " + views +
+                             "\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
+    for (size_t size = 1; size <= dump.size(); size++) {
+        ViewFinder finder;
+        std::string before;
+        for (size_t at = 0; at < dump.size(); at += size) {
+            std::string piece = dump.substr(at, size);
+            before += piece.substr(0, finder.pass(piece));
+        }
+        ASSERT_EQ(before, head + tables + "-- Final view structure for view ") << size;
+        ASSERT_EQ(finder.statements(dump), "/*!40101 SET NAMES utf8mb4 */;\n-- " + views + "\n") << size;
+    }
+    ViewFinder none;
+    EXPECT_EQ(none.pass(head + tables), (head + tables).size());
+    EXPECT_EQ(none.statements(head), "");
+}
+
+// Logs "bin.N" that begin on day N.
+TEST(LogsThatAFullLeaves, AreThoseOfOtherJobsThatStillRun) {
+    auto run = [](const char* job, unsigned day, bool is_full) {
+        return std::pair(std::string(job) + ".2024-02-29_13.00.00_" + std::to_string(day),
+                         LogMark{"bin." + std::to_string(day), day * 86400, is_full});
+    };
+    const struct {
+        const char* what;
+        LogMarks marks; // "own" has just saved a Full on day 100
+        const char* first;
+    } cases[] = {
+        {"nobody else", {run("own", 80, true), run("own", 90, false)}, "bin.100"},
+        {"a job's last Full", {run("a.b", 70, true), run("a.b", 85, true), run("a.b", 95, false)}, "bin.85"},
+        {"a Full of which nothing is known", {run("a", 91, false), run("a", 95, false)}, "bin.91"},
+        {"a weekly job", {run("own", 99, true), run("a", 72, true), run("a", 93, false)}, "bin.72"},
+        {"a monthly job", {run("own", 70, true), run("a", 71, true)}, "bin.71"},
+        {"a job that was given up", {run("own", 90, true), run("a", 71, true), run("a", 89, false)}, "bin.100"},
+        {"the older of two", {run("a", 95, true), run("b", 94, true)}, "bin.94"},
+    };
+    for (const auto& each : cases) {
+        LogMarks marks = each.marks;
+        auto own = run("own", 100, true);
+        marks.insert(own);
+        EXPECT_EQ(first_needed_log(marks, own.first), each.first) << each.what;
+    }
+}
