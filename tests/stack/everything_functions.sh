@@ -266,6 +266,11 @@ look_around() {
     done
 }
 
+each_has_saved() {
+    local kind
+    for kind in $kinds; do [[ -s $records/$kind ]] || return 1; done
+}
+
 kill_and_start() { # storage|client|director|catalog
     if [[ $1 != catalog ]]; then
         kill_daemon "$1"
@@ -311,9 +316,12 @@ expect_calm() {
 expect_nothing_left() {
     local left
     [[ $(catalog "SELECT COUNT(*) FROM Job WHERE Type = 'V' AND JobStatus = 'D'") == 0 ]] || fail "a verify job found differences"
-    left=$(find "$dir/working" "$work/spool" "$dir"/data/mysql_client* ! -type d ! -name '*.pid' ! -name '*.state' ! -name '*.conmsg' 2>/dev/null | head)
-    left+=$(ls "$work/vsphere/snapshots")
-    left+=$(ls "$images" | grep snapshot || true)
+    left=$(
+        find "$dir/working" "$work/spool" ! -type d ! -name '*.pid' ! -name '*.state' ! -name '*.conmsg'
+        find "$dir/data" -name 'mysql_client*'
+        find "$work/vsphere/snapshots" -mindepth 1
+        find "$images" -name '*snapshot*'
+    )
     [[ ! $left ]] || fail "left behind: $left"
 }
 
