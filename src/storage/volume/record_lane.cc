@@ -29,6 +29,7 @@ std::string name_of(const BSOCK* socket, GetName* get_name) {
     sockaddr_storage address{};
     socklen_t length = sizeof(address);
     if (get_name(socket->m_fd, reinterpret_cast<sockaddr*>(&address), &length) != 0) return "";
+    if (address.ss_family != AF_INET && address.ss_family != AF_INET6) return ""; // others may have no names
     return {reinterpret_cast<const char*>(&address), length};
 }
 
