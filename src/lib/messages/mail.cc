@@ -59,11 +59,11 @@ static bool is_due(int status, int dest_code) {
     return job_is_good == (dest_code == MD_MAIL_ON_SUCCESS);
 }
 
-static void copy_stream(FILE* from, FILE* to) {
+static void write_mail(FILE* from, BPIPE* mail) {
     char buffer[16384];
     rewind(from);
     for (size_t count; (count = fread(buffer, 1, sizeof(buffer), from)) > 0;) {
-        if (fwrite(buffer, 1, count, to) != count) return; // the command's status tells what happened
+        if (!write_input(mail, buffer, count)) return; // the command's status tells what happened
     }
 }
 
@@ -75,7 +75,7 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
         return;
     }
     DMSG(850, "Opened mail pipe\n");
-    copy_stream(d->fd, mail->wfd);
+    write_mail(d->fd, mail);
     if (!close_wpipe(mail)) {
         berrno be;
         PMSG(0, "close error: ERR=%s\n", be.bstrerror());

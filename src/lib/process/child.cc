@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstring>
 #include <ctime>
@@ -164,6 +165,26 @@ BPIPE* open_bpipe(const char* program, int wait, const char* mode) {
     return bpipe;
 }
 
+static bool was_killed(const BPIPE* bpipe) {
+    return bpipe->timer_id && __atomic_load_n(&bpipe->timer_id->killed, __ATOMIC_ACQUIRE);
+}
+
+bool write_input(BPIPE* bpipe, const char* bytes, size_t count) {
+    if (fflush(bpipe->wfd) != 0) return false;
+    pollfd writable{fileno(bpipe->wfd), POLLOUT, 0};
+    while (count > 0) {
+        if (was_killed(bpipe)) return false;
+        if (poll(&writable, 1, 250) <= 0) continue;
+        ssize_t written = write(writable.fd, bytes, std::min<size_t>(count, PIPE_BUF)); // so much never blocks now
+        if (written < 0 && errno != EINTR) return false;
+        if (written > 0) {
+            bytes += written;
+            count -= static_cast<size_t>(written);
+        }
+    }
+    return true;
+}
+
 // --- Ending ---------------------------------------------------------------------------------------------------------
 
 bool close_wpipe(BPIPE* bpipe) {
@@ -217,10 +238,6 @@ static int wait_at_most(pid_t pid, int seconds) {
         bmicrosleep(0, static_cast<int32_t>(pause * 1000));
         left -= pause;
     }
-}
-
-static bool was_killed(const BPIPE* bpipe) {
-    return bpipe->timer_id && __atomic_load_n(&bpipe->timer_id->killed, __ATOMIC_ACQUIRE);
 }
 
 // Ends a child that nobody waits for any more, and takes its status so that no dead process stays behind. On a thread

@@ -35,6 +35,10 @@ struct BPIPE {
 // or process left; a program that doesn't exist shows in the status.
 BPIPE* open_bpipe(const char* program, int wait, const char* mode);
 
+// Writes to the child's input. False when it takes no more, or its time limit is over: also when another program that it
+// has started holds its input open and never reads it. For whatever may be more than a pipe holds (64 KiB).
+bool write_input(BPIPE* bpipe, const char* bytes, size_t count);
+
 // Closes the child's input, so that it reads an end of file. True when everything was written.
 bool close_wpipe(BPIPE* bpipe);
 

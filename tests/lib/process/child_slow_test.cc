@@ -1,6 +1,7 @@
 // The time limit of child processes.
 #include <cerrno>
 #include <csignal>
+#include <string>
 
 #include <sys/wait.h>
 
@@ -22,6 +23,12 @@ TEST(child, time_limit_ends_it) {
     EXPECT_EQ(run_program_full_output("sh -c 'echo x; sleep 30; echo y'", 1, result), b_errno_signal + SIGTERM);
     EXPECT_STREQ(result, "Program killed by Dozuze (timeout)\n");
     free_pool_memory(result);
+
+    // So does this one, which reads nothing.
+    BPIPE* reader = open_bpipe("sleep 30; true", 1, "rws");
+    const std::string text(1'000'000, 'x');
+    EXPECT_FALSE(write_input(reader, text.data(), text.size()));
+    EXPECT_EQ(close_bpipe(reader), b_errno_signal + SIGTERM);
 
     // One that doesn't listen is left to its end, and still taken care of.
     BPIPE* bpipe = open_bpipe("trap '' TERM; while true; do sleep 0.1; done", 1, "rs");
