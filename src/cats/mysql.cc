@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 
 #include "cats/file_writer.h"
@@ -596,8 +597,21 @@ bool db_store_message(B_DB* db, const char* insert) {
 // delivers: so it takes neither the handle's lock nor its connection.
 bool B_DB_MYSQL::store_message(const char* insert) {
     MutexGuard guard(message_mutex);
-    if (!message_connected) message_connected = connect(&message_instance);
-    return message_connected && execute(&message_instance, insert) == 0;
+    if (!message_connected) {
+        // A job has many messages, and a host that doesn't answer at all costs each attempt long.
+        const auto begin = std::chrono::steady_clock::now();
+        if (begin < message_pause_end) return false;
+        message_connected = connect(&message_instance);
+        const auto end = std::chrono::steady_clock::now();
+        message_pause_end = end + (end - begin);
+        if (!message_connected) return false;
+    }
+    if (execute(&message_instance, insert) == 0) return true;
+    if (mysql_get_socket(&message_instance) < 0) { // lost, and so the next message begins above
+        mysql_close(&message_instance);
+        message_connected = false;
+    }
+    return false;
 }
 
 // --- Rows of File ---------------------------------------------------------------------------------------------------

@@ -6,6 +6,8 @@
 
 #include <mysql.h>
 
+#include <chrono>
+
 #include "cats/handle.h"
 
 // How long a statement waits for a server that has gone: one that is restarted is soon back, and no job should fail for it.
@@ -83,6 +85,7 @@ private:
     pthread_mutex_t message_mutex; // guards the connection that stores job messages
     MYSQL message_instance;
     bool message_connected;
+    std::chrono::steady_clock::time_point message_pause_end; // until then nobody tries to connect it again
 
     MYSQL files_instance; // makes rows of File, for one caller at a time
     bool files_connected;

@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <fstream>
 #include <sstream>
 #include <thread>
@@ -178,6 +179,27 @@ TEST_F(OutageTest, ARestartIsWaitedFor) {
         later.join();
         EXPECT_EQ(files_of(job), "10\n");
     }
+}
+
+// Each attempt to reach such a host lasts its full time limit, and the end of a job has dozens of messages.
+TEST_F(OutageTest, MessagesDontWaitForASilentHost) {
+    const HeldPort held;
+    const int silent = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), on = 1;
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(static_cast<uint16_t>(held.number));
+    setsockopt(silent, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+    ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+    ASSERT_EQ(listen(silent, 10), 0);
+    B_DB* db = db_init_database(jcr_, "MySQL", "x", "x", "x", "127.0.0.1", held.number, nullptr, true, true);
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 50; i++) {
+        EXPECT_FALSE(db_store_message(db, "INSERT INTO Log (JobId, LogText) VALUES (1, 'x')"));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(5));
+    db_close_database(jcr_, db);
+    close(silent);
 }
 
 TEST_F(OutageTest, BatchIsLostWithItsConnection) {
