@@ -8,7 +8,6 @@
 #include <cstring>
 #include <ctime>
 
-#include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/msgfile.h"
@@ -20,7 +19,8 @@ bool dbg_timestamp = false;
 bool dbg_clock_field = false;
 
 static std::atomic<bool> trace = false;
-static std::atomic<FILE*> trace_fd = nullptr;
+static FILE* trace_fd = nullptr; // guarded by trace_mutex, which is held while a line is written
+static pthread_mutex_t trace_mutex = PTHREAD_MUTEX_INITIALIZER;
 static std::atomic<int> hangup = 0;
 
 const debugtags debug_tags[] = {
@@ -39,28 +39,23 @@ const debugtags debug_tags[] = {
 
 // --- Output ---------------------------------------------------------------------------------------------------------
 
-// The trace file, opened on first use; null when it can't be.
-static FILE* trace_file() {
-    FILE* file = trace_fd;
-    if (file) return file;
-    char name[200];
-    bsnprintf(name, sizeof(name), "%s/%s.trace", working_directory ? working_directory : ".", my_name);
-    file = open_message_file(name, "a+", 0640);
-    FILE* nobody = nullptr;
-    if (file && !trace_fd.compare_exchange_strong(nobody, file)) {
-        fclose(file); // another thread was faster
-        file = trace_fd;
+// Writes to the trace file, which is opened on first use. False when it can't be.
+static bool write_trace(const char* text) {
+    MutexGuard guard(trace_mutex);
+    if (!trace_fd) {
+        char name[200];
+        bsnprintf(name, sizeof(name), "%s/%s.trace", working_directory ? working_directory : ".", my_name);
+        trace_fd = open_message_file(name, "a+", 0640);
+        if (!trace_fd) return false;
     }
-    return file;
+    fputs(text, trace_fd);
+    fflush(trace_fd);
+    return true;
 }
 
 static void pt_out(const char* text) {
     if (trace) {
-        if (FILE* file = trace_file()) {
-            fputs(text, file);
-            fflush(file);
-            return;
-        }
+        if (write_trace(text)) return;
         trace = false;
     }
     fputs(text, stdout);
@@ -112,27 +107,22 @@ void p_msg_unchecked(const char* file, int line, int level, const char* format, 
 
 void t_msg_unchecked(const char* file, int line, int64 level, const char* format, ...) {
     if (!debug_wanted(level)) return;
-    FILE* stream = trace_file();
-    if (!stream) return;
     char text[MAX_LINE];
     int length = level < 0 ? 0 : bsnprintf(text, sizeof(text), "%s: %s:%d ", my_name, get_basename(file), line);
     va_list arguments;
     va_start(arguments, format);
     bvsnprintf(text + length, MAX_LINE - length, format, arguments);
     va_end(arguments);
-    fputs(text, stream);
-    fflush(stream);
+    write_trace(text);
 }
 
 // --- Settings -------------------------------------------------------------------------------------------------------
 
 void set_trace(int value) {
-    if (value < 0) return;
-    trace = value > 0;
-    if (trace) return;
-    if (FILE* file = trace_fd.exchange(nullptr)) {
-        bmicrosleep(0, 100000); // whoever has just fetched the stream writes its line
-        fclose(file);
+    if (value > 0) {
+        trace = true;
+    } else if (value == 0) {
+        close_trace();
     }
 }
 
@@ -142,9 +132,9 @@ bool get_trace() {
 
 void close_trace() {
     trace = false;
-    if (FILE* file = trace_fd.exchange(nullptr)) {
-        fclose(file);
-    }
+    MutexGuard guard(trace_mutex);
+    if (trace_fd) fclose(trace_fd);
+    trace_fd = nullptr;
 }
 
 void set_hangup(int value) {
@@ -152,6 +142,16 @@ void set_hangup(int value) {
 }
 int get_hangup() {
     return hangup;
+}
+
+static void empty_trace() {
+    MutexGuard guard(trace_mutex);
+    const bool emptied = !trace || !trace_fd || ftruncate(fileno(trace_fd), 0) == 0;
+    guard.unlock();
+    if (!emptied) {
+        berrno be;
+        DMSG(0, "Can't empty the trace file. ERR=%s\n", be.bstrerror());
+    }
 }
 
 void set_debug_flags(const char* letters) {
@@ -162,14 +162,7 @@ void set_debug_flags(const char* letters) {
         case 'p': debug_flags |= 2; break;
         case 't': dbg_timestamp = true; break;
         case 'T': dbg_timestamp = false; break;
-        case 'c':
-            if (FILE* file = trace_fd; trace && file) {
-                if (ftruncate(fileno(file), 0) != 0) {
-                    berrno be;
-                    DMSG(0, "Can't empty the trace file. ERR=%s\n", be.bstrerror());
-                }
-            }
-            break;
+        case 'c': empty_trace(); break;
         case 'd':
         case 'i': break;
         default: DMSG(0, "Unknown debug flag %c\n", *letters);
