@@ -49,9 +49,9 @@ void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
         stays("Base") +
         " AND Base.Level='F' AND Base.JobTDate<Gone.JobTDate) AND NOT EXISTS (SELECT 1 FROM Job AS Anew WHERE " +
         stays("Anew") +
-        " AND Anew.JobTDate>Gone.JobTDate AND (Anew.Level='F' OR (Anew.Level='D' AND Gone.Level<>'F'))) AND NOT "
-        "EXISTS (SELECT 1 FROM Job AS Copy WHERE Copy.PriorJobId=Gone.JobId AND Copy.Type='C' AND Copy.JobStatus IN "
-        "('T','W'))";
+        " AND Anew.JobTDate>Gone.JobTDate AND (Anew.Level='F' OR (Anew.Level='D' AND Gone.Level<>'F'))) AND "
+        "(SELECT COUNT(*) FROM Job AS Copy WHERE Copy.PriorJobId=Gone.JobId AND Copy.Type='C' AND Copy.JobStatus IN "
+        "('T','W'))=0"; // counted, or the server would read all jobs first
     if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) {
         ua->error_msg("%s", db_strerror(ua->db));
         return;
