@@ -29,8 +29,10 @@ constexpr int RELEASE_THREADS = 10;
 
 pthread_mutex_t job_start_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 pthread_mutex_t jcr_lock = PTHREAD_MUTEX_INITIALIZER;
-dlist* jcrs = nullptr;        // the job chain, in the order of creation; guarded by jcr_lock
-std::vector<uint32_t> ending; // JobIds of records that have left it and aren't released yet; guarded by jcr_lock
+dlist* jcrs = nullptr; // the job chain, in the order of creation; guarded by jcr_lock
+// JobIds of records that have left it and aren't released yet; guarded by jcr_lock. Threads use it to the process's last
+// moment, so nothing ever destroys it.
+std::vector<uint32_t>& ending = *new std::vector<uint32_t>;
 
 thread_local JCR* thread_jcr = nullptr;
 

@@ -11,7 +11,8 @@
 namespace {
 
 std::mutex watches_mutex; // guards the list
-std::vector<int> watches;
+// Never destroyed: threads may still end jobs while the process exits.
+std::vector<int>& watches = *new std::vector<int>;
 
 } // namespace
 
