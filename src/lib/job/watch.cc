@@ -5,6 +5,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -13,6 +14,7 @@ namespace {
 std::mutex watches_mutex; // guards the list
 // Never destroyed: threads may still end jobs while the process exits.
 std::vector<int>& watches = *new std::vector<int>;
+std::atomic<size_t> number; // of watches: without any, nobody who changes a status waits for a lock
 
 } // namespace
 
@@ -20,6 +22,7 @@ JobWatch::JobWatch() : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     if (event_ < 0) return; // no descriptor is left: `wait` looks again and again
     std::lock_guard guard(watches_mutex);
     watches.push_back(event_);
+    number = watches.size();
 }
 
 JobWatch::~JobWatch() {
@@ -27,6 +30,7 @@ JobWatch::~JobWatch() {
     {
         std::lock_guard guard(watches_mutex);
         std::erase(watches, event_);
+        number = watches.size();
     }
     close(event_);
 }
@@ -42,6 +46,8 @@ bool JobWatch::wait(int connection, int milliseconds) {
 }
 
 void wake_job_watches() {
+    std::atomic_thread_fence(std::memory_order_seq_cst); // the change comes first: a new watch sees it or is seen
+    if (number == 0) return;
     std::lock_guard guard(watches_mutex);
     for (int event : watches) eventfd_write(event, 1);
 }
