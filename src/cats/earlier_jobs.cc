@@ -22,9 +22,20 @@ bool query_failed(B_DB* db, const char* what) {
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
     Mmsg(db->cmd,
-         "SELECT StartTime, Job, Comment FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND "
+         "SELECT StartTime, Job, Comment, JobMissingFiles FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND "
+         "Name='%s' AND "
          "ClientId=%u AND FileSetId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
          successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId);
+}
+
+// True: backups that the newest one builds on are gone, and what only they held would be in no backup until the next Full.
+bool has_gap(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
+    build_last_job_query(jcr, db, jr, "'I','D','F'");
+    if (!QUERY_DB(jcr, db, db->cmd)) return false; // the next question fails as well
+    ResultGuard result(db);
+    uint32_t missing = 0;
+    if (SQL_ROW row = sql_fetch_row(db)) read_row(row + 3, missing);
+    return missing > 0;
 }
 
 // Runs the query in db->cmd. `none` is the reason when no job is found.
@@ -67,6 +78,10 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
     }
     if (jr->JobLevel != L_DIFFERENTIAL && jr->JobLevel != L_INCREMENTAL) {
         Mmsg(db->errmsg, "Unknown level=%d\n", jr->JobLevel);
+        return false;
+    }
+    if (has_gap(jcr, db, jr)) {
+        Mmsg(db->errmsg, "Backups that the last one builds on have been removed.\n");
         return false;
     }
     build_last_job_query(jcr, db, jr, "'F'");

@@ -35,9 +35,10 @@ bool db_update_job_start_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     DateText start(jr->StartTime);
     jr->JobTDate = static_cast<uint64>(jr->StartTime);
     Mmsg(db->cmd,
-         "UPDATE Job SET JobStatus='%c',Level='%c',StartTime='%s',ClientId=%u,JobTDate=%llu,PoolId=%u,FileSetId=%u "
+         "UPDATE Job SET JobStatus='%c',Level='%c',StartTime='%s',ClientId=%u,JobTDate=%llu,PoolId=%u,FileSetId=%u%s "
          "WHERE JobId=%u",
          jcr->getJobStatus(), jr->JobLevel, start.c_str(), jr->ClientId, jr->JobTDate, jr->PoolId, jr->FileSetId,
+         jr->JobLevel == L_FULL ? ",JobMissingFiles=0" : "", // what went while it waited doesn't matter to a Full
          jr->JobId);
     bool ok = UPDATE_DB(jcr, db, db->cmd);
     db->changes = 0;
@@ -117,7 +118,9 @@ bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_D
          DateText(jr->RealEndTime).c_str(), jr->PriorJobId, jr->ClientId, jr->PoolId, jr->FileSetId, jr->UserId,
          jr->JobFiles, jr->JobBytes, jr->ReadBytes, jr->JobErrors, jr->VolSessionId, jr->VolSessionTime, jr->HasBase,
          jr->PurgedFiles, jr->BackupLocation, EscapedText(jcr, db, client_job.c_str()).c_str(), jr->JobId);
-    std::vector<std::string> statements = {db->cmd};
+    std::vector<std::string> statements = {
+        db->cmd, "UPDATE Job JOIN Job AS Earlier ON (Earlier.JobId=" + std::to_string(earlier->JobId) +
+                     ") SET Job.JobMissingFiles=Earlier.JobMissingFiles WHERE Job.JobId=" + std::to_string(jr->JobId)};
     statements.insert(statements.end(), more.begin(), more.end());
     return db_change(db, statements, 1) && copy_job_information(jcr, db, jr, EscapedText(jcr, db, jr->Job).c_str());
 }
@@ -127,7 +130,7 @@ bool db_get_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     constexpr char select[] =
         "SELECT VolSessionId,VolSessionTime,PoolId,StartTime,EndTime,JobFiles,JobBytes,JobTDate,Job,JobStatus,Type,"
         "AgentType,Level,ClientId,Name,PriorJobId,JobId,FileSetId,SchedTime,RealEndTime,ReadBytes,HasBase,PurgedFiles,"
-        "UserId,BackupLocation FROM Job WHERE";
+        "UserId,BackupLocation,JobMissingFiles FROM Job WHERE";
     if (jr->JobId != 0) {
         Mmsg(db->cmd, "%s JobId=%u", select, jr->JobId);
     } else {
@@ -146,7 +149,7 @@ bool db_get_job_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
              Letter{jr->JobStatus, JS_FATAL_ERROR}, Letter{jr->JobType, JT_BACKUP}, Letter{jr->AgentType, 'F'},
              Letter{jr->JobLevel, ' '}, jr->ClientId, jr->Name, jr->PriorJobId, jr->JobId, jr->FileSetId,
              Date{jr->cSchedTime, jr->SchedTime}, Date{jr->cRealEndTime, jr->RealEndTime}, jr->ReadBytes, jr->HasBase,
-             jr->PurgedFiles, jr->UserId, jr->BackupLocation);
+             jr->PurgedFiles, jr->UserId, jr->BackupLocation, jr->JobMissingFiles);
     return true;
 }
 

@@ -22,6 +22,11 @@ bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_D
 // Adds a stretch of a volume to the job and moves the volume's end.
 bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm);
 
+// Statements for db_change that remove the file records of jobs, "3,5,9", or the jobs whole. Whoever removes jobs does it
+// with these: a backup that built on one of them gets JobMissingFiles, and the next one of that Job will be a Full.
+std::vector<std::string> removal_of_files(const std::string& jobs);
+std::vector<std::string> removal_of_jobs(B_DB* db, const std::string& jobs);
+
 // Copies finished jobs that are older than `age` seconds into the history; the number of rows copied.
 int db_update_stats(JCR* jcr, B_DB* db, utime_t age);
 

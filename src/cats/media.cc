@@ -6,6 +6,7 @@
 
 #include "applog/clog.h"
 #include "cats/helpers.h"
+#include "cats/jobs.h"
 #include "cats/rows.h"
 #include "cats/sqltexts.h"
 #include "lib/messages/report.h"
@@ -201,10 +202,7 @@ bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
         if (!db_sql_query(db, query.c_str(), db_list_handler, &jobs)) return false;
         if (jobs.count == 0) return true;
         DMSG(400, "Delete JobId=%s\n", jobs.list);
-        std::string which = " WHERE JobId IN (" + std::string(jobs.list) + ")";
-        if (!db_change(db, {"DELETE FROM File" + which, "DELETE FROM Job" + which, "DELETE FROM JobMedia" + which})) {
-            return false;
-        }
+        if (!db_change(db, removal_of_jobs(db, jobs.list))) return false;
     }
 }
 

@@ -181,6 +181,90 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     EXPECT_FALSE(jcr_->is_job_canceled());
 }
 
+// What only a removed backup held would be in no backup until the next Full.
+TEST_F(JobsTest, AGapIsSeenByTheNextJob) {
+    const char* gap = "Backups that the last one builds on have been removed.\n";
+    struct Case {
+        const char* jobs; // the levels of the jobs 1, 2, ...: each begins and ends in a second of its own
+        std::vector<const char*> removed;
+        bool is_gap;
+        const char* what;
+    };
+    for (const Case& test : std::vector<Case>{
+             {"FIFII", {"3"}, true, "the newer of two Fulls"},
+             {"FIFII", {"1,2"}, false, "a whole old chain"},
+             {"FIFII", {"1", "2"}, false, "an old chain in two parts"},
+             {"FIFII", {"1"}, false, "an old Full alone"},
+             {"FIFII", {"3,4,5"}, false, "a whole new chain"},
+             {"FIFII", {"3", "5", "4"}, false, "the same one by one"},
+             {"FIFII", {"5", "4"}, false, "the end of a chain"},
+             {"FIFII", {"2,4"}, true, "an Incremental in the middle"},
+             {"FIDII", {"2"}, false, "what a Differential holds too"},
+             {"FIDII", {"3"}, true, "a Differential"},
+             {"FFIDI", {"2"}, true, "the Full below a Differential"},
+             {"FFIDD", {"4"}, false, "the older of two Differentials"},
+             {"FIIfI", {"4"}, false, "an Incremental that failed"},
+             {"FIIeI", {"4"}, false, "an Incremental without files"},
+         }) {
+        SCOPED_TRACE(std::string(test.jobs) + ", " + test.what);
+        sql("DELETE FROM Job");
+        int id = 0;
+        for (const char* job = test.jobs; *job; job++, id++) {
+            const char* more = *job == 'f' ? "JobFiles=5, JobStatus='f'" : *job == 'e' ? "JobFiles=0" : "JobFiles=5";
+            add(id + 1, isupper(*job) ? *job : 'I', id + 1, id + 1, more);
+        }
+        for (const char* jobs : test.removed)
+            ASSERT_TRUE(db_change(db_, removal_of_jobs(db_, jobs))) << db_strerror(db_);
+        for (char level : {'I', 'D'}) EXPECT_EQ(start_of(level) == gap, test.is_gap) << start_of(level);
+        if (!test.is_gap) continue;
+        add(50, 'F', 50, 50);
+        EXPECT_EQ(start_of('I'), "10:00:50 job50") << "a new Full ends it";
+    }
+}
+
+// Copies and virtual fulls have the times of another job.
+TEST_F(JobsTest, WhatAnotherJobHoldsTooIsNoGap) {
+    auto remove = [&](const char* jobs) {
+        EXPECT_TRUE(db_change(db_, removal_of_jobs(db_, jobs))) << db_strerror(db_);
+        return sql("SELECT GROUP_CONCAT(JobId ORDER BY JobId) FROM Job WHERE JobMissingFiles>0");
+    };
+    auto fill = [&] {
+        sql("DELETE FROM Job");
+        for (int id : {1, 2, 3, 4, 5}) add(id, id <= 2 ? 'F' : 'I', id, id, "JobFiles=5");
+    };
+    const std::string copy = "JobFiles=5, Comment='Stands for \"job\"'";
+    fill();
+    add(6, 'F', 2, 2, (copy + ", Type='C', PriorJobId=2").c_str());
+    add(7, 'F', 2, 2, (copy + ", Type='C', PriorJobId=2").c_str());
+    EXPECT_EQ(remove("2"), "NULL\n");
+    EXPECT_EQ(remove("6"), "NULL\n") << "the next copy";
+    EXPECT_EQ(remove("7"), "3,4,5\n") << "the last one";
+
+    fill();
+    add(6, 'F', 4, 4, copy.c_str()); // made of 2, 3 and 4
+    EXPECT_EQ(remove("6"), "NULL\n");
+    add(6, 'F', 4, 4, copy.c_str());
+    EXPECT_EQ(remove("2"), "3,4\n") << "job 5 builds on the virtual Full";
+    EXPECT_EQ(remove("6"), "3,4,5\n");
+
+    fill();
+    add(6, 'I', 4, 4, (copy + ", Type='C', PriorJobId=4").c_str());
+    EXPECT_EQ(remove("2"), "3,4,5\n");
+    EXPECT_EQ(remove("4,5"), "3,6\n") << "the copy has the same gap";
+
+    // A job that waits has chosen what it builds on.
+    fill();
+    add(6, 'I', 6, 6, "JobStatus='C', FileSetId=0");
+    EXPECT_EQ(remove("1"), "NULL\n");
+    add(7, 'F', 7, 7, "JobStatus='R'");
+    EXPECT_EQ(remove("5"), "6\n") << "a Full that runs builds on nothing";
+
+    fill();
+    add(6, 'B', 1, 1, "Name='base', JobFiles=5");
+    sql("UPDATE Job SET HasBase=1 WHERE JobId=2; INSERT INTO BaseFiles (BaseJobId, JobId, FileId) VALUES (6,2,1)");
+    EXPECT_EQ(remove("6"), "2,3,4,5\n");
+}
+
 TEST_F(JobsTest, ChainOfAnAccurateState) {
     EXPECT_EQ(chain('I'), "");
     add(1, 'F', 1, 2);

@@ -91,6 +91,10 @@ void backup_cleanup(DirJcr* jcr, int TermCode) {
     MEDIA_DBR volume;
     read_records(jcr, &volume);
     jcr->setJobStatus(TermCode);
+    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobMissingFiles > 0) {
+        Jmsg(jcr, M_WARNING, 0,
+             "Backups that this one builds on have been removed since it was set up: the next one will be a Full.\n");
+    }
     if (jcr->is_JobStatus(JS_TERMINATED) && (jcr->JobErrors != 0 || jcr->SDErrors != 0 || jcr->JobWarnings != 0)) {
         TermCode = JS_WARNINGS;
     }

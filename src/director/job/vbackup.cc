@@ -124,11 +124,11 @@ void hold_jobs(DirJcr* jcr, const char* jobs) {
 
 struct Unusable {
     std::string JobId, Job;
-    bool in_cloud = false;
+    bool in_cloud = false, has_gap = false;
 };
 
 int take_unusable(void* context, int, char** row) {
-    *static_cast<Unusable*>(context) = {row[0], row[1], *row[2] == '1'};
+    *static_cast<Unusable*>(context) = {row[0], row[1], *row[2] == '1', *row[3] == '1'};
     return 0;
 }
 
@@ -136,12 +136,13 @@ int take_unusable(void* context, int, char** row) {
 bool are_complete(DirJcr* jcr, const Sources& sources) {
     Unusable job;
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(
-        query,
-        "SELECT JobId,Job,BackupLocation IN (%d,%d) FROM Job WHERE JobId IN (%s) AND JobFiles>0 AND (PurgedFiles<>0 OR "
-        "BackupLocation IN (%d,%d) OR (NOT EXISTS (SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS "
-        "(SELECT 1 FROM RestoreObject WHERE RestoreObject.JobId=Job.JobId))) ORDER BY JobId DESC",
-        LOCATION_OSS, LOCATION_S3, sources.all_jobs.list, LOCATION_OSS, LOCATION_S3);
+    const int is_full = sources.level == L_FULL;
+    Mmsg(query,
+         "SELECT JobId,Job,BackupLocation IN (%d,%d),JobMissingFiles>0 AND %d FROM Job WHERE JobId IN (%s) AND "
+         "((JobMissingFiles>0 AND %d) OR (JobFiles>0 AND (PurgedFiles<>0 OR BackupLocation IN (%d,%d) OR (NOT EXISTS "
+         "(SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS (SELECT 1 FROM RestoreObject WHERE "
+         "RestoreObject.JobId=Job.JobId))))) ORDER BY JobId DESC",
+         LOCATION_OSS, LOCATION_S3, is_full, sources.all_jobs.list, is_full, LOCATION_OSS, LOCATION_S3);
     uint32_t found = 0;
     const std::string count = std::string("SELECT COUNT(*) FROM Job WHERE JobId IN (") + sources.jobs.list + ")";
     if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job) ||
@@ -153,7 +154,11 @@ bool are_complete(DirJcr* jcr, const Sources& sources) {
         return false;
     }
     if (job.JobId.empty()) return true;
-    if (job.in_cloud) {
+    if (job.has_gap) {
+        Jmsg(jcr, M_FATAL, 0,
+             "Backups that JobId %s, Job=%s builds on have been removed: a virtual Full would lack their files.\n",
+             job.JobId.c_str(), job.Job.c_str());
+    } else if (job.in_cloud) {
         Jmsg(jcr, M_FATAL, 0, "JobId %s, Job=%s lies in a cloud, where no virtual Full can read it.\n",
              job.JobId.c_str(), job.Job.c_str());
     } else {

@@ -126,7 +126,7 @@ TEST_F(PurgeCommands, PurgeTakesWhatIsNamed) {
 }
 
 TEST_F(PurgeCommands, AGapThatTheNextIncrementalWouldNotSeeIsTold) {
-    const char* told = "Later backups of Job \"Nightly\" build on what is removed. It needs a Full.\n";
+    const char* told = "Later backups of Job \"Nightly\" build on what is removed. The next one will be a Full.\n";
     sql(job_rows({{5, "BIT", 1, 2}, {6, "BIT", 1, 2}})); // on the Full of job 4, behind that of job 3
     EXPECT_THAT(type("delete jobid=6"), Not(HasSubstr(told))) << "the last one";
     EXPECT_THAT(type("delete jobid=3"), Not(HasSubstr(told))) << "the chain begins later";

@@ -36,29 +36,11 @@ namespace {
 // while. Taken with the catalog handle locked.
 pthread_mutex_t purging = PTHREAD_MUTEX_INITIALIZER;
 
-using Statements = std::vector<std::string>;
+using Removal = std::vector<std::string>(B_DB* db, const std::string& jobs);
 
-Statements removal_of_files(B_DB*, const std::string& jobs) {
-    const std::string which = " WHERE JobId IN (" + jobs + ")";
-    return {"DELETE FROM File" + which, "DELETE FROM BaseFiles" + which, "DELETE FROM PathVisibility" + which,
-            "UPDATE Job SET PurgedFiles=1" + which};
+std::vector<std::string> removal_of_files_only(B_DB*, const std::string& jobs) {
+    return removal_of_files(jobs);
 }
-
-Statements removal_of_jobs(B_DB* db, const std::string& jobs) {
-    const std::string which = " WHERE JobId IN (" + jobs + ")";
-    Statements all = removal_of_files(db, jobs);
-    for (const char* table : {"JobMedia", "Log", "RestoreObject"}) all.push_back("DELETE FROM " + (table + which));
-    // The oldest copy of each backup takes its place: not one that goes as well, so these go first.
-    POOL_MEM oldest_copies(PM_MESSAGE);
-    Mmsg(oldest_copies, runtime_format(uap_upgrade_copies_oldest_job[db_get_type_index(db)]), JT_JOB_COPY, jobs.c_str(),
-         jobs.c_str());
-    all.insert(all.end(), {"DELETE FROM Job" + which + " AND Type='C'", "DROP TEMPORARY TABLE IF EXISTS cpy_tmp",
-                           oldest_copies.c_str(), "UPDATE Job JOIN cpy_tmp USING (JobId) SET Type='B'",
-                           "DROP TEMPORARY TABLE cpy_tmp", "DELETE FROM Job" + which});
-    return all;
-}
-
-using Removal = Statements(B_DB* db, const std::string& jobs);
 
 // Removes those that nobody has begun to work with since the list was made.
 bool purge_batch(UAContext* ua, del_ctx& batch, Removal* removal) {
@@ -110,13 +92,13 @@ void await_purge() {
 }
 
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
-    return purge_list(ua, jobs, removal_of_files);
+    return purge_list(ua, jobs, removal_of_files_only);
 }
 bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs) {
     return purge_list(ua, jobs, removal_of_jobs);
 }
 bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
-    return purge_text(ua, jobs, removal_of_files);
+    return purge_text(ua, jobs, removal_of_files_only);
 }
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
     return purge_text(ua, jobs, removal_of_jobs);

@@ -57,7 +57,7 @@ void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
         return;
     }
     for (const char* name : items_of<char>(names)) {
-        ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. It needs a Full.\n"), name);
+        ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"), name);
     }
 }
 

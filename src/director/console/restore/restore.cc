@@ -84,6 +84,7 @@ private:
     Next read_selection();
     Next ask_menu();
     Next choose(int item);
+    void tell_gap();
     Next select_files();
     bool order_jobs();
     bool write_bootstrap();
@@ -403,6 +404,18 @@ Next Restore::select_state_of_job() {
 
 // --- Files and start ------------------------------------------------------------------------------------------------
 
+// What is left comes back all the same.
+void Restore::tell_gap() {
+    if (!strchr(rx_.JobIds, ',')) return;
+    uint32_t JobId = 0;
+    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) AND JobMissingFiles>0 ORDER BY JobTDate,JobId LIMIT 1",
+         rx_.JobIds);
+    if (!db_sql_query(ua_->db, rx_.query, db_int_handler, &JobId)) ua_->warning_msg("%s", db_strerror(ua_->db));
+    if (JobId == 0) return;
+    ua_->warning_msg("Backups that JobId %u builds on have been removed: what only they held can't be restored.\n",
+                     JobId);
+}
+
 Next Restore::select_files() {
     if (!check_jobids(ua_, &rx_)) return Next::stop;
     if (strchr(rx_.JobIds, ',')) {
@@ -411,6 +424,7 @@ Next Restore::select_files() {
         ua_->info_msg("You have selected the following JobId: %s\n", rx_.JobIds);
     }
     get_and_display_basejobs(ua_, &rx_);
+    tell_gap();
     // An operator who has gone hasn't marked all that he wanted, and "yes" would start the job all the same.
     auto select = [this](TREE_CTX* tree) {
         return find_arg(ua_, "done") > 0 || (user_select_files_from_tree(tree) && !has_left(ua_));
