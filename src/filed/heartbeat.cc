@@ -43,8 +43,8 @@ static bool take_messages(BSOCK* sd) {
 }
 
 static void keep_alive(FD_JCR* jcr, BSOCK* dir, BSOCK* sd) {
-    const int64 interval = me->heartbeat_interval * 1000;
-    int64 next = steady_milliseconds() + interval;
+    const int64 interval = me->heartbeat_interval * 1000; // 0: no heartbeats
+    int64 next = interval > 0 ? steady_milliseconds() + interval : INT64_MAX;
     for (;;) {
         pollfd waits[] = {{jcr->hb_stop, POLLIN, 0}, {sd ? sd->m_fd : -1, POLLIN, 0}};
         int64 left = std::clamp<int64>(next - steady_milliseconds(), 0, 3600000);
@@ -76,7 +76,8 @@ static BSOCK* quiet_duplicate(BSOCK* socket) {
 }
 
 static void start_thread(FD_JCR* jcr, BSOCK* sd) {
-    if (no_signals || me->heartbeat_interval <= 0 || jcr->hb_dir_bsock) return;
+    // A backup that waits for data, perhaps for ever, learns only from this thread that the storage daemon has gone.
+    if (no_signals || (me->heartbeat_interval <= 0 && !sd) || jcr->hb_dir_bsock) return;
     jcr->lock();
     jcr->hb_dir_bsock = quiet_duplicate(jcr->dir_bsock);
     jcr->hb_bsock = sd ? quiet_duplicate(sd) : nullptr;

@@ -143,6 +143,12 @@ wait_for_piece
 console "cancel jobid=$parent yes" >/dev/null
 expect_failure "a cancel"
 
+start_both
+wait_for_piece
+kill_daemon storage # which nobody writes to
+expect_failure "a lost storage daemon"
+start_daemon storage
+
 rm "$home/faults"
 
 # For rman the lost pieces are a backup to build on.
