@@ -8,10 +8,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/tool.h"
+#include "plugins/oracle/after_backup.h"
+#include "plugins/oracle/context.h"
 #include "plugins/oracle/instances.h"
 #include "plugins/oracle/namepipe.h"
 #include "plugins/oracle/piece_map.h"
@@ -129,6 +132,31 @@ TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
         EXPECT_EQ(!end_part(7, 8, true), failing != 0) << failing;
         EXPECT_FALSE(end_part(7, 8, true));
     }
+}
+
+TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
+    static std::set<uint32_t> running;
+    bFuncs functions = {};
+    functions.CheckParentJobEnd = [](uint32_t jobid) { return running.count(jobid) == 0; };
+    daemon_functions = &functions;
+    fs::create_directories(base / "data" / "ora_scripts");
+    const fs::path mark = base / "data" / "ora_scripts" / "ORCL.unsaved";
+    auto begin = [](uint32_t jobid) {
+        sbtlink_fd_context_t job(nullptr);
+        job.jobid = jobid;
+        job.path_bits = {"0", "ORCL", "p", "0-0-1"};
+        running.insert(jobid);
+        return begin_backup(&job);
+    };
+    WhenWhole first = begin(1), second = begin(2);
+    running.erase(2);
+    second(nullptr);
+    EXPECT_TRUE(fs::exists(mark)) << "the first may be lost yet";
+    running.erase(1); // and is
+    WhenWhole third = begin(3);
+    EXPECT_TRUE(fs::exists(mark));
+    third(nullptr);
+    EXPECT_FALSE(fs::exists(mark));
 }
 
 // --- The script ---------------------------------------------------------------------------------------------------------
