@@ -146,7 +146,7 @@ void store_alist_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
             }
             RES* resource = GetResWithName(item->code, lexer->str);
             if (!resource) {
-                LEX_ERROR(lexer, "Could not find config Resource \"%s\" referenced on line %d : %s\n", item->name,
+                LEX_ERROR(lexer, "Could not find config Resource \"%s\" referenced on line %d : %s\n", lexer->str,
                           lexer->line_no, lex_shown_line(lexer));
                 return;
             }

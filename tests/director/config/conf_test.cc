@@ -233,6 +233,7 @@ TEST_F(Config, FaultsAreNamedAndLeaveNothingBehind) {
          "Messages = Standard }",
          "No storage specified in Job \"J\" nor in Pool."},
         {"Job { Name = J; Client = nobody }", "Could not find config Resource nobody"},
+        {"Job { Name = J; Storage = nowhere }", "Could not find config Resource \"nowhere\""},
         {"Job { Name = J; Run Before Job = x; Type = party }", "Expected a Job Type keyword, got: party"},
         {"Job { Name = J; Level = 7th }", "Expected a Job Level keyword"},
         {"Job { Name = J; AgentType = x }", "Expected a Job AgentType keyword"},

@@ -12,9 +12,10 @@ using testing::Not;
 namespace {
 
 constexpr char jobs[] = R"(
-Schedule { Name = Hourly; Run = Full hourly at 0:05 }
+Schedule { Name = Hourly; Run = Full Pool=Secret hourly at 0:05 }
 Schedule { Name = Monthly; Run = Level=Full Pool=Tapes lastday at 23:05 }
-Job { Name = Often; JobDefs = Common; AgentType = file_system; Level = Full; Schedule = Hourly }
+Job { Name = Often; JobDefs = Common; AgentType = file_system; Level = Full; Schedule = Hourly
+  Full Backup Pool = Tapes }
 Job { Name = Rare; JobDefs = Common; AgentType = file_system; Schedule = Monthly; Enabled = no }
 Client { Name = beta; Address = 127.0.0.1; Password = betapw; Catalog = Main }
 Pool { Name = Secret; Pool Type = Backup }

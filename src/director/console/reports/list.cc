@@ -225,7 +225,7 @@ JOB* choose_job(UAContext* ua) {
 bool list_volume_of_run(UAContext* ua, JOB* job, RUN* run, bool* found) {
     JcrRef record(new_dir_jcr());
     DirJcr* jcr = dir(record.get());
-    if (!complete_jcr_for_job(jcr, job, run->pool)) return false;
+    if (!complete_jcr_for_job(jcr, job, pool_of_run(job, run))) return false;
     if (jcr->jr.PoolId == 0) {
         ua->error_msg(N_("Could not find Pool for Job %s\n"), job->hdr.name);
         return true;

@@ -40,6 +40,18 @@ int32_t level_of_run(const JOB* job, const RUN* run) {
     return run->level != 0 ? run->level : job->level != 0 ? job->level : default_level(job->type);
 }
 
+POOL* pool_of_run(const JOB* job, const RUN* run) {
+    POOL* for_level = nullptr;
+    if (job->type == JT_BACKUP) {
+        switch (level_of_run(job, run)) {
+        case L_FULL: for_level = run->full_pool ? run->full_pool : job->fullbackuppool; break;
+        case L_INCREMENTAL: for_level = run->inc_pool ? run->inc_pool : job->incrementalbackuppool; break;
+        case L_DIFFERENTIAL: for_level = run->diff_pool ? run->diff_pool : job->differentialbackuppool; break;
+        }
+    }
+    return for_level ? for_level : run->pool ? run->pool : job->pool;
+}
+
 namespace {
 
 bool open_catalog(DirJcr* jcr) {

@@ -12,6 +12,9 @@ RUN* find_next_run(RUN* run, JOB* job, utime_t& runtime, int ndays);
 
 int32_t level_of_run(const JOB* job, const RUN* run);
 
+// Where the run's backup goes: a pool for its level comes before the pool of the Run line and that of the Job.
+POOL* pool_of_run(const JOB* job, const RUN* run);
+
 // Prepares the record as if the Job ran now, with its catalog open and its pool's row there. `pool` may be null. False:
 // the record has a message.
 bool complete_jcr_for_job(DirJcr* jcr, JOB* job, POOL* pool);

@@ -73,7 +73,7 @@ std::vector<sched_entry> plan_runs(UAContext* ua, int days) {
             USTORE store;
             get_job_storage(&store, job, run);
             int32_t priority = run->Priority != 0 ? run->Priority : job->priority;
-            entries.push_back({job, level_of_run(job, run), priority, runtime, run->pool, store.store});
+            entries.push_back({job, level_of_run(job, run), priority, runtime, pool_of_run(job, run), store.store});
         }
     }
     std::stable_sort(entries.begin(), entries.end(), [](const sched_entry& a, const sched_entry& b) {
@@ -87,7 +87,7 @@ class NextVolumes {
 public:
     std::string of(const sched_entry& entry) {
         if (entry.job->type != JT_BACKUP) return "";
-        auto [place, is_new] = known_.try_emplace({entry.pool ? entry.pool : entry.job->pool, entry.store});
+        auto [place, is_new] = known_.try_emplace({entry.pool, entry.store});
         if (is_new) place->second = look_up(entry);
         return place->second;
     }

@@ -63,11 +63,12 @@ void* msg_thread(void* argument) {
 
     int32_t result = 0;
     bool ended = serve_storage_daemon(jcr, sd, &result);
+    const bool was_given_up = jcr->sd_cancel_sent; // the client has failed, and our side has ended the connection
     // The daemons know nothing of a failure on our side. The storage daemon may wait for an answer, or for us to read what
     // it sends, and the client for the storage daemon.
     if (!ended && !jcr->is_JobStatus(JS_CANCELED)) cancel_storage_daemon_job(jcr);
     if (!ended) sd->close();
-    if (result == -2 && !jcr->is_JobStatus(JS_CANCELED)) {
+    if (result == -2 && !was_given_up && !jcr->is_JobStatus(JS_CANCELED)) {
         Qmsg(jcr, M_ERROR, 0, N_("Director's connection to SD for this Job was lost.\n"));
     }
     if (jcr->is_JobStatus(JS_CANCELED)) {
