@@ -90,7 +90,7 @@ be_ready_for() { # KIND
 clean_up() {
     local pid
     [[ ! ${KEEP:-} ]] || mariadb-dump --no-defaults --socket="$dir/database/socket" --user=root dozuze >"$work/catalog.sql" || true
-    for pid in ${working[@]+"${working[@]}"} $(cat "$work"/*.server "$work"/{shop,empty}/pid "$host"/run/libvirt/qemu/*.pid \
+    for pid in ${working[@]+"${working[@]}"} $(grep -h . "$work"/*.server "$work"/{shop,empty}/pid "$host"/run/libvirt/qemu/*.pid \
         "$host/libvirtd.pid" 2>/dev/null); do
         kill -KILL "$pid" 2>/dev/null || true
     done
