@@ -420,14 +420,21 @@ bool is_waiting(int32_t letter) {
     }
 }
 
+// What a job's time limits are measured by: setting the time of day must not make hours of seconds.
+utime_t steady_seconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
 void update_wait_time(JCR* jcr, int32_t old_letter, int32_t new_letter) {
     bool was_waiting = is_waiting(old_letter);
     bool waits = is_waiting(new_letter);
     if (was_waiting && !waits) {
-        jcr->wait_time_sum += time(nullptr) - jcr->wait_time;
+        jcr->wait_time_sum += steady_seconds() - jcr->wait_time;
         jcr->wait_time = 0;
     } else if (!was_waiting && waits) {
-        jcr->wait_time = time(nullptr);
+        jcr->wait_time = steady_seconds();
     }
 }
 
@@ -460,7 +467,7 @@ void JCR::setJobStatus(int32_t letter) {
 }
 
 void JCR::setJobStarted() {
-    job_started_time = time(nullptr);
+    if (!job_started) job_started_time = steady_seconds();
     job_started = true;
 }
 
@@ -629,7 +636,8 @@ void dbg_print_jcr(FILE* stream) {
         bstrftime(sched, sizeof(sched), jcr->sched_time);
         bstrftime(start, sizeof(start), jcr->start_time);
         bstrftime(end, sizeof(end), jcr->end_time);
-        bstrftime(wait, sizeof(wait), jcr->wait_time);
+        bstrftime(wait, sizeof(wait),
+                  jcr->wait_time != 0 ? time(nullptr) - (steady_seconds() - jcr->wait_time) : utime_t{0});
         fprintf(stream, "\tsched_time=%s start_time=%s\n\tend_time=%s wait_time=%s\n", sched, start, end, wait);
         fprintf(stream, "\tdb=%p db_batch=%p batch_started=%i\n", static_cast<void*>(jcr->db),
                 static_cast<void*>(jcr->db_batch), jcr->batch_started);

@@ -21,6 +21,16 @@
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
 
+// By how much somebody has set the time of day forward.
+static std::atomic<time_t> clock_was_set{0};
+extern "C" time_t time(time_t* result) noexcept {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const time_t shown = now.tv_sec + clock_was_set;
+    if (result) *result = shown;
+    return shown;
+}
+
 static JCR* new_job(uint32_t JobId, const char* name = "job") {
     JCR* jcr = new_jcr<JCR>(nullptr);
     jcr->JobId = JobId;
@@ -77,8 +87,11 @@ TEST(jcr, sums_the_time_that_it_waits) {
     EXPECT_NE(jcr->wait_time, 0);
     jcr->wait_time -= 100;
     jcr->setJobStatus(JS_WAIT_FD);
+    clock_was_set = 100000;
     jcr->setJobStatus(JS_RUNNING);
-    EXPECT_NEAR(jcr->wait_time_sum, 100, 1);
+    clock_was_set = 0;
+    EXPECT_LT(jcr->wait_time_sum, 10000);
+    EXPECT_GE(jcr->wait_time_sum, 100);
     EXPECT_EQ(jcr->wait_time, 0);
     free_jcr(jcr);
 }

@@ -86,7 +86,7 @@ void take_storage_status(DirJcr* jcr, BSOCK* socket) {
         return;
     }
     bool waits = status == JS_WAIT_MOUNT || status == JS_WAIT_MEDIA || status == JS_WAIT_MAX_JOBS;
-    if (waits && !already_waits(jcr)) jcr->wait_time = time(nullptr);
+    if (waits && !already_waits(jcr)) jcr->wait_time = steady_time(0, 0).tv_sec;
     jcr->SDJobStatus = status;
     wake_job_watches();
 }

@@ -110,7 +110,7 @@ bool waits_too_long(const DirJcr* jcr) {
         return false;
     }
     utime_t began = jcr->wait_time;
-    utime_t waited = (began != 0 ? watchdog_time - began : 0) + jcr->wait_time_sum;
+    utime_t waited = (began != 0 ? watchdog_steady_time - began : 0) + jcr->wait_time_sum;
     return waited >= limit;
 }
 
@@ -125,7 +125,7 @@ bool runs_too_long(const DirJcr* jcr) {
     case L_DIFFERENTIAL: level_limit = job->differentialmaxruntime; break;
     case L_INCREMENTAL: level_limit = job->incrementalmaxruntime; break;
     }
-    utime_t run = watchdog_time - jcr->start_time;
+    utime_t run = watchdog_steady_time - jcr->job_started_time;
     return (level_limit != 0 && run >= level_limit) || (job->maxruntime > 0 && run >= job->maxruntime);
 }
 
