@@ -188,22 +188,32 @@ void store_defs(LEX* lexer, RES_ITEM* item, int, int pass) {
 
 // --- Numbers --------------------------------------------------------------------------------------------------------
 
+// What follows a value up to the end of its statement is skipped. Behind a comma that would be a part of the number:
+// a retention of "1,5 years" must not become one of a second. True after an error.
+static bool is_cut_by_comma(LEX* lexer) {
+    if (lexer->ch != ',') {
+        return false;
+    }
+    LEX_ERROR(lexer, "expected a number without a comma");
+    return true;
+}
+
 void store_int32(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_INT32) != T_ERROR) {
+    if (lex_get_token(lexer, T_EXPECT_INT32) != T_ERROR && !is_cut_by_comma(lexer)) {
         field<int32_t>(item) = lexer->int32_val;
         end_item(lexer, index);
     }
 }
 
 void store_pint32(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_PINT32) != T_ERROR) {
+    if (lex_get_token(lexer, T_EXPECT_PINT32) != T_ERROR && !is_cut_by_comma(lexer)) {
         field<uint32_t>(item) = lexer->pint32_val;
         end_item(lexer, index);
     }
 }
 
 void store_int64(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_INT64) != T_ERROR) {
+    if (lex_get_token(lexer, T_EXPECT_INT64) != T_ERROR && !is_cut_by_comma(lexer)) {
         field<int64>(item) = lexer->int64_val;
         end_item(lexer, index);
     }
@@ -240,7 +250,7 @@ static bool read_with_unit(LEX* lexer, const char* kind, const char* kind_of_num
                            int index) {
     std::string words;
     bool at_end;
-    if (!read_words(lexer, kind, &words, &at_end)) {
+    if (!read_words(lexer, kind, &words, &at_end) || is_cut_by_comma(lexer)) {
         return false;
     }
     std::string used_up = words;

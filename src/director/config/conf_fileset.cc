@@ -368,7 +368,7 @@ static void store_line(LEX* lexer, const Block& to, alist INCEXE::*list) {
         add_text(to.incexe->*list, lexer->str);
         DMSG(900, "Add to list %s\n", lexer->str);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_fname(LEX* lexer, const Block& to) {

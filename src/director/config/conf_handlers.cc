@@ -197,7 +197,7 @@ void store_short_runscript(LEX* lexer, RES_ITEM* item, int, int pass) {
         }
         add_script(*static_cast<alist**>(item->value), script);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 // The conditions of the block that is being read, and in `commands` a script for each of its commands.
@@ -213,7 +213,7 @@ static void store_runscript_cmd(LEX* lexer, RES_ITEM* item, int, int pass) {
         script->set_command(lexer->str, item->code);
         res_runscript.commands->append(script);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_runscript_target(LEX* lexer, RES_ITEM*, int, int pass) {

@@ -665,6 +665,17 @@ void scan_to_eol(LEX* lexer) {
     }
 }
 
+void lex_end_whole_value(LEX* lexer) {
+    int token = lex_get_token(lexer, T_EXPECT_ANY);
+    if (token == T_EOB) {
+        lex_unget_char(lexer);
+    } else if (token != T_EOL && token != T_EOF && token != T_ERROR) {
+        LEX_ERROR(lexer,
+                  "unexpected text behind the value. A value with blanks or commas needs quotes, and a second one "
+                  "a line of its own.\n");
+    }
+}
+
 int scan_to_next_not_eol(LEX* lexer) {
     int token;
     do {

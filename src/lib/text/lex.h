@@ -120,6 +120,10 @@ int lex_get_token(LEX* lexer, int expectation);
 
 // Skips the rest of a statement, up to ';' or the end of the line. A '}' before that is left for the next call.
 void scan_to_eol(LEX* lexer);
+
+// The same behind a value that must not lose its end, such as a file name or a command: more text is an error.
+void lex_end_whole_value(LEX* lexer);
+
 int scan_to_next_not_eol(LEX* lexer); // the first token that isn't T_EOL
 
 int lex_get_char(LEX* lexer);    // next character, L_EOL or L_EOF
