@@ -1,4 +1,5 @@
 #!/usr/bin/env bash
 # Fixed plays of time_play: backups of all levels, some with files that can't be read, and each state comes back.
 cd "$(dirname "$0")" || exit 1
-CALM=1 ./time_play 5 9
+CALM=1 ./time_play 5 9 &&
+    CALM=1 REMOVE=1 ./time_play 2

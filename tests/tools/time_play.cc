@@ -54,12 +54,16 @@ private:
     struct State {
         int JobId;
         SavedTree tree;
+        int level;
+        SavedChain chain;     // after this job
+        bool is_whole = true; // none of the jobs that it builds on was removed
     };
 
     std::map<std::string, std::string> conditions();
     void tell(const std::string& line) { story_ += line + "\n"; }
     void back_up();
     void make_full();
+    void remove_backups();
     void run_disturbed(const std::string& command, SavedJob& job, JobEnd& end);
     JobEnd run_and_cancel(const std::string& command);
     int start_neighbour();
@@ -76,6 +80,7 @@ private:
     std::string story_;
     const uint64_t accurate_jobs_; // in 100
     const bool is_calm_ = getenv("CALM") != nullptr;
+    const bool removes_backups_ = getenv("REMOVE") != nullptr;
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -225,8 +230,12 @@ void Play::back_up() {
     const bool has_warnings = end.status == 'W' && (disturbed || !job.unreadable.empty());
     if (end.status != 'T' && !has_warnings)
         throw Fault("the backup ended with " + std::string(1, end.status) + "\n" + end.complaints());
+    if (job.level != 'F' && end.report.find("Backup Level: Full") != end.report.npos) { // what it builds on was removed
+        job.level = 'F';
+        tell("upgraded to a Full");
+    }
     chain_.add(job);
-    states_.push_back({end.JobId, chain_.newest()});
+    states_.push_back({end.JobId, chain_.newest(), job.level, chain_});
     if (neighbour != 0) end_neighbour(neighbour, states_.back(), job.level == 'F');
 }
 
@@ -238,7 +247,29 @@ void Play::make_full() {
     if (end.status != 'T' && end.status != 'W')
         throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
     chain_.add_virtual_full();
-    states_.push_back({end.JobId, chain_.newest()});
+    states_.push_back({end.JobId, chain_.newest(), 'F', chain_});
+}
+
+// Any of them but the first. The next backup has to make up for what only they held.
+void Play::remove_backups() {
+    std::string jobs;
+    bool is_whole = true;
+    for (size_t i = 1; i < states_.size();) {
+        State& state = states_[i];
+        if (random_.chance(25)) {
+            jobs += (jobs.empty() ? "" : ",") + std::to_string(state.JobId);
+            states_.erase(states_.begin() + static_cast<std::ptrdiff_t>(i));
+            is_whole = false;
+            continue;
+        }
+        is_whole |= state.level == 'F';
+        state.is_whole &= is_whole;
+        i++;
+    }
+    if (jobs.empty()) return;
+    tell("removed: " + jobs);
+    system_.ask("delete jobid=" + jobs + " yes");
+    chain_ = states_.back().chain;
 }
 
 // --- Restores -------------------------------------------------------------------------------------------------------
@@ -290,11 +321,14 @@ void Play::run() {
         if (random_.chance(40)) {
             const State& state = random_.chance(50) ? states_.back() : random_.one_of(states_);
             const auto& rule = random_.one_of(RULES);
-            restore_in_place(state, rule.letter, rule.name);
+            if (state.is_whole) restore_in_place(state, rule.letter, rule.name);
         }
+        if (removes_backups_ && steps > 1 && random_.chance(50)) remove_backups();
         changes_.change(static_cast<int>(3 + random_.below(15)));
     }
-    for (const State& state : states_) restore_beside(state, false);
+    for (const State& state : states_) {
+        if (state.is_whole) restore_beside(state, false);
+    }
 }
 
 } // namespace
