@@ -33,6 +33,7 @@ mariadb --no-defaults --socket="$work/shop/socket" --user=root <<'SQL'
 CREATE DATABASE again; CREATE TABLE again.done (at TIMESTAMP); CREATE PROCEDURE again.answer() SELECT 42;
 CREATE FUNCTION plain.twice(number INT) RETURNS INT DETERMINISTIC RETURN 2 * number;
 CREATE VIEW again.doubled AS SELECT plain.twice(number) AS number FROM plain.numbers;
+CREATE USER anna@localhost IDENTIFIED BY 'her own'; GRANT SELECT ON plain.* TO anna@localhost;
 CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT INTO again.done VALUES (NOW());
 SQL
 saved=$(sums shop "${names[@]}")
@@ -70,6 +71,8 @@ expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty se
 [[ $(sums empty "${names[@]}") == "$saved" ]] || fail "what was restored to an empty server differs"
 [[ ! -e $work/executed ]] || fail "a restored row was executed"
 [[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
+mariadb --no-defaults --socket="$work/empty/socket" --user=anna --password="her own" -e "SELECT 1 FROM plain.numbers" >/dev/null ||
+    fail "a restored account doesn't count"
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
 [[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
 

@@ -119,6 +119,17 @@ void load_views(mysql_fd_context_t* context, JobMessageType type) {
     }
 }
 
+void use_new_accounts(mysql_fd_context_t* context) {
+    for (const Conf_Item& instance : context->new_accounts) {
+        set_parameters(context->m_SqlWrapper, instance);
+        if (context->is_cancelled() || context->m_SqlWrapper.FlushPrivileges()) continue;
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: The restored accounts of %s count only when the server has started again: %s\n",
+                    instance.strInsName.c_str(), context->m_SqlWrapper.getSqlErrorLog().c_str());
+    }
+    context->new_accounts.clear();
+}
+
 // --- The pipe -----------------------------------------------------------------------------------------------------------
 
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
@@ -239,6 +250,7 @@ bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
                 " can't be disabled: " + context->m_SqlWrapper.getSqlErrorLog();
         return false;
     }
+    if (item_.database == "mysql") context->new_accounts.push_back(context->sConf_Item);
     error = "The state of the restored databases can't be kept.";
     std::optional<LogPosition> position = find_position(head_);
     return !position ||

@@ -27,6 +27,9 @@ private:
 // Makes the views of all databases that this job has loaded. What fails is told in messages of that type.
 void load_views(mysql_fd_context_t* context, JobMessageType type);
 
+// Has the servers go by the accounts that this job has restored. The last thing to do: the plug-in's own login may change.
+void use_new_accounts(mysql_fd_context_t* context);
+
 // One dump while it is made or loaded.
 class DumpPipe {
 public:

@@ -170,6 +170,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventEndRestoreJob:
         trace_event(context, "EndRestoreJob");
         load_views(job, JOB_FATAL); // by now the job would end well in spite of an error
+        use_new_accounts(job);
         job->plugin_active = false;
         return bRC_OK;
     case bEventCancelCommand:

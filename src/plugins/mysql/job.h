@@ -67,6 +67,7 @@ public:
         std::string database, statements;
     };
     std::vector<Views> views;
+    std::vector<Conf_Item> new_accounts; // servers whose accounts have come back, and don't count yet
 
     // --- The outside program of the current item ---
     // The event thread of a cancel ends it under the job's thread.
