@@ -28,6 +28,7 @@ status=$(end_of_job "$jobid")
 [[ $status == [Ef] ]] || fail "JobId $jobid ended with '$status' on a full disk"
 grep -q 'End of Volume "Volume-0001" .* Write of 516096 bytes got [1-9]' "$dir/log/director.log" ||
     fail "the disk wasn't full in the middle of a block"
+grep -q "JobId $jobid: Warning: The disk of device .* is full" "$dir/log/director.log" || fail "no message says that the disk is full"
 
 rm "$dir/volumes/other"
 backup Full

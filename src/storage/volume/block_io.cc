@@ -123,6 +123,11 @@ static void end_volume_after_failed_write(DCR* dcr, ssize_t count, uint32_t leng
         Qmsg(jcr, M_INFO, 0, "End of Volume \"%s\" at %u:%u on device %s. Write of %u bytes got %d.\n",
              dev->getVolCatName(), dev->file.get(), dev->block_num.get(), dev->print_name(), length,
              static_cast<int>(count));
+        if (dev->is_file()) {
+            Qmsg(jcr, M_WARNING, 0,
+                 "The disk of device %s is full. It needs more room, or volumes that may be deleted.\n",
+                 dev->print_name());
+        }
     }
     cut_off_partial_block(dcr);
     if (terminate_writing_volume(dcr)) reread_last_block(dcr);
