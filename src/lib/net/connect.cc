@@ -205,13 +205,19 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
     return ok;
 }
 
-// A host that is gone lets the call wait for two minutes. So that a cancelled job needn't, it goes on in short steps.
-static bool connect_to(JCR* jcr, int fd, const sockaddr* address) {
+// A host that is gone, or behind a firewall that answers nothing, lets the call wait for two minutes. So that a cancelled
+// job needn't, it goes on in short steps; and while the host has other addresses, it isn't worth more than a few seconds.
+static bool connect_to(JCR* jcr, int fd, const sockaddr* address, bool has_others) {
+    constexpr int MOST_STEPS = 5000 / LOOK_MILLISECONDS;
     const timeval look = {0, LOOK_MILLISECONDS * 1000};
     setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &look, sizeof(look));
-    while (::connect(fd, address, address_length(address)) < 0) {
+    for (int step = 0; ::connect(fd, address, address_length(address)) < 0; step++) {
         bool waits = errno == EINPROGRESS || errno == EALREADY;
         if (!waits || (jcr && jcr->is_job_canceled())) return false;
+        if (has_others && step >= MOST_STEPS) {
+            errno = ETIMEDOUT;
+            return false;
+        }
     }
     return true;
 }
@@ -285,7 +291,7 @@ bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*ser
             continue;
         }
         keep_alive(jcr, fd, heart_beat);
-        if (!connect_to(jcr, fd, address->get_sockaddr())) {
+        if (!connect_to(jcr, fd, address->get_sockaddr(), addresses->next(address) != nullptr)) {
             error = errno;
             ::close(fd);
             continue;

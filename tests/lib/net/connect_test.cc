@@ -16,10 +16,15 @@
 #include "lib/net/socket.h"
 #include "support/held_port.h"
 
-// A host that has addresses of both families.
+// A host that has addresses of both families, and one with two addresses.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
     static auto real = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     if (host && strcmp(host, "both.test") == 0) host = hints->ai_family == AF_INET6 ? "::1" : "127.0.0.1";
+    if (host && strcmp(host, "two.test") == 0) {
+        addrinfo any = *hints;
+        any.ai_family = AF_INET;
+        return real(hints->ai_family == AF_INET6 ? "127.0.0.3" : "127.0.0.1", service, &any, found);
+    }
     return real(host, service, hints, found);
 }
 
@@ -61,4 +66,40 @@ TEST(connect, leaves_from_its_source_address_and_waits_for_a_peer_that_restarts)
     }
     free_addresses(source);
     close(server);
+}
+
+// A firewall drops what goes to the first address: the second one mustn't wait until the system gives that up.
+TEST(connect, goes_on_to_the_next_address_when_one_is_silent) {
+    const HeldPort port;
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(static_cast<uint16_t>(port.number));
+    int listeners[2], on = 1;
+    const char* const hosts[] = {"127.0.0.3", "127.0.0.1"};
+    for (int i = 0; i < 2; i++) {
+        listeners[i] = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        setsockopt(listeners[i], SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        inet_aton(hosts[i], &address.sin_addr);
+        ASSERT_EQ(bind(listeners[i], reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+        ASSERT_EQ(listen(listeners[i], i), 0);
+    }
+    // Once its queue is full, the system doesn't answer for a listener any more.
+    inet_aton(hosts[0], &address.sin_addr);
+    int fill[4];
+    for (int& fd : fill) {
+        fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+        connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof(address));
+    }
+
+    BSOCK* client = new_bsock();
+    const time_t start = time(nullptr);
+    int fatal = 0;
+    EXPECT_TRUE(client->open(nullptr, "peer", "two.test", nullptr, port.number, 0, &fatal));
+    EXPECT_LT(time(nullptr) - start, 60);
+    char peer[INET_ADDRSTRLEN];
+    EXPECT_EQ(client->get_peer(peer, sizeof(peer)), 0);
+    EXPECT_STREQ(peer, "127.0.0.1");
+    client->destroy();
+    for (int fd : fill) close(fd);
+    for (int fd : listeners) close(fd);
 }
