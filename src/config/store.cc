@@ -81,7 +81,8 @@ void store_dir(LEX* lexer, RES_ITEM* item, int index, int pass) {
         }
         set_text(item, lexer->str);
     }
-    end_item(lexer, index);
+    lex_end_whole_value(lexer);
+    mark_item_present(index);
 }
 
 void store_password(LEX* lexer, RES_ITEM* item, int index, int pass) {

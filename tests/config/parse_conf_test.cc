@@ -302,6 +302,7 @@ TEST_F(ResourceFile, the_first_mistake_is_named_and_ends_the_parse) {
         {"Client { Name = a; Heartbeat Interval = 1,5 years }", "1:41 expected a number without a comma\n"},
         {"Client { Name = a; Size = 10 GB , 5 }", "1:32 expected a number without a comma\n"},
         {"Client { Name = a; Maximum Concurrent Jobs = 1,000 }", "1:46 expected a number without a comma\n"},
+        {"Client { Name = a; Folder = /my folder }", "1:39 unexpected text behind the value."},
         {"Client { Name = a; Enabled = maybe }", "1:35 Expect YES, NO, TRUE, or FALSE, got: maybe\n"},
         {"Client { Name = a; Label = none }", "1:32 Expected a Tape Label keyword, got: none\n"},
         {"Client { Name = a; Password = x\n Partner = A }",
