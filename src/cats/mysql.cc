@@ -60,11 +60,12 @@ void watch_host(MYSQL* connection) {
 std::atomic<bool> stays_away;
 
 bool connect_again(MYSQL* connection) {
-    for (int seconds = 0; mysql_ping(connection) != 0; seconds++) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(restart_seconds);
+    while (mysql_ping(connection) != 0) {
         unsigned error = mysql_errno(connection);
         bool restarts = error == CR_CONNECTION_ERROR || error == CR_CONN_HOST_ERROR || error == CR_SERVER_LOST ||
                         error == ER_SERVER_SHUTDOWN;
-        if (seconds >= restart_seconds) stays_away = true;
+        if (std::chrono::steady_clock::now() >= end) stays_away = true;
         if (!restarts || stays_away) return false;
         bmicrosleep(1, 0);
     }
@@ -75,8 +76,8 @@ bool connect_again(MYSQL* connection) {
 // run. So look first, and connect again: between statements the server has nothing to say.
 bool refresh(MYSQL* connection) {
     pollfd socket = {mysql_get_socket(connection), POLLIN, 0};
-    if (poll(&socket, 1, 0) == 0) {
-        if (socket.fd >= 0 && stays_away) stays_away = false;
+    if (socket.fd >= 0 && poll(&socket, 1, 0) == 0) { // no socket: the last statement was lost with the server
+        if (stays_away) stays_away = false;
         return true;
     }
     if (!connect_again(connection)) return false;
@@ -607,7 +608,7 @@ bool B_DB_MYSQL::store_message(const char* insert) {
         if (!message_connected) return false;
     }
     if (execute(&message_instance, insert) == 0) return true;
-    if (mysql_get_socket(&message_instance) < 0) { // lost, and so the next message begins above
+    if (stays_away) { // so the next message begins above
         mysql_close(&message_instance);
         message_connected = false;
     }

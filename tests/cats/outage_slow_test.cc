@@ -179,6 +179,19 @@ TEST_F(OutageTest, ARestartIsWaitedFor) {
         later.join();
         EXPECT_EQ(files_of(job), "10\n");
     }
+
+    // Also by the next statement after one that was lost with the server.
+    std::thread cut([&] {
+        while (sql("SELECT COUNT(*) FROM information_schema.processlist WHERE info = 'SELECT SLEEP(1000)'") != "1\n") {
+            usleep(10000);
+        }
+        power.off();
+        sleep(2);
+        power.on({});
+    });
+    EXPECT_FALSE(db_sql_query(db_, "SELECT SLEEP(1000)"));
+    EXPECT_TRUE(db_sql_query(db_, "SELECT 1")) << db_strerror(db_);
+    cut.join();
 }
 
 // Each attempt to reach such a host lasts its full time limit, and the end of a job has dozens of messages.
