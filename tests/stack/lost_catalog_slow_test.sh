@@ -29,7 +29,7 @@ password=$(sed -n 's/^Catalog .*DB Password = "\([^"]*\)".*/\1/p' "$dir/etc/dire
 mariadb --no-defaults --socket="$catalog_socket" --user=root -e "ALTER USER 'dozuze'@'localhost' IDENTIFIED BY '$password'"
 rm "$saved/catalog.sql"
 start_daemon director
-expect_ok "$(start_job "run job=Restore client=$client bootstrap=$work/catalog.bsr where=/ yes")" "the restore of the catalog"
+expect_ok "$(start_job "run job=Restore restoreclient=$client bootstrap=$work/catalog.bsr where=/ yes")" "the restore of the catalog"
 [[ -s $saved/catalog.sql ]] || fail "the catalog's dump isn't back"
 
 kill_daemon director

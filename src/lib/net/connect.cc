@@ -181,6 +181,7 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
     utime_t until_warning = 0;
     while (!(ok = open(jcr, name, host, service, port, heart_beat, &fatal))) {
         bool interrupted = errno == EINTR;
+        if (interrupted) errno = ETIMEDOUT; // a host that doesn't answer, unless the time isn't over
         berrno be;
         if (fatal || (jcr && jcr->is_job_canceled())) break;
         if (interrupted && time(nullptr) < give_up) continue; // the signal was meant for something else

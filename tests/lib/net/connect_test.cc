@@ -11,7 +11,9 @@
 #include <gtest/gtest.h>
 
 #include "lib/core/system.h"
+#include "lib/core/timers.h"
 #include "lib/job/jcr.h"
+#include "lib/messages/report.h"
 #include "lib/net/address.h"
 #include "lib/net/socket.h"
 #include "support/held_port.h"
@@ -102,4 +104,35 @@ TEST(connect, goes_on_to_the_next_address_when_one_is_silent) {
     client->destroy();
     for (int fd : fill) close(fd);
     for (int fd : listeners) close(fd);
+}
+
+// A host that is switched off answers nothing; here it is a listener whose queue is full.
+TEST(connect, tells_that_a_silent_host_has_timed_out) {
+    int server = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof(address);
+    auto* any = reinterpret_cast<sockaddr*>(&address);
+    ASSERT_EQ(bind(server, any, length), 0);
+    ASSERT_EQ(listen(server, 0), 0);
+    ASSERT_EQ(getsockname(server, any, &length), 0);
+    int waiting[4];
+    for (int& fd : waiting) {
+        fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+        connect(fd, any, length);
+    }
+
+    start_watchdog();
+    JCR* jcr = new_jcr<JCR>(nullptr);
+    BSOCK* client = new_bsock();
+    testing::internal::CaptureStderr();
+    EXPECT_FALSE(client->connect(jcr, 1, 2, 0, "peer", "127.0.0.1", nullptr, ntohs(address.sin_port), 1));
+    client->destroy();
+    free_jcr(jcr);
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_NE(told.find("Connection timed out"), std::string::npos) << told;
+    stop_watchdog();
+    for (int fd : waiting) close(fd);
+    close(server);
 }
