@@ -132,6 +132,13 @@ foreach(source ${preload_sources})
         PREFIX "" OUTPUT_NAME ${name} LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/preload)
 endforeach()
 
+# Whoever builds to install doesn't wait for the tests.
+if(CMAKE_BUILD_TYPE STREQUAL "Release")
+    get_property(only_by_name DIRECTORY PROPERTY BUILDSYSTEM_TARGETS)
+    list(FILTER only_by_name INCLUDE REGEX "_test$|^preload_")
+    set_target_properties(${only_by_name} PROPERTIES EXCLUDE_FROM_ALL ON)
+endif()
+
 if(whole_system_threads)
     add_dependencies(threads_tests duvezederevu zazodevodovi dozuzedevice tool_console tool_manage)
 endif()
