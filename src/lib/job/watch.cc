@@ -22,7 +22,7 @@ JobWatch::JobWatch() : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     if (event_ < 0) return; // no descriptor is left: `wait` looks again and again
     std::lock_guard guard(watches_mutex);
     watches.push_back(event_);
-    number = watches.size();
+    number.exchange(watches.size());
 }
 
 JobWatch::~JobWatch() {
@@ -46,8 +46,8 @@ bool JobWatch::wait(int connection, int milliseconds) {
 }
 
 void wake_job_watches() {
-    std::atomic_thread_fence(std::memory_order_seq_cst); // the change comes first: a new watch sees it or is seen
-    if (number == 0) return;
+    // Both sides read and write the number in one step: so a new watch sees the change that came first, or is seen here.
+    if (number.fetch_add(0) == 0) return;
     std::lock_guard guard(watches_mutex);
     for (int event : watches) eventfd_write(event, 1);
 }
