@@ -72,8 +72,8 @@ pid_t stubborn_child() {
 TEST(timers, fire_on_time_whatever_the_watchdog_does_meanwhile) {
     start_watchdog();
     pid_t child = stubborn_child();
-    btimer_t* child_timer = start_child_timer(nullptr, child, 1);
     auto begin = Clock::now();
+    btimer_t* child_timer = start_child_timer(nullptr, child, 1);
 
     // Registered back to back: the thread may be busy, about to sleep or asleep.
     std::vector<std::unique_ptr<Firing>> many;
@@ -92,8 +92,8 @@ TEST(timers, fire_on_time_whatever_the_watchdog_does_meanwhile) {
 
 TEST(timers, interrupt_a_thread_until_they_are_stopped) {
     free_jcr(new_jcr<JCR>(nullptr)); // installs the handler of SIGUSR2
-    btimer_t* timer = start_thread_timer(nullptr, pthread_self(), 1);
     auto begin = Clock::now();
+    btimer_t* timer = start_thread_timer(nullptr, pthread_self(), 1);
     for (int i = 0; i < 2; i++) { // the first signal may come just before the system call
         EXPECT_EQ(usleep(60000000), -1);
         EXPECT_EQ(errno, EINTR);
