@@ -53,6 +53,7 @@ foreach(source ${test_sources})
     string(REPLACE "/" "_" name ${name})
 
     add_executable(${name} ${source})
+    target_compile_options(${name} PRIVATE -O0 -g1) # half the time to build; what is tested keeps its options
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE test_support) # first: it uses what follows
