@@ -48,8 +48,7 @@ printf 'a file again\n' >"$tree/goes"
 save Incremental
 
 rm "$tree/moved/three" "$tree/stays/c"
-second=$(date +%s)
-until (($(date +%s) > second)); do sleep 0.05; done # all that changes from now on is new to the next job
+let_changes_age
 save Incremental
 
 printf 'x' >>"$tree/changes"

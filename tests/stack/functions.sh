@@ -88,6 +88,14 @@ catalog() { # STATEMENT
     mariadb --no-defaults --socket="$catalog_socket" --user=root "$catalog_db" --batch --raw --skip-column-names -e "$1"
 }
 
+# What has changed by now is old to the jobs that begin after this: times of files count in whole seconds, and a client may
+# take its clock to be a second behind the director's.
+let_changes_age() {
+    local second
+    second=$(date +%s)
+    until (($(date +%s) > second + 1)); do sleep 0.05; done
+}
+
 # Starts a restore of everything that these jobs have saved, with options for a plug-in, and prints its JobId. Without a
 # folder everything goes to where it was.
 start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]

@@ -15,6 +15,7 @@ start_system
 random_files "$tree" 20 30000
 ln "$tree/3" "$tree/link"
 backup Full
+let_changes_age # the last backup here counts what it saves again
 echo "changed" >"$tree/5"
 backup Incremental
 entries "$tree" >"$work/state"

@@ -71,8 +71,7 @@ mv "$tree/large" "$tree/later/moved"
 head -c 400000 /dev/urandom >"$tree/new"
 backup Differential
 printf 'the last change' >"$tree/later/changed"
-second=$(date +%s)
-until (($(date +%s) > second + 2)); do sleep 0.05; done # what changes as a job begins is also saved by the next one
+let_changes_age
 backup Incremental
 last=$jobid
 entries "$tree" >"$work/state"
@@ -111,8 +110,7 @@ printf 'unreadable for a night' >"$tree/stays/9"
 touch "$work/unreadable/$(stat -c %i "$tree/stays/9")"
 [[ $(end_of_job "$(start_job "run job=$job level=Incremental yes")") == [TW] ]] || fail "an unreadable file fails the job"
 rm "$work/unreadable"/*
-second=$(date +%s)
-until (($(date +%s) > second + 2)); do sleep 0.05; done
+let_changes_age
 for pool in changes kept; do expect_ok "$(start_job "run job=Moves jobid=$(newest_backup) pool=$pool yes")" "the migration from $pool"; done
 moved=$(newest_backup)
 [[ $(end_of_job "$(start_job "run job=$job level=VirtualFull yes")") == [TW] ]] || fail "no virtual full with a job that had warnings"

@@ -102,4 +102,5 @@ start_machine_restore() { # JOBID LEVEL(F, I or D) [NEW_NAME]: into a new machin
 }
 restore_machine() { expect_ok "$(start_machine_restore "$@")" "the restore of job $1"; }
 
-expect_no_snapshots() { [[ -z $(ls "$vsphere/snapshots") ]] || fail "snapshots are left: $(ls "$vsphere/snapshots")"; }
+no_snapshots() { [[ -z $(ls "$vsphere/snapshots") ]]; }
+expect_no_snapshots() { wait_until 60 "the end of the snapshots" no_snapshots; } # the client tidies up after the job's end
