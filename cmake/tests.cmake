@@ -85,6 +85,11 @@ foreach(source ${test_sources})
     set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} LABELS "${labels}")
 endforeach()
 
+# What a test program starts beside itself: run-tests NAME builds no more than the test and this.
+add_dependencies(storage_daemon_program_test dozuzedevice)
+add_dependencies(storage_daemon_tape_library_test dozuzedevice)
+add_dependencies(cats_system_plans_slow_test duvezederevu zazodevodovi dozuzedevice tool_console)
+
 file(GLOB_RECURSE test_scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.sh)
 foreach(script ${test_scripts})
     file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${script})

@@ -2,6 +2,7 @@
 # The database server dies while jobs run, and comes back, under the whole system: no job is called good whose files
 # aren't all in the catalog, and the next one works without a restart of ours, by both roads of files.
 set -uo pipefail
+cd "$(dirname "$0")/../.." || exit 1
 work=$(mktemp -d "${TMPDIR:-/tmp}/outage.XXXXXX")
 stack=$work/stack
 trap 'tests/stack/down "$stack" >/dev/null 2>&1; rm -rf "$work"' EXIT
@@ -29,7 +30,7 @@ Job { Name = ByBatch; Type = Backup; Agent Type = file_system; Level = Full; Cli
   Storage = storage; Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes }
 CONF
 
-console() { timeout 100 "$BUILD_DIR/tests/tools/console" "$stack" "$@" >>"$work/shown" 2>&1; }
+console() { timeout 100 "${BUILD_DIR:-build/dev}/tests/tools/console" "$stack" "$@" >>"$work/shown" 2>&1; }
 sql() { mariadb --no-defaults --user=root --socket="$stack/database/socket" -N dozuze -e "$1"; }
 console reload
 

@@ -1,6 +1,8 @@
 #!/usr/bin/env bash
 # Each of the three programs refuses a configuration with a mistake, and names the file, the line and the column.
 set -uo pipefail
+top=$(cd "$(dirname "$0")/../.." && pwd)
+build=${BUILD_DIR:-$top/build/dev}
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 mkdir -p "$work/bin" "$work/etc" "$work/log"
@@ -10,7 +12,7 @@ failed=0
 refuse() { # PROGRAM LINE TEXT CONFIGURATION
     local output
     printf "$4" >"$work/a.conf"
-    output=$("$BUILD_DIR/bin/$1" -t -c "$work/a.conf" 2>&1)
+    output=$("$build/bin/$1" -t -c "$work/a.conf" 2>&1)
     local got=$?
     if [[ $got != 1 || $output != *"$3"* || ! $output =~ "line $2, col "[0-9]+" of file $work/a.conf" ]]; then
         printf '%s: status %s, or no "%s" in line %s, for:\n%b\n%s\n' "$1" "$got" "$3" "$2" "$4" "$output"

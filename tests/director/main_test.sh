@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # The director's command line: what is refused before anything starts.
 set -uo pipefail
-program=$BUILD_DIR/bin/duvezederevu
+top=$(cd "$(dirname "$0")/../.." && pwd)
+program=${BUILD_DIR:-$top/build/dev}/bin/duvezederevu
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 mkdir -p "$work/bin" "$work/etc"

@@ -16,7 +16,7 @@ within() { # SECONDS COMMAND ...: waits until the command succeeds
     fail "after $1 s still not: ${*:2}"
     return 1
 }
-console() { timeout 60 "$BUILD_DIR/tests/tools/console" "$dir" "$@"; }
+console() { timeout 60 "${BUILD_DIR:-$top/build/dev}/tests/tools/console" "$dir" "$@"; }
 expect() { # TEXT COMMAND ...: what a console shows
     local shown
     shown=$(console "${@:2}" 2>&1) || fail "console ${*:2}: status $?"

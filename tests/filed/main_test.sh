@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # The file daemon's program: the configuration that it writes for itself, what it refuses, its start and its stop.
 set -uo pipefail
-top=$PWD
-program=$BUILD_DIR/bin/zazodevodovi
+top=$(cd "$(dirname "$0")/../.." && pwd)
+program=${BUILD_DIR:-$top/build/dev}/bin/zazodevodovi
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 mkdir -p "$work/bin" "$work/etc" "$work/working"
