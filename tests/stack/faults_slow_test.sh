@@ -6,6 +6,7 @@ mkdir -p "$dir/etc" "$work/tiny"
 if mount -t tmpfs -o size=8m tmpfs "$work/tiny" 2>/dev/null; then
     clean_up() { "$top/tests/stack/down" "$dir"; umount "$work/tiny"; kill "$cutter"; }
 else
+    clean_up() { kill "$cutter"; }
     echo "No file system of its own can be mounted here: without the full disk." >&2
     tiny=none
 fi
@@ -51,7 +52,7 @@ Storage { Name = tiny; Address = 127.0.0.1; SD Port = $storage_port; Password = 
 Pool { Name = Cut; Pool Type = Backup; Label Format = "Cut-"; Storage = cut }
 Pool { Name = Tiny; Pool Type = Backup; Label Format = "Tiny-"; Storage = tiny }
 Job { Name = Slow; Type = Backup; Agent Type = file_system; Level = Full; Client = client; FileSet = Listed; Storage = storage
-  Pool = Default; Messages = Standard; Maximum Bandwidth = 4 MB/s; Maximum Concurrent Jobs = 9; Allow Duplicate Jobs = yes }
+  Pool = Default; Messages = Standard; Maximum Bandwidth = 400 kb/s; Maximum Concurrent Jobs = 9; Allow Duplicate Jobs = yes }
 CONF
 console reload
 
@@ -105,6 +106,7 @@ kill -KILL "$server"
 while kill -0 "$server" 2>/dev/null; do sleep 0.05; done
 "$top/tests/stack/database" start "$dir/database"
 wait_until 60 "a console with a catalog" eval 'console "list jobs" | grep -q Backup'
+console "setbandwidth limit=0 jobid=$slow" >/dev/null
 status=$(end_of_job "$slow")
 [[ $status != T ]] || { restore "jobid=$slow"; expect_same "$work/saved" "$restored$tree" "a job that outlived its catalog"; }
 next_job_works "the catalog was killed"

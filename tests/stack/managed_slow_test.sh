@@ -56,7 +56,7 @@ sql "INSERT INTO ResClient (UserId, Name, Address, FDPort, Password) VALUES (1, 
      INSERT INTO CopyPolicy (UserId, Name, Enabled, Type, SelectionType, SelectionPattern, Pool, NextPool, StorageUnit, Priority, Schedule)
         VALUES (1, 'copy', 1, 'c', 'Job', 'nightly', 'pool one', 'nowhere', 'unit', 10, '');
      INSERT INTO SysConfig (param_key, param_value) VALUES ('SysBackupEnable', '1'), ('SysBackupPool', 'nowhere')"
-minute=$(date -d '+70 seconds' +%-M)
+minute=$(date -d '+100 seconds' +%-M)
 succeeds "$(policy_request Add nightly "pool one" "$tree" 66 "type=2 level=F time= info=$minute")"
 [[ ! -e $work/planted ]] || fail "an include item ran a program"
 for row in 'client "no port"' 'client "a/b"' 'policy "orphan"' 'policy "negative"' 'storage unit "no device"' 'pool "odd/name"' \

@@ -58,12 +58,14 @@ mv "$tools/away" "$tools/mysqldump"
 
 # The dump waits for a table that somebody has locked.
 sql shop "LOCK TABLES a.t WRITE; SELECT SLEEP(1000)" >/dev/null 2>&1 &
+locker() { sql shop "SELECT CONCAT('KILL ', ID, ';') FROM information_schema.PROCESSLIST WHERE INFO = 'SELECT SLEEP(1000)'" | grep .; }
+wait_until 120 "a locked table" locker
 waits() { sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE STATE LIKE '%lock%' AND USER = 'backup'" | grep -q 1; }
 id=$(start_job "run job=Shop level=Full yes")
 wait_until 120 "a dump that waits" waits
 console "cancel jobid=$id yes" >/dev/null
 expect_failure "$id" "a cancel" A
-sql shop "$(sql shop "SELECT CONCAT('KILL ', ID, ';') FROM information_schema.PROCESSLIST WHERE INFO LIKE '%SLEEP(1000)'" | head -n 1)" || true
+sql shop "$(locker)"
 
 # The storage daemon is lost in the middle of a dump.
 fault mysqldump "mysqldump \"\$@\" | { head -c 3000000; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat; }"

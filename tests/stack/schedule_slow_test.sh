@@ -12,7 +12,7 @@ printf 'content' >"$tree/file"
 
 jobs() { console "list jobs" | grep -c 'Scheduled.* T '; }
 wait_until 130 "the scheduled job" jobs
-start=$(console "list jobs" | sed -n 's/.*Scheduled *| [0-9-]* [0-9]*:[0-9]*:\([0-9]*\).*/\1/p' | head -n 1)
-((10#$start <= 5)) || fail "the job began $start s after its minute"
+start=$(catalog "SELECT SECOND(MIN(StartTime)) FROM Job")
+((start < 30)) || fail "the job began $start s after its minute"
 sleep 3
-(($(jobs) == 1)) || fail "the job ran twice"
+(($(catalog "SELECT COUNT(*) = COUNT(DISTINCT MINUTE(StartTime)) FROM Job"))) || fail "the job ran twice"

@@ -23,7 +23,7 @@ add_job() { # NAME ITEMS
 {
     add_job Unlimited
     add_job Limited "Spool Size = 1200000"
-    add_job Slow "Maximum Bandwidth = 2 MB/s"
+    add_job Slow "Maximum Bandwidth = 200 kb/s"
 } >"$dir/etc/more-director.conf"
 cat >>"$dir/etc/more-director.conf" <<CONF
 Storage { Name = spooled; Address = 127.0.0.1; SD Port = $storage_port; Password = "$password"; Media Type = Spooled; Device = spooled

@@ -26,10 +26,12 @@ Pool { Name = Tapes; Pool Type = Backup; Storage = library; Recycle = no; Auto P
 $(for name in Fast Slow; do
     echo "Job { Name = ${name}Tape; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = library
   Pool = Tapes; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes"
-    [[ $name == Fast ]] || echo "  Maximum Bandwidth = 1 mb/s"
+    [[ $name == Fast ]] && echo "  Client Run Before Job = \"$work/gate\"" || echo "  Maximum Bandwidth = 200 kb/s"
     echo "}"
 done)
 CONF
+printf '#!/bin/sh\necho >>%s\nwhile [ ! -e %s ]; do sleep 0.1; done\n' "$work/waiting" "$work/open" >"$work/gate"
+chmod +x "$work/gate"
 kill -HUP "$(<"$dir/director.pid")"
 knows_library() { [[ $(console "show storage") == *library* ]]; }
 wait_until 60 "the director's new configuration" knows_library
@@ -41,9 +43,12 @@ entries "$tree" >"$work/saved"
 answer=$(console "label barcodes storage=library pool=Tapes drive=0" yes)
 (($(grep -c 'successfully created' <<<"$answer") == 8)) || fail "label barcodes: $answer"
 
-# Two jobs over two drives, and more than one tape each
+# Two jobs over two drives, and more than one tape each. None begins before both have a drive.
 fast=()
 for i in 1 2; do fast+=("$(start_job "run job=FastTape level=Full yes")"); done
+both_wait() { (($(wc -l <"$work/waiting") == 2)); }
+wait_until 60 "two jobs with a drive each" both_wait
+touch "$work/open"
 for id in "${fast[@]}"; do expect_ok "$id" "a backup to tape"; done
 used=$(console "list volumes pool=Tapes" | grep -c "TAPE.*Full" || true)
 ((used >= 2)) || fail "the tapes didn't fill up: $(console "list volumes pool=Tapes")"

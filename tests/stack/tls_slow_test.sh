@@ -3,6 +3,7 @@
 source "$(dirname "$0")/functions.sh"
 certificates=$work/certificates
 mkdir -p "$certificates" "$dir"/{from,vault,vault-working}
+clean_up() { [[ ! -e $dir/vault.pid ]] || kill -KILL "$(<"$dir/vault.pid")" || true; } # "down" doesn't know it
 
 certificate() { # NAME COMMON_NAME [OPTIONS]; signed by the authority
     openssl req -newkey rsa:2048 -nodes -subj "/CN=$2" -keyout "$certificates/$1.key" -out "$certificates/$1.request" 2>/dev/null

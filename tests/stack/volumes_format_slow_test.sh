@@ -48,7 +48,7 @@ fi
 # Two volumes take three backups: the first is used again from its beginning.
 for ((i = 0; i < 3; i++)); do
     backup Full pool=Ring
-    sleep 1.1 # the retention
+    sleep 2.1 # until the retention is over, in whole seconds
 done
 grep -q 'Recycled volume "Ring-' "$dir/log/director.log" || fail "no volume was used again"
 expect_saved "$jobid" "$volumes"/Ring-*

@@ -5,7 +5,7 @@ source "$(dirname "$0")/functions.sh"
 cat >"$dir/etc/more-director.conf" <<CONF
 Job { Name = Slow; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
   Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes
-  Maximum Bandwidth = 3 mb/s }
+  Maximum Bandwidth = 1 mb/s }
 CONF
 start_system
 

@@ -29,9 +29,9 @@ sed "s/Name = storage/Name = other/; s/port = $storage_port/port = $other_storag
 Pool { Name = Other; Pool Type = Backup; Label Format = "Other-"; Storage = other }
 Job { Name = Usual; $common; Messages = Standard; Client = client; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5 }
 Job { Name = AtClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Maximum Concurrent Jobs = 5
-  Maximum Bandwidth = 2 MB/s; Max Run Time = 10 }
+  Maximum Bandwidth = 200 kb/s; Max Run Time = 20 }
 Job { Name = AtStorage; $common; Messages = Standard; Client = client; Storage = other; Pool = Other; Maximum Concurrent Jobs = 5
-  Maximum Bandwidth = 2 MB/s; Max Run Time = 10 }
+  Maximum Bandwidth = 200 kb/s; Max Run Time = 20 }
 Messages { Name = Hangs; Mail Command = "$work/hangs"; mail = root = all }
 Job { Name = Mute; $common; Messages = Hangs; Client = client; Storage = storage; Pool = Default }
 Job { Name = NoClient; $common; Messages = Standard; Client = other; Storage = storage; Pool = Default; Max Run Sched Time = 2 }
@@ -70,7 +70,7 @@ done
 
 # They go on where they stood, and die in the middle of the next jobs.
 kill -CONT "$(<"$dir/other_client.pid")" "$(<"$dir/other_storage.pid")"
-sed -i 's/; Max Run Time = 10//' "$dir/etc/more-director.conf"
+sed -i 's/; Max Run Time = 20//' "$dir/etc/more-director.conf"
 console reload >/dev/null
 jobs=("$(start_job "run job=AtClient yes")" "$(start_job "run job=AtStorage yes")")
 for id in "${jobs[@]}"; do wait_until 60 "data of JobId $id" writes "$id"; done
@@ -89,7 +89,7 @@ for id in "${jobs[@]}"; do wait_until 60 "data of JobId $id" writes "$id"; done
 kill_daemon director
 start_daemon director
 for id in "${jobs[@]}"; do expect_status f "$id"; done
-sed -i 's/Maximum Bandwidth = 2 MB.s/Priority = 10/' "$dir/etc/more-director.conf"
+sed -i 's/Maximum Bandwidth = 200 kb.s/Priority = 10/' "$dir/etc/more-director.conf"
 console reload >/dev/null
 entries "$tree" >"$work/saved"
 for name in AtClient AtStorage; do

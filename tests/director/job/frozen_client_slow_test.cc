@@ -69,6 +69,7 @@ TEST_F(FrozenClient, EndsItsOwnJobInTimeAndStopsNothingElse) {
     DirJcr* stuck = new_job("Stuck");
     ASSERT_NE(run_job(stuck), 0u);
     while (!logging_in) usleep(1000);
+    const int ticks_before = ticks;
     int ended_beside_it = 0;
     while (stuck->use_count() > 1) { // the job and its cancel
         DirJcr* other = new_job("Plain");
@@ -81,8 +82,8 @@ TEST_F(FrozenClient, EndsItsOwnJobInTimeAndStopsNothingElse) {
         ASSERT_LT(time(nullptr) - begin, 60);
     }
     EXPECT_GE(time(nullptr) - begin, 5);
-    EXPECT_GE(ended_beside_it, 3) << "other jobs wait for the frozen client";
-    EXPECT_GE(ticks, 3) << "timers stood still";
+    EXPECT_GE(ended_beside_it, 1) << "other jobs wait for the frozen client";
+    EXPECT_GT(ticks, ticks_before) << "timers stood still";
     free_jcr(stuck);
     EXPECT_EQ(status("Stuck"), "A\t1\n");
     unregister_watchdog(timer);

@@ -24,7 +24,7 @@ Job { Name = Scheduled; Type = Backup; AgentType = file_system; Client = fd1; Fi
 
 time_t next_minute() {
     time_t now = time(nullptr);
-    return (now + 10 + 59) / 60 * 60;
+    return (now + 30 + 59) / 60 * 60;
 }
 
 class Scheduler : public JobTest {

@@ -85,7 +85,7 @@ expect tapesize 1604139876352 "$(scripts/stapeinfo.sh tapesize /dev/nst0)"
 program mt <<<'echo "$*"; [ "$3" != erase ]'
 expect erasetape $'-f /dev/nst0 rewind\n-f /dev/nst0 erase 0\n-f /dev/nst0 weof 1\n-f /dev/nst0 rewind' \
     "$(scripts/stapeinfo.sh erasetape /dev/nst0)"
-! scripts/stapeinfo.sh erasetape >/dev/null 2>&1
+! scripts/stapeinfo.sh erasetape >/dev/null 2>&1 || { echo "FAILED: a tape is erased without a drive" >&2; exit 1; }
 
 # --- device.sh, with a program that only sleeps in the place of the daemon
 cp scripts/device.sh "$work/base/scripts"
