@@ -14,6 +14,7 @@
 #include "filed/filed.h"
 #include "findlib/acl_text.h"
 #include "findlib/system_name.h"
+#include "findlib/target_folder.h"
 #include "lib/messages/report.h"
 
 static constexpr uint32_t SAVE_NATIVE = 0x1;
@@ -108,30 +109,17 @@ bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
 
 // --- Restore --------------------------------------------------------------------------------------------------------
 
-static bacl_exit_code set_list(FD_JCR* jcr, const char* name, const char* list, const std::string& value) {
-    if (value.empty() || lsetxattr(SystemName(name), list, value.data(), value.size(), 0) == 0 || has_vanished(errno)) {
-        return bacl_exit_ok;
-    }
+static bacl_exit_code set_list(FD_JCR* jcr, int fd, const char* name, const char* list, const std::string& value) {
+    if (value.empty() || set_attribute(fd, list, value) == 0) return bacl_exit_ok;
     if (errno != EOPNOTSUPP) return acl_error(jcr, "acl_set error on file \"%s\": ERR=%s\n", name);
     jcr->acl_data->device.flags &= ~RESTORE_NATIVE;
     Mmsg(jcr->errmsg, "Trying to restore acl on file \"%s\" on filesystem without acl support\n", name);
     return bacl_exit_error;
 }
 
-bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length) {
+static bacl_exit_code set_text(FD_JCR* jcr, int fd, const struct stat& status, int32_t stream, std::string_view text) {
     acl_data_t& data = *jcr->acl_data;
     const char* name = jcr->last_fname;
-    struct stat status;
-    if (lstat(SystemName(name), &status) != 0) {
-        if (has_vanished(errno)) return bacl_exit_ok;
-        return acl_error(jcr, "Unable to stat file \"%s\": ERR=%s\n", name);
-    }
-    if (S_ISLNK(status.st_mode)) return bacl_exit_ok; // can't have one
-    data.device.enter(status.st_dev, RESTORE_NATIVE);
-    if (!(data.device.flags & RESTORE_NATIVE)) {
-        data.nr_errors++;
-        return bacl_exit_ok;
-    }
     if (stream == STREAM_ACL_SOLARIS_NFS4) {
         Mmsg(jcr->errmsg, "Trying to restore NFSv4 acl on file \"%s\" on filesystem without ace acl support\n", name);
         return bacl_exit_error;
@@ -141,38 +129,61 @@ bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uin
         return bacl_exit_error;
     }
     std::string access, defaults;
-    if (!acl_from_text({content, strnlen(content, content_length)}, access, defaults)) {
-        DMSG(100, "acl_fromtext error acl=%.*s file=%s\n", static_cast<int>(strnlen(content, content_length)), content,
-             name);
+    if (!acl_from_text(text, access, defaults)) {
+        DMSG(100, "acl_fromtext error acl=%s file=%s\n", std::string(text).c_str(), name);
         errno = EINVAL;
         return acl_error(jcr, "acl_fromtext error on file \"%s\": ERR=%s\n", name);
     }
     if (is_acl_of_mode(access)) {
-        lremovexattr(SystemName(name), ACCESS_LIST); // which it may have got from its folder
+        removexattr(DescriptorName(fd), ACCESS_LIST); // which others have given it since
         access.clear();
     }
-    const bacl_exit_code result = set_list(jcr, name, ACCESS_LIST, access);
-    if (S_ISDIR(status.st_mode) && result == bacl_exit_ok) data.folders.insert_or_assign(name, defaults);
+    const bacl_exit_code result = set_list(jcr, fd, name, ACCESS_LIST, access);
+    if (S_ISDIR(status.st_mode) && result == bacl_exit_ok) {
+        const TargetName folder = last_target_folder(jcr);
+        data.folders.insert_or_assign(std::string(folder.path), acl_data_t::Folder{folder.below, defaults});
+    }
     return result;
 }
 
-void forget_folder_list(FD_JCR* jcr, const char* name) {
+bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length) {
+    acl_data_t& data = *jcr->acl_data;
+    const int fd = restored_entry(jcr);
+    struct stat status;
+    if (fd < 0) return bacl_exit_ok; // gone since, or another name for a file that has its list
+    if (fstat(fd, &status) != 0) return acl_error(jcr, "Unable to stat file \"%s\": ERR=%s\n", jcr->last_fname);
+    if (S_ISLNK(status.st_mode)) return bacl_exit_ok; // can't have one
+    data.device.enter(status.st_dev, RESTORE_NATIVE);
+    const std::string_view text(content, strnlen(content, content_length));
+    const bool is_supported = data.device.flags & RESTORE_NATIVE;
+    if (!is_supported) data.nr_errors++;
+    const bacl_exit_code result = is_supported ? set_text(jcr, fd, status, stream, text) : bacl_exit_ok;
+    if (!is_supported || result == bacl_exit_error) set_mode(fd, mode_without_list(status.st_mode & 07777, text));
+    return result;
+}
+
+void forget_folder_list(FD_JCR* jcr) {
     auto& folders = jcr->acl_data->folders;
-    auto folder = folders.find(name);
+    const TargetName name = last_target_folder(jcr);
+    auto folder = folders.find(name.path);
     if (folder == folders.end()) return;
     folders.erase(folder);
-    lremovexattr(SystemName(name), ACCESS_LIST);
+    removexattr(DescriptorName(find_target_folder(jcr, name)), ACCESS_LIST);
 }
 
 void set_folder_lists(FD_JCR* jcr) {
     acl_data_t& data = *jcr->acl_data;
-    for (const auto& [name, list] : data.folders) {
-        if (list.empty()) lremovexattr(SystemName(name.c_str()), DEFAULT_LIST); // likewise
+    for (const auto& [name, folder] : data.folders) {
+        const int fd = find_target_folder(jcr, {name, folder.below});
         struct stat status;
-        if (list.empty() || lstat(SystemName(name.c_str()), &status) != 0) continue;
+        if (fd < 0 || fstat(fd, &status) != 0) continue;
+        if (folder.defaults.empty()) {
+            removexattr(DescriptorName(fd), DEFAULT_LIST); // which others have given it since
+            continue;
+        }
         data.device.enter(status.st_dev, RESTORE_NATIVE);
         if (data.device.flags & RESTORE_NATIVE) {
-            passes(jcr, set_list(jcr, name.c_str(), DEFAULT_LIST, list), data.nr_errors);
+            passes(jcr, set_list(jcr, fd, name.c_str(), DEFAULT_LIST, folder.defaults), data.nr_errors);
         } else {
             data.nr_errors++;
         }

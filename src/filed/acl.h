@@ -41,8 +41,12 @@ struct acl_data_t : SMARTALLOC {
     // The folder of the file that was saved last, and whether new files in it may get a list.
     std::string folder = "?";
     bool passes_on = false;
-    // Of the folders that this restore has given a list: what they pass on, once everything below them is there.
-    std::map<std::string, std::string, std::less<>> folders;
+    // Of the folders whose list this restore knows: what they pass on, once everything below them is there.
+    struct Folder {
+        size_t below; // of its TargetName
+        std::string defaults;
+    };
+    std::map<std::string, Folder, std::less<>> folders;
 };
 struct xattr_data_t : SMARTALLOC {
     DeviceFlags device;
@@ -63,13 +67,13 @@ void free_acl_and_xattr_data(FD_JCR* jcr);
 bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff);
 bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
 
-// Set one record's content. The file must have its owner and mode by then: changing these takes rights away again.
+// Set one record's content on what was restored last (restored_entry). The file must have its owner and mode by then: changing these takes rights away again.
 bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 
 // Lists of folders have a second half, which new files in them get. It is set last, so that no file of a later backup
 // gets it that was saved without. The first function is called when a folder's own record comes, in front of its list.
-void forget_folder_list(FD_JCR* jcr, const char* name);
+void forget_folder_list(FD_JCR* jcr);
 void set_folder_lists(FD_JCR* jcr);
 
 // --- For acl.cc and xattr.cc ----------------------------------------------------------------------------------------

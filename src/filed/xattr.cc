@@ -10,6 +10,7 @@
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "findlib/system_name.h"
+#include "findlib/target_folder.h"
 #include "lib/messages/report.h"
 
 static constexpr uint32_t SAVE_NATIVE = 0x1;
@@ -163,7 +164,7 @@ static bool unpack_xattr(std::string_view content, SavedXattr& saved) {
     return true;
 }
 
-static bxattr_exit_code set_xattr(FD_JCR* jcr, const char* file, const SavedXattr& saved) {
+static bxattr_exit_code set_xattr(FD_JCR* jcr, int fd, const char* file, const SavedXattr& saved) {
     if (strcmp(saved.name, ".") == 0) return bxattr_exit_ok; // the folder of the others
     xattr_data_t& data = *jcr->xattr_data;
     const AttributeKind* kind = S_ISREG(saved.status.st_mode) ? kind_of(saved.name) : nullptr;
@@ -181,10 +182,7 @@ static bxattr_exit_code set_xattr(FD_JCR* jcr, const char* file, const SavedXatt
         data.nr_errors++;
         return bxattr_exit_ok;
     }
-    if (lsetxattr(SystemName(file), saved.name, saved.value.data(), saved.value.size(), 0) == 0 ||
-        has_vanished(errno)) {
-        return bxattr_exit_ok;
-    }
+    if (set_attribute(fd, saved.name, saved.value) == 0) return bxattr_exit_ok;
     berrno error;
     if (errno == EOPNOTSUPP) {
         data.device.flags &= ~kind->restore;
@@ -199,9 +197,10 @@ static bxattr_exit_code set_xattr(FD_JCR* jcr, const char* file, const SavedXatt
 
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length) {
     const char* file = jcr->last_fname;
+    const int fd = restored_entry(jcr);
     struct stat status;
-    if (lstat(SystemName(file), &status) != 0) {
-        if (has_vanished(errno)) return bxattr_exit_ok;
+    if (fd < 0) return bxattr_exit_ok; // gone since, or another name for a file that has its attributes
+    if (fstat(fd, &status) != 0) {
         berrno error;
         Mmsg(jcr->errmsg, "Unable to stat file \"%s\": ERR=%s\n", file, error.bstrerror());
         return bxattr_exit_error;
@@ -217,5 +216,5 @@ bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content,
         Mmsg(jcr->errmsg, "Illegal xattr stream, failed to parse xattr stream on file \"%s\"\n", file);
         return bxattr_exit_error;
     }
-    return set_xattr(jcr, file, saved);
+    return set_xattr(jcr, fd, file, saved);
 }

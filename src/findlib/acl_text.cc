@@ -181,3 +181,16 @@ std::string acl_text_of_mode(mode_t mode) {
 bool is_acl_of_mode(std::string_view attribute) {
     return attribute.size() == HEAD_SIZE + 3 * ENTRY_SIZE; // longer ones have a mask
 }
+
+mode_t mode_without_list(mode_t mode, std::string_view list) {
+    constexpr uint32_t GROUP = 0x04;
+    std::string access, defaults;
+    uint32_t rights = 0;
+    if (acl_from_text(list, access, defaults)) {
+        if (access.empty()) return mode;
+        for (size_t at = HEAD_SIZE; at < access.size(); at += ENTRY_SIZE) {
+            if (read_number(access, at, 2) == GROUP) rights = read_number(access, at + 2, 2);
+        }
+    }
+    return mode & (~mode_t{070} | (rights & 7) << 3);
+}

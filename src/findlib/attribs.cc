@@ -11,7 +11,7 @@
 #include "findlib/bfile.h"
 #include "findlib/create_file.h"
 #include "findlib/find.h"
-#include "findlib/system_name.h"
+#include "findlib/target_folder.h"
 #include "lib/job/attr.h"
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"
@@ -153,24 +153,11 @@ static bool failures_count() {
     return super_user || debug_wanted(100);
 }
 
-// Changes the mode of the path itself: where another name is expected, a link isn't followed. Only a directory may be
-// reached through a link, which the administrator has put in its place.
-static int change_mode(const ATTR* attr, mode_t mode) {
-    bool directory = S_ISDIR(attr->statp.st_mode);
-    int result = fchmodat(AT_FDCWD, SystemName(attr->ofname), mode, directory ? 0 : AT_SYMLINK_NOFOLLOW);
-    struct stat status;
-    if (result != 0 && errno == EOPNOTSUPP && lstat(SystemName(attr->ofname), &status) == 0 &&
-        !S_ISLNK(status.st_mode)) {
-        result = chmod(SystemName(attr->ofname), mode); // without /proc the system can't do it in one step
-    }
-    return result;
-}
-
 bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     const struct stat& saved = attr->statp;
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
-    const mode_t mode = saved.st_mode & 07777;
-    const bool by_descriptor = is_bopen(ofd) && !ofd->cmd_plugin;
+    mode_t mode = saved.st_mode & 07777;
+    const int fd = is_bopen(ofd) && !ofd->cmd_plugin ? ofd->fid : restored_entry(jcr);
     bool ok = true;
     auto check = [&](int result, checked_format<const char*, const char*> message) {
         if (result == 0) return;
@@ -179,15 +166,17 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
         Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
         ok = false;
     };
+    if (fd < 0) {
+        errno = ENOENT;
+        check(-1, N_("Unable to set file owner %s: ERR=%s\n"));
+        return ok;
+    }
     // The owner first: changing it clears the set-id bits of the mode.
-    check(by_descriptor ? fchown(ofd->fid, saved.st_uid, saved.st_gid)
-                        : lchown(SystemName(attr->ofname), saved.st_uid, saved.st_gid),
-          N_("Unable to set file owner %s: ERR=%s\n"));
-    check(by_descriptor ? fchmod(ofd->fid, mode) : change_mode(attr, mode),
-          N_("Unable to set file modes %s: ERR=%s\n"));
-    int follow = S_ISDIR(saved.st_mode) ? 0 : AT_SYMLINK_NOFOLLOW;
-    check(by_descriptor ? futimens(ofd->fid, times) : utimensat(AT_FDCWD, SystemName(attr->ofname), times, follow),
-          N_("Unable to set file times %s: ERR=%s\n"));
+    const int owned = set_owner(fd, saved.st_uid, saved.st_gid);
+    check(owned, N_("Unable to set file owner %s: ERR=%s\n"));
+    if (owned != 0) mode &= ~SET_ID_BITS;
+    check(set_mode(fd, mode), N_("Unable to set file modes %s: ERR=%s\n"));
+    check(set_times(fd, times), N_("Unable to set file times %s: ERR=%s\n"));
     return ok;
 }
 
@@ -207,16 +196,18 @@ static void check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
 bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
     bool ok = true;
     if (is_bopen(ofd)) check_size(jcr, attr, ofd);
+    const bool is_open = is_bopen(ofd) && !ofd->cmd_plugin;
+    // Nothing was created for a socket; a hard link is only a name for a file that has its attributes.
+    const bool has_none = (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) || attr->type == FT_LNKSAVED;
+    if (!is_open) hold_restored_entry(jcr, has_none ? -1 : open_restored(jcr, attr));
 
-    if (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) {
-        // Nothing was created.
-    } else if (attr->type == FT_LNK) {
-        if (lchown(SystemName(attr->ofname), attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
+    if (attr->type == FT_LNK) {
+        if (set_owner(restored_entry(jcr), attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Unable to set file owner %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             ok = false;
         }
-    } else {
+    } else if (!has_none) {
         ok = set_mod_own_time(jcr, ofd, attr);
     }
 

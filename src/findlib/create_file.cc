@@ -14,7 +14,6 @@
 #include <unistd.h>
 
 #include "findlib/streams.h"
-#include "findlib/system_name.h"
 #include "lib/core/timers.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
@@ -22,30 +21,34 @@
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must read
 
+static bool is_folder(const ATTR* attr) {
+    return attr->type == FT_DIREND || attr->type == FT_DIRSTART || attr->type == FT_REPARSEPT ||
+           attr->type == FT_JUNCTIONPT;
+}
+
 // --- Replacing ------------------------------------------------------------------------------------------------------
 
 // The rules protect what was there before the restore: a directory made a moment ago for the files in it still gets its
 // owner, mode and times, and a file from an older backup gives way to that of a later one.
 static bool is_own(JCR* jcr, const ATTR* attr) {
-    const bool folder = attr->type == FT_DIREND || attr->type == FT_DIRSTART;
-    return folder ? path_list_lookup(jcr, attr->ofname)
-                  : path_list_lookup_file(jcr, attr->ofname) || path_list_lookup_link(jcr, attr->ofname);
+    return is_folder(attr) ? path_list_lookup(jcr, attr->ofname)
+                           : path_list_lookup_file(jcr, attr->ofname) || path_list_lookup_link(jcr, attr->ofname);
 }
 
 static void note_own(JCR* jcr, const ATTR* attr, int replace) {
     if (attr->type == FT_LNK && is_restored_elsewhere(jcr, attr)) {
-        path_list_add_link(jcr, attr->ofname);
+        path_list_add_link(jcr, attr->ofname, attr->olname);
     } else if (replace == 'w' || replace == 'o' || replace == 'n' || attr->statp.st_nlink > 1) {
         path_list_add_file(jcr, attr->ofname);
     }
 }
 
-// Of a file until it is whole. The sticky bit means nothing to the system there, and nobody sets it: what a restore has
-// left that was killed in the middle of a file is known by it, and no rule protects that.
-static constexpr mode_t UNFINISHED = S_ISVTX | S_IRUSR | S_IWUSR;
+// Of a file until it is whole, while it is the daemon's own. No file of a user has such a mode and that owner: what a
+// restore has left that was killed in the middle of a file is known by it, and no rule protects that.
+static constexpr mode_t UNFINISHED = S_ISVTX | S_ISGID | S_IRUSR | S_IWUSR;
 
 static bool is_unfinished(const struct stat& existing) {
-    return existing.st_mode == (S_IFREG | UNFINISHED);
+    return existing.st_mode == (S_IFREG | UNFINISHED) && existing.st_uid == geteuid();
 }
 
 static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
@@ -68,132 +71,172 @@ static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struc
 }
 
 // The data of a hard link may come under a name that had gone by the time of a later backup, which has something else
-// where its folder was. Lists what the folder holds, the deepest first. False: not all of it is such data.
-static bool holds_linked_data_only(JCR* jcr, const std::string& folder, std::vector<std::string>& entries) {
-    if (!path_list_lookup(jcr, folder.c_str())) return false;
-    const std::unique_ptr<DIR, int (*)(DIR*)> list(opendir(SystemName(folder.c_str())), closedir);
+// where its folder was. Whether the folder `name` of `above` holds nothing but such data; with `remove`, takes it away.
+// False with errno.
+static bool is_linked_data(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
+    errno = EISDIR;
+    if (!path_list_lookup(jcr, path.c_str())) return false;
+    const int fd = openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(fd < 0 ? nullptr : fdopendir(fd), closedir);
     if (!list) return false;
+    std::vector<std::string> names;
     while (const dirent* entry = readdir(list.get())) {
-        if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0) continue;
-        const std::string name = folder + "/" + entry->d_name;
-        struct stat status;
-        if (lstat(SystemName(name.c_str()), &status) != 0) return false;
-        if (S_ISDIR(status.st_mode)) {
-            if (!holds_linked_data_only(jcr, name, entries)) return false;
-        } else if (status.st_nlink > 1 && path_list_lookup_file(jcr, name.c_str())) {
-            entries.push_back(name);
-        } else {
-            return false;
-        }
+        if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0) names.push_back(entry->d_name);
     }
-    entries.push_back(folder);
-    return true;
+    for (const std::string& entry : names) {
+        const std::string entry_path = path + "/" + entry;
+        struct stat status;
+        if (fstatat(fd, entry.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
+        errno = ENOTEMPTY;
+        const bool is_data = S_ISDIR(status.st_mode)
+                                 ? is_linked_data(jcr, fd, entry.c_str(), entry_path, remove)
+                                 : status.st_nlink > 1 && path_list_lookup_file(jcr, entry_path.c_str());
+        if (!is_data) return false;
+        if (remove && !S_ISDIR(status.st_mode) && unlinkat(fd, entry.c_str(), 0) != 0) return false;
+    }
+    return !remove || unlinkat(above, name, AT_REMOVEDIR) == 0;
 }
 
-static bool remove_existing(JCR* jcr, const ATTR* attr, const struct stat& existing) {
-    std::vector<std::string> entries;
-    const bool gives_way = S_ISDIR(existing.st_mode) && holds_linked_data_only(jcr, attr->ofname, entries);
-    if (!gives_way) entries = {attr->ofname};
-    for (const std::string& name : entries) {
-        DMSG(400, "remove %s\n", name.c_str());
-        const SystemName path(name.c_str());
-        if ((gives_way ? remove(path) : unlink(path)) == 0) continue;
+// --- Places ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Where a name lies.
+struct Place {
+    int folder;       // or FOLDER_MISSING, WAY_REFUSED
+    const char* name; // in it
+};
+
+} // namespace
+
+static std::string_view without_slashes(std::string_view name) {
+    while (name.ends_with('/')) name.remove_suffix(1);
+    return name;
+}
+
+static std::string_view folder_of(std::string_view name) {
+    return without_slashes(name.substr(0, std::min(name.rfind('/'), name.size())));
+}
+
+static TargetName name_of_folder(const JCR* jcr, const ATTR* attr) {
+    return target_name(jcr, without_slashes(attr->fname), without_slashes(attr->ofname));
+}
+
+static Place find_place(JCR* jcr, const char* saved, const char* path) {
+    const char* slash = strrchr(path, '/');
+    return {find_target_folder(jcr, target_name(jcr, folder_of(saved), folder_of(path))), slash ? slash + 1 : path};
+}
+
+static bool has_status(const Place& place, struct stat* status) {
+    return place.folder >= 0 && fstatat(place.folder, place.name, status, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+void report_refused(JCR* jcr, const ATTR* attr) {
+    Jmsg(jcr, M_ERROR, 0, N_("Not restored, since %s: %s\n"), why_refused(jcr), static_cast<const char*>(attr->ofname));
+}
+
+static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
+    DMSG(400, "remove %s\n", attr->ofname);
+    bool removed;
+    if (S_ISDIR(existing.st_mode)) {
+        removed = is_linked_data(jcr, place.folder, place.name, attr->ofname, false) &&
+                  is_linked_data(jcr, place.folder, place.name, attr->ofname, true);
+    } else {
+        removed = unlinkat(place.folder, place.name, 0) == 0;
+    }
+    if (!removed) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
              error.bstrerror());
-        return false;
     }
-    return true;
+    return removed;
 }
 
-// --- The folder above -----------------------------------------------------------------------------------------------
-
-static bool path_already_seen(JCR* jcr, const char* path, int length) {
-    if (!jcr->cached_path) {
-        jcr->cached_path = get_pool_memory(PM_FNAME);
-    } else if (length == jcr->cached_pnl && strcmp(path, jcr->cached_path) == 0) {
-        return true;
-    }
-    pm_strcpy(jcr->cached_path, path);
-    jcr->cached_pnl = length;
-    return false;
-}
-
-// Where a later backup has a folder, a file that this restore has made gives way: it is an older backup's, or came for its
-// data alone, which have another name by now. False after a message.
-static bool clear_way_for_folder(JCR* jcr, char* path) {
-    if (!jcr->path_list) return true;
-    for (char* end = path; *end;) {
-        end += strspn(end, "/");
-        end += strcspn(end, "/");
-        const char behind = *end;
-        *end = 0;
-        struct stat there;
-        const bool is_in_way = path_list_lookup_file(jcr, path) && lstat(SystemName(path), &there) == 0 &&
-                               !S_ISDIR(there.st_mode) && !S_ISLNK(there.st_mode);
-        const bool ok = !is_in_way || unlink(SystemName(path)) == 0;
-        if (!ok) {
-            berrno error;
-            Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), path,
-                 error.bstrerror());
-        }
-        *end = behind;
-        if (!ok) return false;
-    }
-    return true;
-}
-
-static bool make_folder_above(JCR* jcr, ATTR* attr) {
-    char* slash = strrchr(attr->ofname, '/');
-    if (!slash || !slash[1]) {
+static bool make_folder_above(JCR* jcr, ATTR* attr, Place& place) {
+    if (!*place.name) {
         Jmsg(jcr, M_ERROR, 0, N_("Zero length filename: %s\n"), attr->fname);
         return false;
     }
-    if (slash == attr->ofname) return true;
-    *slash = 0;
-    bool ok = path_already_seen(jcr, attr->ofname, static_cast<int>(slash - attr->ofname));
-    if (!ok) {
-        DMSG(50, "Make path %s\n", attr->ofname);
-        mode_t mode = attr->statp.st_mode | 0300;
-        ok = clear_way_for_folder(jcr, attr->ofname) &&
-             makepath(attr, attr->ofname, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1);
-        if (!ok) {
-            DMSG(10, "Could not make path. %s\n", attr->ofname);
-            jcr->cached_pnl = 0;
-        }
+    if (place.folder >= 0) return true;
+    const TargetName folder = target_name(jcr, folder_of(attr->fname), folder_of(attr->ofname));
+    const mode_t mode = attr->statp.st_mode | 0300;
+    if (!makepath(attr, folder, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1)) {
+        DMSG(10, "Could not make path. %s\n", attr->ofname);
+        return false;
     }
-    *slash = '/';
-    return ok;
+    place.folder = find_target_folder(jcr, folder);
+    return place.folder >= 0;
+}
+
+// The place of what has been created. Its record may be gone by now, and with it the saved name.
+static Place restored_place(JCR* jcr, const ATTR* attr) {
+    const char* slash = strrchr(attr->ofname, '/');
+    return {target_folder_again(jcr, folder_of(attr->ofname)), slash ? slash + 1 : attr->ofname};
+}
+
+int open_restored(JCR* jcr, const ATTR* attr) {
+    if (is_folder(attr)) {
+        const int folder = target_folder_again(jcr, without_slashes(attr->ofname));
+        if (folder < 0) errno = ENOENT;
+        return folder < 0 ? -1 : fcntl(folder, F_DUPFD_CLOEXEC, 0);
+    }
+    const Place place = restored_place(jcr, attr);
+    const int fd = place.folder < 0 ? -1 : openat(place.folder, place.name, O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    struct stat status;
+    if (fd >= 0 && fstat(fd, &status) == 0 && (status.st_mode & S_IFMT) == (attr->statp.st_mode & S_IFMT)) return fd;
+    if (fd >= 0) close(fd);
+    errno = ENOENT;
+    return -1;
 }
 
 // --- Files, links and nodes -----------------------------------------------------------------------------------------
 
-static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, uint64 flags, mode_t mode,
+static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, uint64 flags, mode_t mode,
                          checked_format<const char*, const char*> message) {
     if (is_bopen(bfd)) {
         Jmsg(jcr, M_ERROR, 0, N_("bpkt already open fid=%d\n"), bfd->fid);
         bclose(bfd);
     }
-    if (bopen(bfd, attr->ofname, flags, mode) >= 0) return CF_OPEN_FOR_DATA;
+    if (bopenat(bfd, place.folder, place.name, attr->ofname, flags | O_NOFOLLOW, mode) >= 0) return CF_OPEN_FOR_DATA;
     berrno error;
     error.set_errno(bfd->berrno);
     Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
     return CF_ERROR;
 }
 
-static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd) {
+static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL;
     DMSG(100, "Create=%s\n", attr->ofname);
-    if (!is_bopen(bfd) && bopen(bfd, attr->ofname, flags, UNFINISHED) >= 0) return CF_OPEN_FOR_DATA;
-    // Some file servers refuse the sticky bit.
-    return open_for_data(jcr, attr, bfd, flags, S_IRUSR | S_IWUSR, N_("Could not create %s: ERR=%s\n"));
+    int result = CF_OPEN_FOR_DATA;
+    if (is_bopen(bfd) || bopenat(bfd, place.folder, place.name, attr->ofname, flags, UNFINISHED) < 0) {
+        // Some file servers refuse such modes.
+        result = open_for_data(jcr, attr, bfd, place, flags, S_IRUSR | S_IWUSR, N_("Could not create %s: ERR=%s\n"));
+    }
+    if (result == CF_OPEN_FOR_DATA && !bfd->cmd_plugin && passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
+    return result;
 }
 
-static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
+// What was read from a FIFO or a device goes into the one that is there. A file that stands there instead keeps nothing of
+// what it had; but one with more names is somebody's under the others.
+static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
+    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY, 0, N_("Could not open %s: ERR=%s\n"));
+    struct stat status;
+    if (result != CF_OPEN_FOR_DATA || bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) {
+        return result;
+    }
+    errno = EMLINK;
+    if (status.st_nlink == 1 && ftruncate(bfd->fid, 0) == 0) return result;
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, N_("Could not open %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+    bclose(bfd);
+    return CF_ERROR;
+}
+
+static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, bool exists) {
     const mode_t mode = attr->statp.st_mode;
     if (S_ISFIFO(mode)) {
         DMSG(400, "Restore fifo: %s\n", attr->ofname);
-        if (mkfifo(SystemName(attr->ofname), mode) != 0 && errno != EEXIST) {
+        if (mkfifoat(place.folder, place.name, mode) != 0 && errno != EEXIST) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Cannot make fifo %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             return CF_ERROR;
@@ -207,7 +250,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
             return CF_ERROR;
         }
         DMSG(400, "Restore node: %s\n", attr->ofname);
-        if (mknod(SystemName(attr->ofname), mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
+        if (mknodat(place.folder, place.name, mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, N_("Cannot make node %s: ERR=%s\n"), attr->ofname, error.bstrerror());
             return CF_ERROR;
@@ -216,15 +259,14 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, bool exists) {
     if (attr->type == FT_SPEC) return CF_CREATED;
 
     btimer_t* timer = S_ISFIFO(mode) ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
-    // A FIFO or device takes no notice of O_TRUNC; a file that stands there instead keeps nothing of what it had.
-    int result = open_for_data(jcr, attr, bfd, O_WRONLY | O_TRUNC, 0, N_("Could not open %s: ERR=%s\n"));
+    int result = open_in_place(jcr, attr, bfd, place);
     stop_thread_timer(timer);
     return result;
 }
 
-static int create_symbolic_link(JCR* jcr, ATTR* attr) {
+static int create_symbolic_link(JCR* jcr, ATTR* attr, const Place& place) {
     DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
-    if (symlink(attr->olname, SystemName(attr->ofname)) != 0 && errno != EEXIST) {
+    if (symlinkat(attr->olname, place.folder, place.name) != 0 && errno != EEXIST) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, N_("Could not symlink %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
              error.bstrerror());
@@ -240,9 +282,10 @@ static bool is_saved_file(const ATTR* attr, const struct stat& there) {
            there.st_mtime == saved.st_mtime;
 }
 
-static int create_hard_link(JCR* jcr, ATTR* attr) {
+static int create_hard_link(JCR* jcr, ATTR* attr, const Place& place, const Place& target) {
     DMSG(130, "Hard link %s => %s\n", attr->ofname, attr->olname);
-    if (link(SystemName(attr->olname), SystemName(attr->ofname)) != 0) {
+    errno = ENOENT;
+    if (target.folder < 0 || linkat(target.folder, target.name, place.folder, place.name, 0) != 0) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, N_("Could not hard link %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
              error.bstrerror());
@@ -251,39 +294,49 @@ static int create_hard_link(JCR* jcr, ATTR* attr) {
     return CF_CREATED;
 }
 
-static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, const struct stat* existing) {
+static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Place place,
+                               const struct stat* existing) {
     bool is_ours = true;
+    Place target = {FOLDER_MISSING, ""};
     if (attr->type == FT_LNKSAVED) {
         // Nothing is removed for a link that can't be made, nor for one that is there already.
-        struct stat target;
-        if (lstat(SystemName(attr->olname), &target) != 0) return create_hard_link(jcr, attr);
+        target = find_place(jcr, attr->lname, attr->olname);
+        struct stat status;
+        if (!has_status(target, &status)) return create_hard_link(jcr, attr, place, {FOLDER_MISSING, ""});
         is_ours = path_list_lookup_file(jcr, attr->olname);
-        if (!is_ours && !is_saved_file(attr, target)) {
+        if (!is_ours && !is_saved_file(attr, status)) {
             Jmsg(jcr, M_ERROR, 0,
                  N_("Not restored: %s was another name of %s, which has changed since and stays as it is. Both can be "
                     "restored to another place.\n"),
                  attr->ofname, attr->olname);
             return CF_ERROR;
         }
-        if (existing && existing->st_ino == target.st_ino && existing->st_dev == target.st_dev) return CF_CREATED;
+        if (existing && existing->st_ino == status.st_ino && existing->st_dev == status.st_dev) return CF_CREATED;
     }
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
     bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
     const bool takes_place = existing && !written_in_place && !creates_nothing;
-    if (takes_place && !remove_existing(jcr, attr, *existing)) return CF_ERROR;
-    if (!make_folder_above(jcr, attr)) return CF_ERROR;
+    if (takes_place && !remove_existing(jcr, attr, place, *existing)) return CF_ERROR;
+    if (!make_folder_above(jcr, attr, place)) return CF_ERROR;
 
     int result;
     switch (attr->type) {
     case FT_REGE:
-    case FT_REG: result = create_regular(jcr, attr, bfd); break;
-    case FT_LNK: result = create_symbolic_link(jcr, attr); break;
-    case FT_LNKSAVED: result = create_hard_link(jcr, attr); break;
-    default: result = create_node(jcr, attr, bfd, existing != nullptr);
+    case FT_REG: result = create_regular(jcr, attr, bfd, place); break;
+    case FT_LNK: result = create_symbolic_link(jcr, attr, place); break;
+    case FT_LNKSAVED: result = create_hard_link(jcr, attr, place, target); break;
+    default: result = create_node(jcr, attr, bfd, place, existing != nullptr);
     }
     if (result == CF_ERROR) return result;
     note_own(jcr, attr, replace);
     return is_ours ? result : int{CF_SKIPPED}; // the owner, mode and times of that file aren't ours to set
+}
+
+// What stands there. A folder may be reached through a link.
+static bool look_at_existing(JCR* jcr, const ATTR* attr, const Place& place, struct stat* existing) {
+    if (!is_folder(attr)) return has_status(place, existing);
+    const int folder = find_target_folder(jcr, name_of_folder(jcr, attr));
+    return folder >= 0 ? fstat(folder, existing) == 0 : has_status(place, existing);
 }
 
 int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
@@ -292,10 +345,18 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     const mode_t mode = attr->statp.st_mode;
     DMSG(200, "type=%d newmode=%x file=%s\n", attr->type, mode, attr->ofname);
     DMSG(400, "Replace=%c %d\n", replace, replace);
-    if (!stay_below_prefix(jcr, attr)) return CF_ERROR;
-
+    if (*attr->ofname != '/') {
+        Jmsg(jcr, M_ERROR, 0, N_("Not restored, since it would get no absolute name: \"%s\", saved as %s\n"),
+             attr->ofname, attr->fname);
+        return CF_ERROR;
+    }
+    const Place place = find_place(jcr, attr->fname, attr->ofname);
+    if (place.folder == WAY_REFUSED) {
+        report_refused(jcr, attr);
+        return CF_ERROR;
+    }
     struct stat existing;
-    const bool exists = lstat(SystemName(attr->ofname), &existing) == 0;
+    const bool exists = look_at_existing(jcr, attr, place, &existing);
     if (exists && skipped_by_rule(jcr, attr, replace, existing)) return CF_SKIPPED;
 
     switch (attr->type) {
@@ -305,15 +366,15 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     case FT_LNK:
     case FT_SPEC:
     case FT_RAW:
-    case FT_FIFO: return create_no_directory(jcr, attr, bfd, replace, exists ? &existing : nullptr);
+    case FT_FIFO: return create_no_directory(jcr, attr, bfd, replace, place, exists ? &existing : nullptr);
     case FT_REPARSEPT:
     case FT_JUNCTIONPT: bfd->reparse_point = true; [[fallthrough]];
     case FT_DIREND:
     case FT_DIRSTART:
         DMSG(200, "Make dir mode=%o dir=%s\n", mode, attr->ofname);
-        if (!clear_way_for_folder(jcr, attr->ofname)) return CF_ERROR;
-        return makepath(attr, attr->ofname, mode, mode | 0300, attr->statp.st_uid, attr->statp.st_gid, 0) ? CF_CREATED
-                                                                                                          : CF_ERROR;
+        return makepath(attr, name_of_folder(jcr, attr), mode, mode | 0300, attr->statp.st_uid, attr->statp.st_gid, 0)
+                   ? CF_CREATED
+                   : CF_ERROR;
     case FT_DELETED:
         Jmsg(jcr, M_INFO, 0, N_("Original file %s have been deleted: type=%d\n"), attr->fname, attr->type);
         return CF_ERROR;
@@ -345,6 +406,7 @@ void mark_finished(const BFILE* bfd) {
 
 void remove_unfinished_file(JCR* jcr, const ATTR* attr) {
     if (attr->type != FT_REG && attr->type != FT_REGE) return; // written in place
-    if (unlink(SystemName(attr->ofname)) != 0) return;
+    const Place place = restored_place(jcr, attr);
+    if (place.folder < 0 || unlinkat(place.folder, place.name, 0) != 0) return;
     Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its end is missing: %s\n"), attr->ofname);
 }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "findlib/bfile.h"
+#include "findlib/target_folder.h"
 #include "lib/core/types.h"
 
 enum CreateResult : int {
@@ -23,13 +24,19 @@ void mark_finished(const BFILE* bfd);
 // told to bring only what is missing or older, and would take what there is for the file.
 void remove_unfinished_file(JCR* jcr, const ATTR* attr);
 
-// Makes sure that the directory `path` and all above it exist.
-bool makepath(ATTR* attr, const char* path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
+// The descriptor (O_PATH) of what has been created as attr->ofname; the caller closes it. -1 with errno when there is
+// nothing any more, or something of another kind.
+int open_restored(JCR* jcr, const ATTR* attr);
+
+// Makes sure that the directory `path` and all above it exist. False after a message.
+bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
 
-// Whether the record's names stay below the restore's prefix (jcr->where), or where its rename rules put them; false
-// after a message. A link of this restore that leads out is removed where a directory has to be.
-bool stay_below_prefix(JCR* jcr, ATTR* attr);
+// The message for a file whose folder can't be reached (WAY_REFUSED).
+void report_refused(JCR* jcr, const ATTR* attr);
+
+// Whoever owns a file lends his rights by these, so without its owner it gets none of them.
+inline constexpr mode_t SET_ID_BITS = S_ISUID | S_ISGID;
 
 bool is_restored_elsewhere(const JCR* jcr, const ATTR* attr); // than where the file was saved
 
@@ -42,10 +49,11 @@ void path_list_init(JCR* jcr);
 bool path_list_add(JCR* jcr, uint32_t len, const char* name);
 bool path_list_lookup(JCR* jcr, const char* name);
 void free_path_list(JCR* jcr);
+TargetFolders* path_list_folders(JCR* jcr); // what target_folder.cc keeps for the job
 
-// The symbolic links that this restore has created elsewhere than in their old place.
-void path_list_add_link(JCR* jcr, const char* name);
-bool path_list_lookup_link(JCR* jcr, const char* name);
+// The symbolic links that this restore has created elsewhere than in their old place, with what they lead to.
+void path_list_add_link(JCR* jcr, const char* name, const char* target);
+const char* path_list_lookup_link(JCR* jcr, const char* name); // null: no such link
 
 // The files that this restore has created, where a replace rule or a hard link asks for it.
 void path_list_add_file(JCR* jcr, const char* name);

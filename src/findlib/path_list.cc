@@ -14,38 +14,51 @@ enum class Made : char { folder, symbolic_link, file };
 struct PathEntry {
     hlink link;
     Made kind;
+    const char* target; // of a symbolic link
     char name[1];
+};
+
+struct PathList : htable {
+    explicit PathList(JCR* jcr) : htable(&PathEntry::link, 10000), folders(new_target_folders(jcr)) {}
+    ~PathList() { free_target_folders(folders); }
+    TargetFolders* folders;
 };
 
 PathEntry* find(JCR* jcr, const char* name) {
     return jcr->path_list ? static_cast<PathEntry*>(jcr->path_list->lookup(name)) : nullptr;
 }
 
-void add(JCR* jcr, size_t length, const char* name, Made kind) {
+PathEntry* add(JCR* jcr, size_t length, const char* name, Made kind) {
     if (!jcr->path_list) path_list_init(jcr);
     if (PathEntry* known = find(jcr, name)) {
         known->kind = kind;
-        return;
+        return known;
     }
     DMSG(50, "add fname=<%s>\n", name);
     auto* entry = static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + length)));
     entry->kind = kind;
     memcpy(entry->name, name, length + 1);
     jcr->path_list->insert(entry->name, entry);
+    return entry;
 }
 
 } // namespace
 
 void path_list_init(JCR* jcr) {
     free_path_list(jcr);
-    jcr->path_list = new htable(&PathEntry::link, 10000);
+    jcr->path_list = new PathList(jcr);
     job_end_push(
         jcr, [](JCR* ended, void*) { free_path_list(ended); }, nullptr);
 }
 
 void free_path_list(JCR* jcr) {
-    delete jcr->path_list;
+    delete static_cast<PathList*>(jcr->path_list);
     jcr->path_list = nullptr;
+}
+
+TargetFolders* path_list_folders(JCR* jcr) {
+    if (!jcr->path_list) path_list_init(jcr);
+    return static_cast<PathList*>(jcr->path_list)->folders;
 }
 
 bool path_list_add(JCR* jcr, uint32_t len, const char* name) {
@@ -65,13 +78,15 @@ bool path_list_lookup(JCR* jcr, const char* name) {
     return found;
 }
 
-void path_list_add_link(JCR* jcr, const char* name) {
-    add(jcr, strlen(name), name, Made::symbolic_link);
+void path_list_add_link(JCR* jcr, const char* name, const char* target) {
+    const size_t size = strlen(target) + 1;
+    PathEntry* entry = add(jcr, strlen(name), name, Made::symbolic_link);
+    entry->target = static_cast<const char*>(memcpy(jcr->path_list->hash_malloc(static_cast<int>(size)), target, size));
 }
 
-bool path_list_lookup_link(JCR* jcr, const char* name) {
+const char* path_list_lookup_link(JCR* jcr, const char* name) {
     const PathEntry* entry = find(jcr, name);
-    return entry && entry->kind == Made::symbolic_link;
+    return entry && entry->kind == Made::symbolic_link ? entry->target : nullptr;
 }
 
 void path_list_add_file(JCR* jcr, const char* name) {

@@ -5,6 +5,7 @@
 #include <string>
 
 #include <limits.h>
+#include <stdio.h>
 #include <string.h>
 
 // Gives a call the name of a file, however long: `lstat(SystemName(name), &status)`. A name that fits stands as it is,
@@ -27,4 +28,14 @@ private:
     const char* name_;
     int folder_ = -1;
     std::string short_name_;
+};
+
+// A name for what a descriptor stands for, for calls that take none, or none of O_PATH.
+class DescriptorName {
+public:
+    explicit DescriptorName(int fd) { snprintf(name_, sizeof(name_), "/proc/self/fd/%d", fd); }
+    operator const char*() const { return name_; }
+
+private:
+    char name_[32];
 };

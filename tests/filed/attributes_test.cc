@@ -19,13 +19,18 @@ using testing::StartsWith;
 // Stands for a restore to a file system that knows no attributes whose names begin so.
 static std::atomic<const char*> unsupported = nullptr;
 
-extern "C" int lsetxattr(const char* path, const char* name, const void* value, size_t size, int flags) noexcept {
+static bool is_unsupported(const char* name) {
     const char* beginning = unsupported;
-    if (beginning && std::string_view(name).starts_with(beginning)) {
-        errno = EOPNOTSUPP;
-        return -1;
-    }
-    return static_cast<int>(syscall(SYS_lsetxattr, path, name, value, size, flags));
+    errno = EOPNOTSUPP;
+    return beginning && std::string_view(name).starts_with(beginning);
+}
+
+extern "C" int fsetxattr(int fd, const char* name, const void* value, size_t size, int flags) noexcept {
+    return is_unsupported(name) ? -1 : static_cast<int>(syscall(SYS_fsetxattr, fd, name, value, size, flags));
+}
+
+extern "C" int setxattr(const char* path, const char* name, const void* value, size_t size, int flags) noexcept {
+    return is_unsupported(name) ? -1 : static_cast<int>(syscall(SYS_setxattr, path, name, value, size, flags));
 }
 
 namespace {
@@ -178,7 +183,9 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
         set(file, CAPABILITY, bind_service);
         set_acl(file, "user::rw-,user:7:r--,group::r--,mask:r--,other:---");
     }
-    set_acl(tree.folder("d"), "default:user::rwx,default:group::r-x,default:other:---");
+    set_acl(tree / "0", "user::rw-,user:7:rw-,group::---,mask:rw-,other:---"); // its mode is 0660
+    set_acl(tree.folder("d"), "user::rwx,user:7:rwx,group::r--,mask:rwx,other:---,"
+                              "default:user::rwx,default:group::r-x,default:other:---");
     const auto records = back_up_folder("AX");
     struct {
         const char* missing;
@@ -193,6 +200,10 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
         EXPECT_THAT(messages, Contains(HasSubstr(row.message)).Times(1));
         EXPECT_THAT(messages, Contains(HasSubstr(row.count)).Times(1));
         EXPECT_THAT(attributes_of(target / tree.root), Contains(HasSubstr(CAPABILITY)).Times(50)) << "the others do";
+        // Without its list nobody may do more than with it.
+        const bool has_lists = *row.missing != 's';
+        EXPECT_EQ(status_of(target / tree.root + "/0").st_mode, S_IFREG | (has_lists ? 0660u : 0600u));
+        EXPECT_EQ(status_of(target / tree.root + "/d").st_mode, S_IFDIR | (has_lists ? 0770u : 0740u));
     }
 }
 

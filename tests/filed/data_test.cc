@@ -18,6 +18,7 @@
 #include "data_fixture.h"
 #include "filed/backup/digest_thread.h"
 #include "lib/crypto/digest.h"
+#include "lib/text/codec.h"
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -362,6 +363,13 @@ Record attributes(const std::string& name, int index = 1, const char* data_strea
         index, STREAM_UNIX_ATTRIBUTES, 0, {std::to_string(index) + " 3 " + name + "\0"s + packet + "\0\0\0"s + "0\0"s}};
 }
 
+std::string compressed(std::string data) {
+    std::string result(data.size(), 0);
+    int length = static_cast<int>(result.size());
+    Zdeflate(data.data(), static_cast<int>(data.size()), result.data(), length);
+    return result.substr(0, static_cast<size_t>(length));
+}
+
 } // namespace
 
 TEST_F(Data, DamagedRecordsFailTheRestoreAndSayWhy) {
@@ -372,6 +380,9 @@ TEST_F(Data, DamagedRecordsFailTheRestoreAndSayWhy) {
     } cases[] = {
         {{attributes("/f", 1, "H"), {1, STREAM_SPARSE_GZIP_DATA, 4, {"1234567"}}}, "too short for its position", true},
         {{attributes("/f", 1, "E"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}},
+         "Uncompression error on file ",
+         true},
+        {{attributes("/f", 1, "E"), {1, STREAM_GZIP_DATA, 4, {compressed(std::string(10'000'000, 0))}}},
          "Uncompression error on file ",
          true},
         {{attributes("/f", 1, "G"),

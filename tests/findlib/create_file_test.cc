@@ -1,11 +1,14 @@
 // What a restore makes of each kind of file, and what it leaves alone.
 #include "findlib/create_file.h"
 
+#include <cerrno>
 #include <cstring>
 #include <string>
+#include <utility>
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "findlib/attribs.h"
@@ -13,6 +16,16 @@
 #include "lib/core/pool.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
+#include "lib/text/rename.h"
+
+// Stands for a host that doesn't know the owner's number, as a container may.
+static bool owners_refused = false;
+
+extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, int flags) noexcept {
+    if (!owners_refused) return static_cast<int>(syscall(SYS_fchownat, folder, name, owner, group, flags));
+    errno = EINVAL;
+    return -1;
+}
 
 namespace {
 
@@ -37,6 +50,7 @@ struct Restore : testing::Test {
         attr->type = type;
         attr->statp.st_mode = mode;
         attr->fname = const_cast<char*>(name.c_str());
+        attr->lname = const_cast<char*>(target.c_str());
         pm_strcpy(attr->ofname, name.c_str());
         pm_strcpy(attr->olname, target.c_str());
         int result = create_file(jcr, attr, &bfd, rule);
@@ -46,7 +60,7 @@ struct Restore : testing::Test {
             attr->statp.st_size = 8;
         }
         if (result >= CF_OPEN_FOR_DATA) {
-            EXPECT_TRUE(set_attributes(jcr, attr, &bfd));
+            EXPECT_EQ(set_attributes(jcr, attr, &bfd), !owners_refused || getuid() != 0);
         }
         return result;
     }
@@ -93,7 +107,9 @@ TEST_F(Restore, replaces_by_the_rule) {
 }
 
 TEST_F(Restore, protects_nothing_that_was_left_half_restored) {
-    const std::string path = tree / "f";
+    const std::string path = tree / "f", odd = tree.file("odd", "somebody's");
+    chmod(odd.c_str(), 01600);
+    EXPECT_EQ(file(odd, 'n'), CF_SKIPPED);
     attr->type = FT_REG;
     attr->statp.st_mode = S_IFREG | 0644;
     attr->fname = const_cast<char*>(path.c_str());
@@ -223,15 +239,131 @@ TEST_F(Restore, leaves_nothing_of_a_longer_file_that_is_written_in_place) {
     EXPECT_EQ(jcr->JobErrors, 0u);
 }
 
-TEST_F(Restore, follows_links_that_stood_there_before) {
-    std::string disk = tree.folder("disk");
-    std::string below = tree.folder("restore");
-    symlink(disk.c_str(), (below + "/data").c_str());
-    go_below(below);
-    EXPECT_EQ(file(below + "/data/new/sub/f"), CF_OPEN_FOR_DATA);
-    EXPECT_EQ(folder(below + "/data/new/sub/"), CF_CREATED);
-    EXPECT_EQ(read_file(disk + "/new/sub/f"), "restored");
+// In place, and on the way to the folder that it was sent to.
+TEST_F(Restore, follows_links_only_where_no_user_can_have_put_them) {
+    if (getuid() != 0) GTEST_SKIP() << "takes files of several owners";
+    constexpr uid_t user = 1234;
+    struct {
+        const char* what;
+        uid_t link, folder, above; // their owners
+        mode_t mode;               // of the folder that holds the link
+        bool followed;
+    } cases[] = {
+        {"root's", 0, 0, 0, 0755, true},
+        {"a user's", user, 0, 0, 0755, false},
+        {"in a user's folder", 0, user, 0, 0755, false},
+        {"in a folder of a user's folder", 0, 0, user, 0755, false},
+        {"where a group may write", 0, 0, 0, 0775, false},
+        {"where all may write", 0, 0, 0, 01777, false},
+    };
+    chmod(tree.root.c_str(), 0755);
+    for (const auto& row : cases) {
+        for (bool in_place : {true, false}) {
+            SCOPED_TRACE(row.what);
+            const std::string holder = tree.folder("above/holder"), disk = tree.folder("disk");
+            const std::string live = tree.file("disk/live", "live");
+            chown(live.c_str(), 99, 99);
+            symlink("../../disk", (holder + "/link").c_str());
+            lchown((holder + "/link").c_str(), row.link, 0);
+            chown(holder.c_str(), row.folder, 0);
+            chmod(holder.c_str(), row.mode);
+            chown((tree / "above").c_str(), row.above, 0);
+            if (!in_place) go_below(holder + "/link");
+            const uint32_t errors = jcr->JobErrors;
+            free_path_list(jcr);
+            EXPECT_EQ(file(holder + "/link/live"), row.followed ? CF_OPEN_FOR_DATA : CF_ERROR);
+            EXPECT_EQ(file(holder + "/link/new/sub/f"), row.followed ? CF_OPEN_FOR_DATA : CF_ERROR);
+            EXPECT_EQ(folder(holder + "/link/new/"), row.followed ? CF_CREATED : CF_ERROR);
+            EXPECT_EQ(read_file(live), row.followed ? "restored" : "live");
+            EXPECT_EQ(status_of(live).st_uid, row.followed ? 0u : 99u);
+            EXPECT_EQ(jcr->JobErrors, errors + (row.followed ? 0 : 3));
+            bfree_and_null(jcr->where);
+            std::filesystem::remove_all(tree / "above");
+            std::filesystem::remove_all(disk);
+        }
+    }
+}
+
+// The first one has left a link that leads to live data.
+TEST_F(Restore, a_second_one_into_the_same_folder_writes_through_no_link) {
+    const std::string live = tree.folder("live"), below = tree.folder("restore");
+    tree.file("live/data", "live");
+    const struct stat before = status_of(live);
+    for (const char* rule : {"", "!^!/r!", "!^/old!!"}) {
+        SCOPED_TRACE(rule);
+        const std::string top = tree.folder("restore/t");
+        jcr->where_bregexp = *rule ? get_bregexps(rule) : nullptr;
+        if (!*rule) go_below(below);
+        const std::string link = top + "/a";
+        symlink(live.c_str(), link.c_str());
+        // The names that were saved: with rules they alone tell where the restore was sent to.
+        const std::string saved = *rule == 0 ? link : strstr(rule, "old") ? "/old" + link : link.substr(below.size());
+        for (const auto& [type, name] : {std::pair(FT_REG, "/data"), std::pair(FT_DIREND, "/")}) {
+            attr->type = type;
+            attr->statp.st_mode = type == FT_REG ? S_IFREG | 0644 : S_IFDIR | 0755;
+            const std::string saved_name = saved + name;
+            attr->fname = const_cast<char*>(saved_name.c_str());
+            pm_strcpy(attr->ofname, (link + name).c_str());
+            EXPECT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_ERROR);
+        }
+        EXPECT_EQ(read_file(live + "/data"), "live");
+        EXPECT_EQ(status_of(live).st_ctim.tv_nsec, before.st_ctim.tv_nsec);
+        bfree_and_null(jcr->where);
+        if (jcr->where_bregexp) {
+            free_bregexps(jcr->where_bregexp);
+            delete jcr->where_bregexp;
+            jcr->where_bregexp = nullptr;
+        }
+        std::filesystem::remove_all(top);
+    }
+    EXPECT_EQ(jcr->JobErrors, 6u);
+}
+
+TEST_F(Restore, lends_nobody_else_the_rights_of_an_owner_that_cannot_be_set) {
+    for (bool refused : {false, true}) {
+        owners_refused = refused;
+        const mode_t mode = refused ? 0755 : 06755;
+        restore(FT_REG, S_IFREG | 06755, tree / "program");
+        restore(FT_DIREND, S_IFDIR | 06755, tree / "folder/");
+        owners_refused = false;
+        EXPECT_EQ(status_of(tree / "program").st_mode, S_IFREG | mode);
+        EXPECT_EQ(status_of(tree / "folder").st_mode, S_IFDIR | mode);
+    }
+}
+
+TEST_F(Restore, writes_in_place_through_no_link_and_into_no_other_file) {
+    const std::string live = tree.file("live", "live"), path = tree / "f";
+    symlink(live.c_str(), path.c_str());
+    EXPECT_EQ(restore(FT_FIFO, S_IFIFO | 0600, path), CF_ERROR);
+    unlink(path.c_str());
+    link(live.c_str(), path.c_str());
+    EXPECT_EQ(restore(FT_FIFO, S_IFIFO | 0600, path), CF_ERROR);
+    EXPECT_EQ(read_file(live), "live");
+    EXPECT_EQ(file("relative/name"), CF_ERROR);
+    EXPECT_NE(access("relative", F_OK), 0);
+}
+
+TEST_F(Restore, makes_names_of_any_depth_and_stops_when_cancelled) {
+    char top[] = "/dev/shm/tree.XXXXXX"; // disks and rm take minutes to remove it
+    ASSERT_TRUE(mkdtemp(top));
+    std::string name = top;
+    for (int depth = 0; depth < 5000; depth++) name += "/d";
+    EXPECT_EQ(file(name + "/f"), CF_OPEN_FOR_DATA);
+    for (size_t end = name.size(); end > name.size() - 2000; end -= 2) {
+        EXPECT_EQ(folder(name.substr(0, end) + "/"), CF_CREATED);
+    }
+    jcr->setJobStatus(JS_CANCELED);
+    EXPECT_EQ(file(tree / "a/b"), CF_ERROR);
+    EXPECT_NE(access((tree / "a").c_str(), F_OK), 0);
     EXPECT_EQ(jcr->JobErrors, 0u);
+
+    int folder = open(top, O_PATH);
+    for (int next; (next = openat(folder, "d", O_PATH)) >= 0; folder = next) close(folder);
+    unlinkat(folder, "f", 0);
+    for (int above; (above = openat(folder, "..", O_PATH)) >= 0 && unlinkat(above, "d", AT_REMOVEDIR) == 0;) {
+        close(std::exchange(folder, above));
+    }
+    EXPECT_EQ(rmdir(top), 0);
 }
 
 TEST_F(Restore, stays_below_its_prefix) {

@@ -7,16 +7,18 @@
 #include <string>
 #include <vector>
 
+#include "findlib/target_folder.h"
 #include "lib/core/memory.h"
 
 class FolderTimes : public SMARTALLOC {
 public:
-    void add(const char* name, const struct stat& saved); // once the folder has them
-    void put_back() const;                                // where they have changed since
+    void add(TargetName folder, const struct stat& saved); // once the folder has them
+    void put_back(JCR* jcr) const;                         // where they have changed since
 
 private:
     struct Times {
         time_t atime, mtime;
+        size_t below; // of its TargetName
     };
     std::vector<Times> times_;
     std::string names_; // in the same order, each with its NUL

@@ -2,6 +2,8 @@
 // sends. File data goes through restore_data.cc.
 #include "filed/restore/restore.h"
 
+#include <fcntl.h>
+
 #include <charconv>
 #include <cstring>
 #include <string_view>
@@ -10,6 +12,7 @@
 #include "filed/backup/data_path.h"
 #include "filed/restore/folder_times.h"
 #include "filed/restore/written_disks.h"
+#include "findlib/acl_text.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
 #include "lib/core/memory.h"
@@ -85,12 +88,25 @@ static bool apply_delayed_streams(FD_JCR* jcr, r_ctx& rctx) {
     return ok;
 }
 
+// Keeps the file open for its list and attributes, which must be set after its owner and mode. Until its list is there, the
+// file isn't open to those whom the list keeps out.
+static void hold_file(FD_JCR* jcr, r_ctx& rctx) {
+    hold_restored_entry(jcr,
+                        rctx.bfd.cmd_plugin ? open_restored(jcr, rctx.attr) : fcntl(rctx.bfd.fid, F_DUPFD_CLOEXEC, 0));
+    for (const RESTORE_DATA_STREAM& delayed : rctx.delayed_streams) {
+        mode_t& mode = rctx.attr->statp.st_mode;
+        if (is_acl_stream(delayed.stream)) mode = mode_without_list(mode, delayed.content.c_str());
+    }
+}
+
 static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
     if (rctx.attr->type == FT_DIREND && !jcr->plugin) {
         if (!jcr->folder_times) jcr->folder_times = new FolderTimes;
-        jcr->folder_times->add(rctx.attr->ofname, rctx.attr->statp);
-        forget_folder_list(jcr, rctx.attr->ofname);
+        jcr->folder_times->add(last_target_folder(jcr), rctx.attr->statp);
+        forget_folder_list(jcr);
     }
+    // For what comes behind its data
+    if (rctx.extract && !rctx.delayed_streams.empty()) hold_file(jcr, rctx);
     jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
 }
 
@@ -177,7 +193,7 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     if (message_wanted(jcr, M_RESTORED)) print_ls_output(jcr, attr);
     rctx.extract = result == CF_OPEN_FOR_DATA;
     rctx.created = !rctx.extract;
-    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(rctx.bfd.fid, attr->ofname);
+    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(jcr, rctx.bfd.fid);
     if (rctx.created) set_restored_attributes(jcr, rctx);
     return true;
 }
@@ -360,7 +376,7 @@ void do_restore(FD_JCR* jcr) {
         if (!ok) remove_unfinished(jcr, rctx);
         ok = close_previous_stream(jcr, rctx) && ok;
         set_folder_lists(jcr);
-        if (ok && jcr->folder_times) jcr->folder_times->put_back();
+        if (ok && jcr->folder_times) jcr->folder_times->put_back(jcr);
         if (ok) rctx.disks.store(jcr);
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
         char bytes[50];

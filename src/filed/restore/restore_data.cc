@@ -115,9 +115,8 @@ void free_inflater(FD_JCR* jcr) {
 }
 
 // Expands the data into the job's buffer, which grows by half where it is too small. zlib's status: Z_OK when all is
-// there.
+// there. No client saves more in one record than a message takes: what becomes longer is damaged.
 static int inflate_record(FD_JCR* jcr, z_stream* inflater, char* data, uint32_t length) {
-    constexpr int32_t most = INT32_MAX / 3 * 2 - 1000;
     inflater->next_in = reinterpret_cast<Bytef*>(data);
     inflater->avail_in = length;
     for (;;) {
@@ -128,7 +127,7 @@ static int inflate_record(FD_JCR* jcr, z_stream* inflater, char* data, uint32_t 
         if (status == Z_NEED_DICT) return Z_DATA_ERROR;
         if (status != Z_BUF_ERROR && status != Z_OK) return status;
         if (inflater->avail_out > 0) return Z_DATA_ERROR; // the end of the record is missing
-        if (jcr->compress_buf_size > most) return Z_BUF_ERROR;
+        if (jcr->compress_buf_size > MAX_SEND_LENGTH) return Z_DATA_ERROR;
         jcr->compress_buf_size += jcr->compress_buf_size / 2;
         jcr->compress_buf = check_pool_memory_size(jcr->compress_buf, jcr->compress_buf_size);
     }

@@ -7,21 +7,20 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "findlib/system_name.h"
+#include "findlib/target_folder.h"
 #include "lib/messages/report.h"
 
 WrittenDisks::~WrittenDisks() {
     for (const Disk& disk : disks_) close(disk.folder);
 }
 
-void WrittenDisks::add(int fd, const char* name) {
+void WrittenDisks::add(JCR* jcr, int fd) {
     struct stat status;
     if (fstat(fd, &status) != 0 || !S_ISREG(status.st_mode)) return;
     if (std::ranges::count(disks_, status.st_dev, &Disk::device) > 0) return;
-    std::string path = name;
-    path.resize(path.rfind('/') + 1);
-    const int folder = open(SystemName(path.c_str()), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder >= 0) disks_.push_back({status.st_dev, folder, path});
+    const TargetName name = last_target_folder(jcr);
+    const int folder = openat(find_target_folder(jcr, name), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) disks_.push_back({status.st_dev, folder, std::string(name.path) + "/"});
 }
 
 void WrittenDisks::store(JCR* jcr) const {

@@ -16,8 +16,8 @@ public:
     WrittenDisks(const WrittenDisks&) = delete;
     WrittenDisks& operator=(const WrittenDisks&) = delete;
 
-    // Before the file, which is open under this name, gets its data.
-    void add(int fd, const char* name);
+    // Before the file, which was created last and is open as `fd`, gets its data.
+    void add(JCR* jcr, int fd);
 
     // Has them store everything. Where one can't, the job gets an error.
     void store(JCR* jcr) const;
