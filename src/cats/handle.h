@@ -199,6 +199,23 @@ public:
     }
 
 private:
+    friend class CatalogPause;
+    B_DB* db_;
+};
+
+// Gives a locked handle free while it lives: for what takes long on another one. Others change the catalog meanwhile.
+class CatalogPause {
+public:
+    explicit CatalogPause(CatalogLock& lock) : lock_(lock), db_(lock.db_) { lock.unlock(); }
+    ~CatalogPause() {
+        if (db_) db_lock(db_);
+        lock_.db_ = db_;
+    }
+    CatalogPause(const CatalogPause&) = delete;
+    CatalogPause& operator=(const CatalogPause&) = delete;
+
+private:
+    CatalogLock& lock_;
     B_DB* db_;
 };
 

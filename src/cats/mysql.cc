@@ -85,6 +85,11 @@ bool refresh(MYSQL* connection) {
     return true;
 }
 
+// Whether a transaction that ended so may well succeed when it runs again: others were in its way.
+bool is_passing(unsigned error) {
+    return error == ER_LOCK_DEADLOCK || error == ER_LOCK_WAIT_TIMEOUT || error == ER_AUTOINC_READ_FAILED;
+}
+
 // Runs a statement. 0: done, else an error number.
 unsigned execute(MYSQL* connection, const char* text) {
     bool alone = !(connection->server_status & SERVER_STATUS_IN_TRANS);
@@ -94,7 +99,12 @@ unsigned execute(MYSQL* connection, const char* text) {
     // ones are lost with it: db_change runs them all again.
     for (int tries = 1; mysql_query(connection, text) != 0; tries++) {
         unsigned error = mysql_errno(connection);
-        if (error != ER_LOCK_DEADLOCK || tries == TRIES || !alone) return error;
+        if (tries == TRIES || !alone) return error;
+        if (error == ER_BINLOG_STMT_MODE_AND_ROW_ENGINE) { // see B_DB_MYSQL::change
+            mysql_query(connection, "SET SESSION tx_isolation='REPEATABLE-READ'");
+        } else if (error != ER_LOCK_DEADLOCK) {
+            return error;
+        }
     }
     return 0;
 }
@@ -182,6 +192,7 @@ bool B_DB_MYSQL::connect(MYSQL* connection) {
         return true;
     }
     DMSG(50, "Error %u (%s): %s\n", mysql_errno(connection), mysql_sqlstate(connection), mysql_error(connection));
+    failed(connection);
     mysql_close(connection);
     return false;
 }
@@ -221,8 +232,8 @@ bool B_DB_MYSQL::db_open_database(JCR* jcr) {
             failed_opens++;
             Mmsg(errmsg,
                  "Unable to connect to MySQL server.\nDatabase=%s User=%s\nMySQL connect failed either server not "
-                 "running or your authorization is incorrect.\n",
-                 db_name, db_user);
+                 "running or your authorization is incorrect.\nERR=%s\n",
+                 db_name, db_user, last_error);
             return false;
         }
         db_handle = &instance;
@@ -402,9 +413,11 @@ bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows
 bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows) {
     CatalogLock guard(this);
     *errmsg = 0;
+    // The server's default level also locks the gaps between rows, and would hold up the jobs that store their files. But
+    // one that logs statements takes changes at no lower level.
+    const char* level = "SET TRANSACTION ISOLATION LEVEL READ COMMITTED";
     for (int tries = 1;; tries++) {
-        // The default level also locks the gaps between rows, and would hold up the jobs that store their files.
-        bool ok = run("SET TRANSACTION ISOLATION LEVEL READ COMMITTED") && run("START TRANSACTION");
+        bool ok = run(level) && run("START TRANSACTION");
         const std::string* last = nullptr;
         uint64 changed = 0;
         for (const std::string& statement : statements) {
@@ -418,10 +431,12 @@ bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows)
             bsnprintf(last_error, sizeof_pool_memory(last_error), "%llu rows instead of %llu", changed, rows);
         }
         if (ok && run("COMMIT")) return true;
-        bool deadlock = mysql_errno(db_handle) == ER_LOCK_DEADLOCK;
+        const unsigned error = mysql_errno(db_handle);
         std::string reason = last_error;
         run("ROLLBACK");
-        if (deadlock && tries < TRIES) {
+        const bool logs_statements = error == ER_BINLOG_STMT_MODE_AND_ROW_ENGINE;
+        if (logs_statements) level = "SET TRANSACTION ISOLATION LEVEL REPEATABLE READ";
+        if ((logs_statements || is_passing(error)) && tries < TRIES) {
             bmicrosleep(0, tries * 1000); // lets the winner finish
             continue;
         }

@@ -28,6 +28,14 @@ check "databases" "dozuze with_mark" "$(root <<<'SHOW DATABASES' | grep -vE '^(i
 check "users" "dozuze with_mark" "$(root <<<"SELECT User FROM mysql.db ORDER BY User" | xargs)"
 check "old tables" 14 "$(root with_mark <<<'SELECT VersionId FROM Version')"
 
+# Somebody who may make databases and users, but nothing else, on a server with another idea of statements.
+root <<<"CREATE USER maker IDENTIFIED BY 'm'; GRANT ALL ON *.* TO maker WITH GRANT OPTION; REVOKE SUPER ON *.* FROM maker;
+    SET GLOBAL sql_mode=ORACLE"
+check "without rights on the server" "" "$(printf 'x\nx\n' | MYSQL_PWD=m scripts/create-catalog --no-defaults \
+    --socket="$dir/db/socket" --user=maker --name made --owner made 2>>"$dir/error" || echo $?)"
+check "its function" 33188 "$(root made <<<"SELECT base64_decode_lstat(3, 'gB EtaH IGk B')")"
+root <<<"SET GLOBAL sql_mode=DEFAULT"
+
 # The attributes of a file of 1,048,576 bytes with mode 33188.
 lstat="gB EtaH IGk B H0 Bk A EAAA BAA gA BZaC8A BZaC8A BZaC9k A A C"
 for pair in "3 33188" "8 1048576" "12 1500000000" "14 0" "16 2" "17 0" "0 0"; do
@@ -35,4 +43,5 @@ for pair in "3 33188" "8 1048576" "12 1500000000" "14 0" "16 2" "17 0" "0 0"; do
 done
 check "negative number" -1 "$(root dozuze <<<"SELECT base64_decode_lstat(1, '-B')")"
 check "no attributes" 0 "$(root dozuze <<<"SELECT base64_decode_lstat(1, NULL)")"
+((failures == 0)) || cat "$dir/error"
 exit $((failures > 0))

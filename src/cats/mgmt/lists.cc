@@ -101,7 +101,8 @@ bool db_get_joblist_record(JCR* jcr, B_DB* db, alist* rlist, const JOB_DBR* filt
     conditions.between(*filter);
     if (!conditions.valid()) return false;
 
-    std::string query = "SELECT Job.JobId,Job.UserId,Job.Job,Job.Name,Job.Type,Job.AgentType,Job.Level,";
+    // The newest jobs first: the server would rather read all of each pool and sort them.
+    std::string query = "SELECT STRAIGHT_JOIN Job.JobId,Job.UserId,Job.Job,Job.Name,Job.Type,Job.AgentType,Job.Level,";
     query += client ? "Job.ClientId,Client.Name," : "0,'',";
     query += "Job.JobStatus,Job.SchedTime,Job.StartTime,Job.EndTime,Job.RealEndTime,Job.JobTDate,Job.VolSessionId,"
              "Job.VolSessionTime,Job.JobFiles,Job.JobBytes,Job.ReadBytes,Job.JobErrors,Job.JobMissingFiles,";

@@ -2,9 +2,11 @@
 #include "catalog_session.h"
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "director/console/purge/prune.h"
+#include "director/job/jobs.h"
 
 namespace {
 
@@ -49,6 +51,33 @@ TEST_F(CatalogSession, ManyPruneAtOnce) {
         EXPECT_EQ(sql("SELECT COUNT(*), SUM(JobId=1196) FROM File"),
                   std::to_string(100 + stored) + "\t" + std::to_string(stored) + "\n");
     }
+}
+
+// The pruning at a job's end has to wait, here for somebody who reads an old file's row. All jobs share its handle.
+TEST_F(CatalogSession, PruningAfterAJobHoldsUpNoOtherJob) {
+    sql("INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, ClientId, FileSetId, JobFiles, JobTDate, "
+        "StartTime, "
+        "EndTime) VALUES (1, '', '', 'B', 'I', 'T', 1, 1, 1, 1000000, FROM_UNIXTIME(1000000), FROM_UNIXTIME(1000000)); "
+        "INSERT INTO File (JobId, PathId, FilenameId, LStat) VALUES (1, 1, 1, '')");
+    B_DB* reader = open();
+    EXPECT_TRUE(db_sql_query(reader, "START TRANSACTION"));
+    EXPECT_TRUE(db_sql_query(reader, "UPDATE File SET DeltaSeq=1 WHERE JobId=1"));
+
+    JOB job{};
+    job.prunejobs = true;
+    client_.jobretention = 86400;
+    jcr_->job = &job;
+    jcr_->client = &client_;
+    std::thread pruning(do_autoprune, jcr_);
+    while (sql("SELECT COUNT(*) FROM information_schema.INNODB_LOCK_WAITS") == "0\n") usleep(10000);
+    auto other_job = std::async([this] { return db_sql_query(jcr_->db, "SELECT 1"); });
+    EXPECT_EQ(other_job.wait_for(std::chrono::seconds(20)), std::future_status::ready); // a lock is given up after 50
+    EXPECT_TRUE(db_sql_query(reader, "COMMIT"));
+    pruning.join();
+    EXPECT_EQ(jobs(), "");
+    db_close_database(jcr_, reader);
+    jcr_->job = nullptr;
+    jcr_->client = nullptr;
 }
 
 // Two connections change the same rows in opposite order: each is the loser of a deadlock now and then.

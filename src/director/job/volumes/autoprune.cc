@@ -10,12 +10,41 @@
 #include <cstring>
 #include <string>
 
+namespace {
+
+// A session for the console's pruning operations with a connection of its own to the catalog: to remove jobs may take
+// minutes, and the job's own handle is that of all jobs.
+class PruningSession {
+public:
+    explicit PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
+        B_DB* own = db_clone_database_connection(jcr->db, jcr, true);
+        if (own && db_open_database(jcr, own)) {
+            ua_->db = ua_->own_db = own;
+            ua_->want_own_db = true;
+        } else { // the server may have no further connection for us
+            db_close_database(nullptr, own);
+        }
+    }
+    ~PruningSession() {
+        db_close_database(nullptr, ua_->own_db); // of the session: the job's waiting files go another way
+        ua_->db = ua_->own_db = nullptr;
+        free_ua_context(ua_);
+    }
+    PruningSession(const PruningSession&) = delete;
+    PruningSession& operator=(const PruningSession&) = delete;
+    operator UAContext*() const { return ua_; }
+
+private:
+    UAContext* ua_;
+};
+
+} // namespace
+
 void do_autoprune(DirJcr* jcr) {
     if (!jcr->client || (!jcr->job->prunejobs && !jcr->client->autoprune)) return;
-    UAContext* ua = new_ua_context(jcr);
+    PruningSession ua(jcr);
     prune_jobs_ex(ua, jcr->client, jcr->pool, jcr->job, jcr->getJobType());
     Jmsg(jcr, M_INFO, 0, N_("End auto prune.\n\n"));
-    free_ua_context(ua);
 }
 
 namespace {
@@ -81,27 +110,23 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
         LOGMSG(AL_INFO, "AutoPrune not set in Pool.");
         return;
     }
-    UAContext* ua = new_ua_context(jcr);
-    {
-        HeldOutput held(ua);
-        CatalogLock lock(jcr->db);
-        set_storageid_in_mr(store, mr);
-        dbid_list volumes;
-        if (!find_candidates(jcr, InChanger, mr, volumes)) volumes.num_ids = 0;
-        for (int i = 0; i < volumes.num_ids; i++) {
-            LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
-            MEDIA_DBR volume;
-            volume.MediaId = volumes.ids[i];
-            if (!db_get_media_record(jcr, jcr->db, &volume)) {
-                Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
-                continue;
-            }
-            LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-            if (!prune_candidate(jcr, ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
-            LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
-            *mr = volume;
-            break;
+    PruningSession ua(jcr);
+    HeldOutput held(ua);
+    set_storageid_in_mr(store, mr);
+    dbid_list volumes;
+    if (!find_candidates(jcr, InChanger, mr, volumes)) volumes.num_ids = 0;
+    for (int i = 0; i < volumes.num_ids; i++) {
+        LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
+        MEDIA_DBR volume;
+        volume.MediaId = volumes.ids[i];
+        if (!db_get_media_record(jcr, jcr->db, &volume)) {
+            Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+            continue;
         }
+        LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
+        if (!prune_candidate(jcr, ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
+        LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
+        *mr = volume;
+        break;
     }
-    free_ua_context(ua);
 }

@@ -2,7 +2,7 @@
 // one from the scratch pool, a new one, or as the last resort the pool's oldest. Also decides when a volume has reached
 // a limit, and whether one that the storage daemon holds may still be written.
 //
-// The catalog is locked for a whole search, so messages are queued here, and delivered by those who asked.
+// The catalog is locked for a search, but not while volumes are pruned, so messages are queued here, and delivered by those who asked.
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/job/daemon_links.h"
@@ -260,6 +260,7 @@ bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store) {
 namespace {
 
 struct Search {
+    CatalogLock& lock; // on the job's handle
     DirJcr* jcr;
     STORE* store;
     const MEDIA_DBR wanted; // every step begins with it, since what is found replaces the record
@@ -290,7 +291,10 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     for (bool freed = s.prune; freed;) { // another job may be faster to take what was freed
         LOGMSG(AL_INFO, "Call prune_volumes.");
         *mr = s.wanted;
-        prune_volumes(s.jcr, in_changer, mr, s.store);
+        {
+            CatalogPause others_go_on(s.lock); // many volumes may be pruned before one is free
+            prune_volumes(s.jcr, in_changer, mr, s.store);
+        }
         freed = mr->MediaId != 0;
         *mr = s.wanted;
         if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
@@ -362,8 +366,8 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
     LOGMSG(AL_INFO, "find_next_vol_for_append: JobId=%u PoolId=%d, MediaType=%s index=%d create=%d prune=%d\n",
            jcr->JobId.get(), static_cast<int>(mr->PoolId), mr->MediaType, index, create, prune);
 
-    const Search search{jcr, store, *mr, index, create, prune};
     CatalogLock lock(jcr->db);
+    const Search search{lock, jcr, store, *mr, index, create, prune};
     bool in_changer = store->autochanger;
     bool found;
     for (int closed = 0;;) {
