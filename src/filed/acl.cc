@@ -6,16 +6,18 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 
 #include "filed/backup/data_path.h"
-#include "filed/backup/missed_files.h"
+#include "filed/backup/marked_names.h"
 #include "filed/backup/send_data.h"
 #include "filed/filed.h"
 #include "findlib/acl_text.h"
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
+#include "lib/text/shown_name.h"
 
 static constexpr uint32_t SAVE_NATIVE = 0x1;
 static constexpr uint32_t RESTORE_NATIVE = 0x4;
@@ -34,7 +36,7 @@ void free_acl_and_xattr_data(FD_JCR* jcr) {
 
 static bacl_exit_code acl_error(FD_JCR* jcr, checked_format<const char*, const char*> message, const char* name) {
     berrno error;
-    Mmsg(jcr->errmsg, message, name, error.bstrerror());
+    Mmsg(jcr->errmsg, message, shown_name(name), error.bstrerror());
     return bacl_exit_error;
 }
 
@@ -48,15 +50,29 @@ static bool has_name(std::string_view names, std::string_view name) {
 }
 
 // Whether a file made anew in this folder may get a list: from it, or from one above that has passed its own on to it.
+// Each folder is asked once, however deep the others lie below it.
 static bool passes_list_on(acl_data_t& data, std::string_view folder) {
-    if (folder == data.folder) return data.passes_on;
+    if (folder.size() >= PATH_MAX) return true; // to say that a file has none is never wrong
+    if (!data.above.empty() && folder == data.folder) return data.above.back().passes_on;
+    const size_t same = static_cast<size_t>(
+        std::mismatch(folder.begin(), folder.end(), data.folder.begin(), data.folder.end()).first - folder.begin());
+    const auto lies_above = [&](size_t length) {
+        return length <= same && (length == folder.size() || folder[length] == '/');
+    };
+    while (!data.above.empty() && !lies_above(data.above.back().length)) data.above.pop_back();
+
     data.folder = folder;
-    data.passes_on = false;
-    for_name_and_folders(folder, [&](std::string_view name) {
-        const std::string path(name.empty() ? "/" : name);
-        data.passes_on = data.passes_on || getxattr(SystemName(path.c_str()), DEFAULT_LIST, nullptr, 0) >= 0;
-    });
-    return data.passes_on;
+    size_t length = data.above.empty() ? 0 : data.above.back().length + 1;
+    bool passes_on = !data.above.empty() && data.above.back().passes_on;
+    for (; length <= folder.size(); length++) {
+        length = std::min(folder.find('/', length), folder.size());
+        if (!passes_on) {
+            const std::string name(length == 0 ? "/" : folder.substr(0, length));
+            passes_on = getxattr(name.c_str(), DEFAULT_LIST, nullptr, 0) >= 0;
+        }
+        data.above.push_back({length, passes_on});
+    }
+    return passes_on;
 }
 
 static std::string_view folder_of(std::string_view name) {
@@ -89,7 +105,8 @@ bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
     data.content.clear();
     for (const char* list : {ACCESS_LIST, DEFAULT_LIST}) {
         if (!has_name(names, list)) {
-            if (list == ACCESS_LIST && passes_list_on(data, folder_of(ff->fname))) {
+            // A folder may get one by mistake later, which a restore has to take away again.
+            if (list == ACCESS_LIST && (S_ISDIR(ff->statp.st_mode) || passes_list_on(data, folder_of(ff->fname)))) {
                 data.content = acl_text_of_mode(ff->statp.st_mode);
             }
             continue;

@@ -1,8 +1,9 @@
 // Access control lists and extended attributes of saved files. Each file's travel to the storage daemon as records of
 // their own, behind its data, and come back to be set on the restored file, whose name is the job's `last_fname`.
 //
-// A list (stream 1012) is the text of findlib/acl_text.h with its NUL. A file without one has a record, with what its mode
-// says, only where a restore could give it the list of a folder above: there it tells that the file has none. An extended attribute (stream 1995) is
+// A list (stream 1012) is the text of findlib/acl_text.h with its NUL. A folder without any has a record with what its
+// mode says: neither it nor what is made in it gets one. So has a file, but only where a restore could give it the list of
+// a folder above. An extended attribute (stream 1995) is
 //    /<name>^@<stat packet>^@^@<value>      as a regular file of the value's size
 // and in front of a file's first one comes the folder that they'd lie in, "/.", without a value.
 #pragma once
@@ -38,9 +39,13 @@ struct acl_data_t : SMARTALLOC {
     DeviceFlags device;
     uint32_t nr_errors = 0;
     std::string content;
-    // The folder of the file that was saved last, and whether new files in it may get a list.
-    std::string folder = "?";
-    bool passes_on = false;
+    // The folder of the file that was saved last, and for it and each one above whether new files in it may get a list.
+    struct Level {
+        size_t length; // of its name
+        bool passes_on;
+    };
+    std::string folder;
+    std::vector<Level> above;
     // Of the folders whose list this restore knows: what they pass on, once everything below them is there.
     struct Folder {
         size_t below; // of its TargetName

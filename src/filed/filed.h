@@ -18,6 +18,7 @@ class DigestThread;
 class FolderTimes;
 class RecordBatch;
 class MissedFiles;
+struct LaterFiles;
 class htable;
 
 // --- Configuration (config/) ----------------------------------------------------------------------------------------
@@ -160,6 +161,7 @@ struct FD_JCR : JCR {
     bool multi_restore;        // several storage daemons: "endrestore" ends the restore
     htable* file_list;         // accurate mode: the files of earlier jobs
     MissedFiles* missed_files; // of a backup or estimate (missed_files.h)
+    LaterFiles* later_files;   // of a backup (later_files.h)
     uint64 base_size;
     bool warned_of_plugin;      // an options plug-in could not start: files are saved without it
     int plugin_visitors;        // cancel commands that its plug-ins are being told of (fd_plugins.cc)

@@ -12,6 +12,7 @@
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
+#include "lib/text/shown_name.h"
 
 static constexpr uint32_t SAVE_NATIVE = 0x1;
 static constexpr size_t USUAL_SIZE = 1024; // of names or a value: the system clears as much memory as it is offered
@@ -39,6 +40,12 @@ bool has_vanished(int error) {
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
+// For what isn't open: folders, links and special files.
+static SystemName name_of(const FF_PKT* ff) {
+    if (!ff->folder_entry || ff->folder < 0) return SystemName(ff->fname);
+    return SystemName(ff->fname, ff->folder, ff->folder_entry);
+}
+
 // `read` takes a place and its size. -1 with errno.
 template<class Read>
 static ssize_t read_attribute(std::vector<char>& room, Read read) {
@@ -51,8 +58,7 @@ bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names) {
     xattr_data_t& data = *jcr->xattr_data;
     if (data.names_index != ff->FileIndex) {
         const ssize_t length = read_attribute(data.names, [&](char* place, size_t size) {
-            return is_bopen(&ff->bfd) ? flistxattr(ff->bfd.fid, place, size)
-                                      : llistxattr(SystemName(ff->fname), place, size);
+            return is_bopen(&ff->bfd) ? flistxattr(ff->bfd.fid, place, size) : llistxattr(name_of(ff), place, size);
         });
         data.names_error = length < 0 ? errno : 0;
         data.names_length = length < 0 ? 0 : static_cast<size_t>(length);
@@ -67,7 +73,7 @@ bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::strin
     std::vector<char>& room = jcr->xattr_data->value;
     const ssize_t length = read_attribute(room, [&](char* place, size_t size) {
         return is_bopen(&ff->bfd) ? fgetxattr(ff->bfd.fid, name, place, size)
-                                  : lgetxattr(SystemName(ff->fname), name, place, size);
+                                  : lgetxattr(name_of(ff), name, place, size);
     });
     if (length < 0) return false;
     value = {room.data(), static_cast<size_t>(length)};
@@ -103,7 +109,8 @@ static bxattr_exit_code save_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* na
     if (!attribute_value(jcr, ff, name, value)) {
         if (has_vanished(errno)) return bxattr_exit_ok;
         berrno error;
-        Mmsg(jcr->errmsg, "Unable to open xattr %s on \"%s\": ERR=%s\n", name, ff->fname, error.bstrerror());
+        Mmsg(jcr->errmsg, "Unable to open xattr %s on \"%s\": ERR=%s\n", name, shown_name(ff->fname),
+             error.bstrerror());
         return bxattr_exit_error;
     }
     if (jcr->xattr_data->nr_saved == 0 && send_xattr_stream(jcr, ff, ".", S_IFDIR, "") == bxattr_exit_fatal) {
@@ -122,7 +129,8 @@ bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
         if (errno == EOPNOTSUPP) data.device.flags &= ~SAVE_NATIVE;
         if (errno == EOPNOTSUPP || has_vanished(errno)) return bxattr_exit_ok;
         berrno error;
-        Mmsg(jcr->errmsg, "Unable to list the xattr space on file \"%s\": ERR=%s\n", ff->fname, error.bstrerror());
+        Mmsg(jcr->errmsg, "Unable to list the xattr space on file \"%s\": ERR=%s\n", shown_name(ff->fname),
+             error.bstrerror());
         return bxattr_exit_error;
     }
     data.nr_saved = 0;

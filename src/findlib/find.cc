@@ -82,9 +82,7 @@ static void copy_letters(char (&letters)[SIZE], const char* text) {
     letters[length] = 0;
 }
 
-// The settings for a top-level name: those of all the block's options together. They are made anew for each name, since
-// the walk leaves the settings of its last file behind.
-static void take_block_settings(FF_PKT* ff, findINCEXE* block) {
+void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     ff->flags = 0;
     ff->Compress_algo = 0;
     ff->Compress_level = 0;

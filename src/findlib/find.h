@@ -5,6 +5,8 @@
 #include <regex.h>
 #include <sys/stat.h>
 
+#include <string>
+
 #include "findlib/bfile.h"
 #include "findlib/streams.h"
 #include "lib/core/list.h"
@@ -164,10 +166,11 @@ struct FF_PKT {
     f_link** linkhash; // LINK_HASHTABLE_SIZE chains, allocated when first needed
     BFILE rsrc_bfd;
     bool volhas_attrlist;
-    int folder;                   // descriptor of the current file's folder, or AT_FDCWD
-    const char* folder_entry;     // its name there; null when the walk isn't on a file
-    bool callback_numbers_files;  // FileIndex has been set: a hard link's first name without one wasn't saved
-    unreadable_t* unreadable_fct; // told of every name at or below which files may exist that the walk didn't see
+    int folder;                       // descriptor of the current file's folder, or AT_FDCWD
+    const char* folder_entry;         // its name there; null when the walk isn't on a file
+    const struct stat* folder_status; // of that folder; null for a name of the file set
+    bool callback_numbers_files;      // FileIndex has been set: a hard link's first name without one wasn't saved
+    unreadable_t* unreadable_fct;     // told of every name at or below which files may exist that the walk didn't see
 };
 
 FF_PKT* init_find_files();       // freed by term_find_files
@@ -180,6 +183,9 @@ void set_find_changed_function(FF_PKT* ff, check_changes_t* check_fct);
 // stop, below 0 to skip the file (a directory isn't descended then).
 int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plugin_save);
 
+// Folders whose full names, with the "/" at their ends, are longer are left out: the catalog holds no longer ones.
+inline constexpr size_t MAX_FOLDER_NAME = 65535;
+
 // Walks one name and all below it. `parent_device`: device of the directory above, NO_DEVICE for a top-level name.
 // `filter`: below the top, only what accept_file lets in is handed over. A callback may shorten the packet's names in
 // place and must put them back.
@@ -187,10 +193,27 @@ inline constexpr dev_t NO_DEVICE = ~dev_t{0};
 int find_one_file(JCR* jcr, FF_PKT* ff, file_save_t* handle_file, char* fname, dev_t parent_device, bool top_level,
                   bool filter = false);
 
+// Where the walk has met a file, so that it can be visited once more.
+struct FilePlace {
+    findINCEXE* block;
+    char* top_fname;
+    std::string fname;
+    dev_t folder_device; // NO_DEVICE for a name of the file set
+    ino_t folder_inode;
+};
+FilePlace place_of(const FF_PKT* ff);
+
+// Hands the file over as if the walk came to it now. False when its folder isn't there any more, or another one is.
+bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& place);
+
 // For the callback: opens the current file for reading in ff->bfd, through the descriptor of its folder. As bopen: the
 // descriptor, or -1 with the error number in ff->bfd.berrno. `flags` are added to O_RDONLY; for an FT_REG file
 // O_NOFOLLOW | O_NONBLOCK keep out a link or FIFO that has taken its place.
 int open_current_file(FF_PKT* ff, uint64 flags);
+
+// The settings for a name of the file set: those of all the block's options together. They are made anew for each one,
+// since the walk leaves the settings of its last file behind.
+void take_block_settings(FF_PKT* ff, findINCEXE* block);
 
 bool accept_file(FF_PKT* ff);   // option blocks let it in; copies the matching block's settings into the packet
 bool is_in_fileset(FF_PKT* ff); // named itself in a block

@@ -1,7 +1,9 @@
 // The walk down one tree: the status of each name, hard links, symbolic links, and the directories with their entries.
 // Which files are let in, and whether one has changed, is decided in find.cc.
 #include <cerrno>
+#include <climits>
 #include <cstring>
+#include <deque>
 #include <string>
 
 #include <dirent.h>
@@ -14,6 +16,7 @@
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/process/mounts.h"
+#include "lib/text/shown_name.h"
 
 // --- Hard links -----------------------------------------------------------------------------------------------------
 
@@ -112,7 +115,7 @@ public:
         closedir(dir_);
         dir_ = nullptr;
     }
-    int descriptor() const { return dir_ ? dirfd(dir_) : AT_FDCWD; }
+    int descriptor() const { return dir_ ? dirfd(dir_) : -1; }
 
     int error = 0;
 
@@ -157,25 +160,45 @@ struct FolderState {
 
 // --- The walk -------------------------------------------------------------------------------------------------------
 
-// Deeper directories are read ahead and reached by their full names, so that no tree uses up the daemon's descriptors.
-constexpr int MAX_OPEN_FOLDERS = 100;
+// Deeper directories are read ahead and closed, so that no tree uses up the daemon's descriptors. What lies in them is
+// reached from the next one above that is open; one stays open wherever that name would become longer than this.
+constexpr size_t MAX_OPEN_FOLDERS = 100;
+constexpr size_t LONG_NAME = 2000;
+static_assert(LONG_NAME + 2 * NAME_MAX + 2 < PATH_MAX);
 
 class TreeWalk {
 public:
     TreeWalk(JCR* jcr, FF_PKT* ff, file_save_t* callback, bool filter)
         : jcr_(jcr), ff_(ff), callback_(callback), filter_(filter) {}
-    ~TreeWalk() { ff_->folder_entry = nullptr; }
+    ~TreeWalk() {
+        ff_->folder_entry = nullptr;
+        ff_->folder_status = nullptr;
+    }
 
-    // `entry` is the part of `fname` that names the file in `folder`.
-    int visit(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level);
+    // The name and all below it. `entry` is the part of `fname` that names the file in `folder`.
+    int walk(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level);
 
 private:
+    // A directory on the way to the current file. They aren't kept on the thread's stack: any user can nest folders until
+    // that is full.
+    struct Level {
+        explicit Level(const FF_PKT* ff) : state(ff) {}
+        const FolderState state;
+        Entries entries;
+        bool top_level;
+        int folder;           // descriptor of the open directory from which its entries are reached
+        size_t folder_length; // of that one's name in `path_`, with the "/"
+        size_t length;        // of its own name
+    };
+
+    int visit(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level);
     int hand_over(int type, bool top_level);
     int hand_over_unreadable(int type, int error, bool top_level);
     bool allowed_at_top();
     int visit_link(bool top_level);
     int visit_directory(dev_t parent_device, bool top_level);
-    int visit_entries(char* top_name, bool top_level);
+    int enter(bool top_level);
+    void leave();
     bool has_ignore_marker();
     void select(char* fname, int folder, const char* entry);
     void report_unreadable(int error, bool top_level);
@@ -185,7 +208,11 @@ private:
     FF_PKT* ff_;
     file_save_t* callback_;
     bool filter_;
-    int depth_ = 0;
+    char* top_name_ = nullptr; // where the walk began, with its folder and its name there
+    int top_folder_ = AT_FDCWD;
+    const char* top_entry_ = nullptr;
+    const struct stat* top_folder_status_ = nullptr;
+    std::deque<Level> levels_;
     std::string path_;   // of the current file, below the top; its buffer serves the whole walk
     std::string link_;   // of the current directory, with its "/"
     std::string target_; // of a symbolic link
@@ -378,6 +405,7 @@ int TreeWalk::visit_directory(dev_t parent_device, bool top_level) {
         link_.pop_back();
     }
     link_ += '/';
+    if (link_.size() > MAX_FOLDER_NAME) return hand_over_unreadable(FT_OPENERR, ENAMETOOLONG, top_level);
     ff_->link = link_.data();
     bool changed = check_changes(jcr_, ff_);
     int result = hand_over(changed ? FT_DIRSTART : FT_DIRUNCHANGED, top_level);
@@ -398,59 +426,82 @@ int TreeWalk::visit_directory(dev_t parent_device, bool top_level) {
         }
     }
     ff_->type = changed ? FT_DIREND : FT_DIRUNCHANGED;
-    return visit_entries(ff_->fname, top_level);
+    return enter(top_level);
 }
 
-int TreeWalk::visit_entries(char* top_name, bool top_level) {
-    const FolderState state(ff_);
-    const int folder = ff_->folder;
-    const size_t entry = static_cast<size_t>(ff_->folder_entry - ff_->fname);
-
-    Entries entries;
-    if (!entries.open(folder, ff_->folder_entry)) {
+int TreeWalk::enter(bool top_level) {
+    Level& level = levels_.emplace_back(ff_);
+    if (!level.entries.open(ff_->folder, ff_->folder_entry)) {
         int error = errno;
+        levels_.pop_back();
         ff_->link = ff_->fname;
         return hand_over_unreadable(FT_OPENERR, error, top_level);
     }
-    if (depth_ >= MAX_OPEN_FOLDERS) entries.read_ahead();
-
-    if (top_level) {
-        path_ = link_;
+    path_ = link_;
+    level.top_level = top_level;
+    level.length = path_.size();
+    const Level* above = levels_.size() > 1 ? &levels_[levels_.size() - 2] : nullptr;
+    if (levels_.size() > MAX_OPEN_FOLDERS && level.length - above->folder_length < LONG_NAME) {
+        level.entries.read_ahead();
+        level.folder = above->folder;
+        level.folder_length = above->folder_length;
     } else {
-        path_ += '/';
+        level.folder = level.entries.descriptor();
+        level.folder_length = level.length;
     }
-    const size_t length = path_.size();
-    const bool by_full_name = entries.descriptor() == AT_FDCWD;
-    int result = 1;
-    depth_++;
-    while (!jcr_->is_job_canceled()) {
-        const char* name = entries.next();
-        if (!name) break;
-        path_.resize(length);
-        path_ += name;
-        if (file_is_excluded(ff_, path_.c_str())) continue;
-        char* fname = path_.data();
-        result = visit(fname, entries.descriptor(), by_full_name ? fname : fname + length, state.statp.st_dev, false);
-    }
-    depth_--;
+    return 1; // that of a directory without entries
+}
 
-    // Back to the directory itself.
-    link_.assign(path_, 0, length);
-    path_.resize(length - 1);
-    char* fname = top_level ? top_name : path_.data();
-    select(fname, folder, fname + entry);
-    state.put_back(ff_);
-    if (entries.error) {
-        berrno error;
-        Jmsg(jcr_, M_NOTSAVED, 0, N_("     Could not read all of directory \"%s\": ERR=%s\n"), fname,
-             error.bstrerror(entries.error));
+// Back to the directory itself, whose entries are done.
+void TreeWalk::leave() {
+    const Level& level = levels_.back();
+    const bool top_level = level.top_level;
+    link_.assign(path_, 0, level.length);
+    path_.resize(level.length - 1);
+    if (levels_.size() == 1) {
+        ff_->folder_status = top_folder_status_;
+        select(top_name_, top_folder_, top_entry_);
+    } else {
+        const Level& above = levels_[levels_.size() - 2];
+        ff_->folder_status = &above.state.statp;
+        select(path_.data(), above.folder, path_.data() + above.folder_length);
+    }
+    level.state.put_back(ff_);
+    const int type = level.state.type, error = level.entries.error;
+    levels_.pop_back();
+    if (error) {
+        berrno text;
+        Jmsg(jcr_, M_NOTSAVED, 0, N_("     Could not read all of directory \"%s\": ERR=%s\n"), shown_name(ff_->fname),
+             text.bstrerror(error));
         ++jcr_->JobErrors;
-        report_unreadable(entries.error, true);
+        report_unreadable(error, true);
     }
     ff_->link = link_.data();
-    hand_over(state.type, top_level);
+    hand_over(type, top_level);
     ff_->link = ff_->fname;
     put_back_access_time();
+}
+
+// Every entry is visited whatever the callback says of others. The last one's result is the directory's.
+int TreeWalk::walk(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level) {
+    top_name_ = fname;
+    top_folder_ = folder;
+    top_entry_ = entry;
+    top_folder_status_ = ff_->folder_status;
+    int result = visit(fname, folder, entry, parent_device, top_level);
+    while (!levels_.empty()) {
+        Level& level = levels_.back();
+        const char* name = jcr_->is_job_canceled() ? nullptr : level.entries.next();
+        if (!name) {
+            leave();
+            continue;
+        }
+        path_.resize(level.length);
+        path_ += name;
+        if (file_is_excluded(ff_, path_.c_str())) continue;
+        ff_->folder_status = &level.state.statp;
+        result = visit(path_.data(), level.folder, path_.data() + level.folder_length, level.state.statp.st_dev, false);
+    }
     return result;
 }
 
@@ -458,7 +509,39 @@ int TreeWalk::visit_entries(char* top_name, bool top_level) {
 
 int find_one_file(JCR* jcr, FF_PKT* ff, file_save_t* handle_file, char* fname, dev_t parent_device, bool top_level,
                   bool filter) {
-    return TreeWalk(jcr, ff, handle_file, filter).visit(fname, AT_FDCWD, fname, parent_device, top_level);
+    return TreeWalk(jcr, ff, handle_file, filter).walk(fname, AT_FDCWD, fname, parent_device, top_level);
+}
+
+// --- Once more ------------------------------------------------------------------------------------------------------
+
+FilePlace place_of(const FF_PKT* ff) {
+    const struct stat* folder = ff->folder_status;
+    return {ff->fileset ? ff->fileset->incexe : nullptr, ff->top_fname, ff->fname, folder ? folder->st_dev : NO_DEVICE,
+            folder ? folder->st_ino : 0};
+}
+
+bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& place) {
+    ff->fileset->incexe = place.block;
+    take_block_settings(ff, place.block);
+    ff->top_fname = place.top_fname;
+    std::string fname = place.fname;
+    if (place.folder_device == NO_DEVICE) {
+        find_one_file(jcr, ff, file_save, fname.data(), NO_DEVICE, true, true);
+        return true;
+    }
+    // A link may have taken the place of any folder on the way: what lies behind it isn't the file that was met.
+    const size_t entry = fname.rfind('/') + 1;
+    const std::string above(fname, 0, entry);
+    const int folder = open(SystemName(above.c_str()), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    struct stat status;
+    const bool same = folder >= 0 && fstat(folder, &status) == 0 && status.st_dev == place.folder_device &&
+                      status.st_ino == place.folder_inode;
+    if (same) {
+        ff->folder_status = &status;
+        TreeWalk(jcr, ff, file_save, true).walk(fname.data(), folder, fname.data() + entry, status.st_dev, false);
+    }
+    if (folder >= 0) close(folder);
+    return same;
 }
 
 // --- The current file, for the callback -----------------------------------------------------------------------------
@@ -479,15 +562,15 @@ bool has_file_changed(JCR* jcr, FF_PKT* ff) {
                                   : lstat(SystemName(ff->fname), &now);
     if (result != 0) {
         berrno error;
-        Jmsg(jcr, M_WARNING, 0, N_("Cannot stat file %s: ERR=%s\n"), ff->fname, error.bstrerror());
+        Jmsg(jcr, M_WARNING, 0, N_("Cannot stat file %s: ERR=%s\n"), shown_name(ff->fname), error.bstrerror());
         return true;
     }
     if (differs(now.st_mtim, ff->statp.st_mtim)) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s mtime changed during backup.\n"), ff->fname);
+        Jmsg(jcr, M_ERROR, 0, N_("%s mtime changed during backup.\n"), shown_name(ff->fname));
     } else if (differs(now.st_ctim, ff->statp.st_ctim)) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s ctime changed during backup.\n"), ff->fname);
+        Jmsg(jcr, M_ERROR, 0, N_("%s ctime changed during backup.\n"), shown_name(ff->fname));
     } else if (now.st_size != ff->statp.st_size) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s size of %lld changed during backup to %lld.\n"), ff->fname,
+        Jmsg(jcr, M_ERROR, 0, N_("%s size of %lld changed during backup to %lld.\n"), shown_name(ff->fname),
              static_cast<int64>(ff->statp.st_size), static_cast<int64>(now.st_size));
     } else {
         return false;

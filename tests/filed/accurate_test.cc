@@ -1,4 +1,5 @@
 // Accurate jobs: which files are changed, which are gone.
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -9,6 +10,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "filed/backup/marked_names.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "findlib/tree.h"
@@ -312,4 +314,37 @@ TEST_F(AccurateJob, estimate) {
 
     pm_strcpy(jcr->dir_bsock->msg, "estimate");
     EXPECT_FALSE(estimate_cmd(jcr));
+}
+
+// Against each name and each folder above it looked up one by one.
+TEST(MarkedNames, count_for_all_that_lies_below) {
+    std::vector<std::string> names = {"/", "x"};
+    for (const char* first : {"/a", "/a b", "/a.b", "/ab"}) {
+        for (const char* second : {"", "/a", "/a!", "/a/a", "/b/a/c"}) names.push_back(std::string(first) + second);
+    }
+    for (unsigned seed = 1; seed < 2000; seed++) {
+        MarkedNames marked;
+        std::map<std::string, utime_t> model;
+        for (size_t i = 0; i < names.size(); i++) {
+            if (seed * 2654435761u >> (i + 5) & 3) continue;
+            const std::string& name = names[i];
+            const utime_t time = static_cast<utime_t>(seed * (i + 1) % 17);
+            marked.add(i % 2 ? name + "/" : name, time);
+            model.emplace(name == "/" ? "" : name, time);
+        }
+        marked.sort();
+        for (const std::string& name : names) {
+            utime_t expected = 10;
+            bool covered = false;
+            for (std::string part = name == "/" ? "" : name;; part.resize(part.rfind('/'))) {
+                if (auto found = model.find(part); found != model.end()) {
+                    covered = true;
+                    expected = std::min(expected, found->second);
+                }
+                if (part.find('/') == part.npos) break;
+            }
+            ASSERT_EQ(marked.covers(name), covered) << name << " " << seed;
+            ASSERT_EQ(marked.since(name, 10), expected) << name << " " << seed;
+        }
+    }
 }

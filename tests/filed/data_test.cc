@@ -271,6 +271,33 @@ TEST_F(Data, FilesMayShrinkGrowAndVanishMeanwhile) {
     EXPECT_THAT(lengths, ElementsAre(testing::Lt(content.size()), 70'000, content.size(), content.size()));
 }
 
+// Whoever holds his own files under a lease makes each open wait: only one such time may pass, for all of them.
+TEST_F(Data, FilesUnderALeaseAreWaitedForTogether) {
+    signal(SIGIO, SIG_IGN);
+    std::vector<int> held;
+    for (const char* name : {"a", "b", "c"}) {
+        held.push_back(open(tree.file(name).c_str(), O_RDWR | O_CLOEXEC));
+        if (fcntl(held.back(), F_SETLEASE, F_WRLCK) != 0) GTEST_SKIP() << "no leases on this file system";
+    }
+    link((tree / "a").c_str(), (tree / "another name").c_str());
+    std::atomic<bool> over = false;
+    auto holder = std::async(std::launch::async, [&] { // gives nothing back before all are wanted
+        const auto wanted = [](int file) { return fcntl(file, F_GETLEASE) != F_WRLCK; };
+        while (!over && !std::all_of(held.begin(), held.end(), wanted)) usleep(1000);
+        for (int file : held) close(file);
+    });
+    int longest = 45;
+    std::ifstream("/proc/sys/fs/lease-break-time") >> longest;
+    const time_t start = time(nullptr);
+    const auto records = back_up_folder("M");
+    EXPECT_LT(time(nullptr) - start, longest);
+    over = true;
+    holder.get();
+    EXPECT_THAT(end, HasSubstr(" Errors=0 "));
+    restore_below(records);
+    EXPECT_EQ(describe_tree(target / tree.root), describe_tree(tree.root));
+}
+
 // Takes the calling thread's rights away, and with them those of the connections that it opens.
 struct AsNobody {
     AsNobody() { syscall(SYS_setresuid, -1, 65534, -1); }
@@ -284,6 +311,7 @@ TEST_F(Data, WhatCannotBeSavedIsNamed) {
     chmod(tree.root.c_str(), 0755);
     chmod((tree / "secret").c_str(), 0);
     chmod((tree / "closed").c_str(), 0);
+    chmod(tree.file("two\nlines").c_str(), 0);
     sockaddr_un address{AF_UNIX, ""};
     strcpy(address.sun_path, (tree / "socket").c_str());
     int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
@@ -296,7 +324,8 @@ TEST_F(Data, WhatCannotBeSavedIsNamed) {
     close(socket);
     chmod((tree / "closed").c_str(), 0700);
     EXPECT_THAT(end, StartsWith("2800 End Job TermCode=84 "));
-    EXPECT_THAT(end, HasSubstr(" Errors=2 "));
+    EXPECT_THAT(end, HasSubstr(" Errors=3 "));
+    EXPECT_THAT(messages, Contains(HasSubstr("Cannot open \"" + tree / "two\\nlines\": ERR=Permission denied")));
     EXPECT_THAT(messages, Contains(HasSubstr("Cannot open \"" + tree / "secret" + "\": ERR=Permission denied")));
     EXPECT_THAT(messages, Contains(HasSubstr("Could not open directory \"" + tree / "closed" + "\": ERR=Permission")));
     EXPECT_THAT(messages, Contains(HasSubstr("Socket file skipped: " + tree / "socket")));

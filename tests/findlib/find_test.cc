@@ -98,6 +98,19 @@ struct Walk : testing::Test {
         return 1;
     }
 
+    // Folders of this name, each in the one before.
+    static void nest(const TemporaryTree& tree, const std::string& name, int depth, bool with_files) {
+        int at = open(tree.root.c_str(), O_RDONLY);
+        for (int i = 0; i < depth; i++) {
+            ASSERT_EQ(mkdirat(at, name.c_str(), 0755), 0);
+            int below = openat(at, name.c_str(), O_RDONLY);
+            close(at);
+            at = below;
+            if (with_files) close(openat(at, "file", O_CREAT | O_WRONLY, 0600));
+        }
+        close(at);
+    }
+
     static inline Walk* current;
     TemporaryTree tree;
     findFILESET& fileset = zeroed<findFILESET>();
@@ -281,16 +294,7 @@ TEST_F(Walk, tells_of_what_it_could_not_read) {
 TEST_F(Walk, goes_deeper_than_names_are_long_and_descriptors_last) {
     // 40 folders with names of 200 characters, 200 with short ones in another branch, and both.
     for (auto [depth, length] : {std::pair(40, 200), std::pair(200, 1), std::pair(120, 60)}) {
-        std::string name(static_cast<size_t>(length), 'd');
-        int at = open(tree.root.c_str(), O_RDONLY);
-        for (int i = 0; i < depth; i++) {
-            ASSERT_EQ(mkdirat(at, name.c_str(), 0755), 0);
-            int below = openat(at, name.c_str(), O_RDONLY);
-            close(at);
-            at = below;
-            close(openat(at, "file", O_CREAT | O_WRONLY, 0600));
-        }
-        close(at);
+        nest(tree, std::string(static_cast<size_t>(length), 'd'), depth, true);
     }
     on_file = [](FF_PKT* ff) {
         if (ff->type != FT_REG) return 1;
@@ -302,6 +306,29 @@ TEST_F(Walk, goes_deeper_than_names_are_long_and_descriptors_last) {
     };
     walk();
     EXPECT_EQ(std::count_if(seen.begin(), seen.end(), [](auto& name) { return name.starts_with("file "); }), 360);
+}
+
+// Any user can nest folders until the thread's stack is full, and further than the catalog can note their names.
+TEST_F(Walk, no_depth_ends_it) {
+    const TemporaryTree tree("/dev/shm"); // a disk would take its time
+    const std::string long_name(249, 'l');
+    const size_t levels = (MAX_FOLDER_NAME - tree.root.size() - 1) / (long_name.size() + 1);
+    nest(tree, long_name, static_cast<int>(levels) + 2, false);
+    nest(tree, "d", 9000, false);
+    static int folders, left_out;
+    static size_t unreadable;
+    folders = left_out = 0;
+    ff->unreadable_fct = [](JCR*, FF_PKT* ff) { unreadable = strlen(ff->fname); };
+    auto count = [](JCR*, FF_PKT* ff, bool) {
+        folders += ff->type == FT_DIREND;
+        left_out += ff->type == FT_OPENERR && ff->ff_errno == ENAMETOOLONG;
+        return 1;
+    };
+    block.name_list.append(bstrdup(tree.root.c_str()));
+    EXPECT_EQ(find_files(jcr, ff, count, nullptr), 1);
+    EXPECT_EQ(folders, 1 + static_cast<int>(levels) + 9000);
+    EXPECT_EQ(left_out, 1);
+    EXPECT_EQ(unreadable, tree.root.size() + (levels + 1) * (long_name.size() + 1));
 }
 
 TEST_F(Walk, puts_back_access_times_and_nothing_else) {

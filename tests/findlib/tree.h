@@ -11,9 +11,9 @@
 
 class TemporaryTree {
 public:
-    TemporaryTree() {
-        char name[] = "/tmp/tree.XXXXXX";
-        root = mkdtemp(name);
+    explicit TemporaryTree(const char* below = "/tmp") {
+        root = std::string(below) + "/tree.XXXXXX";
+        if (!mkdtemp(root.data())) abort();
     }
     ~TemporaryTree() {
         // Not by full names: a test may nest folders deeper than those can be long.

@@ -5,15 +5,15 @@
 #include <cstring>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 
-#include "filed/backup/missed_files.h"
+#include "filed/backup/marked_names.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "lib/core/hash.h"
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 namespace {
 
@@ -30,15 +30,9 @@ struct PrivateCurFile {
     const char* chksum() const { return fname + chksum_at; }
 };
 
-struct TextHash {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-};
-
 struct AccurateList : htable {
     explicit AccurateList(int files) : htable(&PrivateCurFile::link, files) {}
-    // Names that couldn't be read, without a slash at their end: nobody knows what is left at and below them.
-    std::unordered_set<std::string, TextHash, std::equal_to<>> unreadable;
+    MarkedNames unreadable; // nobody knows what is left at and below these
 };
 
 AccurateList* list_of(JCR* jcr) {
@@ -99,7 +93,7 @@ private:
 void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff) {
     if (!fd(jcr)->file_list) return;
     StrippedNames stripped(ff);
-    list_of(jcr)->unreadable.emplace(without_slashes(ff->fname));
+    list_of(jcr)->unreadable.add(ff->fname);
 }
 
 bool accurate_cmd(FD_JCR* jcr) {
@@ -136,7 +130,7 @@ void accurate_free(FD_JCR* jcr) {
 
 static bool digest_differs(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file) {
     if (!*file.chksum() && !jcr->rerunning) {
-        Jmsg(jcr, M_WARNING, 0, N_("Cannot verify checksum for %s\n"), ff->fname);
+        Jmsg(jcr, M_WARNING, 0, N_("Cannot verify checksum for %s\n"), shown_name(ff->fname));
         return true;
     }
     DIGEST* digest = new_file_digest(jcr, choose_digest(ff->flags));
@@ -237,14 +231,6 @@ void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff) {
 
 // --- The end of the backup ------------------------------------------------------------------------------------------
 
-static bool may_still_exist(const AccurateList& list, std::string_view fname) {
-    bool found = false;
-    if (!list.unreadable.empty()) {
-        for_name_and_folders(fname, [&](std::string_view name) { found = found || list.unreadable.contains(name); });
-    }
-    return found;
-}
-
 // Sends a record of this type for each listed file that `wanted` names.
 template<class Wanted>
 static void send_list(FD_JCR* jcr, int type, Wanted wanted) {
@@ -276,13 +262,14 @@ bool accurate_finish(FD_JCR* jcr) {
         return true;
     }
     bool full = jcr->getJobLevel() == L_FULL;
+    if (jcr->file_list) list_of(jcr)->unreadable.sort();
     if (jcr->file_list && !full) {
         send_list(jcr, FT_DELETED, [&](PrivateCurFile& file) {
-            return !file.seen && !may_still_exist(*list_of(jcr), file.fname) && !plugin_check_file(jcr, file.fname);
+            return !file.seen && !list_of(jcr)->unreadable.covers(file.fname) && !plugin_check_file(jcr, file.fname);
         });
     } else if (jcr->file_list && !jcr->rerunning) {
         send_list(jcr, FT_BASE,
-                  [&](PrivateCurFile& file) { return file.seen || may_still_exist(*list_of(jcr), file.fname); });
+                  [&](PrivateCurFile& file) { return file.seen || list_of(jcr)->unreadable.covers(file.fname); });
     }
     accurate_free(jcr);
     if (full) {

@@ -8,13 +8,15 @@
 
 #include "filed/acl.h"
 #include "filed/backup/data_path.h"
+#include "filed/backup/later_files.h"
 #include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
 #include "lib/core/timers.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
-// For a FIFO that nobody writes, or a file that somebody must give up first.
+// For a FIFO that nobody writes, and for all files together that somebody must give up first.
 static constexpr uint32_t OPEN_SECONDS = 60;
 
 // --- What becomes of a file -----------------------------------------------------------------------------------------
@@ -23,7 +25,7 @@ enum class Verdict { left_out, saved, saved_with_data };
 
 static Verdict not_saved(FD_JCR* jcr, const FF_PKT* ff, checked_format<const char*, const char*> message) {
     berrno error;
-    Jmsg(jcr, M_NOTSAVED, 0, message, static_cast<const char*>(ff->fname), error.bstrerror(ff->ff_errno));
+    Jmsg(jcr, M_NOTSAVED, 0, message, shown_name(ff->fname), error.bstrerror(ff->ff_errno));
     ++jcr->JobErrors;
     return Verdict::left_out;
 }
@@ -35,13 +37,14 @@ static Verdict saved_without_entries(FF_PKT* ff) {
 }
 
 static Verdict judge(FD_JCR* jcr, FF_PKT* ff) {
+    const char* name = shown_name(ff->fname);
     switch (ff->type) {
     case FT_REGE:
     case FT_REG:
     case FT_RAW: return Verdict::saved_with_data;
     case FT_SPEC:
         if (!S_ISSOCK(ff->statp.st_mode)) return Verdict::saved;
-        Jmsg(jcr, M_SKIPPED, 0, "     Socket file skipped: %s\n", ff->fname);
+        Jmsg(jcr, M_SKIPPED, 0, "     Socket file skipped: %s\n", name);
         return Verdict::left_out;
     case FT_LNKSAVED:
     case FT_LNK:
@@ -53,32 +56,31 @@ static Verdict judge(FD_JCR* jcr, FF_PKT* ff) {
     case FT_RESTORE_FIRST:
     case FT_PLUGIN_CONFIG: return Verdict::saved;
     case FT_UNCHANGED:
-    case FT_DIRUNCHANGED:
-        Jmsg(jcr, M_SKIPPED, 0, "     Unchanged file skipped: %s\n", ff->fname);
-        return Verdict::left_out;
-    case FT_ARCHIVE: Jmsg(jcr, M_NOTSAVED, 0, "     Archive file not saved: %s\n", ff->fname); return Verdict::left_out;
+    case FT_DIRUNCHANGED: Jmsg(jcr, M_SKIPPED, 0, "     Unchanged file skipped: %s\n", name); return Verdict::left_out;
+    case FT_ARCHIVE: Jmsg(jcr, M_NOTSAVED, 0, "     Archive file not saved: %s\n", name); return Verdict::left_out;
     case FT_ACCESSERR: return not_saved(jcr, ff, "     Could not access \"%s\": ERR=%s\n");
     case FT_LINKERR: return not_saved(jcr, ff, "     Could not follow link \"%s\": ERR=%s\n");
     case FT_STATERR: return not_saved(jcr, ff, "     Could not stat \"%s\": ERR=%s\n");
     case FT_OPENERR: return not_saved(jcr, ff, "     Could not open directory \"%s\": ERR=%s\n");
     case FT_RECURSEOFF:
-        Jmsg(jcr, M_INFO, 0, "     Recursion turned off. Will not descend from %s into %s\n", ff->top_fname, ff->fname);
+        Jmsg(jcr, M_INFO, 0, "     Recursion turned off. Will not descend from %s into %s\n", shown_name(ff->top_fname),
+             name);
         return saved_without_entries(ff);
     case FT_FSCHANGE:
         if (!is_in_fileset(ff)) {
-            Jmsg(jcr, M_INFO, 0, "     %s is a different filesystem. Will not descend from %s into it.\n", ff->fname,
-                 ff->top_fname);
+            Jmsg(jcr, M_INFO, 0, "     %s is a different filesystem. Will not descend from %s into it.\n", name,
+                 shown_name(ff->top_fname));
         }
         return saved_without_entries(ff);
     case FT_BADFSTYPE:
-        Jmsg(jcr, M_INFO, 0, "     Disallowed filesystem. Will not descend from %s into %s\n", ff->top_fname,
-             ff->fname);
+        Jmsg(jcr, M_INFO, 0, "     Disallowed filesystem. Will not descend from %s into %s\n",
+             shown_name(ff->top_fname), name);
         return saved_without_entries(ff);
     case FT_BADDRIVETYPE:
-        Jmsg(jcr, M_INFO, 0, "     Disallowed drive type. Will not descend into %s\n", ff->fname);
+        Jmsg(jcr, M_INFO, 0, "     Disallowed drive type. Will not descend into %s\n", name);
         return Verdict::saved;
     default:
-        Jmsg(jcr, M_NOTSAVED, 0, "     Unknown file type %d; not saved: %s\n", ff->type, ff->fname);
+        Jmsg(jcr, M_NOTSAVED, 0, "     Unknown file type %d; not saved: %s\n", ff->type, name);
         ++jcr->JobErrors;
         return Verdict::left_out;
     }
@@ -143,11 +145,22 @@ static bool has_data_to_read(const FF_PKT* ff) {
     return ff->cmd_plugin && !ff->no_read;
 }
 
-static bool open_within(FD_JCR* jcr, FF_PKT* ff, uint64 flags) {
-    btimer_t* timer = start_thread_timer(jcr, pthread_self(), OPEN_SECONDS);
+static bool open_within(FD_JCR* jcr, FF_PKT* ff, uint64 flags, uint32_t seconds = OPEN_SECONDS) {
+    btimer_t* timer = start_thread_timer(jcr, pthread_self(), seconds);
     bool ok = open_current_file(ff, flags) >= 0;
     stop_thread_timer(timer);
     return ok;
+}
+
+// The file is under a lease, mostly of a file server's client, which the system has asked to give it back. Waits for it at
+// the end of the job, when all others have been asked too, and no longer than for one of them.
+static bool open_leased(FD_JCR* jcr, FF_PKT* ff, uint64 flags) {
+    LaterFiles& later = *jcr->later_files;
+    if (!later.walk_is_over) return false;
+    const auto now = std::chrono::steady_clock::now();
+    if (later.wait_until == later.wait_until.min()) later.wait_until = now + std::chrono::seconds(OPEN_SECONDS);
+    const auto left = std::chrono::ceil<std::chrono::seconds>(later.wait_until - now).count();
+    return left > 0 && open_within(jcr, ff, flags, static_cast<uint32_t>(left));
 }
 
 // Opens ff->bfd. A regular file may have another one in its place by now: then `ff->statp` becomes that one's, and
@@ -160,8 +173,7 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     if (bfd->cmd_plugin || !S_ISREG(ff->statp.st_mode)) return open_current_file(ff, flags) >= 0;
 
     bool ok = open_current_file(ff, flags | O_NOFOLLOW | O_NONBLOCK) >= 0;
-    // A file server's client holds it: the system asks for it back, and whoever wants it has to wait.
-    if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_within(jcr, ff, flags | O_NOFOLLOW);
+    if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_leased(jcr, ff, flags | O_NOFOLLOW);
     if (!ok) return false;
     struct stat now;
     if (fstat(bfd->fid, &now) != 0 || !S_ISREG(now.st_mode)) {
@@ -249,7 +261,7 @@ static int save_again(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, Sent sent, in
             digest.drop();
             return save_records(jcr, ff, digest, tries - 1);
         }
-        Jmsg(jcr, M_NOTSAVED, 0, "     \"%s\" became shorter each time it was read.\n", ff->fname);
+        Jmsg(jcr, M_NOTSAVED, 0, "     \"%s\" became shorter each time it was read.\n", shown_name(ff->fname));
         ++jcr->JobErrors;
     }
     return without_data(jcr, ff);
@@ -261,6 +273,10 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
     const bool has_data = !ends_with_attributes(ff->type) && has_data_to_read(ff);
     bool replaced = false;
     if (has_data && !open_file(jcr, ff, &replaced)) {
+        if (ff->bfd.berrno == EWOULDBLOCK && !jcr->later_files->walk_is_over) {
+            jcr->later_files->places.push_back(place_of(ff));
+            return ff->linked ? SAVE_NEXT_NAME : 1;
+        }
         ff->ff_errno = ff->bfd.berrno;
         not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
         return without_data(jcr, ff);
@@ -324,6 +340,19 @@ int save_file(JCR* job, FF_PKT* ff, bool) {
     return 0;
 }
 
+// Files that the walk had to leave for later.
+static void save_later_files(FD_JCR* jcr) {
+    LaterFiles& later = *jcr->later_files;
+    later.walk_is_over = true;
+    for (const FilePlace& place : later.places) {
+        if (jcr->is_job_canceled()) return;
+        if (visit_again(jcr, jcr->ff, save_file, place)) continue;
+        Jmsg(jcr, M_NOTSAVED, 0, "     Its folder has been moved meanwhile: %s\n", shown_name(place.fname.c_str()));
+        ++jcr->JobErrors;
+        jcr->missed_files->add(place.fname, jcr->incremental ? jcr->mtime : 0);
+    }
+}
+
 // --- The data phase -------------------------------------------------------------------------------------------------
 
 static void warn_of_errors(FD_JCR* jcr) {
@@ -347,10 +376,12 @@ bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
     new_acl_and_xattr_data(jcr);
     set_changed_rule(jcr);
     jcr->ff->unreadable_fct = keep_unreadable;
+    jcr->later_files = new LaterFiles;
     start_heartbeat_monitor(jcr);
     sd->start_gathering();
 
     if (!find_files(jcr, jcr->ff, save_file, plugin_save)) jcr->setJobStatus(JS_ERROR_TERMINATED);
+    save_later_files(jcr);
     warn_of_errors(jcr);
     accurate_finish(jcr);
     keep_missed_files(jcr);
@@ -359,6 +390,8 @@ bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
     if (!sd->signal(BNET_EOD)) report_send_error(jcr); // some records may not have gone out before
     sd->stop_gathering();
 
+    delete jcr->later_files;
+    jcr->later_files = nullptr;
     free_acl_and_xattr_data(jcr);
     free_data_buffers(jcr);
     return !jcr->is_job_canceled();

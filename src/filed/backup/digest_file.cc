@@ -10,6 +10,7 @@
 #include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
+#include "lib/text/shown_name.h"
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must write
 static constexpr int64 DEFAULT_BLOCK = 65536;
@@ -42,7 +43,8 @@ int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest) {
     if (fid < 0) {
         ff->ff_errno = ff->bfd.berrno;
         berrno error;
-        Jmsg(jcr, M_ERROR, 1, N_("     Cannot open %s: ERR=%s.\n"), ff->fname, error.bstrerror(ff->ff_errno));
+        Jmsg(jcr, M_ERROR, 1, N_("     Cannot open %s: ERR=%s.\n"), shown_name(ff->fname),
+             error.bstrerror(ff->ff_errno));
         return 1;
     }
     read_digest(&ff->bfd, digest, jcr);
@@ -96,7 +98,8 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* job) {
     }
     if (count < 0) {
         berrno error;
-        Jmsg(jcr, M_ERROR, 1, N_("Error reading file %s: ERR=%s\n"), ff->fname, error.bstrerror(bfd->berrno));
+        Jmsg(jcr, M_ERROR, 1, N_("Error reading file %s: ERR=%s\n"), shown_name(ff->fname),
+             error.bstrerror(bfd->berrno));
         ++jcr->JobErrors;
         return -1;
     }

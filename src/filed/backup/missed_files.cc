@@ -58,7 +58,6 @@ bool write_file(const std::string& path, std::string_view text) {
 } // namespace
 
 void MissedFiles::load(const char* job) {
-    earlier_.clear();
     const std::string path = list_path(job);
     if (path.empty()) return;
     std::ifstream file(path, std::ios::binary);
@@ -66,27 +65,20 @@ void MissedFiles::load(const char* job) {
     while (std::getline(file, entry, '\0')) {
         utime_t since;
         auto [rest, error] = std::from_chars(entry.data(), entry.data() + entry.size(), since);
-        if (error == std::errc() && *rest == ' ') earlier_.emplace(rest + 1, since);
+        if (error == std::errc() && *rest == ' ') earlier_.add(rest + 1, since);
     }
+    earlier_.sort();
     if (!earlier_.empty()) utimensat(AT_FDCWD, path.c_str(), nullptr, 0); // it is in use
 }
 
-utime_t MissedFiles::since(std::string_view name, utime_t since) const {
-    for_name_and_folders(name, [&](std::string_view part) {
-        if (auto found = earlier_.find(part); found != earlier_.end()) since = std::min(since, found->second);
-    });
-    return since;
-}
-
-void MissedFiles::add(std::string_view name, utime_t since) {
-    now_.emplace(without_slashes(name), this->since(name, since));
-}
-
-bool MissedFiles::store(const char* job) const {
+bool MissedFiles::store(const char* job) {
     if (now_.empty()) return true;
     remove_unused();
+    now_.sort();
     std::string text;
-    for (const auto& [name, since] : now_) text.append(std::to_string(since)).append(" ").append(name).push_back('\0');
+    for (const auto& mark : now_.marks()) {
+        text.append(std::to_string(mark.since)).append(" ").append(mark.name).push_back('\0');
+    }
     const std::string path = list_path(job);
     if (path.empty()) {
         errno = EINVAL;

@@ -6,12 +6,10 @@
 // changes from `since` on are still to be saved; 0 is everything.
 #pragma once
 
-#include <map>
-#include <string>
 #include <string_view>
 
+#include "filed/backup/marked_names.h"
 #include "lib/core/memory.h"
-#include "lib/core/types.h"
 
 class MissedFiles : public SMARTALLOC {
 public:
@@ -19,32 +17,15 @@ public:
     bool empty() const { return earlier_.empty(); }
 
     // Since when changes of this file are to be saved, when those of others are since `since`.
-    utime_t since(std::string_view name, utime_t since) const;
+    utime_t since(std::string_view name, utime_t since) const { return earlier_.since(name, since); }
 
     // The current job can't read the file, or what lies below the folder, of which it would have saved the changes since
     // `since`.
-    void add(std::string_view name, utime_t since);
+    void add(std::string_view name, utime_t since) { now_.add(name, earlier_.since(name, since)); }
 
     // Keeps what was added under the job's name. False with errno: the next job won't know of it.
-    bool store(const char* job) const;
+    bool store(const char* job);
 
 private:
-    std::map<std::string, utime_t, std::less<>> earlier_, now_;
+    MarkedNames earlier_, now_;
 };
-
-inline std::string_view without_slashes(std::string_view name) {
-    while (name.ends_with('/')) name.remove_suffix(1);
-    return name;
-}
-
-// Calls f(name) for the name and each folder above it, without slashes at their ends; that of the root is empty.
-template<class Function>
-void for_name_and_folders(std::string_view name, Function f) {
-    for (;;) {
-        name = without_slashes(name);
-        f(name);
-        size_t slash = name.rfind('/');
-        if (slash == name.npos) return;
-        name = name.substr(0, slash);
-    }
-}

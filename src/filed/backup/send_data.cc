@@ -18,6 +18,7 @@
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"
+#include "lib/text/shown_name.h"
 
 static constexpr int32_t POSITION_SIZE = 8;
 static constexpr int64 SEQUENTIAL_SIZE = 1 << 20; // from here on the system is asked to read further ahead
@@ -228,7 +229,7 @@ private:
 
 static void report_read_error(FD_JCR* jcr, FF_PKT* ff) {
     berrno error;
-    Jmsg(jcr, M_ERROR, 0, "Read error on file %s. ERR=%s\n", ff->fname, error.bstrerror(ff->bfd.berrno));
+    Jmsg(jcr, M_ERROR, 0, "Read error on file %s. ERR=%s\n", shown_name(ff->fname), error.bstrerror(ff->bfd.berrno));
     const uint32_t errors = jcr->JobErrors;
     ++jcr->JobErrors;
     if (errors > MAX_READ_ERRORS) Jmsg(jcr, M_FATAL, 0, "Too many errors. JobErrors=%d.\n", jcr->JobErrors.get());

@@ -15,6 +15,7 @@
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 static constexpr char VOLUME_LETTERS[] = "pinsug5"; // a volume's records don't tell what the file set asked for
 static constexpr int64 LONG_WORK = 64 << 20;        // bytes to digest, for which the lines before don't wait
@@ -58,13 +59,13 @@ static uint32_t count_file(FD_JCR* jcr, const char* name) {
 
 static bool not_reached(FD_JCR* jcr, const FF_PKT* ff, checked_format<const char*, const char*> message) {
     berrno error;
-    Jmsg(jcr, M_NOTSAVED, 1, message, static_cast<const char*>(ff->fname), error.bstrerror(ff->ff_errno));
+    Jmsg(jcr, M_NOTSAVED, 1, message, shown_name(ff->fname), error.bstrerror(ff->ff_errno));
     ++jcr->JobErrors;
     return false;
 }
 
 static bool skipped(FD_JCR* jcr, const FF_PKT* ff, checked_format<const char*> message) {
-    Jmsg(jcr, M_SKIPPED, 1, message, static_cast<const char*>(ff->fname));
+    Jmsg(jcr, M_SKIPPED, 1, message, shown_name(ff->fname));
     return false;
 }
 
@@ -95,7 +96,7 @@ static bool judge(FD_JCR* jcr, FF_PKT* ff) {
     case FT_RESTORE_FIRST:
     case FT_PLUGIN_CONFIG: return false;
     default:
-        Jmsg(jcr, M_NOTSAVED, 0, "     Unknown file type %d: %s\n", ff->type, ff->fname);
+        Jmsg(jcr, M_NOTSAVED, 0, "     Unknown file type %d: %s\n", ff->type, shown_name(ff->fname));
         ++jcr->JobErrors;
         return false;
     }
