@@ -103,7 +103,6 @@ std::string db_shown(B_DB* db, const char* statement) {
 
 void db_report(JCR* jcr, int type, B_DB* db) {
     Qmsg(jcr, type, 0, "%s", db->errmsg);
-    if (jcr && type == M_FATAL) jcr->setJobStatus(JS_FATAL_ERROR);
 }
 
 // --- The free functions ---------------------------------------------------------------------------------------------

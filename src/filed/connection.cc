@@ -161,6 +161,8 @@ static FD_JCR* new_connection_record(BSOCK* dir) {
 static void end_connection(FD_JCR* jcr, BSOCK* dir) {
     if (jcr->store_bsock) jcr->store_bsock->signal(BNET_TERMINATE);
     run_scripts(jcr, jcr->RunScripts, "ClientAfterJob");
+    dequeue_messages(jcr);
+    if (jcr->is_JobType(JT_RESTORE) && jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
     if (jcr->JobId != 0 &&
         !dir->fsend("2800 End Job TermCode=%d JobFiles=%d ReadBytes=%lld JobBytes=%lld Errors=%d VSS=%d Encrypt=%d\n",
                     jcr->getJobStatus(), jcr->JobFiles.get(), jcr->ReadBytes.get(), jcr->JobBytes.get(),

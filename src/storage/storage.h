@@ -18,6 +18,7 @@
 struct AttributeSpool;
 struct BSR;
 class RecordLane;
+class SentFiles;
 struct VirtualFull;
 struct VOL_LIST;
 
@@ -67,8 +68,9 @@ struct SD_JCR : JCR, WaitTimers {
     pthread_cond_t job_start_wait; // the file daemon has come, or the job was cancelled; with the job-start mutex
     POOLMEM* attribute_line;       // start of the message that takes a file's attributes to the director, then the rest
     int32_t attribute_prefix;      // length of that start; 0: not written yet
-    RecordLane* lane;              // a copy within this daemon reads, and its records go this way (volume/record_lane.h)
-    VirtualFull* virtual_full;     // while records are copied into a new session (volume/vbackup.cc)
+    SentFiles* sent_files;         // while a restore reads (volume/sent_files.h)
+    RecordLane* lane;          // a copy within this daemon reads, and its records go this way (volume/record_lane.h)
+    VirtualFull* virtual_full; // while records are copied into a new session (volume/vbackup.cc)
     AttributeSpool* attribute_spool; // null: they go to the director at once (volume/attr_spool.cc)
 };
 

@@ -6,7 +6,7 @@
 //
 // FAULT names the call that fails, the first time that it is made in a command or restore: command, start, open, read,
 // close, end; option, begin, create, open, write, close, attributes, end. With "fatal" and "late" it sends a fatal message
-// instead, at the end of the first item or of the job. With SAMPLE_ILL in the environment it doesn't start for a job. What
+// instead, at the end of the first item or of the job, and with "last" an error when the job has told its end. With SAMPLE_ILL in the environment it doesn't start for a job. What
 // it hears of jobs, and the objects that come back, go to the file that SAMPLE_LOG names.
 #include <dirent.h>
 #include <fcntl.h>
@@ -110,7 +110,10 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventOptionPlugin: read_command(job, static_cast<char*>(value)); return bRC_OK;
     case bEventHandleBackupFile: return take_option_file(static_cast<save_pkt*>(value));
     case bEventJobStart: note(context, "start", ""); return bRC_OK;
-    case bEventJobEnd: note(context, "end", ""); return bRC_OK;
+    case bEventJobEnd:
+        note(context, "end", "");
+        if (fails(job, "last")) daemon_functions->JobMessage(context, __FILE__, __LINE__, 4, 0, "fails last\n");
+        return bRC_OK;
     case bEventCancelCommand: note(context, "cancel", ""); return bRC_OK;
     case bEventPluginCommand: note(context, "command", static_cast<char*>(value)); return bRC_OK;
     case bEventEndBackupJob: {

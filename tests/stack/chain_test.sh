@@ -4,6 +4,11 @@
 source "$(dirname "$0")/functions.sh"
 start_system
 
+expect_missing() { # JOBID NAMES
+    [[ $(end_of_job "$1") == E ]] || fail "a restore that lacks $2 doesn't end in error"
+    grep -qF "JobId $1: Error: $2" "$dir/log/director.log" || fail "the restore $1 doesn't say: $2"
+}
+
 mkdir -p "$tree"/{deep/er/still,locked,"blank in name"}
 printf 'one\n' >"$tree/changes"
 printf 'same\n' >"$tree/stays"
@@ -55,3 +60,14 @@ restore "jobid=$full,$first"
 expect_same "$work/first" "$restored$tree" "the state after the first Incremental"
 restore "jobid=$full,$first,$second"
 expect_same "$work/second" "$restored$tree" "the state after the second Incremental"
+
+# What was asked for and can't come is an error that names it, whether no backup has it or no range of a volume.
+target=$work/partly
+expect_missing "$(start_job "restore client=$client where=$target file=$tree/changes file=$tree/none yes")" \
+    "1 of the files that were to be restored are missing: $tree/none"
+[[ $(<"$target$tree/changes") == four ]] || fail "the file beside a missing one didn't come"
+catalog "UPDATE JobMedia SET FirstIndex=2 WHERE JobId=$full"
+first_file=$(catalog "SELECT CONCAT(Path,Name) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
+    WHERE JobId=$full AND FileIndex=1")
+expect_missing "$(start_job "restore client=$client where=$target jobid=$full all done yes")" \
+    "1 of the files that were to be restored are missing: $first_file"

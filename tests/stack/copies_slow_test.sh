@@ -102,3 +102,10 @@ expect_same "$work/state$jobid" "$restored$tree" "an Incremental on top of moved
 
 console "run job=Alone yes" >/dev/null
 [[ $(end_of_job "$(catalog "SELECT MAX(JobId) FROM Job WHERE Name='Alone'")") == [Ef] ]] || fail "a copy from a device to itself doesn't fail"
+
+job=Exact
+backup Full
+catalog "UPDATE JobMedia SET FirstIndex=2 WHERE JobId=$jobid ORDER BY JobMediaId LIMIT 1"
+console "run job=Moves jobid=$jobid yes" >/dev/null
+[[ $(end_of_job "$(catalog "SELECT MAX(JobId) FROM Job WHERE Name='Moves'")") == [Ef] && $(value Type "$jobid") == B ]] ||
+    fail "a migration gives up a backup of which it can't move all files"

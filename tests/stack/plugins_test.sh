@@ -35,6 +35,10 @@ for id in "$full" "$jobid"; do
     [[ $id == "$full" ]] && rm "$work/target/0" # it comes back with the next one
 done
 diff -r "$work/items" "$work/target" || fail "the plug-in's items differ"
+for fault in create open last; do
+    id=$(start_plugin_restore "$jobid" "sample:$work/target:$fault")
+    [[ $(end_of_job "$id") == E ]] || fail "a restore of which the plug-in reports an error ($fault) ended well"
+done
 restore "jobid=$jobid,$full"
 expect_same "$work/state" "$restored$tree" "the folder"
 

@@ -139,5 +139,7 @@ expect_same "$work/state" "$restored$tree" "the virtual full of two that ran at 
 job=Exact
 newest=$(catalog "SELECT JobId FROM Job WHERE Type='B' AND Level='F' AND JobStatus IN ('T','W')
     ORDER BY JobTDate DESC,JobId DESC LIMIT 1")
+catalog "UPDATE JobMedia SET FirstIndex=1,LastIndex=1 WHERE JobId=$newest"
+expect_error "$(start_job "run job=$job level=VirtualFull yes")" "No Volume holds the data of "
 catalog "UPDATE Job SET PurgedFiles=1 WHERE JobId=$newest; DELETE FROM File WHERE JobId=$newest"
 expect_error "$(start_job "run job=$job level=VirtualFull yes")" "The catalog has no file records of JobId $newest,"

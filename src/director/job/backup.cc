@@ -7,6 +7,7 @@
 #include "applog/clog.h"
 #include "cats/mgmt.h"
 #include "director/director.h"
+#include "director/job/backup_check.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/config/policy_schedule.h"
@@ -133,7 +134,10 @@ bool do_backup(DirJcr* jcr) {
     }
 
     int status = wait_for_job_termination(jcr);
-    if (!store_files(jcr) || jcr->is_job_canceled() || status != JS_TERMINATED) return false;
+    if (!store_files(jcr) || jcr->is_job_canceled() || status != JS_TERMINATED ||
+        !is_backup_whole(jcr, jcr->JobId, jcr->BackupLocation, jcr->SDJobFiles)) {
+        return false;
+    }
     backup_cleanup(jcr, JS_TERMINATED);
     return true;
 }

@@ -24,6 +24,7 @@
 #include "director/console/console.h"
 #include "director/console/restore/restore_ctx.h"
 #include "director/job/files.h"
+#include "director/job/restore_check.h"
 #include "lib/messages/report.h"
 
 namespace {
@@ -156,6 +157,10 @@ uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx) {
     if (!file) return 0;
     uint32_t count = BlockWriter(ua, rx, file.get()).write();
     bool complete = finish(ua, std::move(file));
+    if (!note_files_without_volume(ua->jcr, ua->db, rx.bsr)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return 0;
+    }
     if (count == 0) {
         ua->info_msg(N_("No files found to read. No bootstrap file written.\n"));
         return 0;

@@ -10,9 +10,16 @@
 
 enum BackupLocation : int32_t { LOCATION_DISK = 0, LOCATION_TAPE = 1, LOCATION_OSS = 2, LOCATION_S3 = 3 };
 
+// Such a backup has an object for each file, and no volumes.
+inline bool is_bucket(int32_t location) {
+    return location == LOCATION_OSS || location == LOCATION_S3;
+}
+
 // Fixed text that stands for a storage key where none was made (control records, the first job command). It is no
 // secret: a daemon never accepts a data connection with it.
 inline constexpr char PLACEHOLDER_KEY[] = "dummy";
+
+struct RestoreCheck; // director/job/restore_check.h
 
 struct DirJcr : JCR {
     ConfigGeneration* config; // pinned by new_dir_jcr until the last step of the release
@@ -59,6 +66,7 @@ struct DirJcr : JCR {
     JOB_DBR jr;          // the job's own catalog row
     JOB_DBR previous_jr; // row of the job that a copy, migration, verify or virtual full reads
     JOB* migrate_job;
+    RestoreCheck* restore_check; // of a restore, or of the console that prepares one; null: nothing is noted
     POOLMEM* source_jobs; // of a virtual full: the jobs that it reads, as a list (under the record's lock, as JobIds)
     DirJcr* wjcr;         // copy and migration: the writing half, owned by the reading one
     char FSCreateTime[MAX_TIME_LENGTH];

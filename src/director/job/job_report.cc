@@ -53,8 +53,7 @@ void report_head(DirJcr* jcr, int type) {
 
 void read_volume_names(DirJcr* jcr) {
     if (db_get_job_volume_names(jcr, jcr->db, jcr->jr.JobId, &jcr->VolumeName) > 0) return;
-    const bool has_volumes = jcr->BackupLocation != LOCATION_OSS && jcr->BackupLocation != LOCATION_S3;
-    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobBytes > 0 && has_volumes) {
+    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobBytes > 0 && !is_bucket(jcr->BackupLocation)) {
         Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
     }
     pm_strcpy(jcr->VolumeName, "");

@@ -12,6 +12,7 @@
 #include "director/console/console.h"
 #include "director/console/purge/purge.h"
 #include "director/director.h"
+#include "director/job/backup_check.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
@@ -85,6 +86,7 @@ int find_earlier_job(DirJcr* jcr) {
         return -1;
     }
     hold_earlier_jobs(jcr, std::to_string(earlier.JobId).c_str());
+    if (!is_backup_whole(jcr, earlier.JobId, earlier.BackupLocation, earlier.JobFiles)) return -1;
     if (create_restore_bootstrap_file(jcr) < 0) {
         Jmsg(jcr, M_FATAL, 0, "Create bootstrap file failed.\n");
         return -1;
@@ -246,7 +248,7 @@ bool move_data(DirJcr* jcr, DirJcr* wjcr) {
 
     // Every file that the earlier job has must have arrived.
     uint32_t files = wjcr->SDJobFiles;
-    if (files == jcr->ExpectedFiles) return true;
+    if (files == jcr->ExpectedFiles) return is_backup_whole(jcr, wjcr->JobId, wjcr->BackupLocation, files);
     Jmsg(jcr, M_FATAL, 0, "Only %u of %u files were written. JobId %u stays as it is.\n", files, jcr->ExpectedFiles,
          jcr->previous_jr.JobId);
     return false;

@@ -11,6 +11,7 @@
 #include "director/job/files.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
+#include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
@@ -258,6 +259,7 @@ bool restore_fromcloud(DirJcr* jcr) {
         return false;
     };
     LOGMSG(AL_DEBUG, "restore_fromcloud");
+    note_chosen_objects(jcr);
     jcr->setJobStatus(JS_WAIT_SD);
     LOGMSG(AL_DEBUG, "connect_to_storage_daemon");
     tell(N_("Start connecting the Device server.\n"));
@@ -322,10 +324,11 @@ bool do_restore(DirJcr* jcr) {
                 "must\nbe run using the restore command.\n"));
         return false;
     }
+    restore_check(jcr); // before another thread needs it
     Jmsg(jcr, M_INFO, 0, N_("Start Restore Job %s\n"), jcr->Job);
     announce_target(jcr);
 
-    bool cloud = jcr->BackupLocation == LOCATION_OSS || jcr->BackupLocation == LOCATION_S3;
+    bool cloud = is_bucket(jcr->BackupLocation);
     Jmsg(jcr, M_INFO, 0, "%s", cloud ? N_("Restore data from alicloud.\n") : N_("Restore data from disk device.\n"));
     if (!(cloud ? restore_fromcloud(jcr) : restore_bootstrap(jcr))) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
@@ -339,6 +342,10 @@ bool do_restore(DirJcr* jcr) {
 // --- The end --------------------------------------------------------------------------------------------------------
 
 void restore_cleanup(DirJcr* jcr, int TermCode) {
+    // One that was broken off lacks whatever came behind.
+    const bool has_end = !jcr->is_JobStatus(JS_CANCELED) && !jcr->is_JobStatus(JS_FATAL_ERROR) && jcr->restore_check;
+    const bool is_whole = has_end && is_restore_whole(jcr);
+    if (has_end && !is_whole) TermCode = JS_ERROR_TERMINATED;
     update_job_end(jcr, TermCode);
     if (jcr->unlink_bsr && jcr->RestoreBootstrap) {
         unlink(jcr->RestoreBootstrap);
@@ -351,7 +358,7 @@ void restore_cleanup(DirJcr* jcr, int TermCode) {
 
     const JOB_DBR& jr = jcr->jr;
     ReportEnd end = report_end("Restore", jcr->getJobStatus()); // an earlier failure outranks the code given here
-    if (jcr->is_JobStatus(JS_TERMINATED) && jr.JobFiles < jcr->ExpectedFiles) {
+    if (jcr->is_JobStatus(JS_TERMINATED) && jr.JobFiles < jcr->ExpectedFiles && !jcr->restore_check->is_told) {
         end.text = N_("Restore OK -- warning file count mismatch");
     }
     ReportKeepsCounts counts(jcr);

@@ -16,9 +16,11 @@
 #include "director/console/purge/purge.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
+#include "director/job/backup_check.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
+#include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -280,7 +282,12 @@ bool prepare_reading(DirJcr* jcr, Sources& sources) {
     free_ua_context(ua);
     free_bsr(rx.bsr);
     if (ok && jcr->ExpectedFiles == 0) Jmsg(jcr, M_FATAL, 0, "The previous Jobs have no files.\n");
-    return ok && jcr->ExpectedFiles > 0;
+    if (!ok || jcr->ExpectedFiles == 0) return false;
+    const LostFiles& lost = restore_check(jcr).lost;
+    if (lost.count == 0) return true;
+    Jmsg(jcr, M_FATAL, 0, "No Volume holds the data of %llu of the files that belong to this backup: %s\n", lost.count,
+         lost.text().c_str());
+    return false;
 }
 
 // --- The run --------------------------------------------------------------------------------------------------------
@@ -306,7 +313,9 @@ bool write_new_job(DirJcr* jcr) {
     wait_for_storage_daemon_termination(jcr);
     jcr->setJobStatus(jcr->SDJobStatus);
     if (!db_write_batch_file_records(jcr) || !jcr->is_JobStatus(JS_TERMINATED)) return false;
-    if (jcr->SDJobFiles == jcr->ExpectedFiles) return true;
+    if (jcr->SDJobFiles == jcr->ExpectedFiles) {
+        return is_backup_whole(jcr, jcr->JobId, jcr->BackupLocation, jcr->SDJobFiles);
+    }
     Jmsg(jcr, M_FATAL, 0, "Only %u of %u files were written.\n", jcr->SDJobFiles.get(), jcr->ExpectedFiles);
     return false;
 }

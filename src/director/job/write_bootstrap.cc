@@ -71,6 +71,11 @@ void write_lines(DirJcr* jcr, FILE* file) {
 
 void update_bootstrap_file(DirJcr* jcr) {
     if (!jcr->is_JobStatus(JS_TERMINATED) || jcr->jr.JobBytes == 0 || !jcr->job->writebootstrap) return;
+    if (is_bucket(jcr->BackupLocation)) {
+        Jmsg(jcr, M_INFO, 0,
+             "The WriteBootstrap file leaves this job out: it names Volumes, not objects of a bucket.\n");
+        return;
+    }
     POOLMEM* buffer =
         edit_job_codes(jcr, get_pool_memory(PM_FNAME), jcr->job->writebootstrap, "", job_code_callback_director);
     std::string name = buffer;

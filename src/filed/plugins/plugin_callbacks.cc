@@ -110,7 +110,6 @@ static bRC dozuzeJobMsg(bpContext* context, const char*, int, int type, int64_t 
         Jmsg(jcr, type, mtime, "%s", static_cast<const char*>(text));
     } else {
         Qmsg(jcr, type, mtime, "%s", static_cast<const char*>(text));
-        if (type == M_FATAL) jcr->setJobStatus(JS_FATAL_ERROR); // not only when the message is delivered
     }
     return bRC_OK;
 }

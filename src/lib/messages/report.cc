@@ -92,7 +92,13 @@ static void send_to_console(JCR* jcr, const char* format, va_list arguments) {
     director->send_data(text.c_str(), length < size ? length : size - 1);
 }
 
-// What a message of this type does to its job, whether or not anybody reads it.
+// The texts of a record that serves a console go there as they are.
+static bool is_console_record(const JCR* jcr) {
+    return jcr->JobId == 0 && jcr->dir_bsock;
+}
+
+// What a message of this type does to its job, whether or not anybody reads it. Any thread may call it, under any lock but
+// the watches' own.
 static void note_on_job(JCR* jcr, int type) {
     switch (type) {
     case M_FATAL:
@@ -126,10 +132,11 @@ static bool counts_on_job(int type) {
 
 static void queue_message(JCR* jcr, int type, const char* format, va_list arguments);
 
-static void job_message(JCR* jcr, int type, utime_t mtime, const char* format, va_list arguments) {
+// `is_noted`: the job knows of it already, since it was queued.
+static void job_message(JCR* jcr, int type, utime_t mtime, bool is_noted, const char* format, va_list arguments) {
     if (!ends_process(type)) {
         if (jcr && jcr->stop_scripts) return;
-        if (jcr && jcr->JobId == 0 && jcr->dir_bsock) {
+        if (jcr && is_console_record(jcr)) {
             send_to_console(jcr, translated(format), arguments);
             return;
         }
@@ -146,7 +153,7 @@ static void job_message(JCR* jcr, int type, utime_t mtime, const char* format, v
     }
     if (jcr) {
         dequeue_messages(jcr);
-        note_on_job(jcr, type);
+        if (!is_noted) note_on_job(jcr, type);
     }
     if (!message_wanted(jcr, type)) return;
 
@@ -168,7 +175,7 @@ static void job_message(JCR* jcr, int type, utime_t mtime, const char* format, v
 void jmsg_unchecked(JCR* jcr, int type, utime_t mtime, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    job_message(jcr, type, mtime, format, arguments);
+    job_message(jcr, type, mtime, false, format, arguments);
     va_end(arguments);
 }
 
@@ -204,6 +211,8 @@ static void queue_message(JCR* jcr, int type, const char* format, va_list argume
     item->type = type;
     item->mtime = time(nullptr);
     memcpy(item->msg, text.c_str(), static_cast<size_t>(length) + 1);
+    // Now, since the job may end before its next message delivers this one.
+    if (!jcr->stop_scripts && !is_console_record(jcr)) note_on_job(jcr, type);
     MutexGuard queue(jcr->msg_queue_mutex);
     jcr->msg_queue->append(item);
 }
@@ -224,6 +233,13 @@ void q_msg_unchecked(const char* file, int line, JCR* jcr, int type, utime_t mti
     Qmsg(jcr, type, mtime, "%s", text.c_str());
 }
 
+static void deliver_queued(JCR* jcr, int type, utime_t mtime, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    job_message(jcr, type, mtime, true, format, arguments);
+    va_end(arguments);
+}
+
 // Delivers without the mutex: a stalled director would otherwise block everybody who queues. What arrives meanwhile
 // waits for the next call, so that messages about the delivery itself can't keep it going.
 void dequeue_messages(JCR* jcr) {
@@ -241,7 +257,7 @@ void dequeue_messages(JCR* jcr) {
         auto* item = static_cast<MQUEUE_ITEM*>(jcr->msg_queue->first());
         jcr->msg_queue->remove(item);
         queue.unlock();
-        Jmsg(jcr, item->type, item->mtime, "%s", item->msg);
+        deliver_queued(jcr, item->type, item->mtime, "%s", item->msg);
         bfree(item);
     }
     delivering = outer;

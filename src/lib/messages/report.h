@@ -36,8 +36,8 @@ void Jmsg(JCR* jcr, int type, utime_t mtime, checked_format<A...> format, A... a
     jmsg_unchecked(jcr, type, mtime, format.text, args...);
 }
 
-// Queues a message on the job, which delivers it with its next Jmsg or at its end. Safe under any lock but the job's
-// queue mutex; the call for row handlers, spool readers, and threads that serve another thread's job.
+// Queues a message on the job: it counts now, and is delivered with the next Jmsg or at the job's end. Safe under any lock
+// but the job's queue mutex; the call for row handlers, spool readers, and threads that serve another thread's job.
 template<class... A>
 void Qmsg(JCR* jcr, int type, utime_t mtime, checked_format<A...> format, A... args) {
     qmsg_unchecked(jcr, type, mtime, format.text, args...);

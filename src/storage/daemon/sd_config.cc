@@ -357,12 +357,24 @@ static void complete_block(int type) {
     bfree_and_null(res_all.hdr.desc);
 }
 
+// The director knows by the media type that a backup lies in a bucket, and would never find one of another type again.
+static void check_media_type(const DEVRES& device) {
+    if (device.dev_type != B_ALI_DEV && device.dev_type != B_S3_DEV) return;
+    const s_dev_type* type = dev_types;
+    while (type->type != device.dev_type) type++;
+    if (strcmp(device.media_type, type->name) == 0) return;
+    CONFIG_ERROR("Device \"%s\" keeps its data in a bucket. Here, and in the director's Storage, it needs the line: "
+                 "Media Type = %s\n",
+                 device.hdr.name, type->name);
+}
+
 void save_resource(int32_t type, RES_ITEM* items, int32_t pass) {
     if (resource_size(type) == 0) {
         PMSG(0, "Unknown resource type %d\n", type);
         return;
     }
     if (!required_items_given(type, items)) return;
+    if (type == R_DEVICE && pass == 1) check_media_type(res_all.res_dev);
     pass == 1 ? keep_block(type) : complete_block(type);
 }
 

@@ -5,6 +5,7 @@
 // Records wait for each other on the connection, so it is the end signal that shows whether all of them have left.
 #include <cstring>
 #include <ctime>
+#include <utility>
 
 #include "applog/clog.h"
 #include "lib/net/netsignals.h"
@@ -13,6 +14,7 @@
 #include "storage/volume/movers.h"
 #include "storage/volume/read_ahead.h"
 #include "storage/volume/record_lane.h"
+#include "storage/volume/sent_files.h"
 
 // --- To a file daemon -----------------------------------------------------------------------------------------------
 
@@ -38,6 +40,7 @@ bool read_record_cb(DCR* dcr, DEV_RECORD* record) {
         record->last_VolSessionTime = record->VolSessionTime;
         record->last_FileIndex = record->FileIndex;
     }
+    if (jcr->sent_files) jcr->sent_files->add(record);
     jcr->JobBytes += record->data_len;
     return true;
 }
@@ -153,12 +156,15 @@ bool do_read_data(SD_JCR* jcr) {
     jcr->run_time = time(nullptr);
     jcr->JobFiles = 0;
 
+    SentFiles sent_files;
+    if (jcr->is_JobType(JT_RESTORE)) jcr->sent_files = &sent_files;
     peer->start_gathering();
     bool ok = bucket ? read_cloud_objects(dcr, read_record_cb) : read_volumes(jcr, dcr);
     jcr->lane = nullptr;
     report_transfer_rate(jcr);
     if (!peer->signal(BNET_EOD) && ok) ok = report_send_error(jcr);
     peer->stop_gathering();
+    if (std::exchange(jcr->sent_files, nullptr)) sent_files.report(jcr);
     if (!bucket) release_device(dcr);
     if (jcr->read_incomplete) jcr->setJobStatus(JS_ERROR_TERMINATED); // the peer got all the same what there is
     return ok;

@@ -70,10 +70,11 @@ protected:
         EXPECT_THAT(talk.ask("CatReq Job=" + job + " GetVolInfo VolName=Vol1 write=1\n"), HasSubstr("1000 OK"));
         for (int i = 1; i <= 3; i++) talk.send(saved_file(job, i, "/home/" + std::to_string(i)));
         EXPECT_TRUE(daemons->sent.wait());
-        EXPECT_EQ(talk.ask("CatReq Job=" + job +
-                           " CreateJobMedia FirstIndex=1 LastIndex=3 StartFile=0 EndFile=0 StartBlock=200 "
-                           "EndBlock=5000 Copy=0 Strip=0 MediaId=1\n"),
-                  "1000 OK CreateJobMedia\n");
+        for (const std::string& stretch : stretches) {
+            EXPECT_EQ(talk.ask("CatReq Job=" + job + " CreateJobMedia " + stretch +
+                               " StartFile=0 EndFile=0 StartBlock=200 EndBlock=5000 Copy=0 Strip=0 MediaId=1\n"),
+                      "1000 OK CreateJobMedia\n");
+        }
         before_end();
         talk.pass("end");
         talk.send(storage_end);
@@ -108,6 +109,7 @@ protected:
         talk.signal(BNET_TERMINATE);
     }
 
+    std::vector<std::string> stretches = {"FirstIndex=1 LastIndex=3"}; // that the catalog learns of
     std::vector<std::string> sent_to_client;
     std::function<void()> before_end = [] {}; // the storage daemon has everything, but hasn't said so
     std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4100 JobErrors=0\n";
@@ -243,6 +245,28 @@ TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
     uint32_t JobId = run("Nightly");
     EXPECT_BAD_END(JobId, "E\t1\n", "*** Backup Error ***");
     EXPECT_THAT(told(), HasSubstr("Could not open WriteBootstrap file:\n"));
+}
+
+// Three files, of which some can't be found again.
+TEST_F(Backup, WhatNoVolumeHoldsFailsIt) {
+    const struct {
+        std::vector<std::string> stretches;
+        const char *status, *told;
+    } cases[] = {
+        {{"FirstIndex=1 LastIndex=2", "FirstIndex=2 LastIndex=3"}, "T", "Backup OK"},
+        {{"FirstIndex=1 LastIndex=2"}, "f", "No Volume holds the data of 1 of its files: /home/3\n"},
+        {{"FirstIndex=3 LastIndex=3", "FirstIndex=1 LastIndex=1"}, "f", "of 1 of its files: /home/2\n"},
+        {{"FirstIndex=3 LastIndex=7"}, "f", "of 2 of its files: /home/1, /home/2\n"},
+        {{}, "f", "its 3 files lie neither on a Volume nor in a bucket.\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.told);
+        begin();
+        stretches = c.stretches;
+        const std::string JobId = std::to_string(run("Nightly"));
+        EXPECT_EQ(sql("SELECT JobStatus FROM Job WHERE JobId=" + JobId), c.status + "\n"s);
+        EXPECT_THAT(told(), HasSubstr(c.told));
+    }
 }
 
 TEST_F(Backup, ItsRowLearnsOfTheEndOnceTheCatalogTakesIt) {

@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "director/job/restore_check.h"
+
 using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -50,6 +52,9 @@ protected:
         talk.send("3010 Job x start\n");
         EXPECT_TRUE(daemons->sent.wait());
         talk.pass("end");
+        for (const std::string& indexes : sent_files) {
+            talk.send("Progress Job=x sent VolSessionId=5 VolSessionTime=6 FileIndex=" + indexes + "\n");
+        }
         talk.send(storage_end);
         talk.await("<");
     }
@@ -79,6 +84,7 @@ protected:
         }
         talk.pass("end");
         talk.send(client_end);
+        if (!last_words.empty()) talk.send(last_words);
         talk.signal(BNET_TERMINATE);
     }
 
@@ -126,6 +132,8 @@ protected:
     }
 
     Lines sent_to_storage, sent_to_other, sent_to_client;
+    Lines sent_files; // as the storage daemon tells them; older ones don't
+    std::string last_words;
     std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=9 JobBytes=4100 JobErrors=0\n";
     std::string client_end =
         "2800 End Job TermCode=84 JobFiles=10 ReadBytes=0 JobBytes=4000 Errors=0 VSS=0 Encrypt=0\n";
@@ -177,6 +185,91 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
     EXPECT_EQ(row(restore("/etc/a\n/etc/b c\n", from_cloud)), "T\t1\n");
     EXPECT_THAT(sent_to_storage,
                 ElementsAre("cloudflist VolSessionId=0 VolSessionTime=0 jobid=0 ", "/etc/a", "/etc/b c"));
+}
+
+// Ten files of one backup. At each step from the choice to the client something may get lost.
+TEST_F(Restore, EndsWellOnlyWhenAllThatWasChosenHasCome) {
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,VolSessionId,VolSessionTime) "
+        "VALUES (900,'b','b','B','F','T',5,6),(901,'base','base','B','B','T',4,6);"
+        "INSERT INTO Path (PathId,Path) VALUES (101,'/etc/'),(102,'/home/'),(103,'/home/x/')");
+    for (int i = 1; i <= 11; i++) {
+        const std::string id = std::to_string(i);
+        const std::string name = std::to_string(100 + i), path = i < 4 ? "101" : i < 8 ? "102" : "103";
+        sql("INSERT INTO Filename (FilenameId,Name) VALUES (" + name + ",'" + id + "');" +
+            "INSERT INTO File (FileId,JobId,FileIndex,PathId,FilenameId,LStat) VALUES (" + id + "," +
+            (i < 11 ? "900," : "901,") + id + "," + path + "," + name + ",'')");
+    }
+    const std::string block = "Volume=\"Vol1\"\nVolSessionId=5\nVolSessionTime=6\nFileIndex=1-6\nFileIndex=7-10\n";
+    const std::string counted = block + "Count=10\n";
+    auto on_disk = [](DirJcr*) {};
+    auto in_bucket = [](DirJcr* jcr) {
+        jcr->BackupLocation = LOCATION_OSS;
+        jcr->CloudJobId = 900;
+        jcr->CloudVolSessionId = 5;
+        jcr->CloudVolSessionTime = 6;
+        USTORE cloud;
+        cloud.store = reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, "Cloud"));
+        set_rstorage(jcr, &cloud);
+    };
+    auto asked_in_vain = [](DirJcr* jcr) { restore_check(jcr).lost.add("/nowhere"); };
+    const std::string error = "Jmsg Job=x type=4 level=0 a plug-in couldn't finish\n";
+    const struct {
+        const char* what;
+        std::string bootstrap;
+        Step prepare;
+        Lines sent;
+        int taken; // by the client
+        std::string last_words;
+        const char *status, *told;
+    } cases[] = {
+        {"all", counted, on_disk, {"1-4,6", "5,7-10"}, 10, "", "T", "Restore OK\n"},
+        {"lost by the storage daemon",
+         counted,
+         on_disk,
+         {"1-4,6-9"},
+         8,
+         "",
+         "E",
+         "2 of the files that were to be "
+         "restored are missing: /home/5, /home/x/10\n"},
+        {"nothing sent",
+         counted,
+         on_disk,
+         {""},
+         0,
+         "",
+         "E",
+         "missing: /etc/1, /etc/2, /etc/3, /home/4, /home/5 and 5 more\n"},
+        {"lost by the client",
+         counted,
+         on_disk,
+         {"1-10"},
+         9,
+         "",
+         "E",
+         "restored only 9 of the 10 files that it got.\n"},
+        {"chosen by name", block + "FileRegex=x\nCount=10\n", on_disk, {"8-10"}, 3, "", "T", "Restore OK\n"},
+        {"a file of a person's own", block, on_disk, {"1-3"}, 3, "", "T", "Restore OK\n"},
+        {"in no backup", counted, asked_in_vain, {"1-10"}, 10, "", "E", "missing: /nowhere\n"},
+        {"told last", counted, on_disk, {"1-10"}, 10, error, "E", "a plug-in couldn't finish\n"},
+        {"bucket: all", "/\n", in_bucket, {"1-10"}, 10, "", "T", "Restore OK\n"},
+        {"bucket: an object is gone", "/\n", in_bucket, {"1-8,10"}, 9, "", "E", "missing: /home/x/9\n"},
+        {"bucket: a folder", "/home/\n/etc/1\n", in_bucket, {"1,4-10"}, 8, "", "T", "Restore OK\n"},
+        {"bucket: not all of a folder", "/home/\n/etc/1\n", in_bucket, {"1,4,6-10"}, 7, "", "E", "missing: /home/5\n"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        sent_files = c.sent;
+        last_words = c.last_words;
+        client_end = "2800 End Job TermCode=84 JobFiles=" + std::to_string(c.taken) +
+                     " ReadBytes=0 JobBytes=4000 Errors=0 VSS=0 Encrypt=0\n";
+        EXPECT_EQ(row(restore(c.bootstrap, c.prepare)), c.status + std::string("\t1\n"));
+        EXPECT_THAT(told(), HasSubstr(c.told));
+    }
+    sql("INSERT INTO BaseFiles (BaseJobId,JobId,FileId,FileIndex) VALUES (901,900,11,11)");
+    sent_files = {"1-10"};
+    EXPECT_EQ(row(restore("/\n", in_bucket)), "E\t1\n");
+    EXPECT_THAT(told(), HasSubstr("missing: /home/x/11\n"));
 }
 
 TEST_F(Restore, NoFailureOfADaemonEndsWell) {

@@ -141,7 +141,9 @@ TEST_F(Report, QueuedMessagesComeFirst) {
     Qmsg(jcr, M_ERROR, 0, "first %s\n", std::string(2000, 'x').c_str());
     std::thread([&] { Qmsg(jcr, M_INFO, 0, "second\n"); }).join();
     EXPECT_EQ(read_file(path("log")), "");
+    EXPECT_EQ(jcr->JobErrors, 1u); // the job's status may be read before the next message
     Jmsg(jcr, M_INFO, NO_TIME, "third\n");
+    EXPECT_EQ(jcr->JobErrors, 1u);
     Qmsg(jcr, M_INFO, 0, "last\n");
     end_job();
     std::string log = read_file(path("log"));

@@ -66,7 +66,7 @@ public:
         return true;
     }
 
-    bool lies_in_cloud() const { return jr.BackupLocation == LOCATION_OSS || jr.BackupLocation == LOCATION_S3; }
+    bool lies_in_cloud() const { return is_bucket(jr.BackupLocation); }
 
     void count_bytes(const TREE_CTX* tree) {
         for (const TREE_NODE* node = tree->root->first; node; node = node->next) {

@@ -16,6 +16,7 @@
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
 #include "director/console/run/run_ctx.h"
+#include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
@@ -357,6 +358,7 @@ Next Restore::ask_files(bool ask_date) {
         "terminate\nthem with a blank line.\n");
     while (get_cmd(ua_, "Enter full filename: ")) {
         if (!*ua_->cmd) return Next::run;
+        rx_.is_typed = *ua_->cmd != '<';
         insert_one_file_or_dir(ua_, &rx_, date_, false);
     }
     return Next::stop;
@@ -375,6 +377,7 @@ Next Restore::ask_directories() {
     while (get_cmd(ua_, "Enter directory name: ")) {
         size_t length = strlen(ua_->cmd);
         if (length == 0) return Next::run;
+        rx_.is_typed = *ua_->cmd != '<';
         if (*ua_->cmd != '<' && ua_->cmd[length - 1] != '/') pm_strcat(ua_->cmd, "/");
         insert_one_file_or_dir(ua_, &rx_, date_, true);
     }
@@ -462,6 +465,10 @@ bool Restore::write_bootstrap() {
         return false;
     }
     display_bsr_info(ua_, rx_);
+    if (const LostFiles& lost = restore_check(ua_->jcr).lost; lost.count > 0) {
+        ua_->warning_msg("%llu of the files that you have chosen can't be restored: %s\n", lost.count,
+                         lost.text().c_str());
+    }
     if (rx_.selected_files == 1) {
         ua_->info_msg("\n1 file selected to be restored.\n\n");
     } else {

@@ -48,7 +48,8 @@ struct RESTORE_CTX {
     char* replace;
     RBSR* bsr;
     POOLMEM* query;
-    bool all; // every file is marked from the start
+    bool all;      // every file is marked from the start
+    bool is_typed; // an operator enters one name after the other, and sees at once which of them no backup has
 };
 
 // --- Bootstrap records (job/bsr.cc) -----------------------------------------------------------------------------------
@@ -56,8 +57,10 @@ RBSR* new_bsr();
 void free_bsr(RBSR* bsr);
 void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
 void add_findex_all(RBSR* bsr, uint32_t JobId);
-bool complete_bsr(UAContext* ua, RBSR* bsr);             // session ids and volume stretches from the catalog
-uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx); // the number of files, 0: nothing or an error
+bool complete_bsr(UAContext* ua, RBSR* bsr); // session ids and volume stretches from the catalog
+// The number of files, 0: nothing or an error. Those that no volume has are noted in the session's record
+// (job/restore_check.h).
+uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx);
 uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list);
 
 // Takes the first name out of a list in which ';' ends each. In a full path a ';' stands for itself unless another full

@@ -21,6 +21,7 @@
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
+#include "director/job/restore_check.h"
 #include "findlib/attribs.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -150,7 +151,10 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
         return;
     }
     versions.finish();
-    if (files.empty()) ua->error_msg("No database record found for: %s\n", shown);
+    if (files.empty()) {
+        ua->error_msg("No database record found for: %s\n", shown);
+        if (!rx->is_typed) restore_check(ua->jcr).lost.add(shown);
+    }
     add_files(ua, rx, files, versions.unasked());
 }
 

@@ -12,6 +12,7 @@
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/console/restore/tree.h"
+#include "director/job/restore_check.h"
 #include "lib/job/idcache.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
@@ -452,7 +453,9 @@ bool user_select_files_from_tree2(TREE_CTX* tree, const char* paths) {
     while (!list.empty()) {
         std::string path(next_listed_name(list));
         if (path.empty()) continue; // the root is "/"
-        if (!mark_path(tree, path)) LOGMSG(AL_WARNING, "Not in the backup, so not restored: %s", path.c_str());
+        if (mark_path(tree, path)) continue;
+        LOGMSG(AL_WARNING, "Not in the backup, so not restored: %s", path.c_str());
+        restore_check(tree->ua->jcr).lost.add(path);
     }
     return true;
 }

@@ -10,6 +10,7 @@
 #include "director/console/commands.h"
 #include "director/console/run/run_ctx.h"
 #include "director/job/jobs.h"
+#include "director/job/restore_check.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -70,6 +71,7 @@ void take_over_restore(DirJcr* control, DirJcr* jcr, const run_ctx& rc) {
         if (jcr->unlink_bsr) control->unlink_bsr = false;
     }
     std::swap(jcr->JobIds, control->JobIds);
+    std::swap(jcr->restore_check, control->restore_check);
 }
 
 void replace_text(char*& field, const char* text) {
@@ -89,6 +91,7 @@ void forget_restore(DirJcr* control) {
     if (control->unlink_bsr && control->RestoreBootstrap) unlink(control->RestoreBootstrap);
     control->unlink_bsr = false;
     free_and_null_pool_memory(control->JobIds);
+    free_restore_check(control);
 }
 
 DirJcr* new_job_record(UAContext* ua, run_ctx& rc) {

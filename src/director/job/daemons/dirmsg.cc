@@ -2,6 +2,7 @@
 // file attributes at any time, so whoever waits for a reply reads through here.
 #include "applog/clog.h"
 #include "director/job/daemon_links.h"
+#include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/job/jobtext.h"
@@ -37,6 +38,14 @@ void report_malformed(JCR* jcr, BSOCK* socket) {
     Jmsg(jcr, M_ERROR, 0, N_("Malformed message: %s\n"), socket->msg);
 }
 
+// The client's end line has told its status and its number of errors. What it reports behind that line, such as a plug-in
+// that couldn't finish its work, stands in neither.
+void note_late_error(DirJcr* jcr, int32_t type) {
+    if (type != M_ERROR && type != M_FATAL) return;
+    ++jcr->JobErrors;
+    if (type == M_FATAL || jcr->is_JobType(JT_RESTORE)) jcr->FDJobStatus = JS_ERROR_TERMINATED;
+}
+
 // "Jmsg Job=name type=n level=time text"
 void pass_on_message(DirJcr* jcr, BSOCK* socket, const char* fields) {
     int32_t type;
@@ -48,6 +57,7 @@ void pass_on_message(DirJcr* jcr, BSOCK* socket, const char* fields) {
     }
     const char* text = level + strcspn(level, " \t\r\n");
     if (*text == ' ') text++;
+    if (socket == jcr->file_bsock && jcr->FDJobStatus != 0) note_late_error(jcr, type);
     dispatch_message(jcr, type, when, text);
 }
 
@@ -121,7 +131,9 @@ bool serve_message(DirJcr* jcr, BSOCK* socket) {
     }
     switch (socket->msg[0]) {
     case 'J': pass_on_message(jcr, socket, text); return true;
-    case 'P': take_progress(jcr, socket->msg); return true;
+    case 'P':
+        if (!from_storage || !take_sent_files(jcr, text)) take_progress(jcr, socket->msg);
+        return true;
     case 'S':
         if (from_storage) take_storage_status(jcr, socket);
         return true;

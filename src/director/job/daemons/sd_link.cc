@@ -89,14 +89,10 @@ int32_t location_of(const char* media_type, int32_t otherwise) {
     return otherwise;
 }
 
-bool is_cloud(int32_t location) {
-    return location == LOCATION_OSS || location == LOCATION_S3;
-}
-
 // A cloud's media are read only from that cloud, others never from one.
 bool can_read(const char* media_type, int32_t location) {
     int32_t own = location_of(media_type, LOCATION_DISK);
-    return is_cloud(own) ? own == location : !is_cloud(location);
+    return is_bucket(own) ? own == location : !is_bucket(location);
 }
 
 // Offers the devices of one storage. Returns the name of the last one.
@@ -245,7 +241,7 @@ bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool se
     if (!open_session(jcr, sd)) return false;
 
     // A backup to a cloud that runs again has that location too, but nothing to read.
-    if (rstore && is_cloud(jcr->BackupLocation)) {
+    if (rstore && is_bucket(jcr->BackupLocation)) {
         if (!send_cloud_list(jcr, sd)) return false;
     } else if (send_bsr && jcr->RestoreBootstrap) {
         if (!send_bootstrap_file(jcr, sd) || !response(jcr, sd, "3000 OK bootstrap\n", "Bootstrap", true)) return false;

@@ -3,6 +3,7 @@
 
 #include "director/director.h"
 #include "director/job/jobs.h"
+#include "director/job/restore_check.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
@@ -31,6 +32,7 @@ void dird_free_jcr_pointers(DirJcr* jcr) {
     bfree_and_null(jcr->sd_auth_key);
     bfree_and_null(jcr->where);
     free_and_null_pool_memory(jcr->RestoreBootstrap);
+    free_restore_check(jcr);
     jcr->cached_attribute = false;
     bfree_and_null(jcr->ar);
     jcr->lock(); // others look which jobs are in use

@@ -1,0 +1,210 @@
+// Compares what was chosen for a restore with what its storage daemons have sent, and that with what the client has taken.
+// The catalog is asked only for what seems to be missing.
+#include "director/job/restore_check.h"
+
+#include <charconv>
+#include <climits>
+#include <cstring>
+#include <string_view>
+
+#include "director/console/restore/restore_ctx.h"
+#include "director/job/files.h"
+#include "director/job/jobs.h"
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/text/numbers.h"
+#include "lib/text/scan.h"
+
+RestoreCheck& restore_check(DirJcr* jcr) {
+    if (!jcr->restore_check) jcr->restore_check = new RestoreCheck;
+    return *jcr->restore_check;
+}
+
+void free_restore_check(DirJcr* jcr) {
+    delete jcr->restore_check;
+    jcr->restore_check = nullptr;
+}
+
+// --- Before the restore ---------------------------------------------------------------------------------------------
+
+bool note_files_without_volume(DirJcr* jcr, B_DB* db, const RBSR* bsr) {
+    for (; bsr; bsr = bsr->next) {
+        IndexRanges chosen, held;
+        for (const RBSR_RANGE* range = bsr->FileIndexes; range; range = range->next) {
+            // Of "all files" nobody knows how many there are.
+            if (range->last != INT_MAX)
+                chosen.add(static_cast<uint32_t>(range->first), static_cast<uint32_t>(range->last));
+        }
+        for (int i = 0; i < bsr->NumVolParams; i++) held.add(bsr->VolParams[i].FirstIndex, bsr->VolParams[i].LastIndex);
+        const IndexRanges rest = chosen.without(held);
+        if (!rest.empty() &&
+            !add_listed_files(db, "File", files_with_indexes(bsr->JobId, rest), restore_check(jcr).lost)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+void note_chosen_objects(DirJcr* jcr) {
+    File file(jcr->RestoreBootstrap ? fopen(jcr->RestoreBootstrap, "re") : nullptr);
+    if (!file) return; // the job fails when it sends the list
+    POOL_MEM line(PM_MESSAGE);
+    while (bfgets(*line.addr(), file.get())) {
+        strip_trailing_newline(line.c_str());
+        restore_check(jcr).objects.emplace_back(line.c_str());
+    }
+}
+
+// --- What the storage daemons have sent ------------------------------------------------------------------------------
+
+// "3-5" or "7", and the comma behind it.
+static bool read_range(std::string_view& text, uint32_t& first, uint32_t& last) {
+    const char* end = text.data() + text.size();
+    auto [at, error] = std::from_chars(text.data(), end, first);
+    if (error != std::errc()) return false;
+    last = first;
+    if (at != end && *at == '-') {
+        auto [behind, wrong] = std::from_chars(at + 1, end, last);
+        if (wrong != std::errc()) return false;
+        at = behind;
+    }
+    text.remove_prefix(static_cast<size_t>(at - text.data()));
+    if (text.starts_with(',')) text.remove_prefix(1);
+    return true;
+}
+
+static void add_ranges(std::string_view text, IndexRanges& ranges) {
+    for (uint32_t first, last; read_range(text, first, last);) ranges.add(first, last);
+}
+
+bool take_sent_files(DirJcr* jcr, const char* text) {
+    uint32_t id, time;
+    if (strncmp(text, "sent ", 5) != 0) return false;
+    const char* indexes = strstr(text, "FileIndex=");
+    if (!jcr->restore_check || !indexes || bsscanf(text, "sent VolSessionId=%u VolSessionTime=%u ", &id, &time) != 2) {
+        return true;
+    }
+    std::lock_guard guard(jcr->restore_check->mutex);
+    jcr->restore_check->is_told = true;
+    add_ranges(strchr(indexes, '=') + 1, jcr->restore_check->sent[{time, id}]);
+    return true;
+}
+
+// --- After the restore ----------------------------------------------------------------------------------------------
+
+namespace {
+
+// The files that the bootstrap file names, by session. Of a block that a person wrote, or that chooses by names, nobody
+// knows how many there should be: those of a restore command say it in "Count".
+class WantedFiles {
+public:
+    explicit WantedFiles(FILE* file) {
+        POOL_MEM line(PM_MESSAGE);
+        while (bfgets(*line.addr(), file)) {
+            strip_trailing_newline(line.c_str());
+            take(line.c_str());
+        }
+        end_block();
+    }
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sessions;
+
+private:
+    void take(std::string_view line) {
+        const size_t equals = line.find('=');
+        if (equals == line.npos) return;
+        const std::string_view keyword = line.substr(0, equals), value = line.substr(equals + 1);
+        auto number = [value] { return static_cast<uint32_t>(str_to_uint64(std::string(value).c_str())); };
+        if (keyword == "Volume") end_block();
+        if (keyword == "VolSessionId") session_.second = number();
+        if (keyword == "VolSessionTime") session_.first = number();
+        if (keyword == "FileIndex") add_ranges(value, indexes_);
+        if (keyword == "FileRegex") chooses_names_ = true;
+        if (keyword == "Count") is_counted_ = true;
+    }
+    void end_block() {
+        if (is_counted_ && !chooses_names_) {
+            for (const auto& [first, last] : indexes_) sessions[session_].add(first, last);
+        }
+        indexes_ = {};
+        is_counted_ = chooses_names_ = false;
+    }
+
+    std::pair<uint32_t, uint32_t> session_;
+    IndexRanges indexes_;
+    bool is_counted_ = false, chooses_names_ = false;
+};
+
+bool add_unread_files(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
+    File file(fopen(jcr->RestoreBootstrap, "re"));
+    if (!file) return true;
+    WantedFiles wanted(file.get());
+    for (const auto& [session, indexes] : wanted.sessions) {
+        const IndexRanges rest = indexes.without(check.sent[session]);
+        if (rest.empty()) continue;
+        uint32_t JobId = 0;
+        const std::string job = "SELECT JobId FROM Job WHERE VolSessionTime=" + std::to_string(session.first) +
+                                " AND VolSessionId=" + std::to_string(session.second) +
+                                " ORDER BY Type='M',JobId LIMIT 1";
+        if (!db_sql_query(jcr->db, job.c_str(), db_int_handler, &JobId)) return false;
+        if (JobId != 0 && !add_listed_files(jcr->db, "File", files_with_indexes(JobId, rest), lost)) return false;
+    }
+    return true;
+}
+
+// The files below the chosen folders; "" when everything was chosen.
+std::string below_folders(DirJcr* jcr, const std::vector<std::string>& objects) {
+    std::string any;
+    for (const std::string& name : objects) {
+        if (name == "/") return "";
+        if (!name.ends_with('/')) continue; // the storage daemon misses a single one itself
+        std::string behind = name;
+        behind.back()++;
+        any += (any.empty() ? "" : " OR ") + std::string("(Path.Path>='") +
+               EscapedText(jcr, jcr->db, name.c_str()).c_str() + "' AND Path.Path<'" +
+               EscapedText(jcr, jcr->db, behind.c_str()).c_str() + "')";
+    }
+    return any.empty() ? " AND FALSE" : " AND (" + any + ")";
+}
+
+// A bucket is read by listing what it still has.
+bool add_missing_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
+    const std::string chosen = below_folders(jcr, check.objects);
+    const IndexRanges rest = all_indexes().without(check.sent[{jcr->CloudVolSessionTime, jcr->CloudVolSessionId}]);
+    // Of a name that was saved twice the bucket has the later object.
+    const std::string newest = " AND NOT EXISTS (SELECT 1 FROM File AS Later WHERE Later.JobId=File.JobId AND "
+                               "Later.PathId=File.PathId AND Later.FilenameId=File.FilenameId AND "
+                               "Later.FileIndex>File.FileIndex)";
+    return (rest.empty() ||
+            add_listed_files(jcr->db, "File", files_with_indexes(jcr->CloudJobId, rest) + chosen + newest, lost)) &&
+           // What hasn't changed since the base job lies among that one's objects.
+           add_listed_files(jcr->db, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)",
+                            "BaseFiles.JobId=" + std::to_string(jcr->CloudJobId) + chosen, lost);
+}
+
+} // namespace
+
+bool is_restore_whole(DirJcr* jcr) {
+    await_catalog(jcr);
+    RestoreCheck& check = restore_check(jcr);
+    std::lock_guard guard(check.mutex);
+    LostFiles lost = check.lost;
+    uint64 sent = 0;
+    for (const auto& [session, indexes] : check.sent) sent += indexes.count();
+    bool is_known = true;
+    if (check.is_told && is_bucket(jcr->BackupLocation)) {
+        is_known = add_missing_objects(jcr, check, lost);
+    } else if (check.is_told && jcr->RestoreBootstrap && sent < jcr->ExpectedFiles) {
+        is_known = add_unread_files(jcr, check, lost);
+    }
+    if (!is_known) Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+    if (lost.count > 0) {
+        Jmsg(jcr, M_ERROR, 0, "%llu of the files that were to be restored are missing: %s\n", lost.count,
+             lost.text().c_str());
+    }
+    const bool is_taken = !check.is_told || jcr->JobFiles >= sent;
+    if (!is_taken) {
+        Jmsg(jcr, M_ERROR, 0, "The client has restored only %u of the %llu files that it got.\n", jcr->JobFiles.get(),
+             sent);
+    }
+    return is_known && lost.count == 0 && is_taken;
+}

@@ -1,0 +1,47 @@
+// Whether a restore has brought what was chosen: counted from the choice over the volumes or the bucket to the client.
+//
+// Each step leaves what it knows in the job's record. The command that chooses files notes those that no backup or no volume
+// has. Each storage daemon tells which files it has sent, in lines of its own before the end of its job:
+//
+//    Progress Job=<name> sent VolSessionId=5 VolSessionTime=1700000000 FileIndex=1-35,40-62
+//
+// What a rule of the restore skips on the client has been sent and counts as there.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "director/job/lost_files.h"
+
+struct RBSR;
+
+struct RestoreCheck {
+    LostFiles lost;                   // before the restore began
+    std::vector<std::string> objects; // what is read from a bucket: files, and folders with a '/' at their end
+
+    std::mutex mutex; // guards the rest, which comes on the thread that serves the storage daemon
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sent; // by the time and the id of the session
+    bool is_told = false;                                      // an older storage daemon doesn't tell
+};
+
+// The record's own, made at the first call. The control record of a console keeps it until the restore starts, which takes
+// it over. Freed with the record.
+RestoreCheck& restore_check(DirJcr* jcr);
+void free_restore_check(DirJcr* jcr);
+
+// Notes the chosen files that lie in no stretch of a volume; the records must be complete. False: the catalog can't tell,
+// see db_strerror.
+bool note_files_without_volume(DirJcr* jcr, B_DB* db, const RBSR* bsr);
+
+// For the dispatcher of messages: `text` begins behind the job's name. False: it is another message.
+bool take_sent_files(DirJcr* jcr, const char* text);
+
+// Notes what the job will read from a bucket, while its list is still there.
+void note_chosen_objects(DirJcr* jcr);
+
+// At the end of a restore, when both daemons have ended it and its bootstrap file is still there. False: an error of the
+// job names the first files that are missing.
+bool is_restore_whole(DirJcr* jcr);

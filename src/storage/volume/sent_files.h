@@ -1,0 +1,26 @@
+// Which files a restore has sent to its client. The director compares them with what was chosen.
+#pragma once
+
+#include <map>
+#include <utility>
+
+#include "lib/core/index_ranges.h"
+#include "storage/volume/record.h"
+
+struct SD_JCR;
+
+class SentFiles {
+public:
+    // For each record that was sent: the attributes stand for their file.
+    void add(const DEV_RECORD* record) {
+        if (record->StreamType != STREAM_UNIX_ATTRIBUTES && record->StreamType != STREAM_UNIX_ATTRIBUTES_EX) return;
+        const auto index = static_cast<uint32_t>(record->FileIndex);
+        sessions_[{record->VolSessionTime, record->VolSessionId}].add(index, index);
+    }
+    // Tells the director, in as many lines as it takes:
+    //    Progress Job=<name> sent VolSessionId=5 VolSessionTime=1700000000 FileIndex=1-35,40-62
+    void report(SD_JCR* jcr) const;
+
+private:
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sessions_; // by the time and the id of the session
+};
