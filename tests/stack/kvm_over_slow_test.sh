@@ -3,8 +3,11 @@
 source "$(dirname "$0")/kvm_functions.sh"
 save_machines 'web01$db01'
 start_systems
-for disk in a b; do new_disk $disk qcow2 8; done
-define_machine web01 a.qcow2
+for disk in a b c; do new_disk $disk qcow2 8; done
+define_machine web01 a.qcow2 c.qcow2
+sed -i "s|</devices>|<graphics type='vnc' passwd='secret'><listen type='none'/></graphics></devices>|" "$work/web01.xml"
+virsh undefine web01 >/dev/null
+virsh define "$work/web01.xml" >/dev/null
 define_machine db01 b.qcow2
 virsh start web01 >/dev/null
 virsh start db01 >/dev/null
@@ -21,8 +24,13 @@ expect_refused() { # WHAT JOBID,... OPTIONS [FOLDER]
 change 1
 cp "$images/a.model" "$work/a.full"
 backup Full; full=$jobid
-change 2
-backup Incremental
+ids=$full
+for step in 2 3; do
+    change $step
+    backup Incremental
+    ids+=,$jobid
+done
+write_disk web01 1 c 300 100 9 # in its overlay alone
 
 original='virtual:$QEMU$R$0$F$Y$web01'
 new='virtual:$QEMU$N$0$F$Y$web01$new'
@@ -35,18 +43,38 @@ expect_refused "the old description for a machine that is there" "$full" 'virtua
 mount -t tmpfs -o size=4m tmpfs /mnt # in this test's namespace
 expect_refused "a restore without room" "$full" 'virtual:$QEMU$N$0$F$Y$web01$other' /mnt
 ! virsh domstate other >/dev/null 2>&1 || fail "a machine is defined on half of its disks"
-expect_disk "$work/a.full" "$(images_of new)" "the disk of the new machine"
+expect_disk "$work/a.full" "$(images_of new | sed -n 1p)" "the disk of the new machine"
 
 virsh destroy web01 >/dev/null
 # It is another one of the same name by now.
-virsh dumpxml --inactive web01 | sed '/<uuid>/d' >"$work/another.xml"
+virsh dumpxml --inactive --security-info web01 | sed "/<uuid>/d" >"$work/another.xml"
 virsh undefine web01 >/dev/null
 virsh define "$work/another.xml" >/dev/null
 expect_refused "a restore into a folder for a machine that is there" "$full" "$original" "$work/other"
-expect_ok "$(start_plugin_restore "$full" "$original")" "the restore over the machine"
-[[ $(images_of web01) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
-expect_disk "$work/a.full" "$images/a.qcow2" "the machine's disk"
-[[ ! $(ls "$images" | grep snapshot_web01) ]] || fail "left behind: $(ls "$images")"
+
+# What others stand on, and snapshots: nothing is written before it is refused.
+expect_machine() { # MODEL OF DISK a, WHAT
+    expect_disk "$1" "$(images_of web01 | sed -n 1p)" "disk a after $2"
+    expect_disk "$images/c.model" "$(images_of web01 | sed -n 2p)" "disk c after $2"
+}
+qemu-img create -q -f qcow2 -b "$images/a.qcow2" -F qcow2 "$images/clone.qcow2"
+expect_refused "a restore over an image on which a clone stands" "$full" "$original"
+rm "$images/clone.qcow2"
+qemu-img snapshot -c before "$images/c.qcow2"
+expect_refused "a restore over snapshots" "$full" "$original"
+qemu-img snapshot -d before "$images/c.qcow2"
+expect_machine "$images/a.model" "refused restores"
+
+# One of its disks: the other one keeps what it has. Then an Incremental without those before it, which would fit no more.
+names=$(catalog "SELECT GROUP_CONCAT(FileIndex ORDER BY FileIndex) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
+    WHERE JobId = $full AND Path LIKE '%/web01/%' AND Name != 'c.qcow2'")
+expect_ok "$(items=$names start_plugin_restore "$full" "$original")" "the restore of one disk"
+expect_machine "$work/a.full" "the restore of one disk"
+[[ $(images_of web01 | sed -n 1p) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
+expect_refused "an Incremental alone" "$jobid" "$original"
+expect_machine "$work/a.full" "an Incremental alone"
+virsh dumpxml --security-info web01 | grep -q "passwd='secret'" || fail "the console has lost its password"
+[[ ! $(ls "$images" | grep 'a\..*snapshot_web01') ]] || fail "left behind: $(ls "$images")"
 list=$(ask_client 2 'agenttype=Q,msg={"strOperType":"GV","strDriverType":"QEMU"}')
 for machine in '"bActive":true,"bAuto":false,"bPersistent":true,"strName":"db01","strState":"RUNNING"' \
     '"bActive":false,"bAuto":false,"bPersistent":true,"strName":"web01","strState":"SHUTOFF"'; do
@@ -56,12 +84,11 @@ done
 # What comes next is saved on top of both: the machine that was restored, and the one that went on.
 cp "$work/a.full" "$images/a.model"
 virsh start web01 >/dev/null
-change 3
+change 4
 for disk in a b; do cp "$images/$disk.model" "$work/$disk.after"; done
-ids=$full,$jobid
 backup Incremental
 for machine in web01:a db01:b; do
     name=${machine%:*}
     expect_ok "$(start_plugin_restore "$ids,$jobid" "virtual:\$QEMU\$N\$0\$I\$Y\$$name\$after$name" "$work/after$name")" "the last restore"
-    expect_disk "$work/${machine#*:}.after" "$(images_of "after$name")" "the disk of $name"
+    expect_disk "$work/${machine#*:}.after" "$(images_of "after$name" | sed -n 1p)" "the disk of $name"
 done

@@ -100,6 +100,10 @@ bool start_storage_daemon_message_thread(DirJcr* jcr);
 // half a minute after a cancel; at once when no thread runs. Asks for the job status 'T'.
 void wait_for_storage_daemon_termination(DirJcr* jcr);
 
+// The client has failed, but may have saved much before. The storage daemon gets half a minute to say on which volumes that lies:
+// once the job counts as failed it isn't heard any more.
+void hear_storage_daemon_out(DirJcr* jcr);
+
 // A console's loan of its control record's storage connection. Null: the console has been told.
 BSOCK* open_sd_bsock(UAContext* ua);
 void close_sd_bsock(UAContext* ua);

@@ -4,6 +4,9 @@
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
 
+#include <algorithm>
+#include <cstring>
+
 #include "plugins/common/daemon.h"
 
 static const xmlChar* xml(const char* text) {
@@ -81,6 +84,7 @@ static Disk read_disk(const xmlNode* node) {
     disk.type = attribute(node, "type");
     disk.read_only = child(node, "readonly");
     disk.is_shared = child(node, "shareable");
+    disk.is_enciphered = child(node, "encryption") || child(child(node, "source"), "encryption");
     if (disk.format.empty()) disk.format = "raw";
     if (disk.device.empty()) disk.device = "disk";
     const xmlNode* source = child(node, "source");
@@ -92,7 +96,8 @@ static Disk read_disk(const xmlNode* node) {
 
 std::vector<Disk> DomainXml::disks() const {
     std::vector<Disk> disks;
-    for (const xmlNode* node : select(document_.get(), "/domain/devices/disk")) disks.push_back(read_disk(node));
+    constexpr char expression[] = "/domain/devices/disk | /domainsnapshot/domain/devices/disk";
+    for (const xmlNode* node : select(document_.get(), expression)) disks.push_back(read_disk(node));
     return disks;
 }
 
@@ -111,6 +116,22 @@ bool DomainXml::set_image(const std::string& target, const std::string& source, 
         return true;
     }
     return false;
+}
+
+void DomainXml::take_passwords(const DomainXml& other, bool shown) {
+    std::vector<xmlNode*> from = select(other.document_.get(), "/domain/devices/graphics");
+    for (xmlNode* node : select(document_.get(), "/domain/devices/graphics")) {
+        const auto same = std::find_if(from.begin(), from.end(), [&](const xmlNode* each) {
+            return attribute(each, "type") == attribute(node, "type");
+        });
+        if (same == from.end()) continue;
+        for (const char* name : {"passwd", "passwdValidTo", "connected"}) {
+            xmlUnsetProp(node, xml(name));
+            if (!xmlHasProp(*same, xml(name)) || (!shown && strcmp(name, "passwd") != 0)) continue;
+            xmlSetProp(node, xml(name), xml(shown ? attribute(*same, name).c_str() : ""));
+        }
+        from.erase(same);
+    }
 }
 
 // --- Single nodes -------------------------------------------------------------------------------------------------------
@@ -142,4 +163,11 @@ bool DomainXml::deleteXmlNode(const char* name) {
     xmlUnlinkNode(node);
     xmlFreeNode(node);
     return true;
+}
+
+void DomainXml::delete_nodes(const char* expression) {
+    for (xmlNode* node : select(document_.get(), expression)) {
+        xmlUnlinkNode(node);
+        xmlFreeNode(node);
+    }
 }

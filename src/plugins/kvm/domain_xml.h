@@ -1,4 +1,5 @@
-// The description of a machine, as libvirt writes it: what disks it has, and the changes that a restore makes.
+// The description of a machine or of its snapshot, as libvirt writes it: what disks it has, and the changes that a
+// restore makes.
 #pragma once
 
 #include <memory>
@@ -12,7 +13,8 @@ struct Disk {
     std::string device; // "disk", "cdrom", "floppy" or "lun"
     std::string type;   // "file", or something whose data lie in no file
     bool read_only = false;
-    bool is_shared = false; // other machines write to it, too
+    bool is_shared = false;     // other machines write to it, too
+    bool is_enciphered = false; // by the host
 
     // The machine may write to it, so it has to stand still while it is saved.
     bool is_written() const { return device == "disk" && !read_only; }
@@ -32,6 +34,10 @@ public:
     // Another image for a disk. What the description says of images below the old one goes. False: no such disk.
     bool set_image(const std::string& target, const std::string& source, const std::string& format);
 
+    // The passwords of its consoles as they are in the other one. `shown`: false leaves an empty one in their place,
+    // which lets nobody in.
+    void take_passwords(const DomainXml& other, bool shown);
+
     // The expression must select exactly one node.
     bool setXmlNodeValue(const char* expression, const std::string& value);
     bool getXmlNodeValue(const char* expression, std::string& value) const;
@@ -40,6 +46,7 @@ public:
     bool setExpNodeValueByBatch(const char* expression, const std::string& prefix);
 
     bool deleteXmlNode(const char* name); // the first child of the root with that name
+    void delete_nodes(const char* expression);
 
 private:
     struct Free {

@@ -2,6 +2,7 @@
 #include "plugins/kvm/engine.h"
 
 #include <fcntl.h>
+#include <libvirt/virterror.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -21,16 +22,27 @@ static std::mutex busy_mutex; // guards busy_machines
 static std::condition_variable busy_change;
 static std::set<std::string> busy_machines;
 
-// A job that has another machine already doesn't wait: the job that it would wait for may be waiting for that one.
-bool VirtualizeMain::lock_machine(const std::string& name) {
-    std::unique_lock lock(busy_mutex);
-    if (machines_.empty()) {
-        busy_change.wait(lock, [&] { return !busy_machines.contains(name) || job_->jobcancel; });
+// All machines of a command, in the order of their names: so two jobs never wait for each other. Those that an earlier
+// command of this job still holds are no reason to let anybody wait for long.
+void VirtualizeMain::lock_machines() {
+    std::vector<std::string> names = vtBackupVM_;
+    std::sort(names.begin(), names.end());
+    const bool may_wait = locked_.empty();
+    for (const std::string& name : names) {
+        std::unique_lock lock(busy_mutex);
+        if (may_wait) busy_change.wait(lock, [&] { return !busy_machines.contains(name) || job_->jobcancel; });
+        if (!job_->jobcancel && busy_machines.insert(name).second) {
+            locked_.insert(name);
+            continue;
+        }
+        lock.unlock();
+        fail("another job is saving " + name);
+        std::erase(vtBackupVM_, name);
     }
-    return !job_->jobcancel && busy_machines.insert(name).second;
 }
 
 void VirtualizeMain::unlock_machine(const std::string& name) {
+    if (locked_.erase(name) == 0) return;
     std::lock_guard lock(busy_mutex);
     busy_machines.erase(name);
     busy_change.notify_all();
@@ -46,15 +58,27 @@ void VirtualizeMain::stop() {
 
 bool VirtualizeMain::fail(const std::string& message) {
     PLUGIN_LOG(PL_ERROR, "%s", message.c_str());
-    JOB_MESSAGE(job_->context, JOB_FATAL, "%s\n", message.c_str());
+    JOB_MESSAGE(job_->context, JOB_ERROR, "%s\n", message.c_str());
     job_->end.item_failed();
     return false;
 }
 
+void VirtualizeMain::warn(const Warnings& warnings) {
+    for (const std::string& warning : warnings) {
+        PLUGIN_LOG(PL_WARNING, "%s", warning.c_str());
+        JOB_MESSAGE(job_->context, JOB_WARNING, "%s\n", warning.c_str());
+    }
+}
+
 void VirtualizeMain::getBackupVM() {
+    std::vector<std::string> names;
+    if (job_->path_bits.size() > 2) SplitString(job_->path_bits[2], '$', names);
     vtBackupVM_.clear();
-    if (job_->path_bits.size() > 2) SplitString(job_->path_bits[2], '$', vtBackupVM_);
+    for (const std::string& name : names) {
+        if (std::find(vtBackupVM_.begin(), vtBackupVM_.end(), name) == vtBackupVM_.end()) vtBackupVM_.push_back(name);
+    }
     PLUGIN_LOG(PL_DEBUG, "Backup VM nums:%d", static_cast<int>(vtBackupVM_.size()));
+    lock_machines();
 }
 
 bool VirtualizeMain::connect() {
@@ -64,43 +88,67 @@ bool VirtualizeMain::connect() {
     return connection_ || fail("connectDriver failed:" + error);
 }
 
-// Those of a job that failed together with the daemon, or whose machine couldn't go back then.
-void VirtualizeMain::remove_old_overlays(Machine& machine, SavedMachine& record) {
-    if (record.saved.pending.empty()) return;
-    std::vector<std::string> left;
-    for (const std::string& overlay : record.saved.pending) {
-        if (machine.leave_overlay(overlay)) continue;
-        JOB_MESSAGE(job_->context, JOB_WARNING, "%s: the overlay %s stays: %s\n", record.name.c_str(), overlay.c_str(),
-                    machine.error().c_str());
-        left.push_back(overlay);
+// Those of a job that failed together with the daemon, or whose machine couldn't go back then; or all. And those that
+// somebody has taken out of the machine.
+void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, bool all, Warnings& warnings) {
+    SavedImages& saved = record.saved;
+    auto add = [&](const std::string& warning) { warnings.push_back(record.name + ": " + warning); };
+    bool is_mended = false;
+    DomainXml description;
+    if (!machine.mend_definition(is_mended) || !machine.describe(description)) return add(machine.error());
+    if (is_mended) {
+        saved.is_redefined = true;
+        add("its stored definition named the images of before the last backup: it would have started on old data. It "
+            "names the present ones again");
     }
-    record.saved.pending = left;
-    record.saved.save();
+    std::vector<std::string> in_use, stuck;
+    for (const Disk& disk : description.disks()) {
+        Disk now;
+        Chain chain;
+        if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
+        if (all && read_chain({disk.source, disk.format}, chain)) {
+            // They are to go, also when this daemon dies meanwhile.
+            for (const Image& image : chain) {
+                if (is_overlay(image.path)) saved.pending.push_back(image.path);
+            }
+            saved.save();
+        }
+        const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending);
+        if (!is_merged) add("disk " + disk.target + " stays on its overlay: " + machine.error());
+        if (!machine.read_disk(disk.target, now, chain)) return add(machine.error());
+        const bool is_stuck = !is_merged || machine.needs_its_images();
+        for (const Image& image : chain) {
+            in_use.push_back(image.path);
+            if (is_stuck) stuck.push_back(image.path);
+        }
+    }
+    if (machine.go_on())
+        add("the folder of its images was full, which had stopped it. There is room again, and it goes on");
+
+    auto is_in = [](const std::vector<std::string>& list, const std::string& path) {
+        return std::find(list.begin(), list.end(), path) != list.end();
+    };
+    std::erase_if(saved.pending, [&](const std::string& path) { return !is_in(stuck, path); });
+    std::erase_if(saved.overlays, [&](const std::string& path) {
+        if (is_in(in_use, path) || machine.remove_unused(path)) return !is_in(in_use, path);
+        add("the overlay " + path + " stays: " + machine.error());
+        return false;
+    });
+    saved.save();
 }
 
 bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks) {
-    if (!machine.describe(description)) return fail("no description of " + machine.name() + ": " + machine.error());
+    if (!machine.describe_for_backup(description)) {
+        return fail("no description of " + machine.name() + ": " + machine.error());
+    }
     disks = description.disks();
     std::erase_if(disks, [](const Disk& disk) { return disk.device == "cdrom" || disk.source.empty(); });
     if (disks.empty()) return fail(machine.name() + " have not files");
     for (const Disk& disk : disks) {
-        if (disk.type != "file") return fail("disk " + disk.target + " lies in no file but in " + disk.source);
-        if (disk.is_shared) return fail("disk " + disk.target + " is shared: others would go on writing to it");
-    }
-    return true;
-}
-
-// Afterwards each disk has one image, which holds all of it: the one that it had before any Incremental.
-bool VirtualizeMain::merge_images(Machine& machine, const std::vector<Disk>& disks) {
-    for (const Disk& disk : disks) {
-        if (!disk.is_written()) continue;
-        Disk now;
-        Chain chain;
-        if (!machine.read_disk(disk.target, now, chain)) return false;
-        const auto own =
-            std::find_if(chain.begin(), chain.end(), [](const Image& image) { return !is_overlay(image.path); });
-        if (own != chain.end() && own != chain.begin() && !machine.merge_into(disk.target, own->path)) return false;
-        if (!machine.make_whole(disk.target)) return false;
+        const std::string name = "disk " + disk.target + " of " + machine.name();
+        if (disk.type != "file") return fail(name + " lies in no file but in " + disk.source);
+        if (disk.is_shared) return fail(name + " is shared: others would go on writing to it");
+        if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
     }
     return true;
 }
@@ -114,8 +162,22 @@ bool VirtualizeMain::list_images(const std::vector<Disk>& disks, std::vector<Cha
     return true;
 }
 
+// Not enough for what a machine may write until the next job.
+static bool has_little_room(const std::string& image, long long size) {
+    return free_room(image) < size / 10;
+}
+
+// Hardly anything is left of the room that machines need for what they write.
+template<class Disks>
+static bool is_full_soon(const Disks& disks) {
+    return std::any_of(disks.begin(), disks.end(), [](const auto& disk) {
+        return free_room(disk.image.path) < std::clamp<long long>(disk.size / 100, 1 << 20, 1 << 30);
+    });
+}
+
 bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::vector<Disk>& disks,
                             const std::vector<Chain>& chains) {
+    std::lock_guard lock(mutex_);
     std::string snapshot = "dozuze_backup_snapshot_" + record.name + "_" + std::to_string(job_->JobId);
     JOB_MESSAGE(job_->context, JOB_INFO, "do snapshot for vmname:%s. snapshotname:%s\n", record.name.c_str(),
                 snapshot.c_str());
@@ -126,16 +188,23 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
     std::vector<Machine::Overlay> overlays;
     for (size_t i = 0; i < disks.size(); i++) {
         if (!disks[i].is_written()) continue;
-        overlays.push_back({disks[i].target, overlay_path(disks[i].source, snapshot)});
-        record.frozen.push_back({disks[i].target, overlays.back().path, chains[i][0].path});
-        record.saved.pending.push_back(overlays.back().path);
+        const std::string path = overlay_path(disks[i].source, snapshot);
+        overlays.push_back({disks[i].target, path});
+        record.frozen.push_back({disks[i].target, path, chains[i][0], machine.size_of(disks[i].target)});
+        record.saved.pending.push_back(path);
+        record.saved.overlays.push_back(path);
     }
-    // A machine whose memory is saved goes on with the images that it had. So they stay, and must not change until they are
-    // saved.
-    if (overlays.empty() || machine.has_saved_memory()) {
+    // They stay, and must not change until they are saved.
+    if (overlays.empty() || machine.needs_its_images()) {
         record.frozen.clear();
         record.saved.load();
         return true;
+    }
+    if (machine.is_active() && is_full_soon(record.frozen)) {
+        record.frozen.clear();
+        record.saved.load();
+        return fail("there is no room beside the images of " + record.name +
+                    " for what it writes while they are saved");
     }
     if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
     DomainXml description;
@@ -144,6 +213,10 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
     }
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
+    if (!watch_.joinable()) {
+        is_watching_ = true;
+        watch_ = std::thread([this] { watch_room(); });
+    }
     return true;
 }
 
@@ -156,11 +229,13 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
         return found != before->end() && found->second == state;
     };
     std::vector<SDomainInfo> images;
+    size_t longest = 0;
     for (size_t i = 0; i < disks.size(); i++) {
         const Chain& chain = chains[i];
         const std::string& target = disks[i].target;
         auto add = [&](size_t image) {
-            images.push_back({target, chain[image].path, image + 1 < chain.size() ? chain[image + 1].path : ""});
+            images.push_back({target, chain[image].path, image + 1 < chain.size() ? chain[image + 1].path : "",
+                              content_of(chain[image].path)});
         };
         const auto frozen = std::find_if(record.frozen.begin(), record.frozen.end(),
                                          [&](const Frozen& each) { return each.target == target; });
@@ -169,12 +244,17 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
         if (stays_on_top) {
             add(0);
         } else {
-            images.push_back({target, frozen->overlay, frozen->image});
+            images.push_back({target, frozen->overlay, frozen->image.path, ""});
         }
-        for (const Image& image : chain) {
-            const std::string state = state_of(image.path);
-            if (!record.images.emplace(image.path, state).second) continue; // two disks may stand on one image
-            if (!is_saved(image.path, state)) vtBackupFile_.push_back({image.path, ""});
+        longest = std::max(longest, chain.size());
+    }
+    // Those that others may stand on first: a restore is refused there, if at all.
+    for (size_t depth = longest; depth-- > 0;) {
+        for (const Chain& chain : chains) {
+            if (depth >= chain.size()) continue;
+            const std::string &path = chain[depth].path, state = state_of(path);
+            if (!record.images.emplace(path, state).second) continue; // two disks may stand on one image
+            if (!is_saved(path, state)) vtBackupFile_.push_back({path, ""});
         }
     }
     vtBackupFile_.push_back(
@@ -182,24 +262,29 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
     vtBackupFile_.push_back({"/tmp/" + record.name + ".xml", description});
 }
 
-bool VirtualizeMain::prepare(const std::string& name) {
-    vtBackupFile_.clear();
-    nFileIndex_ = 0;
-    if (!lock_machine(name)) return fail("another job is saving " + name);
-    SavedMachine& record = *machines_.emplace_back(std::make_unique<SavedMachine>(name));
+bool VirtualizeMain::prepare(SavedMachine& record) {
+    const std::string& name = record.name;
     Machine machine(connection_.get(), name, commands_);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
     JOB_MESSAGE(job_->context, JOB_INFO, "vmname:%s is exsist\n", name.c_str());
 
-    record.saved.load();
-    remove_old_overlays(machine, record);
     DomainXml description;
     std::vector<Disk> disks;
     if (!read_disks(machine, description, disks)) return false;
-    if (is_full()) {
-        if (!merge_images(machine, disks)) return fail("can't merge the images of " + name + ": " + machine.error());
-        if (!read_disks(machine, description, disks)) return false;
+    record.saved.load();
+    if (!record.saved.pending.empty()) machine.expect_old_merge();
+    // One that has stopped for the lack of room gets it back by this.
+    const bool is_tight = std::any_of(disks.begin(), disks.end(), [&](const Disk& disk) {
+        return has_little_room(disk.source, machine.size_of(disk.target));
+    });
+    Warnings warnings;
+    remove_overlays(machine, record, is_full() || is_tight, warnings);
+    for (const Disk& disk : disks) {
+        if (!is_full() || !disk.is_written() || machine.make_whole(disk.target)) continue;
+        warnings.push_back(name + ": disk " + disk.target + " is saved as it lies: " + machine.error());
     }
+    warn(warnings);
+    if (!read_disks(machine, description, disks)) return false;
     std::vector<Chain> chains;
     if (!list_images(disks, chains) || !freeze(machine, record, disks, chains)) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "Get BackupFileList\n");
@@ -210,64 +295,155 @@ bool VirtualizeMain::prepare(const std::string& name) {
 // --- After it -----------------------------------------------------------------------------------------------------------
 
 // Somebody may have merged images by hand, or started a machine whose images could not be frozen.
-void VirtualizeMain::check_images(const SavedMachine& record) {
+void VirtualizeMain::check_images(SavedMachine& record) {
     for (const auto& [path, state] : record.images) {
         if (state.empty() || state_of(path) != state) fail(path + " has changed while it was saved");
     }
 }
 
-// The machine goes back to its images. A cancelled job does this, too, so it has commands of its own.
-void VirtualizeMain::go_back(SavedMachine& record) {
-    if (record.frozen.empty()) return;
-    std::string error;
-    Commands commands;
-    if (!is_connected(connection_)) connection_ = connectDriver(job_->path_bits[1], error);
-    Machine machine(connection_.get(), record.name, commands);
-    if (!connection_ || !machine.find()) {
-        JOB_MESSAGE(job_->context, JOB_WARNING, "%s stays on its overlays: %s\n", record.name.c_str(),
-                    connection_ ? machine.error().c_str() : error.c_str());
-        return;
+// Why a machine must not go on in its overlays once they are what the next Incremental starts from; empty when it may.
+std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
+    constexpr size_t MAX_IMAGES = 100; // a machine takes 200
+    if (record.frozen.empty()) return "";
+    Machine machine(connection_.get(), record.name, commands_);
+    if (!is_connected(connection_) || !machine.find()) return "libvirt doesn't answer for it";
+    if (!machine.is_stored()) return "it has no stored definition that could name them";
+    if (record.saved.is_redefined) return "its definition is stored from outside, where they aren't known";
+    if (machine.has_snapshots()) return "it has snapshots, which can take it back to its images";
+    for (const Frozen& disk : record.frozen) {
+        Disk now;
+        Chain chain;
+        if (has_little_room(disk.overlay, disk.size)) return "there is little room beside its images";
+        if (!machine.read_disk(disk.target, now, chain) || chain.size() > MAX_IMAGES)
+            return "they have become too many";
     }
-    remove_old_overlays(machine, record);
-    record.frozen.clear();
+    return "";
+}
+
+// The machine goes back to its images, or also to those of before earlier Incrementals. A cancelled job does this, too,
+// so it has commands of its own. libvirt may be away for a moment.
+void VirtualizeMain::go_back(SavedMachine& record, bool all, Warnings& warnings) {
+    constexpr int MAX_SECONDS = 300;
+    Commands commands;
+    for (int seconds = 0; !record.frozen.empty(); seconds++) {
+        Warnings found;
+        std::string error;
+        const Connection connection = connectDriver(job_->path_bits[1], error);
+        Machine machine(connection.get(), record.name, commands);
+        if (connection && machine.find()) {
+            machine.expect_old_merge();
+            remove_overlays(machine, record, all, found);
+        } else if (connection && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN) {
+            for (const Frozen& disk : record.frozen) {
+                if (state_of(disk.image.path) == record.images[disk.image.path] &&
+                    machine.merge_without_machine(disk.overlay))
+                    continue;
+                found.push_back(record.name + " has gone, and what it wrote last lies in " + disk.overlay + " alone");
+            }
+        } else {
+            found.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));
+        }
+        if (is_connected(connection) || seconds == MAX_SECONDS) {
+            warnings.insert(warnings.end(), found.begin(), found.end());
+            record.frozen.clear();
+        } else {
+            commands.pause(1000);
+        }
+    }
+}
+
+// The current machine is done with.
+void VirtualizeMain::release_machine() {
+    Warnings warnings;
+    std::unique_lock lock(mutex_);
+    const std::unique_ptr<SavedMachine> record = std::move(machines_.back());
+    machines_.pop_back();
+    go_back(*record, false, warnings);
+    warnings.insert(warnings.begin(), warnings_.begin(), warnings_.end());
+    warnings_.clear();
+    lock.unlock();
+    warn(warnings);
+    unlock_machine(record->name);
 }
 
 void VirtualizeMain::end_backup() {
+    end_watch();
     job_->end.when_saved([this] {
-        if (is_full()) return;
         for (const auto& record : machines_) {
-            record->saved.pending.clear();
+            const std::string reason = why_not_stay(*record);
             record->saved.add_job(get_job_text(job_->context, bVarJobName), record->images);
+            if (reason.empty()) {
+                record->saved.pending.clear();
+                record->frozen.clear();
+            } else {
+                JOB_MESSAGE(job_->context, JOB_INFO,
+                            "%s goes back from its overlays, and its next Incremental is a large one: %s\n",
+                            record->name.c_str(), reason.c_str());
+                Warnings warnings;
+                go_back(*record, true, warnings);
+                warn(warnings);
+            }
             // Unwritten, it lets the next job take this one's overlays away and save more than it had to.
             if (!record->saved.save()) PLUGIN_LOG(PL_ERROR, "can't keep what is saved of %s", record->name.c_str());
-            record->frozen.clear();
         }
     });
     job_->end.end(job_->context);
-    for (const auto& record : machines_) {
-        go_back(*record);
-        unlock_machine(record->name);
-    }
-    machines_.clear();
+    while (!machines_.empty()) release_machine();
+    while (!locked_.empty()) unlock_machine(std::string(*locked_.begin()));
 }
 
 VirtualizeMain::~VirtualizeMain() {
     if (fd_ >= 0) close(fd_);
-    for (const auto& record : machines_) { // the daemon didn't tell of the job's end
-        go_back(*record);
-        unlock_machine(record->name);
+    end_watch();
+    while (!machines_.empty()) release_machine(); // the daemon didn't tell of the job's end
+    while (!locked_.empty()) unlock_machine(std::string(*locked_.begin()));
+}
+
+// --- Room for overlays --------------------------------------------------------------------------------------------------
+
+void VirtualizeMain::watch_room() {
+    std::unique_lock lock(mutex_);
+    while (!watch_end_.wait_for(lock, std::chrono::seconds(1), [this] { return !is_watching_; })) {
+        for (const auto& record : machines_) {
+            if (!is_full_soon(record->frozen)) continue;
+            warnings_.push_back("there was no room left for what " + record->name +
+                                " writes: it goes back to its images");
+            record->is_lost = true;
+            go_back(*record, true, warnings_);
+        }
     }
+}
+
+void VirtualizeMain::end_watch() {
+    if (!watch_.joinable()) return;
+    {
+        std::lock_guard lock(mutex_);
+        is_watching_ = false;
+        watch_end_.notify_all();
+    }
+    watch_.join();
 }
 
 // --- Items --------------------------------------------------------------------------------------------------------------
 
 bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
-    if (nFileIndex_ == vtBackupFile_.size()) {
-        if (vtBackupVM_.empty()) return fail("no have backup vm"), bRC_Error;
-        if (job_->path_bits.size() < 2) return fail("Unknow driverType"), bRC_Error;
+    if (job_->path_bits.size() < 2) return fail("Unknow driverType"), bRC_Error;
+    while (nFileIndex_ == vtBackupFile_.size()) {
+        if (vtBackupVM_.empty()) {
+            if (!job_->end.has_failed()) fail("no have backup vm");
+            job_->end.end_command(job_->context);
+            return bRC_Skip;
+        }
         const std::string name = vtBackupVM_.front();
         vtBackupVM_.erase(vtBackupVM_.begin());
-        if (!connect() || !prepare(name)) return bRC_Error;
+        vtBackupFile_.clear();
+        nFileIndex_ = 0;
+        if (!connect() || job_->jobcancel) return bRC_Error;
+        {
+            std::lock_guard lock(mutex_);
+            machines_.push_back(std::make_unique<SavedMachine>(name));
+        }
+        if (!prepare(*machines_.back())) release_machine();
     }
     const File& file = vtBackupFile_[nFileIndex_++];
     item_name_ = ITEM_ROOT + job_->path_bits[1] + "/" + machines_.back()->name + "/$" + file.path;
@@ -281,14 +457,17 @@ bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
 }
 
 bRC VirtualizeMain::endBackupFile() {
+    if (machines_.back()->is_lost) nFileIndex_ = vtBackupFile_.size();
     if (nFileIndex_ < vtBackupFile_.size()) return bRC_More;
-    check_images(*machines_.back());
-    if (is_full()) {
-        go_back(*machines_.back());
-        unlock_machine(machines_.back()->name);
-        machines_.pop_back();
+    if (machines_.back()->is_lost) {
+        fail(machines_.back()->name + " is not saved: the folder of its images is full");
+    } else {
+        check_images(*machines_.back());
     }
-    return vtBackupVM_.empty() ? bRC_OK : bRC_More;
+    if (is_full()) release_machine();
+    if (!vtBackupVM_.empty()) return bRC_More;
+    job_->end.end_command(job_->context);
+    return bRC_OK;
 }
 
 // --- Data ---------------------------------------------------------------------------------------------------------------
@@ -309,6 +488,7 @@ bRC VirtualizeMain::pluginIoOpen(io_pkt* io) {
 }
 
 bRC VirtualizeMain::pluginIoRead(io_pkt* io) {
+    if (machines_.back()->is_lost) return answer_io(io, -1, ENOSPC);
     if (fd_ >= 0) {
         const ssize_t count = read(fd_, io->buf, static_cast<size_t>(io->count));
         return answer_io(io, static_cast<int>(count), count < 0 ? errno : 0);

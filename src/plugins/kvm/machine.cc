@@ -2,100 +2,19 @@
 #include "plugins/kvm/machine.h"
 
 #include <libvirt/virterror.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <regex>
 
 #include "plugins/common/daemon.h"
+#include "plugins/kvm/image_users.h"
 
 static constexpr int ATTEMPTS = 5;    // when the machine is started or stopped in between
 static constexpr int MAX_PAUSE = 200; // milliseconds between two looks at a job of the machine
-
-// --- Images -------------------------------------------------------------------------------------------------------------
-
-static const std::regex overlay_suffix("\\.dozuze_backup_snapshot_[^/]*_[0-9]+$");
-
-bool is_overlay(const std::string& path) {
-    return std::regex_search(path, overlay_suffix);
-}
-
-std::string overlay_path(const std::string& image, const std::string& snapshot) {
-    return std::regex_replace(image, overlay_suffix, "") + "." + snapshot;
-}
-
-// The head of a qcow2 image, all numbers big-endian:
-//
-//     0  "QFI\xfb"   4  version       8  position of the name of the image below, 0: none      16  its length
-//    72  from version 3 on: 8 bytes of features; bit 2: the data lie in another file
-//   100  from version 3 on: length of this head; it is 72 bytes long before
-//
-// Then extensions, each filled up to a multiple of 8 bytes, until one of type 0:
-//
-//     0  type         4  length       8  data                           type 0xe2792aca: the format of the image below
-class Qcow2Head {
-public:
-    explicit Qcow2Head(const std::string& path) {
-        std::ifstream file(path, std::ios::binary);
-        bytes_.resize(SIZE);
-        file.read(bytes_.data(), SIZE);
-        bytes_.resize(static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
-    }
-
-    bool read_below(Image& below) const {
-        const bool is_image = text(0, 4) == "QFI\xfb", has_features = number(4) >= 3;
-        if (!is_image || (has_features && number(76) & 4)) return errno = is_image ? ENOTSUP : EINVAL, false;
-        const uint64_t name = number(8) << 32 | number(12);
-        if (name == 0) return true;
-        below = {text(name, number(16)), "raw"};
-        for (uint64_t at = has_features ? number(100) : 72; number(at) != 0; at += 8 + (number(at + 4) + 7) / 8 * 8) {
-            if (number(at) == 0xe2792aca) below.format = text(at + 8, number(at + 4));
-        }
-        errno = EINVAL;
-        return !below.path.empty() && !below.format.empty();
-    }
-
-private:
-    static constexpr size_t SIZE = 65536; // all of it lies in the first cluster, and names have at most 1023 bytes
-
-    // What lies outside reads as nothing.
-    std::string text(uint64_t at, uint64_t length) const {
-        return at <= bytes_.size() && length <= bytes_.size() - at ? bytes_.substr(at, length) : "";
-    }
-    uint64_t number(uint64_t at) const {
-        uint64_t value = 0;
-        for (char byte : text(at, 4)) value = value << 8 | static_cast<unsigned char>(byte);
-        return value;
-    }
-
-    std::string bytes_;
-};
-
-// The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
-bool read_backing(const Image& image, Image& below) {
-    below = {};
-    if (access(image.path.c_str(), R_OK) != 0) return false;
-    if (image.format != "qcow2") return true; // no other one that machines have here stands on anything
-    if (!Qcow2Head(image.path).read_below(below)) return false;
-    if (!below.path.empty() && below.path[0] != '/') {
-        below.path = image.path.substr(0, image.path.rfind('/') + 1) + below.path;
-    }
-    return true;
-}
-
-bool read_chain(const Image& top, Chain& chain) {
-    constexpr size_t MAX_IMAGES = 1000; // no more: they stand in a circle
-    chain.clear();
-    for (Image image = top, below; !image.path.empty(); image = below) {
-        chain.push_back(image);
-        if (chain.size() > MAX_IMAGES || !read_backing(image, below)) return false;
-    }
-    return true;
-}
 
 // --- The machine --------------------------------------------------------------------------------------------------------
 
@@ -113,16 +32,19 @@ bool Machine::find() {
     return domain_ || fail(libvirt_error());
 }
 
-// Who can't be asked is taken for running: its images are let alone.
 bool Machine::is_active() {
     return virDomainIsActive(domain_.get()) != 0;
 }
 
-bool Machine::has_saved_memory() {
-    return virDomainHasManagedSaveImage(domain_.get(), 0) == 1;
+bool Machine::is_gone() {
+    return virDomainIsActive(domain_.get()) < 0 && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN;
 }
 
-static bool read_description(virDomain* domain, unsigned flags, DomainXml& description) {
+bool Machine::is_stored() {
+    return virDomainIsPersistent(domain_.get()) == 1;
+}
+
+bool read_description(virDomain* domain, unsigned flags, DomainXml& description) {
     char* text = virDomainGetXMLDesc(domain, flags);
     const bool done = text && description.read(text);
     free(text);
@@ -131,6 +53,14 @@ static bool read_description(virDomain* domain, unsigned flags, DomainXml& descr
 
 bool Machine::describe(DomainXml& description) {
     return read_description(domain_.get(), 0, description) || fail(libvirt_error());
+}
+
+bool Machine::describe_for_backup(DomainXml& description) {
+    DomainXml whole;
+    if (!describe(description) || !read_description(domain_.get(), VIR_DOMAIN_XML_SECURE, whole))
+        return fail(libvirt_error());
+    description.take_passwords(whole, false);
+    return true;
 }
 
 bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
@@ -145,20 +75,39 @@ bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
     return fail("there is no disk " + target);
 }
 
-// Now or when it is started again. Also when that can't be found out.
-bool Machine::may_use(const std::string& path) {
-    for (unsigned flags : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
-        DomainXml description;
-        if (!read_description(domain_.get(), flags, description)) return true;
-        for (const Disk& disk : description.disks()) {
-            Chain chain;
-            if (disk.type != "file" || disk.source.empty() || disk.device == "cdrom") continue;
-            if (!read_chain({disk.source, disk.format}, chain)) return true;
-            if (std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return image.path == path; }))
-                return true;
-        }
+long long Machine::size_of(const std::string& target) {
+    virDomainBlockInfo info = {};
+    return virDomainGetBlockInfo(domain_.get(), target.c_str(), &info, 0) == 0 ? static_cast<long long>(info.capacity)
+                                                                               : 0;
+}
+
+bool Machine::has_snapshots() {
+    DomainXml description;
+    if (virDomainSnapshotNum(domain_.get(), 0) != 0 || !describe(description)) return true;
+    const std::vector<Disk> disks = description.disks();
+    return std::any_of(disks.begin(), disks.end(), [](const Disk& disk) {
+        Chain chain;
+        return disk.is_written() && disk.type == "file" && !disk.source.empty() &&
+               (!read_chain({disk.source, disk.format}, chain) ||
+                std::any_of(chain.begin(), chain.end(),
+                            [](const Image& image) { return count_snapshots(image) != 0; }));
+    });
+}
+
+bool Machine::needs_its_images() {
+    int state = 0, reason = 0;
+    if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0 || state != VIR_DOMAIN_SHUTOFF) return false;
+    if (reason == VIR_DOMAIN_SHUTOFF_SAVED || reason == VIR_DOMAIN_SHUTOFF_MIGRATED ||
+        reason == VIR_DOMAIN_SHUTOFF_UNKNOWN || virDomainHasManagedSaveImage(domain_.get(), 0) == 1) {
+        return true;
     }
-    return false;
+    DomainXml description;
+    if (!describe(description)) return true;
+    const std::vector<Disk> disks = description.disks();
+    return std::any_of(disks.begin(), disks.end(), [&](const Disk& disk) {
+        return disk.is_written() && !disk.source.empty() &&
+               !other_user(connection_, disk.source, name_, Change::MERGE).empty();
+    });
 }
 
 bool Machine::use_image(const std::string& target, const Image& image) {
@@ -168,6 +117,37 @@ bool Machine::use_image(const std::string& target, const Image& image) {
     }
     if (!description.set_image(target, image.path, image.format)) return fail("there is no disk " + target);
     return Domain(virDomainDefineXML(connection_, description.text().c_str())) || fail(libvirt_error());
+}
+
+bool Machine::mend_definition(bool& is_mended) {
+    is_mended = false;
+    if (!is_active() || !is_stored()) return true;
+    DomainXml present, stored;
+    if (!describe(present) || !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
+        return fail(libvirt_error());
+    const std::vector<Disk> next = stored.disks();
+    for (const Disk& disk : present.disks()) {
+        const auto same =
+            std::find_if(next.begin(), next.end(), [&](const Disk& each) { return each.target == disk.target; });
+        Chain chain;
+        if (same == next.end() || same->source == disk.source || !disk.is_written()) continue;
+        if (!read_chain({disk.source, disk.format}, chain)) continue;
+        // Any other image is meant to come next.
+        const auto old =
+            std::find_if(chain.begin(), chain.end(), [](const Image& image) { return !is_overlay(image.path); });
+        const bool is_old = std::any_of(chain.begin(), old == chain.end() ? old : old + 1,
+                                        [&](const Image& image) { return image.path == same->source; });
+        if (!is_old) continue;
+        if (!use_image(disk.target, chain[0])) return false;
+        is_mended = true;
+    }
+    return true;
+}
+
+bool Machine::go_on() {
+    int state = 0, reason = 0;
+    return has_merged_ && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_PAUSED &&
+           reason == VIR_DOMAIN_PAUSED_IOERROR && virDomainResume(domain_.get()) == 0;
 }
 
 // --- Standing still -----------------------------------------------------------------------------------------------------
@@ -218,18 +198,18 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
 
 // --- Jobs of a running machine ------------------------------------------------------------------------------------------
 
-// One that a killed daemon has left; it can only be told by its kind.
+// An administrator's own merge can only be told from an old one by who may have left that.
 bool Machine::end_old_job(const std::string& target) {
     virDomainBlockJobInfo info = {};
     if (virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) != 1) return true;
-    if (info.type != VIR_DOMAIN_BLOCK_JOB_TYPE_ACTIVE_COMMIT && info.type != VIR_DOMAIN_BLOCK_JOB_TYPE_PULL) {
-        return fail("somebody else works on disk " + target);
-    }
+    const bool is_merge =
+        info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_ACTIVE_COMMIT || info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_PULL;
+    if (!is_merge || !expects_old_merge_) return fail("somebody else works on disk " + target);
     return virDomainBlockJobAbort(domain_.get(), target.c_str(), 0) == 0 || fail(libvirt_error());
 }
 
-// `pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it is ready,
-// and it can only be asked.
+// `pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it is
+// ready, and it can only be asked.
 bool Machine::wait_for_job(const std::string& target, bool pivot) {
     for (int pause = 5;; pause = std::min(2 * pause, MAX_PAUSE)) {
         virDomainBlockJobInfo info = {};
@@ -259,77 +239,125 @@ bool Machine::merge_running(const std::string& target, const std::string& base) 
 
 // --- Going on -----------------------------------------------------------------------------------------------------------
 
-bool Machine::merge_into(const std::string& target, const std::string& base) {
-    std::vector<std::string> above;
+// Those on top that may go.
+size_t Machine::count_overlays(const Chain& chain, const std::vector<std::string>* which) {
+    auto may_go = [&](const Image& image) {
+        return is_overlay(image.path) &&
+               (!which || std::find(which->begin(), which->end(), image.path) != which->end()) &&
+               count_snapshots(image) == 0 && other_user(connection_, image.path, name_, Change::REMOVE).empty();
+    };
+    size_t count = 0;
+    while (count + 1 < chain.size() && may_go(chain[count])) count++;
+    // What the last one holds would come into an image that others stand on.
+    if (count > 0 && !other_user(connection_, chain[count].path, name_, Change::MERGE).empty()) count--;
+    return count;
+}
+
+bool Machine::commit(const Image& top, const Image& base) {
+    return commands_.MySystem({"qemu-img", "commit", "-q", "-f", top.format, "-b", base.path, top.path}) ||
+           fail(commands_.errors());
+}
+
+// The machine may be started or stopped at any moment, which makes either way fail; then the other one is right. True
+// only when one of them has ended well, and the machine is on `base`.
+bool Machine::merge_into(const std::string& target, const Image& top, const Image& base) {
+    bool is_merged = false;
     for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
+        if (is_gone()) return commit(top, base);
         Disk disk;
         Chain chain;
         if (!read_disk(target, disk, chain)) return false;
-        const auto found =
-            std::find_if(chain.begin(), chain.end(), [&](const Image& each) { return each.path == base; });
-        if (found == chain.end()) return fail(disk.source + " doesn't stand on " + base);
-        if (found == chain.begin()) { // the machine is back
-            for (const std::string& path : above) {
-                if (!may_use(path)) unlink(path.c_str());
-            }
-            return true;
-        }
-        for (auto image = chain.begin(); image != found; ++image) {
-            if (std::find(above.begin(), above.end(), image->path) == above.end()) above.push_back(image->path);
-        }
-        // A machine that is started or stopped just now makes either way fail; then the other one is right.
+        if (disk.source == base.path && is_merged) return true;
+        if (disk.source != top.path) return fail("disk " + target + " was put on " + disk.source + " meanwhile");
         if (is_active()) {
-            if (!merge_running(target, base) && is_active()) return false;
-        } else {
-            if (has_saved_memory()) return fail("its memory is saved, and needs the images as they are");
-            if (commands_.MySystem({"qemu-img", "commit", "-q", "-f", disk.format, "-b", base, disk.source})) {
-                if (!use_image(target, *found)) return false;
-            } else if (!is_active()) {
-                return fail(commands_.errors());
+            const unsigned process = virDomainGetID(domain_.get());
+            is_merged = merge_running(target, base.path);
+            if (is_merged || !is_active()) continue;
+            // libvirt may be the one that failed. The machine itself changes its image only when all is merged.
+            const std::string error = error_;
+            if (!read_disk(target, disk, chain)) return false;
+            if (disk.source != base.path || virDomainGetID(domain_.get()) != process) {
+                return fail(error + ": is there room for " + base.path + "?");
             }
+            is_merged = true;
+        } else {
+            if (needs_its_images()) return fail("its memory may be saved, and needs the images as they are");
+            is_merged = commit(top, base);
+            if (is_merged ? !use_image(target, base) : !is_active()) return false;
         }
     }
     return fail("it is started and stopped all the time");
 }
 
-bool Machine::leave_overlay(const std::string& overlay) {
-    DomainXml description;
-    if (!describe(description)) return false;
-    for (const Disk& disk : description.disks()) {
-        Disk now;
-        Chain chain;
-        if (!disk.is_written() || disk.source.empty()) continue;
-        if (!read_disk(disk.target, now, chain)) return false;
-        const auto found =
-            std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return image.path == overlay; });
-        if (found == chain.end()) continue;
-        const bool on_top =
-            std::all_of(chain.begin(), found, [](const Image& image) { return is_overlay(image.path); });
-        if (!on_top || found + 1 == chain.end()) return true; // it has become a part of the disk
-        return merge_into(disk.target, found[1].path);
+bool Machine::merge(const std::string& target, const std::vector<std::string>* which) {
+    Disk disk;
+    Chain chain;
+    if (!read_disk(target, disk, chain)) return false;
+    if (needs_its_images()) return true;
+    const size_t count = count_overlays(chain, which);
+    if (count == 0) return true;
+    if (!merge_into(target, chain[0], chain[count])) return false;
+    has_merged_ = true;
+    for (size_t i = 0; i < count; i++) {
+        if (uses_of_image(connection_, chain[i].path).empty()) unlink(chain[i].path.c_str());
     }
-    if (access(overlay.c_str(), F_OK) != 0) return true; // it was never made, or has gone with another one
-    if (may_use(overlay)) return fail("the machine may still use it");
-    // Somebody may have put the machine back on its image by hand: what it wrote meanwhile is nowhere else.
+    return true;
+}
+
+bool Machine::merge_without_machine(const std::string& overlay) {
     Image below;
-    if (!read_backing({overlay, "qcow2"}, below) ||
-        !commands_.MySystem(
-            {"qemu-img", "compare", "-q", "-U", "-f", "qcow2", "-F", below.format, overlay, below.path}))
-        return fail("the machine doesn't use it any more, but it may hold what the machine wrote: remove it by hand");
-    return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
+    const Image top = {overlay, "qcow2"};
+    if (access(overlay.c_str(), F_OK) != 0) return true;
+    if (!read_backing(top, below)) return fail(strerror(errno));
+    if (!uses_of_image(connection_, overlay).empty() || count_snapshots(top) != 0) return fail("somebody else uses it");
+    if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
+        return fail(other + " stands on " + below.path);
+    }
+    return commit(top, below) && (unlink(overlay.c_str()) == 0 || fail(strerror(errno)));
+}
+
+static bool is_newer(const std::string& path, const std::string& other) {
+    struct stat one = {}, two = {};
+    return stat(path.c_str(), &one) == 0 && stat(other.c_str(), &two) == 0 && one.st_mtime > two.st_mtime;
+}
+
+bool Machine::remove_unused(const std::string& overlay) {
+    Image below;
+    if (access(overlay.c_str(), F_OK) != 0) return true;           // it was never made, or has gone with another one
+    if (!uses_of_image(connection_, overlay).empty()) return true; // it has become somebody's image
+    if (!read_backing({overlay, "qcow2"}, below)) return fail(strerror(errno));
+    if (commands_.MySystem(
+            {"qemu-img", "compare", "-q", "-U", "-f", "qcow2", "-F", below.format, overlay, below.path})) {
+        return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
+    }
+    if (is_newer(below.path, overlay)) {
+        return fail("the machine has gone on without it, on " + below.path +
+                    ": remove it when nothing is missing there");
+    }
+    return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut "
+                "the machine "
+                "off and run: qemu-img commit -f qcow2 '" +
+                overlay + "'");
 }
 
 bool Machine::make_whole(const std::string& target) {
     Disk disk;
     Chain chain;
     if (!read_disk(target, disk, chain)) return false;
-    if (chain.size() == 1) return true;
+    // Snapshots would lose what they have from the images below, and an overlay goes when its time comes.
+    if (chain.size() == 1 || needs_its_images() || has_snapshots()) return true;
+    if (std::any_of(chain.begin(), chain.end(), [](const Image& image) { return is_overlay(image.path); })) return true;
+    long long size = 0;
+    struct stat below;
+    for (size_t i = 1; i < chain.size(); i++)
+        size += stat(chain[i].path.c_str(), &below) == 0 ? below.st_blocks * 512 : 0;
+    if (size > free_room(disk.source) / 2) return true;
+
     if (is_active()) {
         if (!end_old_job(target)) return false;
         if (virDomainBlockPull(domain_.get(), target.c_str(), 0, 0) != 0) return fail(libvirt_error());
         if (!wait_for_job(target, false)) return false;
     } else {
-        if (has_saved_memory()) return fail("its memory is saved, and needs the images as they are");
         if (!commands_.MySystem({"qemu-img", "rebase", "-q", "-f", disk.format, "-b", "", disk.source})) {
             return fail(commands_.errors());
         }

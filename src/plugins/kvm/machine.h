@@ -5,7 +5,9 @@
 //     web01.qcow2.dozuze_backup_snapshot_web01_57               on top of it, since job 57
 //     web01.qcow2.dozuze_backup_snapshot_web01_58               on top of that one
 //
-// All of it works with a machine that runs, is paused or is shut off, and when that changes meanwhile.
+// All of it works with a machine that runs, is paused or is shut off, and when that changes meanwhile. An overlay
+// belongs to the machine once it holds snapshots or somebody else stands on it (image_users.h): then it stays, like any
+// other image.
 #pragma once
 
 #include <string>
@@ -13,21 +15,10 @@
 
 #include "plugins/kvm/commands.h"
 #include "plugins/kvm/domain_xml.h"
+#include "plugins/kvm/images.h"
 #include "plugins/kvm/libvirt_access.h"
 
-struct Image {
-    std::string path;
-    std::string format;
-};
-using Chain = std::vector<Image>; // the image that the machine writes to, then each that the one before stands on
-
-bool is_overlay(const std::string& path); // made by freeze()
-
-// What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
-bool read_backing(const Image& image, Image& below);
-
-// The same down to the lowest one, after the image itself.
-bool read_chain(const Image& top, Chain& chain);
+bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
 
 class Machine {
 public:
@@ -39,34 +30,58 @@ public:
 
     const std::string& name() const { return name_; }
 
-    bool find();                           // first of all: the machine must be there
-    bool describe(DomainXml& description); // as it is now
+    bool find();                                      // first of all: the machine must be there
+    bool describe(DomainXml& description);            // as it is now
+    bool describe_for_backup(DomainXml& description); // without secrets, and with a mark where a console has a password
     bool read_disk(const std::string& target, Disk& disk, Chain& chain);
+    long long size_of(const std::string& target); // of a disk, as the machine sees it; 0 when that can't be found out
 
-    // Its memory is kept in a file, with a description that names the present images: no others can take their place.
-    bool has_saved_memory();
+    bool is_active(); // or can't be asked: then its images are let alone
+    bool is_stored(); // its definition outlives it
+    bool has_snapshots();
 
-    // From now on the machine writes to overlays, all disks from the same moment on. `overlays`: one for each disk to freeze.
+    // It is shut off, and no other images can take the place of the present ones. Others stand on them, or it may go on
+    // from a file that names them: that can be anywhere, and once libvirt has been started anew nobody knows of it.
+    bool needs_its_images();
+
+    // From now on the machine writes to overlays, all disks from the same moment on. `overlays`: one for each disk to
+    // freeze.
     struct Overlay {
         std::string target, path;
     };
     bool freeze(const std::string& snapshot, const std::vector<Disk>& disks, const std::vector<Overlay>& overlays);
 
-    // Brings what lies in the images above `base` into it, makes the machine use it again, and removes those above.
-    bool merge_into(const std::string& target, const std::string& base);
+    // Somebody may have stored a definition of before the last overlays: it would start the machine on old data. That
+    // gets the present images, and `is_mended` is set.
+    bool mend_definition(bool& is_mended);
 
-    // Does that for one overlay, whatever disk stands on it, and removes it. One with images of others on top stays, and so does
-    // one that no disk stands on, unless it holds nothing of its own.
-    bool leave_overlay(const std::string& overlay);
+    // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.
+    void expect_old_merge() { expects_old_merge_ = true; }
 
-    // Makes the disk's image hold all that it has from those below.
+    // Brings what the machine wrote to overlays on top of a disk into the image below them, and removes them. `which`:
+    // none but these; null: all. Those that must stay do: look at the disk afterwards.
+    bool merge(const std::string& target, const std::vector<std::string>* which);
+
+    // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
+    bool remove_unused(const std::string& overlay);
+
+    // Brings an overlay into the image below it when the machine has gone, as one without a stored definition does when
+    // it is shut off.
+    bool merge_without_machine(const std::string& overlay);
+
+    // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
+
+    // After a merge, which may have made room: a machine that had stopped for the lack of it runs again. True when it did.
+    bool go_on();
 
 private:
     bool fail(const std::string& error);
-    bool is_active();
-    bool may_use(const std::string& path);
-    bool use_image(const std::string& target, const Image& image); // of a machine that is shut off
+    bool is_gone();
+    size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
+    bool merge_into(const std::string& target, const Image& top, const Image& base);
+    bool commit(const Image& top, const Image& base);              // of a machine that is shut off
+    bool use_image(const std::string& target, const Image& image); // in the stored definition
     bool end_old_job(const std::string& target);
     bool wait_for_job(const std::string& target, bool pivot);
     bool merge_running(const std::string& target, const std::string& base);
@@ -75,8 +90,6 @@ private:
     const std::string name_;
     Commands& commands_;
     Domain domain_;
+    bool expects_old_merge_ = false, has_merged_ = false;
     std::string error_;
 };
-
-// Where the overlay of an image lies.
-std::string overlay_path(const std::string& image, const std::string& snapshot);

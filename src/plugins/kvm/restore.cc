@@ -11,7 +11,8 @@
 #include <cstring>
 
 #include "plugins/common/plugin_util.h"
-#include "plugins/kvm/settings_json.h"
+#include "plugins/kvm/image_users.h"
+#include "plugins/kvm/saved_images.h"
 
 bool MachineRestore::fail(const std::string& message) {
     need_end_restore_ = false;
@@ -28,7 +29,6 @@ bRC MachineRestore::read_options(const char* text) {
     driver_type_ = fields[1];
     mode_ = fields[2] == "R" || fields[2] == "B" || (fields[2] == "N" && fields.size() > 7) ? fields[2][0] : 'F';
     is_over_ = mode_ == 'R' && get_job_text(job_->context, bVarWhere).empty();
-    is_incremental_ = fields[4] == "I";
     last_restore_ = fields[5] == "Y";
     old_name_ = fields[6];
     if (mode_ == 'N') new_name_ = fields[7];
@@ -48,10 +48,25 @@ bool MachineRestore::connect() {
 bool MachineRestore::check_machine() {
     if (!connect()) return false;
     const std::string& name = mode_ == 'N' ? new_name_ : old_name_;
-    const Domain domain(virDomainLookupByName(connection_.get(), name.c_str()));
-    if (!domain) return true;
+    Machine machine(connection_.get(), name, commands_);
+    if (!machine.find()) return true;
     if (!is_over_) return fail("domain:" + name + " already exist");
-    if (virDomainIsActive(domain.get()) != 0) return fail(name + " isn't shut off: a restore would damage its disks");
+    if (machine.is_active()) return fail(name + " isn't shut off: a restore would damage its disks");
+    DomainXml description;
+    if (!machine.describe(description)) return fail("no description of " + name + ": " + machine.error());
+    for (const Chain& chain : chains_of(description)) {
+        for (const Image& image : chain) {
+            if (count_snapshots(image) > 0) {
+                return fail(image.path +
+                            " holds snapshots, which would be lost: delete them first with \"virsh snapshot-delete " +
+                            name + " NAME\", or restore " + name + " as a new machine");
+            }
+            if (const std::string user = user_of(image.path); !user.empty()) {
+                return fail(image.path + " is used by " + user + ": restore " + name + " as a new machine");
+            }
+            if (!is_overlay(image.path)) break; // what lies below may be others', and is let alone then
+        }
+    }
     return true;
 }
 
@@ -95,28 +110,17 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     return bRC_OK;
 }
 
-// Which of the host's machines uses an image, on top or further down; empty when none does, or when there is no libvirt.
-const std::string& MachineRestore::owner_of(const std::string& path) {
-    if (!owners_known_) {
-        std::string error;
-        if (!connection_) connection_ = connectDriver("QEMU", error);
-        virDomain** domains = nullptr;
-        const int count = connection_ ? virConnectListAllDomains(connection_.get(), &domains, 0) : 0;
-        for (int i = 0; i < count; i++) {
-            const Domain domain(domains[i]);
-            char* text = virDomainGetXMLDesc(domain.get(), 0);
-            DomainXml description;
-            if (text && description.read(text)) {
-                for (const Chain& chain : chains_of(description)) {
-                    for (const Image& image : chain) owners_[image.path] = virDomainGetName(domain.get());
-                }
-            }
-            free(text);
-        }
-        free(domains);
-        owners_known_ = true;
+// Who else needs an image as it is; empty when nobody does, or when there is no libvirt. Files in the restore's folder
+// that stand on it are those of an earlier restore.
+std::string MachineRestore::user_of(const std::string& path) {
+    std::string error;
+    if (!connection_) connection_ = connectDriver("QEMU", error);
+    if (!connection_) return "";
+    if (is_over_) return other_user(connection_.get(), path, old_name_, Change::OVERWRITE);
+    for (const ImageUse& use : uses_of_image(connection_.get(), path)) {
+        if (!use.machine.empty()) return use.text();
     }
-    return owners_[path];
+    return "";
 }
 
 std::vector<Chain> MachineRestore::chains_of(const DomainXml& description) {
@@ -154,22 +158,24 @@ bool MachineRestore::drop_saved_memory() {
 }
 
 bool MachineRestore::open_image(const std::string& path) {
-    const std::string owner = owner_of(path);
-    if (!owner.empty() && !(is_over_ && owner == old_name_)) {
-        return fail(path + " is a disk of " + owner + ": it isn't overwritten");
-    }
+    const std::string user = user_of(path);
+    if (!user.empty() && !is_over_) return fail(path + " is used by " + user + ": it isn't overwritten");
     for (SRestore& image : vtRestore_) { // an earlier state of it, of the same chain
         if (image.strRestoreFile == path) close(image.fd);
     }
     std::erase_if(vtRestore_, [&](const SRestore& image) { return image.strRestoreFile == path; });
-    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0600);
+    const std::string written = path + (is_over_ && is_overlay(path) ? ".restored" : "");
+    const int mode = user.empty() ? O_WRONLY | O_CREAT : O_RDONLY;
+    const int fd = open(written.c_str(), mode | O_CLOEXEC | O_NONBLOCK, 0600);
     struct stat now;
     if (fd < 0) return fail("can not open file:" + path + ": " + strerror(errno));
-    vtRestore_.push_back({source_file_, path, fd});
+    vtRestore_.push_back({source_file_, path, written, fd, !user.empty()});
     if (fstat(fd, &now) != 0 || !S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
-    if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
-    if (is_over_ && !drop_saved_memory()) return false;
-    if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
+    if (user.empty()) {
+        if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
+        if (is_over_ && !drop_saved_memory()) return false;
+        if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
+    }
     fd_ = fd; // not before: a file that is refused must not be touched by its close
     return true;
 }
@@ -195,18 +201,40 @@ bRC MachineRestore::pluginIoOpen(io_pkt* io) {
     return answer_io(io, -1, errno ? errno : EBUSY);
 }
 
+bool MachineRestore::write(const char* data, size_t size, int64_t position) {
+    for (size_t done = 0; done < size;) {
+        const ssize_t count = pwrite(fd_, data + done, size - done, position + static_cast<off_t>(done));
+        if (count < 0 && errno == EINTR && !job_->jobcancel) continue;
+        if (count == 0) errno = EIO;
+        if (count <= 0) return false;
+        done += static_cast<size_t>(count);
+    }
+    return true;
+}
+
+static bool is_there(int fd, const char* data, size_t size, int64_t position) {
+    std::vector<char> present(size);
+    for (size_t done = 0; done < size;) {
+        const ssize_t count = pread(fd, present.data() + done, size - done, position + static_cast<off_t>(done));
+        if (count <= 0) return false;
+        done += static_cast<size_t>(count);
+    }
+    return memcmp(present.data(), data, size) == 0;
+}
+
 bRC MachineRestore::pluginIoWrite(io_pkt* io) {
     const auto size = static_cast<size_t>(io->count);
-    // The file was empty: what is left out reads as zeros, and takes no room.
-    for (size_t done = is_image_ && is_buf_zero(io->buf, size) ? size : 0; done < size;) {
-        const ssize_t count = pwrite(fd_, io->buf + done, size - done, position_ + static_cast<off_t>(done));
-        if (count < 0 && errno == EINTR && !job_->jobcancel) continue;
-        if (count <= 0) {
-            const int error = count < 0 ? errno : EIO;
-            fail("can not write file:" + path_ + ": " + strerror(error));
-            return answer_io(io, -1, error);
+    if (is_image_ && vtRestore_.back().is_compared) {
+        if (!is_there(fd_, io->buf, size, position_)) {
+            fail(path_ + " has changed since it was saved, and others use it: restore " + old_name_ +
+                 " as a new machine");
+            return answer_io(io, -1, EBUSY);
         }
-        done += static_cast<size_t>(count);
+    } else if (!(is_image_ && is_buf_zero(io->buf, size)) && !write(io->buf, size, position_)) {
+        // The file was empty: zeros that are left out read as such, and take no room.
+        const int error = errno;
+        fail("can not write file:" + path_ + ": " + strerror(error));
+        return answer_io(io, -1, error);
     }
     position_ += io->count;
     return answer_io(io, io->count);
@@ -214,7 +242,7 @@ bRC MachineRestore::pluginIoWrite(io_pkt* io) {
 
 bRC MachineRestore::pluginIoClose(io_pkt* io) {
     if (fd_ < 0) return answer_io(io, 0);
-    bool done = !is_image_ || ftruncate(fd_, position_) == 0;
+    const bool done = !is_image_ || vtRestore_.back().is_compared || ftruncate(fd_, position_) == 0;
     const int error = errno;
     if (!is_image_) close(fd_);
     fd_ = -1;
@@ -223,17 +251,34 @@ bRC MachineRestore::pluginIoClose(io_pkt* io) {
     return answer_io(io, -1, error);
 }
 
+// What the job knew of the images that came before it: those of later jobs may be other ones.
+bool MachineRestore::read_domain_info() {
+    std::string text;
+    images_.clear();
+    if (!ReadFile(domain_info_, text) || !jsonStrToVtDoaminInfo(text, images_))
+        return fail(domain_info_ + " can't be read");
+    for (SRestore& restored : vtRestore_) {
+        for (const SDomainInfo& image : images_) {
+            if (restored.strContent.empty() && image.strSource == restored.strSourceFile)
+                restored.strContent = image.strContent;
+        }
+    }
+    return true;
+}
+
 bRC MachineRestore::endRestoreFile() {
-    const bool cut = is_opened_ && !is_whole_;
+    const bool cut = is_opened_ && !is_whole_, is_info = is_opened_ && path_ == domain_info_ && mode_ != 'F';
     is_opened_ = false;
-    return cut && !fail(path_ + " is not restored whole") ? bRC_Error : bRC_OK;
+    if (cut) return fail(path_ + " is not restored whole"), bRC_Error;
+    return is_info && !read_domain_info() ? bRC_Error : bRC_OK;
 }
 
 void MachineRestore::close_images() {
-    for (const SRestore& image : vtRestore_) {
+    for (SRestore& image : vtRestore_) {
         if (image.fd >= 0) close(image.fd);
+        image.fd = -1;
+        if (image.strWrittenFile != image.strRestoreFile) unlink(image.strWrittenFile.c_str());
     }
-    for (SRestore& image : vtRestore_) image.fd = -1;
 }
 
 MachineRestore::~MachineRestore() {
@@ -241,14 +286,101 @@ MachineRestore::~MachineRestore() {
     if (fd_ >= 0 && !is_image_) close(fd_);
 }
 
+// --- The images together ------------------------------------------------------------------------------------------------
+
+const MachineRestore::SRestore* MachineRestore::find_restored(const std::string& source) const {
+    const auto found = std::find_if(vtRestore_.begin(), vtRestore_.end(),
+                                    [&](const SRestore& image) { return image.strSourceFile == source; });
+    return found == vtRestore_.end() ? nullptr : &*found;
+}
+
+// An Incremental brings what has changed. The rest must be there as it was then, or both together are no disk.
+bool MachineRestore::check_lower_images() {
+    std::set<std::string> targets; // disks of which something has come
+    for (const SDomainInfo& image : images_) {
+        if (find_restored(image.strSource)) targets.insert(image.strTarget);
+    }
+    for (const SDomainInfo& image : images_) {
+        if (!targets.contains(image.strTarget) || image.strContent.empty()) continue;
+        const SRestore* restored = find_restored(image.strSource);
+        if (restored && restored->strContent.empty()) continue;
+        const std::string path = location_ + image.strSource,
+                          content = restored ? restored->strContent : content_of(path);
+        if (content.empty()) {
+            return fail("disk " + image.strTarget + " stands on " + path +
+                        ", which is not restored: restore the earlier jobs first");
+        }
+        if (content != image.strContent) {
+            return fail("disk " + image.strTarget + " stands on " + path +
+                        ", which isn't as it was when it was saved: restore the earlier jobs first, from the Full on");
+        }
+    }
+    for (SRestore& image : vtRestore_) {
+        if (image.strWrittenFile == image.strRestoreFile) continue;
+        if (rename(image.strWrittenFile.c_str(), image.strRestoreFile.c_str()) != 0) {
+            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
+        }
+        image.strWrittenFile = image.strRestoreFile;
+    }
+    return true;
+}
+
+// The images of a chain name those that they stand on by the old paths, where the old machine's are.
+bool MachineRestore::relink_images() {
+    for (const SRestore& image : vtRestore_) {
+        Image below;
+        const Image restored = {image.strRestoreFile, "qcow2"}; // no others stand on images
+        const auto record = std::find_if(images_.begin(), images_.end(), [&](const SDomainInfo& each) {
+            return each.strSource == image.strSourceFile;
+        });
+        if (record == images_.end()) {
+            // It is another machine's, or no part of the disk any more. Without any record a whole image can do.
+            if (!images_.empty() || !read_backing(restored, below) || below.path.empty()) continue;
+            return fail("Domain Info Path is null,please manaul backing file");
+        }
+        if (record->strBackingFile.empty()) continue;
+        const std::string path = location_ + record->strBackingFile;
+        if (access(path.c_str(), F_OK) != 0) {
+            return fail(restored.path + " stands on " + path +
+                        ", which is not restored: restore the earlier jobs first");
+        }
+        // Unsafe is what is right here: the other way compares with the image at the old path.
+        if (!read_backing(restored, below) ||
+            !commands_.MySystem({"qemu-img", "rebase", "-q", "-u", "-f", restored.format, "-F", below.format, "-b",
+                                 path, restored.path})) {
+            return fail("can't put " + restored.path + " on " + path + ": " + commands_.errors());
+        }
+    }
+    return true;
+}
+
+// So that the restore of a later job knows them.
+bool MachineRestore::keep_contents() {
+    for (const SRestore& image : vtRestore_) {
+        if (!image.is_compared && !image.strContent.empty() &&
+            !set_content_time(image.strRestoreFile, image.strContent)) {
+            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
+        }
+    }
+    return true;
+}
+
 // --- The machine --------------------------------------------------------------------------------------------------------
 
 static constexpr char DISK_SOURCES[] = "/domain/devices/disk[not(@device='cdrom')]//source/@file";
 
+bool MachineRestore::check_disks(const DomainXml& description) {
+    for (const Disk& disk : description.disks()) {
+        if (disk.device == "cdrom" || disk.source.empty()) continue;
+        if (disk.type != "file" || access(disk.source.c_str(), F_OK) != 0) {
+            return fail("disk " + disk.target + " is not restored: " + disk.source);
+        }
+    }
+    return true;
+}
+
 // For a new machine: its name, no identity of the old one, and the restored images.
-bool MachineRestore::edit_description(std::string& text) {
-    DomainXml description;
-    if (!description.read(text)) return fail(description_ + " is no description of a machine");
+bool MachineRestore::edit_description(DomainXml& description) {
     if (!description.setXmlNodeValue("/domain/name", new_name_)) {
         return fail("changeXmlNodeText failed,please mannul //domain/name");
     }
@@ -257,107 +389,128 @@ bool MachineRestore::edit_description(std::string& text) {
     if (std::string file; description.getXmlNodeValue("/domain/os/nvram", file)) {
         description.setXmlNodeValue("/domain/os/nvram", "");
     }
+    if (const Domain old(virDomainLookupByName(connection_.get(), old_name_.c_str())); old) {
+        // Both are in the same network now. The console's password is as good for the one as for the other.
+        description.delete_nodes("/domain/devices/interface/mac");
+        DomainXml present;
+        if (read_description(old.get(), VIR_DOMAIN_XML_SECURE, present)) description.take_passwords(present, true);
+    }
     if (!description.setExpNodeValueByBatch(DISK_SOURCES, location_)) {
         return fail("changeXmlNodeText failed,please mannul //domain/devices/disk/source/@file");
     }
-    for (const Disk& disk : description.disks()) {
-        if (disk.device == "cdrom" || disk.source.empty()) continue;
-        if (disk.type != "file" || access(disk.source.c_str(), F_OK) != 0) {
-            return fail("disk " + disk.target + " is not restored: " + disk.source);
-        }
-    }
-    text = description.text();
-    return ReplaceFile(description_, text) || fail("can not write file:" + description_);
+    return check_disks(description) &&
+           (ReplaceFile(description_, description.text()) || fail("can not write file:" + description_));
 }
 
-// The images of a chain name those that they stand on by the old paths, where the old machine's are.
-bool MachineRestore::relink_images() {
-    if (domain_info_.empty()) { // a Full can do without
-        auto is_part = [](const SRestore& image) { return is_overlay(image.strSourceFile); };
-        return (!is_incremental_ && std::none_of(vtRestore_.begin(), vtRestore_.end(), is_part)) ||
-               fail("Domain Info Path is null,please manaul backing file");
+bool MachineRestore::define(const DomainXml& description) {
+    if (!Domain(virDomainDefineXML(connection_.get(), description.text().c_str()))) {
+        return fail("can't define the machine from " + description_ + ": " + libvirt_error());
     }
-    std::string text;
-    std::vector<SDomainInfo> records;
-    if (!ReadFile(domain_info_, text) || !jsonStrToVtDoaminInfo(text, records)) {
-        return fail("Domain Info Path is null,please manaul backing file");
-    }
-    for (const SDomainInfo& record : records) {
-        const auto image = std::find_if(vtRestore_.begin(), vtRestore_.end(),
-                                        [&](const SRestore& each) { return each.strSourceFile == record.strSource; });
-        if (image == vtRestore_.end() || record.strBackingFile.empty()) continue;
-        const std::string below = location_ + record.strBackingFile;
-        if (access(below.c_str(), F_OK) != 0) {
-            return fail(image->strRestoreFile + " stands on " + below +
-                        ", which is not restored: restore the earlier jobs first");
-        }
-        Image old_below;
-        const Image restored = {image->strRestoreFile, "qcow2"}; // no others stand on images
-        // Unsafe is what is right here: the other way compares with the image at the old path.
-        if (!read_backing(restored, old_below) ||
-            !commands_.MySystem({"qemu-img", "rebase", "-q", "-u", "-f", restored.format, "-F", old_below.format, "-b",
-                                 below, restored.path})) {
-            return fail("can't put " + restored.path + " on " + below + ": " + commands_.errors());
-        }
+    // Passwords aren't saved, and without any the console would be open to everybody.
+    if (std::string none; description.getXmlNodeValue("(/domain/devices/graphics/@passwd[.=''])[1]", none)) {
+        JOB_MESSAGE(job_->context, JOB_WARNING,
+                    "The console of %s had a password. Nobody gets in until it has one again: virsh edit\n",
+                    old_name_.c_str());
     }
     return true;
 }
 
-bool MachineRestore::define(const std::string& text) {
-    return Domain(virDomainDefineXML(connection_.get(), text.c_str())) ||
-           fail("can't define the machine from " + description_ + ": " + libvirt_error());
+// Disks of which something was restored get that, whatever lay on top of it. `restored`: the description that came with
+// it, if one did.
+void MachineRestore::put_on_restored(DomainXml& present, const DomainXml* restored) {
+    const std::vector<Disk> saved = restored ? restored->disks() : std::vector<Disk>();
+    for (const Disk& disk : present.disks()) {
+        const auto same =
+            std::find_if(saved.begin(), saved.end(), [&](const Disk& each) { return each.target == disk.target; });
+        if (same != saved.end() && find_restored(same->source)) {
+            present.set_image(disk.target, same->source, same->format);
+            continue;
+        }
+        Chain chain;
+        if (disk.type != "file" || disk.source.empty() || disk.device == "cdrom") continue;
+        read_chain({disk.source, disk.format}, chain);
+        const auto top =
+            std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return find_restored(image.path); });
+        if (top != chain.end() && top != chain.begin()) present.set_image(disk.target, top->path, top->format);
+    }
 }
 
-// A machine of the same name but another identity has to go first; when the restored one is refused, it comes back.
-bool MachineRestore::define_over(const std::string& text) {
+// The machine is there. Whatever becomes of its new description, it never stands on images of two times.
+bool MachineRestore::define_over(const DomainXml* restored) {
     const Domain old(virDomainLookupByName(connection_.get(), old_name_.c_str()));
-    if (!old) return define(text);
-    if (vtRestore_.empty() && !is_incremental_)
-        return fail("no disk of " + old_name_ + " is restored: it stays as it is");
-    char* xml = virDomainGetXMLDesc(old.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE);
-    const std::string old_text = xml ? xml : "";
-    free(xml);
-    DomainXml description;
-    if (!description.read(old_text)) return fail("no description of " + old_name_ + ": " + libvirt_error());
-    const std::vector<Chain> before = chains_of(description);
-    if (!Domain(virDomainDefineXML(connection_.get(), text.c_str()))) {
-        if (virDomainUndefineFlags(old.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) return define(text);
-        if (!define(text)) {
-            Domain(virDomainDefineXML(connection_.get(), old_text.c_str()));
-            return false;
-        }
+    DomainXml present;
+    if (!read_description(old.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE, present)) {
+        return fail("no description of " + old_name_ + ": " + libvirt_error());
     }
+    const std::vector<Chain> before = chains_of(present);
+    put_on_restored(present, restored);
+    if (!define(present)) return false;
     remove_lost_overlays(before);
-    return true;
+    if (!restored || !last_restore_) return true;
+
+    DomainXml next;
+    if (!next.read(restored->text())) return fail(description_ + " is no description of a machine");
+    const std::vector<Disk> disks = next.disks();
+    for (const Disk& disk : present.disks()) {
+        if (disk.device == "cdrom" || disk.source.empty()) continue;
+        if (next.set_image(disk.target, disk.source, disk.format)) continue;
+        JOB_MESSAGE(job_->context, JOB_WARNING,
+                    "%s had no disk %s when it was saved. Its image stays where it is: %s\n", old_name_.c_str(),
+                    disk.target.c_str(), disk.source.c_str());
+    }
+    next.take_passwords(present, true);
+    std::string identity, saved_identity;
+    present.getXmlNodeValue("/domain/uuid", identity);
+    next.getXmlNodeValue("/domain/uuid", saved_identity);
+    if (!check_disks(next)) return false;
+    if (identity == saved_identity) return define(next);
+    // It is another one of the same name, which has to go first. One that can't keeps its identity.
+    if (virDomainUndefineFlags(old.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) {
+        next.setXmlNodeValue("/domain/uuid", identity);
+        return define(next);
+    }
+    if (define(next)) return true;
+    Domain(virDomainDefineXML(connection_.get(), present.text().c_str()));
+    return false;
 }
 
-// Overlays of the machine as it was before that stand on an image which has been overwritten: nobody can use them any more.
+// Overlays of the machine as it was before that stood on an image which has been overwritten: nobody can use them any more.
 void MachineRestore::remove_lost_overlays(const std::vector<Chain>& before) {
-    auto is_restored = [&](const Image& image) {
-        return std::any_of(vtRestore_.begin(), vtRestore_.end(),
-                           [&](const SRestore& each) { return each.strRestoreFile == image.path; });
-    };
     for (const Chain& chain : before) {
         for (auto image = chain.begin(); image != chain.end(); ++image) {
-            const bool is_lost = !is_restored(*image) && std::any_of(image + 1, chain.end(), is_restored);
-            if (is_lost && is_overlay(image->path)) unlink(image->path.c_str());
+            const bool is_lost =
+                !find_restored(image->path) &&
+                std::any_of(image + 1, chain.end(), [&](const Image& below) { return find_restored(below.path); });
+            if (is_lost && is_overlay(image->path) && uses_of_image(connection_.get(), image->path).empty()) {
+                unlink(image->path.c_str());
+            }
         }
     }
 }
 
 bool MachineRestore::EndRestoreOpt() {
     if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
+    if (!connect() || !check_lower_images()) return false;
     if (mode_ == 'N') {
         close_images();
         if (!relink_images()) return false;
     }
-    if (!last_restore_) return true;
+    if (!keep_contents()) return false;
+    const bool is_there = is_over_ && Domain(virDomainLookupByName(connection_.get(), old_name_.c_str()));
+    if (!last_restore_ && !is_there) return true;
 
+    DomainXml description;
     std::string text;
-    if (description_.empty()) return fail("no description of " + old_name_ + " is restored");
-    if (!ReadFile(description_, text)) return fail("can not open file:" + description_);
-    if (!connect() || (mode_ == 'N' && !edit_description(text))) return false;
-    if (!(is_over_ ? define_over(text) : define(text))) return false;
-    JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
+    const bool has_description = !description_.empty();
+    if (has_description && !ReadFile(description_, text)) return fail("can not open file:" + description_);
+    if (has_description && !description.read(text)) return fail(description_ + " is no description of a machine");
+    if (is_there) {
+        if (!define_over(has_description ? &description : nullptr)) return false;
+    } else {
+        if (!has_description) return fail("no description of " + old_name_ + " is restored");
+        if (mode_ == 'N' ? !edit_description(description) : is_over_ && !check_disks(description)) return false;
+        if (!define(description)) return false;
+    }
+    if (last_restore_) JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
     return true;
 }

@@ -1,6 +1,8 @@
 // The restore of a machine. Its files come back under the restore's folder or, in mode 'R', to where they were; at the end
 // of the last restore of a chain the machine is defined.
 //
+// A restore over a machine replaces the images that it brings. All other disks keep theirs, and so does what others use.
+//
 //     R   over the machine itself, which must be shut off; with a folder, the same as B
 //     N   as a new machine of another name, on the restored images
 //     B   the files for a host that doesn't have the machine: it is defined as it was
@@ -9,13 +11,13 @@
 // Options: "virtual:$DRIVER$MODE$NUMBER$LEVEL$LAST$NAME[$NEWNAME]", LEVEL 'F' or 'I', LAST 'Y' for the last restore.
 #pragma once
 
-#include <map>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "plugins/kvm/job.h"
 #include "plugins/kvm/machine.h"
+#include "plugins/kvm/settings_json.h"
 
 class MachineRestore {
 public:
@@ -40,23 +42,33 @@ private:
     // One restored image. It stays open and locked until all are there: no machine can be started on half of them.
     struct SRestore {
         std::string strSourceFile;  // where it was
-        std::string strRestoreFile; // where it is
+        std::string strRestoreFile; // where it is to be
+        std::string strWrittenFile; // an overlay lies here until it is known to fit what it stands on
         int fd;
+        bool is_compared;            // others use it, so it must be there already as it was saved
+        std::string strContent = ""; // of the saved one, once that is known
     };
 
     bool fail(const std::string& message);
     bool check_machine();
     bool connect();
-    const std::string& owner_of(const std::string& path);
+    std::string user_of(const std::string& path);
     bool drop_saved_memory();
     bool open_image(const std::string& path);
     bool open_text(const std::string& path);
+    bool write(const char* data, size_t size, int64_t position);
+    bool read_domain_info();
     void close_images();
 
-    bool edit_description(std::string& text);
+    const SRestore* find_restored(const std::string& source) const;
+    bool check_lower_images();
+    bool edit_description(DomainXml& description);
+    bool check_disks(const DomainXml& description);
     bool relink_images();
-    bool define(const std::string& text);
-    bool define_over(const std::string& text);
+    bool keep_contents();
+    bool define(const DomainXml& description);
+    bool define_over(const DomainXml* restored);
+    void put_on_restored(DomainXml& present, const DomainXml* restored);
     void remove_lost_overlays(const std::vector<Chain>& before);
     std::vector<Chain> chains_of(const DomainXml& description);
 
@@ -67,7 +79,7 @@ private:
 
     char mode_ = 'F';
     bool is_over_ = false; // files go to where the machine's own ones are
-    bool is_incremental_ = false, last_restore_ = false;
+    bool last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 
     std::string location_;           // without a final '/'; empty: to where the files were
@@ -78,8 +90,7 @@ private:
     int64_t position_ = 0;
 
     std::vector<SRestore> vtRestore_;
-    std::string description_, domain_info_;     // paths of what this job has restored of the machine
-    std::set<std::string> others_;              // machines that are left out
-    std::map<std::string, std::string> owners_; // the machine that uses an image
-    bool owners_known_ = false;
+    std::string description_, domain_info_; // paths of what this job has restored of the machine
+    std::vector<SDomainInfo> images_;       // from the last domain info
+    std::set<std::string> others_;          // machines that are left out
 };

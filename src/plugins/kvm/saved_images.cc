@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "plugins/common/target_store.h"
 #include "plugins/kvm/settings_json.h"
@@ -25,6 +26,19 @@ std::string state_of(const std::string& path) {
                         now.st_mtim.tv_nsec);
 }
 
+std::string content_of(const std::string& path) {
+    struct stat now;
+    return stat(path.c_str(), &now) != 0 ? ""
+                                         : FormatString("%lld %lld", static_cast<long long>(now.st_size),
+                                                        static_cast<long long>(now.st_mtim.tv_sec));
+}
+
+bool set_content_time(const std::string& path, const std::string& content) {
+    const timespec changed = {atoll(content.substr(content.find(' ') + 1).c_str()), 0};
+    const timespec times[] = {{0, UTIME_OMIT}, changed};
+    return utimensat(AT_FDCWD, path.c_str(), times, 0) == 0;
+}
+
 SavedImages::SavedImages(const std::string& machine) {
     std::string base;
     GetProgramBasePath(base);
@@ -35,13 +49,21 @@ SavedImages::SavedImages(const std::string& machine) {
 
 void SavedImages::load() {
     pending.clear();
+    overlays.clear();
     jobs_.clear();
+    is_redefined = false;
     std::string text;
     Json::Value root;
     if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return;
-    for (const Json::Value& overlay : root["vtPending"]) {
-        if (overlay.isString()) pending.push_back(overlay.asString());
+    for (const auto& [name, list] : {std::pair{"vtPending", &pending}, {"vtOverlay", &overlays}}) {
+        for (const Json::Value& overlay : root[name]) {
+            if (overlay.isString()) list->push_back(overlay.asString());
+        }
     }
+    for (const std::string& overlay : pending) {
+        if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
+    }
+    is_redefined = root["bRedefined"].isBool() && root["bRedefined"].asBool();
     for (const Json::Value& job : root["vtJob"]) {
         if (!job.isObject() || !job["strJob"].isString()) continue;
         ImageStates images;
@@ -56,6 +78,8 @@ void SavedImages::load() {
 bool SavedImages::save() const {
     Json::Value root(Json::objectValue);
     for (const std::string& overlay : pending) root["vtPending"].append(overlay);
+    for (const std::string& overlay : overlays) root["vtOverlay"].append(overlay);
+    root["bRedefined"] = is_redefined;
     for (const auto& [name, images] : jobs_) {
         Json::Value& job = root["vtJob"].append(Json::objectValue);
         job["strJob"] = name;

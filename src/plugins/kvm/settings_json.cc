@@ -80,7 +80,8 @@ void InitAuthInfo(SAuthInfo& settings) {
 
 static constexpr Field<SDomainInfo> IMAGE_FIELDS[] = {{"strTarget", &SDomainInfo::strTarget},
                                                       {"strSource", &SDomainInfo::strSource},
-                                                      {"strBackingFile", &SDomainInfo::strBackingFile}};
+                                                      {"strBackingFile", &SDomainInfo::strBackingFile},
+                                                      {"strContent", &SDomainInfo::strContent}};
 
 std::string domainListToJsonStr(const std::vector<SVMName>& machines) {
     Json::Value root(Json::objectValue);
@@ -102,6 +103,7 @@ std::string domainInfoToJsonStr(const std::vector<SDomainInfo>& images) {
     for (const SDomainInfo& image : images) {
         Json::Value& object = list.append(Json::objectValue);
         for (const auto& field : IMAGE_FIELDS) object[field.name] = image.*field.text;
+        if (image.strContent.empty()) object.removeMember("strContent");
     }
     return compact_json(root);
 }

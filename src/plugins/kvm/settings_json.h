@@ -30,6 +30,7 @@ std::string domainListToJsonStr(const std::vector<SVMName>& machines); // {"vtVM
 // One image of a disk and the one that it stands on, if any.
 struct SDomainInfo {
     std::string strTarget, strSource, strBackingFile;
+    std::string strContent = {}; // content_of() when it was saved; left out when it wasn't, as by older versions
     bool operator==(const SDomainInfo&) const = default;
 };
 std::string domainInfoToJsonStr(const std::vector<SDomainInfo>& images);               // {"vtDomain":[{...},...]}

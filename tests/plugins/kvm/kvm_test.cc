@@ -5,12 +5,15 @@
 #include <filesystem>
 #include <fstream>
 
+#include "plugins/common/plugin_util.h"
 #include "plugins/kvm/domain_xml.h"
 #include "plugins/kvm/libvirt_access.h"
 #include "plugins/kvm/machine.h"
 #include "plugins/kvm/settings_json.h"
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 struct Folder {
     Folder() : path(mkdtemp(name)) {}
@@ -62,6 +65,17 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_FALSE(DomainXml().read("<domain><name>cut"));
 }
 
+TEST(DomainXml, ThePasswordsOfConsolesAreNotSavedButKept) {
+    constexpr char console[] = "<domain><devices><graphics type='vnc'/><graphics type='spice'%s/></devices></domain>";
+    DomainXml present, saved;
+    const std::string password = " passwd='secret' passwdValidTo='2030-01-01T00:00:00'";
+    ASSERT_TRUE(present.read(FormatString(console, password.c_str())) && saved.read(FormatString(console, "")));
+    saved.take_passwords(present, false);
+    EXPECT_THAT(saved.text(), AllOf(HasSubstr("<graphics type=\"vnc\"/>"), HasSubstr("type=\"spice\" passwd=\"\"/>")));
+    saved.take_passwords(present, true);
+    EXPECT_THAT(saved.text(), HasSubstr("passwd=\"secret\" passwdValidTo=\"2030-01-01T00:00:00\""));
+}
+
 // --- Images -------------------------------------------------------------------------------------------------------------
 
 TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
@@ -84,8 +98,23 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
     EXPECT_THAT(images, ElementsAre("qcow2:" + second, "qcow2:" + first, "raw:" + raw));
 
+    EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
+    ASSERT_TRUE(commands.MySystem({"qemu-img", "snapshot", "-c", "one", second})) << commands.errors();
+    EXPECT_EQ(count_snapshots({second, "qcow2"}), 1);
+
     std::filesystem::remove(first);
     EXPECT_FALSE(read_chain({second, "qcow2"}, chain)); // not an image that stands on nothing
+}
+
+TEST(Images, AnOverlayHasANameThatAFileCanHave) {
+    std::string name;
+    for (int i = 0; i < 40; i++) name += "\xe6\xa9\x9f";
+    const std::string path = overlay_path("/images/" + name + ".raw", "dozuze_backup_snapshot_" + name + "_57");
+    const std::string cut = path.substr(8 + name.size() + 4 + 24);
+    EXPECT_TRUE(is_overlay(path)) << path;
+    EXPECT_LE(path.size(), 8 + 255u);
+    EXPECT_GT(path.size(), 8 + 252u);
+    EXPECT_EQ(cut, name.substr(0, (cut.size() - 3) / 3 * 3) + "_57"); // no half of a character
 }
 
 // --- Settings and JSON --------------------------------------------------------------------------------------------------

@@ -44,6 +44,7 @@ std::optional<ClientEnd> read_client_end(DirJcr* jcr, BSOCK* fd) {
         if (line) {
             end = line;
             jcr->FDJobStatus = line->status;
+            if (line->status == JS_ERROR_TERMINATED) hear_storage_daemon_out(jcr);
             jcr->setJobStatus(line->status);
         } else {
             Jmsg(jcr, M_WARNING, 0, N_("Unexpected Client Job message: %s\n"), fd->msg);

@@ -132,6 +132,12 @@ bool start_storage_daemon_message_thread(DirJcr* jcr) {
     return false;
 }
 
+void hear_storage_daemon_out(DirJcr* jcr) {
+    for (int step = 0; step < STEPS_AFTER_CANCEL && !jcr->is_job_canceled(); step++) {
+        if (wait_one_step(jcr)) return;
+    }
+}
+
 void wait_for_storage_daemon_termination(DirJcr* jcr) {
     int steps_after_cancel = 0;
     while (!wait_one_step(jcr)) {

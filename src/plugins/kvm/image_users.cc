@@ -1,0 +1,116 @@
+// Looks through machines and folders for those that use an image.
+#include "plugins/kvm/image_users.h"
+
+#include <libvirt/virterror.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
+#include "plugins/kvm/domain_xml.h"
+
+// An image has as many names as there are links to it and to its folders.
+using FileId = std::pair<dev_t, ino_t>;
+
+static FileId id_of(const std::string& path) {
+    struct stat now;
+    return stat(path.c_str(), &now) == 0 ? FileId{now.st_dev, now.st_ino} : FileId{};
+}
+
+namespace {
+
+class Search {
+public:
+    explicit Search(const std::string& path) : path_(path), id_(id_of(path)) {}
+
+    void look_at_machine(virDomain* domain) {
+        const std::string name = virDomainGetName(domain);
+        for (unsigned flags : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
+            look_at_text(virDomainGetXMLDesc(domain, flags), {name, "", "", false});
+        }
+        virDomainSnapshot** snapshots = nullptr;
+        const int count = virDomainListAllSnapshots(domain, &snapshots, 0);
+        for (int i = 0; i < count; i++) {
+            const DomainSnapshot snapshot(snapshots[i]);
+            look_at_text(virDomainSnapshotGetXMLDesc(snapshot.get(), 0),
+                         {name, virDomainSnapshotGetName(snapshot.get()), "", false});
+        }
+        free(snapshots);
+    }
+
+    // After all machines: what a file of theirs stands on is theirs, and only they know which ones are raw.
+    void look_at_folder() {
+        std::error_code error;
+        const auto folder = std::filesystem::path(path_).parent_path();
+        for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+            const std::string file = entry.path();
+            if (!entry.is_regular_file(error) || is_overlay(file) || of_machines_.contains(id_of(file))) continue;
+            look_at_image({file, "qcow2"}, {"", "", file, true});
+        }
+    }
+
+    std::vector<ImageUse> found;
+
+private:
+    void look_at_text(char* text, ImageUse use) {
+        DomainXml description;
+        const bool is_read = text && description.read(text);
+        free(text);
+        if (!is_read) {
+            const int error = virGetLastErrorCode(); // it may have gone since the machines were listed
+            use.is_above = true;
+            if (error != VIR_ERR_NO_DOMAIN && error != VIR_ERR_NO_DOMAIN_SNAPSHOT) found.push_back(use);
+            return;
+        }
+        for (const Disk& disk : description.disks()) {
+            if (disk.type != "file" || disk.source.empty()) continue;
+            use.image = disk.source;
+            look_at_image({disk.source, disk.format}, use);
+        }
+    }
+
+    void look_at_image(const Image& top, ImageUse use) {
+        Chain chain;
+        read_chain(top, chain); // as far as it is there
+        for (const Image& image : chain) {
+            const FileId id = id_of(image.path);
+            if (!use.machine.empty()) of_machines_.insert(id);
+            if (image.path != path_ && (id != id_ || id == FileId{})) continue;
+            use.is_above = image.path != top.path;
+            if (use.is_above || !use.machine.empty()) found.push_back(use);
+        }
+    }
+
+    const std::string path_;
+    const FileId id_;
+    std::set<FileId> of_machines_;
+};
+
+} // namespace
+
+std::string ImageUse::text() const {
+    if (machine.empty()) return image;
+    return (snapshot.empty() ? "" : "snapshot " + snapshot + " of ") + "machine " + machine;
+}
+
+std::vector<ImageUse> uses_of_image(virConnect* connection, const std::string& path) {
+    Search search(path);
+    virDomain** domains = nullptr;
+    const int count = virConnectListAllDomains(connection, &domains, 0);
+    if (count < 0) return {{"", "", "a machine, maybe: " + libvirt_error(), true}};
+    for (int i = 0; i < count; i++) search.look_at_machine(Domain(domains[i]).get());
+    free(domains);
+    search.look_at_folder();
+    return search.found;
+}
+
+std::string other_user(virConnect* connection, const std::string& path, const std::string& machine, Change change) {
+    const std::vector<ImageUse> uses = uses_of_image(connection, path);
+    const auto minds = std::find_if(uses.begin(), uses.end(), [&](const ImageUse& use) {
+        if (use.machine == machine) return change == Change::REMOVE && !use.snapshot.empty();
+        return change != Change::MERGE || use.is_above;
+    });
+    return minds == uses.end() ? "" : minds->text();
+}

@@ -1,0 +1,121 @@
+// Reads the heads of images.
+#include "plugins/kvm/images.h"
+
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <fstream>
+#include <regex>
+#include <string_view>
+
+static constexpr char MARK[] = ".dozuze_backup_snapshot_"; // then the machine's name and the job's number
+static const std::regex overlay_suffix("\\.dozuze_backup_snapshot_[^/]*_[0-9]+$");
+
+bool is_overlay(const std::string& path) {
+    return std::regex_search(path, overlay_suffix);
+}
+
+std::string overlay_path(const std::string& image, const std::string& snapshot) {
+    std::string path = std::regex_replace(image, overlay_suffix, "");
+    const size_t name = path.size() + strlen(MARK);
+    path += "." + snapshot;
+    const size_t number = path.rfind('_'), length = path.size() - path.rfind('/') - 1;
+    const size_t excess = length > NAME_MAX ? length - NAME_MAX : 0;
+    size_t cut = number - std::min(number - name, excess);
+    while (cut < number && (path[cut] & 0xc0) == 0x80) cut--; // between two characters
+    return path.erase(cut, number - cut);
+}
+
+// The head of a qcow2 image, all numbers big-endian:
+//
+//     0  "QFI\xfb"   4  version       8  position of the name of the image below, 0: none      16  its length
+//    60  number of snapshots
+//    72  from version 3 on: 8 bytes of features; bit 2: the data lie in another file
+//   100  from version 3 on: length of this head; it is 72 bytes long before
+//
+// Then extensions, each filled up to a multiple of 8 bytes, until one of type 0:
+//
+//     0  type         4  length       8  data                           type 0xe2792aca: the format of the image below
+class Qcow2Head {
+public:
+    explicit Qcow2Head(const std::string& path) {
+        std::ifstream file(path, std::ios::binary);
+        bytes_.resize(MAGIC.size());
+        file.read(bytes_.data(), MAGIC.size());
+        if (bytes_ != MAGIC) return;
+        bytes_.resize(SIZE);
+        file.read(bytes_.data() + MAGIC.size(), SIZE - MAGIC.size());
+        bytes_.resize(MAGIC.size() + static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
+    }
+
+    bool read_below(Image& below) const {
+        const bool is_image = bytes_.starts_with(MAGIC), has_features = number(4) >= 3;
+        if (!is_image || (has_features && number(76) & 4)) return errno = is_image ? ENOTSUP : EINVAL, false;
+        const uint64_t name = number(8) << 32 | number(12);
+        if (name == 0) return true;
+        below = {text(name, number(16)), "raw"};
+        for (uint64_t at = has_features ? number(100) : 72; number(at) != 0; at += 8 + (number(at + 4) + 7) / 8 * 8) {
+            if (number(at) == 0xe2792aca) below.format = text(at + 8, number(at + 4));
+        }
+        errno = EINVAL;
+        return !below.path.empty() && !below.format.empty();
+    }
+
+    int count_snapshots() const { return bytes_.starts_with(MAGIC) ? static_cast<int>(number(60)) : -1; }
+
+private:
+    static constexpr std::string_view MAGIC = "QFI\xfb";
+    static constexpr size_t SIZE = 65536; // all of it lies in the first cluster, and names have at most 1023 bytes
+
+    // What lies outside reads as nothing.
+    std::string text(uint64_t at, uint64_t length) const {
+        return at <= bytes_.size() && length <= bytes_.size() - at ? bytes_.substr(at, length) : "";
+    }
+    uint64_t number(uint64_t at) const {
+        uint64_t value = 0;
+        for (char byte : text(at, 4)) value = value << 8 | static_cast<unsigned char>(byte);
+        return value;
+    }
+
+    std::string bytes_;
+};
+
+// The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
+bool read_backing(const Image& image, Image& below) {
+    below = {};
+    if (access(image.path.c_str(), R_OK) != 0) return false;
+    if (image.format != "qcow2") return true; // no other one that machines have here stands on anything
+    if (!Qcow2Head(image.path).read_below(below)) return false;
+    if (!below.path.empty() && below.path[0] != '/') {
+        below.path = image.path.substr(0, image.path.rfind('/') + 1) + below.path;
+    }
+    return true;
+}
+
+bool read_chain(const Image& top, Chain& chain) {
+    constexpr size_t MAX_IMAGES = 1000; // no more: they stand in a circle
+    chain.clear();
+    for (Image image = top, below; !image.path.empty(); image = below) {
+        chain.push_back(image);
+        if (chain.size() > MAX_IMAGES || !read_backing(image, below)) return false;
+    }
+    return true;
+}
+
+bool contains(const Chain& chain, const std::string& path) {
+    return std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return image.path == path; });
+}
+
+int count_snapshots(const Image& image) {
+    return image.format == "qcow2" ? Qcow2Head(image.path).count_snapshots() : 0;
+}
+
+long long free_room(const std::string& path) {
+    struct statvfs room = {};
+    if (statvfs(path.c_str(), &room) != 0) return 0;
+    return static_cast<long long>(room.f_bavail) * static_cast<long long>(room.f_frsize);
+}

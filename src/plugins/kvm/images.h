@@ -1,0 +1,28 @@
+// The images of disks, and what they stand on. Formats are never guessed: in a raw image the guest may write what it likes.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct Image {
+    std::string path;
+    std::string format;
+};
+using Chain = std::vector<Image>; // the image that the machine writes to, then each that the one before stands on
+
+// Where the overlay of an image lies. The machine's name in it is cut where a file's name can't hold all of it.
+std::string overlay_path(const std::string& image, const std::string& snapshot);
+bool is_overlay(const std::string& path); // has a name that overlay_path() makes
+
+// What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
+bool read_backing(const Image& image, Image& below);
+
+// The same down to the lowest one, after the image itself. When it can't be read the chain ends with the one that can't.
+bool read_chain(const Image& top, Chain& chain);
+bool contains(const Chain& chain, const std::string& path);
+
+// How many snapshots lie in the image itself; -1 when that can't be read. What the image shows now may change, but not
+// what they have from the images below.
+int count_snapshots(const Image& image);
+
+long long free_room(const std::string& path); // in the file system of an image, in bytes

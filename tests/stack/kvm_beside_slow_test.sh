@@ -1,0 +1,127 @@
+#!/usr/bin/env bash
+# What an administrator does with machines beside their backup: snapshots, templates, clones, saved memory, definitions that are
+# stored again, a folder that fills up. After each job the guests see on their disks what they wrote, and every snapshot and clone
+# is as it was.
+source "$(dirname "$0")/kvm_functions.sh"
+save_machines 'web01$db01$ci01'
+cat >>"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Gone; Include { Plugin = "virtual:/@VIRTUAL/QEMU/gone\$web01" } }
+Job { Name = Gone; FileSet = Gone; $job_settings }
+FileSet { Name = Small; Include { Plugin = "virtual:/@VIRTUAL/QEMU/small" } }
+Job { Name = Small; FileSet = Small; $job_settings }
+CONF
+start_systems
+
+declare -A disk=([web01]=a [db01]=b [ci01]=c)
+byte=0
+change() { # MACHINE ...: the guests write
+    local machine
+    byte=$((byte + 1))
+    for machine in "$@"; do write_disk "$machine" 0 "${disk[$machine]}" $((byte * 100)) 80 $byte; done
+}
+expect_guest() { # MACHINE WHAT: its disk holds what it wrote
+    local image
+    image=$(images_of "$1")
+    [[ $(virsh domstate "$1") == running ]] || fail "$2: $1 is $(virsh domstate "$1" --reason)"
+    virsh qemu-monitor-command "$1" --hmp 'qemu-io -d /machine/peripheral/virtio-disk0/virtio-backend flush' >/dev/null
+    format=$(qemu-img info -U "$image" | sed -n 's/^file format: //p')
+    [[ $image != *.raw ]] || format=raw
+    qemu-img compare -q -U -f raw -F "$format" "$images/${disk[$1]}.model" "$image" || fail "$2: $1 has another disk, $image"
+}
+save_all() { # LEVEL
+    backup "$1"
+    for machine in "${!disk[@]}"; do expect_guest "$machine" "after the $1 backup $jobid"; done
+}
+snapshot() { # MACHINE NAME
+    virsh snapshot-create-as "$1" "$2" >/dev/null
+    cp "$images/${disk[$1]}.model" "$work/$1.$2"
+}
+revert() { # MACHINE NAME
+    virsh snapshot-revert "$1" "$2" >/dev/null || fail "snapshot $2 of $1 doesn't revert"
+    cp "$work/$1.$2" "$images/${disk[$1]}.model"
+    expect_guest "$1" "snapshot $2"
+}
+restart() { # MACHINE
+    virsh destroy "$1" >/dev/null
+    virsh start "$1" >/dev/null || fail "$1 doesn't start again"
+    expect_guest "$1" "started again"
+}
+
+new_disk template qcow2 4
+cp "$images/template.model" "$images/a.model"
+qemu-img create -q -f qcow2 -b "$images/template.qcow2" -F qcow2 "$images/a.qcow2"
+new_disk b qcow2 4
+new_disk c raw 4
+define_machine web01 a.qcow2
+define_machine db01 b.qcow2
+define_machine ci01 c.raw
+for machine in web01 db01 ci01; do virsh start $machine >/dev/null; done
+
+# --- Snapshots of before, between and after the backups -----------------------------------------------------------------------
+change web01
+snapshot web01 before
+change web01 db01 ci01
+save_all Full
+save_all Incremental
+snapshot db01 between # in the overlay, which it keeps from here on
+change web01 db01 ci01
+save_all Incremental
+change web01 db01 ci01
+save_all Full
+revert db01 between
+revert web01 before
+
+# --- A clone of a machine that is shut off, and memory that is saved in a file ---------------------------------------------------
+save_all Incremental
+virsh destroy ci01 >/dev/null
+clone=$images/clone.qcow2
+qemu-img create -q -f qcow2 -b "$(images_of ci01)" -F qcow2 "$clone"
+backup Full
+expect_disk "$images/c.model" "$clone" "the clone"
+rm "$clone"
+virsh start ci01 >/dev/null
+save_all Full
+[[ $(images_of ci01) == "$images/c.raw" ]] || fail "ci01 stays on $(images_of ci01)"
+virsh dumpxml --inactive ci01 >"$work/ci01.full"
+save_all Incremental
+virsh save ci01 "$work/ci01.memory" >/dev/null
+for level in Full Incremental; do backup $level; done
+virsh restore "$work/ci01.memory" >/dev/null || fail "ci01 doesn't go on from its saved memory"
+expect_guest ci01 "from its saved memory"
+
+# --- A definition that is stored again, and one that isn't stored ---------------------------------------------------------------
+change ci01
+save_all Incremental
+virsh define "$work/ci01.full" >/dev/null # it names the image of before the Incrementals
+change ci01
+save_all Incremental
+restart ci01
+virsh undefine ci01 >/dev/null
+save_all Incremental
+change ci01
+virsh destroy ci01 >/dev/null
+virsh define "$work/ci01.full" >/dev/null
+virsh start ci01 >/dev/null
+expect_guest ci01 "defined anew"
+
+# --- A machine that is gone ------------------------------------------------------------------------------------------------------
+id=$(start_job "run job=Gone level=Full yes")
+[[ $(end_of_job "$id") == [fE] ]] || fail "a job with a machine that is gone ended well"
+expect_ok "$(start_plugin_restore "$id" 'virtual:$QEMU$N$0$F$Y$web01$again' "$work/again")" "the restore of the other machine"
+expect_disk "$images/a.model" "$(images_of again)" "the machine beside the one that was gone"
+
+# --- A folder that fills up: the guest writes more than there is room for ---------------------------------------------------------
+mount -t tmpfs -o size=44m tmpfs /mnt # in this test's namespace
+# Its boot sector fills the disk from the first megabyte on with one byte, again and again.
+perl -e 'print pack("H*", "fa31c08ed88ec08ed0bc0070fbbf0080b85a5ab90040fcf3ab66c706477c00080000be3f7cb80043b280cd13668306477c4066813e477cc0bf000076e5ebda1000400000800000000800000000000000"), "\0" x 430, "\x55\xaa", "\0" x (1048576 - 512), "Z" x (23 * 1048576)' >"$work/small.model"
+(head -c 1M "$work/small.model"; head -c 23M /dev/zero) >/mnt/small.raw
+images=/mnt define_machine small small.raw
+virsh start --paused small >/dev/null
+console "setbandwidth limit=1000 client=$client" >/dev/null
+id=$(start_job "run job=Small level=Full yes")
+wait_for_snapshot "$id" small
+virsh resume small >/dev/null
+[[ $(end_of_job "$id") == [fE] ]] || fail "a job whose machine had to go back to its images ended well"
+wait_until 60 "all that the guest writes, on its image" cmp "$work/small.model" /mnt/small.raw
+[[ $(virsh domstate small) == running && $(images_of small) == /mnt/small.raw ]] ||
+    fail "the machine in the full folder is $(virsh domstate small --reason), on $(images_of small)"
