@@ -95,11 +95,12 @@ Tool::~Tool() {
 }
 
 bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Direction direction, const std::string& input,
-                 const std::vector<std::string>& more_environment) {
+                 const std::vector<std::string>& more_environment, int taken_output) {
     Descriptors open;
     int outer[2], nothing = open.add(::open("/dev/null", O_RDWR | O_CLOEXEC));
     int errors = open.add(memfd_create("errors", MFD_CLOEXEC));
     if (nothing < 0 || errors < 0 || !make_pipe(open, outer)) return false;
+    const int last_output = direction != WRITE ? outer[1] : taken_output >= 0 ? taken_output : nothing;
     int next_input = direction == WRITE ? outer[0] : nothing;
     if (direction != WRITE && !input.empty()) {
         int given[2];
@@ -121,7 +122,7 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
         bool last = i + 1 == pipeline.size();
         int between[2] = {-1, -1};
         if (!last && !make_pipe(open, between)) error = errno;
-        int output = !last ? between[1] : direction != WRITE ? outer[1] : nothing;
+        int output = !last ? between[1] : last_output;
         pid_t program;
         if (error == 0) error = spawn(&program, pipeline[i], environment.data(), next_input, output, error_output);
         if (error == 0) started.push_back(program);

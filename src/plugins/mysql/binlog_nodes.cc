@@ -21,9 +21,13 @@ static std::string log_folder(const Conf_Item& item) {
     return folder;
 }
 
+std::string log_path(const Conf_Item& item, const std::string& log) {
+    return log_folder(item) + "/" + log;
+}
+
 uint32_t read_log_time(const Conf_Item& item, const std::string& log) {
     unsigned char head[8];
-    int file = is_log_name(log) ? open((log_folder(item) + "/" + log).c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    int file = is_log_name(log) ? open(log_path(item, log).c_str(), O_RDONLY | O_CLOEXEC) : -1;
     if (file < 0) return 0;
     bool whole = read(file, head, sizeof head) == static_cast<ssize_t>(sizeof head);
     close(file);
@@ -131,7 +135,7 @@ bRC log_file_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 bRC log_file_node_t::open_to_save(mysql_fd_context_t* context, io_pkt* io) {
-    strFullPath = log_folder(context->sConf_Item) + "/" + name;
+    strFullPath = log_path(context->sConf_Item, name);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Open mysql log file to backup. FilePath = [%s].\n",
                 strFullPath.c_str());
     m_hFile = open(strFullPath.c_str(), O_RDONLY | O_CLOEXEC);

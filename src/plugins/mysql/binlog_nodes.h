@@ -46,5 +46,7 @@ private:
     bool failed_ = false;
 };
 
+std::string log_path(const Conf_Item& item, const std::string& log);
+
 // The time in the first event of a server's log; 0 when it can't be read.
 uint32_t read_log_time(const Conf_Item& item, const std::string& log);

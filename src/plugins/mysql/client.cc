@@ -1,6 +1,7 @@
 // Talks SQL with an instance.
 #include "plugins/mysql/client.h"
 
+#include <strings.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -34,6 +35,11 @@ const std::string& or_else(const std::string& text, const std::string& usual) {
 
 bool BinLogList::has(const std::string& name) const {
     return std::any_of(all.begin(), all.end(), [&](const BinLog& log) { return log.name == name; });
+}
+
+bool is_made_up(const std::string& database) {
+    return strcasecmp(database.c_str(), "information_schema") == 0 ||
+           strcasecmp(database.c_str(), "performance_schema") == 0;
 }
 
 std::string quote_identifier(const std::string& name) {
@@ -219,20 +225,43 @@ bool CMySqlWrapper::CreateDatabase(const std::string& name) {
                            [&] { return runSQLCommand2(szSqlCmd_CreateDatabase + quote_identifier(name)); });
 }
 
-bool CMySqlWrapper::DisableEvents(const std::string& database, long long seconds) {
-    return with_connection("DisableEvents", [&] {
-        if (!runSQLCommand("select event_name from information_schema.events where event_schema = " + quote(database) +
-                           " and created >= now() - interval " + std::to_string(seconds) + " second"))
-            return false;
-        return std::all_of(m_resultList.begin(), m_resultList.end(), [&](const auto& event) {
-            return runSQLCommand2("alter event " + quote_identifier(database) + "." + quote_identifier(event[0]) +
-                                  " disable");
-        });
+// An event keeps its owner and the character set of its text only when both are said again.
+bool CMySqlWrapper::EnableEvents(const std::set<std::pair<std::string, std::string>>& events) {
+    return with_connection("EnableEvents", [&] {
+        for (const auto& [database, name] : events) {
+            if (!runSQLCommand(
+                    "select definer, character_set_client, collation_connection from information_schema.events "
+                    "where event_schema = " +
+                    quote(database) + " and event_name = " + quote(name) + " and status <> 'DISABLED'"))
+                return false;
+            if (m_resultList.empty()) continue;
+            const std::vector<std::string> event = m_resultList[0];
+            const size_t at = event[0].rfind('@');
+            const std::string enable = "alter definer = " + quote(event[0].substr(0, at)) + "@" +
+                                       quote(event[0].substr(at + 1)) + " event " + quote_identifier(database) + "." +
+                                       quote_identifier(name) + " enable";
+            bool done =
+                runSQLCommand2("set @enable = " + quote(enable)) &&
+                runSQLCommand2("set character_set_client = " + event[1] + ", collation_connection = " + event[2]) &&
+                runSQLCommand2("execute immediate @enable");
+            if (!runSQLCommand2("set names utf8") || (!done && !runSQLCommand2(enable))) return false;
+        }
+        return true;
     });
 }
 
 bool CMySqlWrapper::FlushPrivileges() {
     return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
+}
+
+bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
+    return with_connection("GetCharacterSets", [&] {
+        if (!runSQLCommand("select schema_name, default_character_set_name, default_collation_name "
+                           "from information_schema.schemata"))
+            return false;
+        for (const auto& row : m_resultList) sets[row[0]] = "CHARACTER SET " + row[1] + " COLLATE " + row[2];
+        return true;
+    });
 }
 
 // --- Binary logs --------------------------------------------------------------------------------------------------------

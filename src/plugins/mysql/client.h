@@ -5,8 +5,11 @@
 
 #include <mysql.h>
 
+#include <map>
 #include <mutex>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct BinLog {
@@ -42,6 +45,9 @@ public:
     bool runSQLCommand2(const std::string& statement); // for one that returns none
     bool getConnectionStatus() const { return IsConnected; }
     std::string getSqlErrorLog() const { return m_strSqlErrorLog; }
+    unsigned getErrorNumber() {
+        return IsConnected ? mysql_errno(&mySQLClient) : 0;
+    } // the server's, of the last statement
     const std::vector<std::vector<std::string>>& getResult() const { return m_resultList; }
 
     bool GetAllDatabases(std::vector<std::string>& names);
@@ -50,13 +56,17 @@ public:
     bool GetAllTables(std::string& names);
     bool GetDBListJsonStr(std::string& json);
     bool GetDBTableListJsonStr(std::string& json);
-    bool CreateDatabase(const std::string& name);                       // unless it exists
-    bool DisableEvents(const std::string& database, long long seconds); // those made in the last so many seconds
+    bool CreateDatabase(const std::string& name); // unless it exists
+    // Switches events on, by their databases and names, but for those that are off for good.
+    bool EnableEvents(const std::set<std::pair<std::string, std::string>>& events);
     bool FlushPrivileges();
+    bool GetCharacterSets(std::map<std::string, std::string>& sets); // "CHARACTER SET ... COLLATE ..." of each database
 
     bool GetBinLogs(BinLogList& logs);
     bool GetAllBinLogFiles(std::vector<std::string>& names); // but the current one
     bool PurgeBinLogs(const std::string& first_kept);        // removes those before it
+
+    std::string quote(const std::string& text); // as a text in a statement; with an open connection
 
     // Ends the connection under a statement that waits, which then fails, and refuses new ones. From any thread.
     void interrupt();
@@ -67,7 +77,6 @@ private:
     bool get_names(const char* name, const char* statement, std::vector<std::string>& names);
     bool send(const std::string& statement);
     bool fail(const std::string& text);
-    std::string quote(const std::string& text); // as a text in a statement
 
     bool IsConnected = false;
     std::vector<std::vector<std::string>> m_resultList;
@@ -84,6 +93,9 @@ private:
     int socket_ = -1;  // of the open connection
     bool interrupted_ = false;
 };
+
+// Whether the server makes this database up itself: it can be neither saved nor loaded.
+bool is_made_up(const std::string& database);
 
 // The name as an identifier in a statement.
 std::string quote_identifier(const std::string& name);

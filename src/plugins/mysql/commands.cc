@@ -14,14 +14,27 @@
 
 const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
 // Without these two a database would come back without its procedures and events. Options behind them may say otherwise.
-const char szDumpCmd_Database_NoPwd[] = "%b/mysqldump %c --routines --events %o -- %d";
-const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c %o -- %d %t";
+// The host's own settings may name a character set that lacks letters of the data.
+#define DUMP "%b/mysqldump %c --default-character-set=utf8mb4 --routines --events %o"
+#define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
+const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
+const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c --default-character-set=utf8mb4 %o -- %d %t";
+// The plug-in holds the lock that these would take.
+const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY
+    " --skip-lock-all-tables --single-transaction --quote-names --comments --no-create-db --databases -- %l";
+const char szDumpCmd_Quiet_NoPwd[] = DUMP " --skip-lock-all-tables -- %d";
+const char szDumpCmd_Tables_NoPwd[] = DUMP TABLES_ONLY " --skip-lock-all-tables -- %d %l";
+const char szDumpCmd_Definitions_NoPwd[] = DUMP " --skip-lock-all-tables --no-data --no-create-info -- %d %l";
+const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY " --skip-lock-all-tables --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host.
 #define CLIENT "%b/mysql %c --default-character-set=utf8mb4 --binary-mode --local-infile=0"
 const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
 const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
-const char szMyqlCmd_Res_Binlog_NoPwd[] = "%b/mysqlbinlog - | " CLIENT;
+// The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it
+// has done.
+const char szMyqlCmd_Res_Binlog_NoPwd[] =
+    "%b/mysqlbinlog --no-defaults - | " CLIENT " --skip-column-names --unbuffered";
 
 namespace {
 
@@ -106,6 +119,8 @@ ToolCommand::ToolCommand(const char* form, const Conf_Item& item, const Values& 
             for (std::string& option : connection(item)) command.push_back(std::move(option));
         } else if (word == "%o") {
             command.insert(command.end(), values.dump_options.begin(), values.dump_options.end());
+        } else if (word == "%l") {
+            command.insert(command.end(), values.names.begin(), values.names.end());
         } else {
             command.push_back(word == "%d" ? values.database : word == "%t" ? values.table : word);
         }
@@ -137,25 +152,34 @@ bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result) {
 
 // --- Dump options -------------------------------------------------------------------------------------------------------
 
-static bool is_refused(const std::string& option) {
-    static constexpr const char* REFUSED[] = {"databases", "all-databases", "result-file", "tab",           "xml",
-                                              "password",  "help",          "version",     "print-defaults"};
-    static constexpr char REFUSED_LETTERS[] = "ABrTXp?IV";
+// Whether an option is one of these, by its name or its letter. The tools take the beginning of a name for the name.
+static bool is_one_of(const std::string& option, std::initializer_list<const char*> names, const char* letters) {
     static constexpr char LETTERS_WITH_VALUE[] = "hPSuw#O";
     if (option.starts_with("--")) {
         std::string name = option.substr(2, option.find('=') - 2);
         std::replace(name.begin(), name.end(), '_', '-');
-        // The tools take the beginning of a name for the name.
-        return std::any_of(std::begin(REFUSED), std::end(REFUSED), [&](const char* refused) {
-            return name.size() >= 3 && std::string(refused).starts_with(name);
-        });
+        return std::any_of(names.begin(), names.end(),
+                           [&](const char* each) { return name.size() >= 3 && std::string(each).starts_with(name); });
     }
-    if (!option.starts_with("-")) return true; // a further database or table
     for (char letter : option.substr(1)) {
-        if (strchr(REFUSED_LETTERS, letter)) return true;
+        if (strchr(letters, letter)) return true;
         if (strchr(LETTERS_WITH_VALUE, letter)) return false;
     }
     return false;
+}
+
+static bool is_refused(const std::string& option) {
+    return !option.starts_with("-") || // a further database or table
+           is_one_of(option,
+                     {"databases", "all-databases", "result-file", "tab", "xml", "password", "help", "version",
+                      "print-defaults"},
+                     "ABrTXp?IV");
+}
+
+bool take_lock_options(std::vector<std::string>& options) {
+    std::erase_if(options, [](const std::string& each) { return is_one_of(each, {"master-data", "source-data"}, ""); });
+    return std::any_of(options.begin(), options.end(),
+                       [](const std::string& each) { return is_one_of(each, {"lock-all-tables"}, "x"); });
 }
 
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused) {

@@ -12,10 +12,15 @@ using Pipeline = std::vector<std::vector<std::string>>;
 
 // The commands, by what stands in the place of
 //     %b  the folder with the tools        %d  the database      %o  the dump options
-//     %c  how to reach the server          %t  the table
+//     %c  how to reach the server          %t  the table     %l  databases or tables
 extern const char szAdminCmd_FlushLogs_NoPwd[];
 extern const char szDumpCmd_Database_NoPwd[];
 extern const char szDumpCmd_Table_NoPwd[];
+extern const char szDumpCmd_Databases_NoPwd[];      // tables of several databases, as one transaction sees them
+extern const char szDumpCmd_Quiet_NoPwd[];          // these four while writes stand still: a database
+extern const char szDumpCmd_Tables_NoPwd[];         // tables
+extern const char szDumpCmd_Definitions_NoPwd[];    // triggers of tables, procedures and events
+extern const char szDumpCmd_Views_NoPwd[];          // views
 extern const char szMysqlCmd_Res_ADatabase_NoPwd[]; // reads a dump
 extern const char szMysqlCmd_Res_ATable_NoPwd[];
 extern const char szMyqlCmd_Res_Binlog_NoPwd[]; // reads a binary log
@@ -26,6 +31,7 @@ public:
     struct Values {
         std::string database, table;
         std::vector<std::string> dump_options;
+        std::vector<std::string> names;
     };
     ToolCommand(const char* form, const Conf_Item& item, const Values& values = {});
     ~ToolCommand();
@@ -53,3 +59,7 @@ bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
 // The dump options of a backup command, one argument for each part between blanks. False for an option that would send the
 // dump elsewhere, choose other databases than the item's, or show a password: `refused` names it.
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused);
+
+// For a dump under locks of the plug-in: takes out those that would tell a position in the logs. True when the options ask for
+// all writes of the server to wait.
+bool take_lock_options(std::vector<std::string>& options);

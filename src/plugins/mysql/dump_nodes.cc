@@ -6,13 +6,10 @@
 #include <cstdlib>
 #include <cstring>
 
-static constexpr size_t HEAD_SIZE = 8192; // the position stands before the first table
+#include "plugins/mysql/log_filter.h"
+#include "plugins/mysql/log_replay.h"
 
-// What the server makes up itself: their dumps can't be loaded, and that of the first one always breaks off.
-static bool is_virtual(const std::string& database) {
-    return strcasecmp(database.c_str(), "information_schema") == 0 ||
-           strcasecmp(database.c_str(), "performance_schema") == 0;
-}
+static constexpr size_t HEAD_SIZE = 8192; // the position stands before the first table
 
 std::optional<LogPosition> find_position(const std::string& head) {
     static constexpr char FILE[] = "_LOG_FILE='", OFFSET[] = "_LOG_POS=";
@@ -59,52 +56,14 @@ std::string from_item_name(const std::string& item) {
     return name;
 }
 
-// --- Views --------------------------------------------------------------------------------------------------------------
-
-size_t ViewFinder::pass(std::string_view piece) {
-    static constexpr std::string_view MARK = "\n-- Final view structure for view ";
-    if (found_) {
-        definitions_ += piece;
-        return 0;
-    }
-    size_t before = seam_.size(), begin = piece.size();
-    seam_ += piece.substr(0, MARK.size());
-    if (size_t at = seam_.find(MARK); at != seam_.npos) {
-        begin = at + MARK.size() - before;
-    } else if (const void* at = memmem(piece.data(), piece.size(), MARK.data(), MARK.size())) {
-        begin = static_cast<size_t>(static_cast<const char*>(at) - piece.data()) + MARK.size();
-    } else {
-        if (piece.size() > MARK.size()) seam_ = piece.substr(piece.size() - MARK.size());
-        seam_.erase(0, seam_.size() - std::min(seam_.size(), MARK.size() - 1));
-        return begin;
-    }
-    found_ = true;
-    definitions_ = "-- "; // the mark's line goes on
-    definitions_ += piece.substr(begin);
-    return begin;
-}
-
-std::string ViewFinder::statements(const std::string& head) const {
-    if (!found_) return "";
-    std::string text;
-    for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
-        std::string line = head.substr(begin, end + 1 - begin);
-        if (line.starts_with("/*!") && line.find(" SET ") != line.npos) {
-            text += line;
-        } else if (line != "\n" && !line.starts_with("--") && !line.starts_with("/*M!")) {
-            break;
-        }
-    }
-    // Behind them the dump sets back what the head has set, and things that this session doesn't have.
-    return text + definitions_.substr(0, definitions_.find("\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE")) + "\n";
-}
+// --- What is left for the end ---------------------------------------------------------------------------------------------
 
 void load_views(mysql_fd_context_t* context, JobMessageType type) {
     std::vector<mysql_fd_context_t::Views> all = std::move(context->views);
     context->views.clear();
     for (const auto& views : all) {
         if (context->is_cancelled()) return;
-        ToolCommand command(szMysqlCmd_Res_ADatabase_NoPwd, views.instance, {views.database, "", {}});
+        ToolCommand command(szMysqlCmd_Res_ADatabase_NoPwd, views.instance, {views.database, "", {}, {}});
         auto tool = context->new_tool();
         std::string error;
         if (!command.is_ready() || !tool->start(command.pipeline(), Tool::WRITE)) {
@@ -119,18 +78,36 @@ void load_views(mysql_fd_context_t* context, JobMessageType type) {
     }
 }
 
-void use_new_accounts(mysql_fd_context_t* context) {
+void finish_restore(mysql_fd_context_t* context) {
+    end_replay(context);
+    load_views(context, JOB_FATAL); // by now the job would end well in spite of an error
+    CMySqlWrapper& server = context->m_SqlWrapper;
+    for (const auto& [name, events] : context->held_events) {
+        set_parameters(server, events.instance);
+        if (events.names.empty() || context->is_cancelled() || server.EnableEvents(events.names)) continue;
+        JOB_MESSAGE(context->context, JOB_FATAL, "Mysql_Log: Events of %s are still switched off: %s\n", name.c_str(),
+                    server.getSqlErrorLog().c_str());
+    }
+    context->held_events.clear();
     for (const Conf_Item& instance : context->new_accounts) {
-        set_parameters(context->m_SqlWrapper, instance);
-        if (context->is_cancelled() || context->m_SqlWrapper.FlushPrivileges()) continue;
+        set_parameters(server, instance);
+        if (context->is_cancelled() || server.FlushPrivileges()) continue;
         JOB_MESSAGE(context->context, JOB_WARNING,
                     "Mysql_Log: The restored accounts of %s count only when the server has started again: %s\n",
-                    instance.strInsName.c_str(), context->m_SqlWrapper.getSqlErrorLog().c_str());
+                    instance.strInsName.c_str(), server.getSqlErrorLog().c_str());
     }
     context->new_accounts.clear();
 }
 
 // --- The pipe -----------------------------------------------------------------------------------------------------------
+
+// What a dump of its own begins with; those of a whole instance have it already.
+std::string DumpPipe::preface(mysql_fd_context_t* context) const {
+    if (context->instance_dump) return context->instance_dump->preface(item_.database);
+    std::map<std::string, std::string> sets;
+    if (!item_.table.empty() || !context->m_SqlWrapper.GetCharacterSets(sets) || !sets.count(item_.database)) return "";
+    return "/*!40101 ALTER DATABASE " + sets[item_.database] + " */;\n";
+}
 
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     if (bRC result = check_open(context, io); result != bRC_OK) return result;
@@ -138,18 +115,22 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     bool backup = context->job_type == BACKUP_JOB;
     item_ = item;
     head_.clear();
-    views_ = {};
-    begun_ = std::chrono::steady_clock::now();
+    preface_.clear();
     failed_ = ended_ = false;
+    is_part_ = backup && context->instance_dump && context->instance_dump->has(item.database);
+    if (is_part_) return bRC_OK;
 
-    ToolCommand::Values values{item.database, item.table, {}};
+    ToolCommand::Values values{item.database, item.table, {}, {}};
     if (backup) {
         values.dump_options = context->dump_options;
-        if (context->log_positions) values.dump_options.push_back("--master-data=2"); // as a comment
-    } else if (context->strNewDBName.empty() &&
-               !set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database,
-                             nullptr)) {
-        return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
+        preface_ = preface(context);
+    } else {
+        end_replay(context);
+        if (context->strNewDBName.empty() &&
+            !set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr))
+            return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
+        // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
+        text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE");
     }
     const char* form = !backup              ? szMysqlCmd_Res_ADatabase_NoPwd
                        : item.table.empty() ? szDumpCmd_Database_NoPwd
@@ -178,24 +159,39 @@ bool DumpPipe::finish(mysql_fd_context_t* context, std::string& error) {
     return true;
 }
 
+// The next bytes, 0 behind the last one, -1 after a failure.
+ssize_t DumpPipe::read_some(mysql_fd_context_t* context, char* buffer, size_t size, std::string& error) {
+    if (is_part_) return context->instance_dump->read(item_.database, buffer, size, error);
+    if (!preface_.empty()) {
+        size = std::min(size, preface_.size());
+        memcpy(buffer, preface_.data(), size);
+        preface_.erase(0, size);
+        return static_cast<ssize_t>(size);
+    }
+    ssize_t count = tool_->read(buffer, size);
+    if (count < 0) error = std::string("Database_Pipe read error: ERR=") + strerror(errno);
+    return count;
+}
+
 // Fills the buffer: one read becomes one record, and the tool writes a few KB at a time.
 bRC DumpPipe::read(mysql_fd_context_t* context, io_pkt* io) {
     io->status = 0;
     io->io_errno = 0;
-    if (!tool_ || ended_) return bRC_OK;
+    if ((!tool_ && !is_part_) || ended_) return bRC_OK;
     auto size = static_cast<size_t>(io->count);
     size_t filled = 0;
+    std::string error;
     while (filled < size) {
-        ssize_t count = tool_->read(io->buf + filled, size - filled);
+        ssize_t count = read_some(context, io->buf + filled, size - filled, error);
         if (count < 0) {
             failed_ = true;
-            return fail_io(context, io, errno, std::string("Database_Pipe read error: ERR=") + strerror(errno));
+            return fail_io(context, io, EIO, error);
         }
         if (count == 0) break;
         filled += static_cast<size_t>(count);
     }
-    std::string error;
-    if (filled == 0 && !finish(context, error)) return fail_io(context, io, EIO, error);
+    if (filled == 0 && is_part_) ended_ = true;
+    if (filled == 0 && !is_part_ && !finish(context, error)) return fail_io(context, io, EIO, error);
     io->status = static_cast<int32_t>(filled);
     return bRC_OK;
 }
@@ -205,10 +201,28 @@ void DumpPipe::keep_head(const io_pkt* io) {
         head_.append(io->buf, std::min(static_cast<size_t>(io->count), HEAD_SIZE - head_.size()));
 }
 
+// False for a dump that is younger than the time to go back to: nothing has been changed yet.
+bool DumpPipe::check_moment(mysql_fd_context_t* context, io_pkt* io) {
+    if (context->strResTime.empty()) return true;
+    std::string_view head(io->buf, std::min(static_cast<size_t>(io->count), HEAD_SIZE));
+    size_t moment = head.find(MOMENT);
+    if (moment == head.npos) return true;
+    long long time = strtoll(std::string(head.substr(moment + strlen(MOMENT), 20)).c_str(), nullptr, 10);
+    if (time <= parse_stop_time(context->strResTime)) return true;
+    failed_ = true;
+    tool_->stop();
+    fail_io(context, io, EINVAL,
+            "The dump of " + item_.database + " is younger than " + context->strResTime +
+                ": restore an earlier backup.");
+    return false;
+}
+
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!tool_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
+    if (head_.empty() && !check_moment(context, io)) return bRC_Error;
     keep_head(io);
-    if (tool_->write_all(io->buf, views_.pass({io->buf, static_cast<size_t>(io->count)}))) {
+    std::string_view text = text_->pass({io->buf, static_cast<size_t>(io->count)});
+    if (tool_->write_all(text.data(), text.size())) {
         io->status = io->count;
         io->io_errno = 0;
         return bRC_OK;
@@ -228,6 +242,10 @@ bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
     bool cut = loading && (!context->is_item_whole || is_job_stopped(context->context));
     if (!ended_ && (!loading || cut)) tool_->stop(); // else it may wait for a lock, or take what it has for all
     std::string error;
+    if (loading && !cut && !ended_) {
+        std::string_view rest = text_->finish();
+        tool_->write_all(rest.data(), rest.size()); // if not, the tool has ended with an error
+    }
     bool done = ended_ ? !failed_ : finish(context, error);
     tool_.reset();
     command_.reset();
@@ -239,17 +257,12 @@ bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
-    if (std::string views = views_.statements(head_); !views.empty())
+    if (std::string views = text_->views(head_); !views.empty())
         context->views.push_back({context->sConf_Item, item_.database, std::move(views)});
-    if (!item_.table.empty()) return true;
-    if (!context->strNewDBName.empty()) {
-        // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
-        auto seconds = std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - begun_);
-        if (context->m_SqlWrapper.DisableEvents(item_.database, seconds.count() + 1)) return true;
-        error = "The events of the copy " + item_.database +
-                " can't be disabled: " + context->m_SqlWrapper.getSqlErrorLog();
-        return false;
-    }
+    if (!item_.table.empty() || !context->strNewDBName.empty()) return true;
+    std::set<FullName> events;
+    for (const auto& [database, name] : text_->held_events()) events.emplace(item_.database, name);
+    context->hold_events(events);
     if (item_.database == "mysql") context->new_accounts.push_back(context->sConf_Item);
     error = "The state of the restored databases can't be kept.";
     std::optional<LogPosition> position = find_position(head_);
@@ -315,7 +328,7 @@ bRC database_node_t::createFile(mysql_fd_context_t* context, restore_pkt* rp) {
     }
     if (S_ISDIR(rp->statp.st_mode)) {
         rp->create_status = CREATE_DONE;
-    } else if (is_virtual(database_)) {
+    } else if (is_made_up(database_)) {
         JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: %s is left out: the server makes it anew by itself.\n",
                     database_.c_str());
         rp->create_status = CREATE_SKIP;
@@ -339,7 +352,7 @@ bRC database_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     if (restore && check_open(context, io) == bRC_OK)
         create_target(context, JOB_WARNING); // if not, the load will say so
     const std::string& target = restore && !context->strNewDBName.empty() ? context->strNewDBName : database_;
-    return pipe_.open(context, io, {target, "", !restore && is_virtual(database_)});
+    return pipe_.open(context, io, {target, "", !restore && is_made_up(database_)});
 }
 
 bRC database_node_t::pluginIoRead(mysql_fd_context_t* context, io_pkt* io) {

@@ -1,34 +1,20 @@
 // The dumps of databases and tables: on a backup the output of the dump tool, on a restore the input of the client.
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <optional>
-#include <string_view>
 
 #include "plugins/mysql/commands.h"
+#include "plugins/mysql/dump_text.h"
+#include "plugins/mysql/instance_dump.h"
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_state.h"
-
-// Cuts the definitions of views from the end of a dump that goes by in pieces.
-class ViewFinder {
-public:
-    // Returns how much of the piece stands before them, and keeps the rest.
-    size_t pass(std::string_view piece);
-    // What makes the views, beginning with the settings from the dump's head; empty when there are none.
-    std::string statements(const std::string& head) const;
-
-private:
-    bool found_ = false;
-    std::string seam_; // the end of the last piece
-    std::string definitions_;
-};
 
 // Makes the views of all databases that this job has loaded. What fails is told in messages of that type.
 void load_views(mysql_fd_context_t* context, JobMessageType type);
 
-// Has the servers go by the accounts that this job has restored. The last thing to do: the plug-in's own login may change.
-void use_new_accounts(mysql_fd_context_t* context);
+// The end of a restore: views, events, and last of all the restored accounts, since the plug-in's own login may change.
+void finish_restore(mysql_fd_context_t* context);
 
 // One dump while it is made or loaded.
 class DumpPipe {
@@ -44,6 +30,9 @@ public:
     bRC close(mysql_fd_context_t* context, io_pkt* io);
 
 private:
+    std::string preface(mysql_fd_context_t* context) const;
+    ssize_t read_some(mysql_fd_context_t* context, char* buffer, size_t size, std::string& error);
+    bool check_moment(mysql_fd_context_t* context, io_pkt* io);
     bool finish(mysql_fd_context_t* context, std::string& error);
     void keep_head(const io_pkt* io);
     bool conclude_load(mysql_fd_context_t* context, std::string& error);
@@ -51,9 +40,10 @@ private:
     Item item_;
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> tool_;
-    std::string head_; // of a dump that is loaded: it may tell a position in the logs
-    ViewFinder views_;
-    std::chrono::steady_clock::time_point begun_;
+    std::string preface_;  // not yet read
+    bool is_part_ = false; // of the dump of a whole instance
+    std::string head_;     // of a dump that is loaded: it may tell a position in the logs
+    std::unique_ptr<DumpText> text_;
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read
 };

@@ -169,8 +169,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventOptionPlugin: return parse_option(job, text);
     case bEventEndRestoreJob:
         trace_event(context, "EndRestoreJob");
-        load_views(job, JOB_FATAL); // by now the job would end well in spite of an error
-        use_new_accounts(job);
+        finish_restore(job);
         job->plugin_active = false;
         return bRC_OK;
     case bEventCancelCommand:

@@ -6,6 +6,8 @@
 //     and a folder record behind what lies below it
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -22,6 +24,8 @@ enum NodeType : int { ROOT_NODE = 1, INSTANCE_NODE = 2, DATABASE_NODE = 3, LOGS_
 enum JobType : int { NO_JOB, BACKUP_JOB, RESTORE_JOB };
 
 class mysql_fd_context_t;
+class InstanceDump;
+class Replay;
 using mysql_node_t = node_t<mysql_fd_context_t, DATA_NODE>;
 
 inline constexpr char ROOT_NAME[] = "@MYSQL";
@@ -30,7 +34,10 @@ inline constexpr char LOGS_NAME[] = "BinLogs";
 class mysql_fd_context_t {
 public:
     explicit mysql_fd_context_t(bpContext* context) : context(context) {}
-    ~mysql_fd_context_t() { delete root_node; }
+    ~mysql_fd_context_t() {
+        delete root_node;
+        instance_dump.reset(); // it uses the connections
+    }
     mysql_fd_context_t(const mysql_fd_context_t&) = delete;
     mysql_fd_context_t& operator=(const mysql_fd_context_t&) = delete;
 
@@ -49,7 +56,9 @@ public:
     CMySqlWrapper m_SqlWrapper;
     std::string strInsName;
     std::vector<std::string> dump_options;
-    bool log_positions = false; // the dumps tell where the logs go on from them
+    std::shared_ptr<InstanceDump> instance_dump; // of a Full of the whole instance
+    bool holds_writes = false;                   // for as long as it takes
+    CMySqlWrapper writes_lock, tables_lock;      // connections that hold them
     JobEnd at_end;
 
     // From the restore options
@@ -69,13 +78,28 @@ public:
     std::vector<Views> views;
     std::vector<Conf_Item> new_accounts; // servers whose accounts have come back, and don't count yet
 
-    // --- The outside program of the current item ---
-    // The event thread of a cancel ends it under the job's thread.
+    // Events are off until all is restored: what they do would come on top of it.
+    struct Events {
+        Conf_Item instance;
+        std::set<std::pair<std::string, std::string>> names; // each with its database
+    };
+    std::map<std::string, Events> held_events; // by their instances
+    void hold_events(const std::set<std::pair<std::string, std::string>>& names) {
+        Events& held = held_events[strInsName];
+        held.instance = sConf_Item;
+        held.names.insert(names.begin(), names.end());
+    }
+
+    std::shared_ptr<Replay> replay; // while logs are restored
+
+    // --- Outside programs ---
+    // The event thread of a cancel ends them under the job's thread.
 
     std::shared_ptr<Tool> new_tool() { // stopped from the start when the job is cancelled
         std::lock_guard guard(mutex_);
         auto tool = std::make_shared<Tool>();
-        tool_ = tool;
+        std::erase_if(tools_, [](const auto& each) { return each.expired(); });
+        tools_.push_back(tool);
         if (jobcancel_) tool->stop();
         return tool;
     }
@@ -83,21 +107,30 @@ public:
         std::lock_guard guard(mutex_);
         return jobcancel_;
     }
+    // Sleeps. False at once when the job is cancelled.
+    bool pause(int milliseconds) {
+        std::unique_lock guard(mutex_);
+        return !cancelled_.wait_for(guard, std::chrono::milliseconds(milliseconds), [&] { return jobcancel_; });
+    }
     void cancel() {
-        std::shared_ptr<Tool> tool;
+        std::vector<std::weak_ptr<Tool>> tools;
         {
             std::lock_guard guard(mutex_);
             jobcancel_ = true;
-            tool = tool_.lock();
+            tools = tools_;
         }
-        if (tool) tool->stop();
-        m_SqlWrapper.interrupt();
+        cancelled_.notify_all();
+        for (const auto& each : tools) {
+            if (auto tool = each.lock()) tool->stop();
+        }
+        for (CMySqlWrapper* server : {&m_SqlWrapper, &writes_lock, &tables_lock}) server->interrupt();
     }
 
 private:
     std::mutex mutex_; // guards these
     bool jobcancel_ = false;
-    std::weak_ptr<Tool> tool_;
+    std::vector<std::weak_ptr<Tool>> tools_;
+    std::condition_variable cancelled_;
 };
 
 // --- What the nodes share -----------------------------------------------------------------------------------------------

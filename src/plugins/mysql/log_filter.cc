@@ -5,7 +5,6 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -22,6 +21,9 @@ enum EventType : uint8_t {
     USER_VAR = 14,
     FORMAT = 15,
     XID = 16,
+    APPEND_BLOCK = 9, // these three: the file of a LOAD DATA
+    DELETE_FILE = 11,
+    BEGIN_LOAD = 17,
     EXECUTE_LOAD = 18,
     TABLE_MAP = 19,
     ROWS_FIRST = 23, // to 25
@@ -30,6 +32,7 @@ enum EventType : uint8_t {
     GTID = 33,        // these three: numbers by which a server takes what it has executed once for done
     NO_GTID = 34,
     EARLIER_GTIDS = 35,
+    XA_PREPARE = 38,
     PARTIAL_ROWS = 39,
     PACKED_TRANSACTION = 40,
     ANNOTATE_ROWS = 160,
@@ -43,9 +46,12 @@ enum EventType : uint8_t {
 
 constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
 constexpr size_t HEAD = 19;
-constexpr size_t ROWS_END = 1; // a flag: the last event of a change of rows
+constexpr size_t ROWS_END = 1;       // flags: the last event of a change of rows
+constexpr unsigned PREPARED = 64;    // of a transaction that only another statement ends
+constexpr unsigned NOT_CLOSED = 1;   // the server went down with this log
+constexpr unsigned OF_A_SESSION = 4; // the statement needs what only its session has
+constexpr unsigned WITHOUT_USE = 8;  // it doesn't need the chosen database
 constexpr size_t OUT_SIZE = 1 << 16;
-constexpr uint32_t MOST = 0x7fffffff;
 
 bool is_rows(uint8_t type) {
     return (type >= ROWS_FIRST && type < ROWS_FIRST + 3) || (type >= ROWS2_FIRST && type < ROWS2_FIRST + 3) ||
@@ -75,143 +81,34 @@ void seal(std::string& event, size_t checksum) {
 
 } // namespace
 
-// --- Statements ---------------------------------------------------------------------------------------------------------
-
-namespace {
-
-// The words of a statement: names without their quotes, single characters for the rest. Comments and texts are skipped.
-class Words {
-public:
-    explicit Words(const std::string& text) : text_(text) {}
-
-    struct Word {
-        std::string text;
-        bool quoted = false; // a name, whatever it says
-        bool is(const char* keyword) const { return !quoted && strcasecmp(text.c_str(), keyword) == 0; }
-    };
-
-    Word next() {
-        skip();
-        Word word;
-        if (at_ >= text_.size()) return word;
-        char first = text_[at_];
-        if (first == '`' || first == '"' || first == '\'') {
-            word.quoted = true;
-            for (at_++; at_ < text_.size(); at_++) {
-                if (text_[at_] == first && (at_ + 1 >= text_.size() || text_[++at_] != first)) break;
-                word.text += text_[at_];
-            }
-            return word;
-        }
-        if (!is_name(first)) return {std::string(1, text_[at_++])};
-        while (at_ < text_.size() && is_name(text_[at_])) word.text += text_[at_++];
-        return word;
-    }
-
-private:
-    static bool is_name(char character) {
-        return isalnum(static_cast<unsigned char>(character)) || character == '_' || character == '$' || character < 0;
-    }
-    void skip() {
-        for (;;) {
-            while (at_ < text_.size() && isspace(static_cast<unsigned char>(text_[at_]))) at_++;
-            if (text_.compare(at_, 2, "/*") == 0) {
-                if (at_ + 2 < text_.size() && (text_[at_ + 2] == '!' || text_.compare(at_ + 2, 2, "M!") == 0)) {
-                    at_ = text_.find('!', at_) + 1; // the server executes these
-                    while (at_ < text_.size() && isdigit(static_cast<unsigned char>(text_[at_]))) at_++;
-                } else {
-                    at_ = std::min(text_.find("*/", at_ + 2), text_.size() - 2) + 2;
-                }
-            } else if (text_.compare(at_, 2, "*/") == 0) {
-                at_ += 2;
-            } else if (text_.compare(at_, 3, "-- ") == 0 || text_.compare(at_, 1, "#") == 0) {
-                at_ = std::min(text_.find('\n', at_), text_.size());
-            } else {
-                return;
-            }
-        }
-    }
-
-    const std::string& text_;
-    size_t at_ = 0;
-};
-
-template<size_t N>
-bool is_one_of(const Words::Word& word, const char* const (&keywords)[N]) {
-    return std::any_of(std::begin(keywords), std::end(keywords), [&](const char* each) { return word.is(each); });
-}
-
-constexpr const char* TRANSACTION_WORDS[] = {"begin", "commit", "rollback", "savepoint", "release", "xa", "start"};
-constexpr const char* ACCOUNT_VERBS[] = {"grant", "revoke", "set"};
-constexpr const char* ACCOUNT_OBJECTS[] = {"user", "role"};
-constexpr const char* CHANGE_VERBS[] = {"insert", "replace", "update", "delete", "truncate", "load"};
-constexpr const char* OBJECTS[] = {"table",    "tables", "view",     "trigger", "procedure",
-                                   "function", "event",  "sequence", "package", "on"};
-constexpr const char* DATABASES[] = {"database", "schema"};
-constexpr const char* LIST_VERBS[] = {"update", "delete", "drop", "rename"};
-constexpr const char* LIST_SEPARATORS[] = {",", "join", "to", "straight_join"};
-constexpr const char* LIST_ENDS[] = {"set", "where", "order", "limit"};
-constexpr const char* DATABASE_OPTIONS[] = {"default", "character", "charset", "collate", "comment"}; // no name before
-constexpr const char* FILLERS[] = {"low_priority", "high_priority", "delayed", "quick", "ignore", "concurrent",
-                                   "into",         "from",          "table",   "if",    "not",    "exists",
-                                   "body",         "local",         "infile",  "data"};
-
-} // namespace
-
-std::set<std::string> changed_databases(const std::string& statement, const std::string& current) {
-    Words words(statement);
-    Words::Word verb = words.next(), word;
-    if (is_one_of(verb, ACCOUNT_VERBS)) return {"mysql"};
-    // To what stands before the first table.
-    if (verb.is("load") || verb.is("delete")) {
-        while (!(word = words.next()).text.empty() && !word.is(verb.is("load") ? "into" : "from")) {
-        }
-    } else if (!is_one_of(verb, CHANGE_VERBS)) {
-        do {
-            word = words.next();
-            if (word.text.empty()) return {current};
-            if (is_one_of(word, ACCOUNT_OBJECTS)) return {"mysql"};
-        } while (!is_one_of(word, DATABASES) && !is_one_of(word, OBJECTS));
-    }
-    bool is_database = is_one_of(word, DATABASES);
-    do word = words.next();
-    while (is_one_of(word, FILLERS));
-    if (is_database) return {word.text.empty() || is_one_of(word, DATABASE_OPTIONS) ? current : word.text};
-
-    // Tables, one of which stands behind each comma. Only these statements have several.
-    bool is_list = is_one_of(verb, LIST_VERBS);
-    std::set<std::string> databases;
-    bool is_table = true;
-    while (!word.text.empty() && !is_one_of(word, LIST_ENDS)) {
-        Words::Word next = words.next();
-        if (is_table && !word.is("(")) databases.insert(next.is(".") ? word.text : current);
-        if (!is_list) break;
-        is_table = is_one_of(word, LIST_SEPARATORS);
-        word = next;
-    }
-    return databases.empty() ? std::set{current} : databases;
-}
-
-// --- The log ------------------------------------------------------------------------------------------------------------
+// --- Events -------------------------------------------------------------------------------------------------------------
 
 // What the first event tells of the others.
 struct LogFilter::Layout {
     size_t checksum = 0;    // bytes at the end of each event
     std::string head_sizes; // of the types' own heads, from type 1 on
+    bool is_closed = true;
+    bool is_mariadb = false;
 
     size_t content(uint8_t type) const {
         return HEAD + (type <= head_sizes.size() && type > 0 ? static_cast<uint8_t>(head_sizes[type - 1]) : 0);
     }
 
-    // "BEGIN" in the place of an event that also numbers its transaction: replayed ones get new numbers, or the server's
-    // own logs would count backwards.
-    std::string begin(const std::string& group) const {
-        std::string event = group.substr(0, HEAD);
-        event.append(content(QUERY) - HEAD, 0).append("\0BEGIN", 6).append(checksum, 0);
-        event[4] = QUERY;
+    // Gives an event its length and its checksum, which it doesn't have yet.
+    std::string finish(std::string event) const {
+        event.append(checksum, 0);
         put_number(event, 9, 4, event.size());
         seal(event, checksum);
         return event;
+    }
+
+    // A statement without a database in the place of another event. In that of one that also numbers its transaction:
+    // replayed ones get new numbers, or the server's own logs would count backwards.
+    std::string statement(const std::string& other, const char* text) const {
+        std::string event = other.substr(0, HEAD);
+        event.append(content(QUERY) - HEAD, 0).append(1, 0).append(text);
+        event[4] = QUERY;
+        return finish(event);
     }
 
     bool read(const std::string& event) {
@@ -220,19 +117,101 @@ struct LogFilter::Layout {
         std::string version = event.substr(VERSION, 50);
         int major = 0, minor = 0;
         sscanf(version.c_str(), "%d.%d", &major, &minor);
-        bool has_algorithm = major > 5 || (major == 5 && minor >= 6) || version.find("MariaDB") != version.npos;
+        is_mariadb = version.find("MariaDB") != version.npos;
+        bool has_algorithm = major > 5 || (major == 5 && minor >= 6) || is_mariadb;
         if (has_algorithm && event[event.size() - 5] == 1) checksum = 4;
         head_sizes = event.substr(SIZES, event.size() - SIZES - (has_algorithm ? 5 : 0));
+        is_closed = !(number(event, 17, 2) & NOT_CLOSED);
         return true;
     }
 };
 
-LogFilter::LogFilter(const RestoredInstance& restored, const std::vector<std::string>& on_server, time_t stop)
-    : restored_(restored), on_server_(on_server.begin(), on_server.end()), stop_(stop) {
+// One byte with the size of the length, the length, and what zlib has made of the text.
+static bool unpack(std::string& text) {
+    constexpr uLongf MOST = 1100; // times the size: zlib can't do more
+    size_t length_size = text.empty() ? 0 : text[0] & 7;
+    if (text.size() <= 1 + length_size) return false;
+    uLongf length = 0;
+    for (size_t i = 1; i <= length_size; i++) length = length << 8 | static_cast<uint8_t>(text[i]);
+    if (length / MOST > text.size()) return false;
+    std::string plain(length, 0);
+    if (uncompress(reinterpret_cast<Bytef*>(plain.data()), &length,
+                   reinterpret_cast<const Bytef*>(text.data()) + 1 + length_size,
+                   text.size() - 1 - length_size) != Z_OK)
+        return false;
+    text = plain;
+    return true;
+}
+
+struct LogFilter::Statement {
+    std::string head; // all before the database's name
+    std::string database, text;
+    Thread thread = 0;
+    unsigned error = 0; // that it ended with on the server
+    unsigned flags = 0;
+    const std::string* event; // null when it was changed
+
+    // False when the event is damaged.
+    bool read(const std::string& source, const Layout& layout) {
+        event = &source;
+        uint8_t type = type_of(source);
+        size_t begin = layout.content(type) + number(source, HEAD + 11, 2);
+        size_t name_length = number(source, HEAD + 8, 1), end = source.size() - layout.checksum;
+        if (begin + name_length + 1 > end) return false;
+        head = source.substr(0, begin);
+        database = source.substr(begin, name_length);
+        text = source.substr(begin + name_length + 1, end - begin - name_length - 1);
+        thread = static_cast<Thread>(number(source, HEAD, 4));
+        error = static_cast<unsigned>(number(source, HEAD + 9, 2));
+        flags = static_cast<unsigned>(number(source, 17, 2));
+        return type != PACKED_QUERY || unpack(text);
+    }
+
+    void change_text(const std::string& other) {
+        if (other == text) return;
+        text = other;
+        event = nullptr;
+    }
+
+    // The replay goes on when the statement ends with one of these errors. Other servers know no such block.
+    void expect(const std::string& errors, const Layout& layout) {
+        if (!layout.is_mariadb) return;
+        change_text("BEGIN NOT ATOMIC DECLARE CONTINUE HANDLER FOR " + errors + " BEGIN END; " + text + "\n; END");
+    }
+
+    void change_database(const std::string& other) {
+        database = other;
+        event = nullptr;
+    }
+
+    std::string write(const Layout& layout) const {
+        if (event) return *event;
+        std::string changed = head;
+        changed[4] = QUERY;
+        changed[HEAD + 8] = static_cast<char>(database.size());
+        return layout.finish(changed + database + '\0' + text);
+    }
+};
+
+// --- The choice ---------------------------------------------------------------------------------------------------------
+
+using Word = Words::Word;
+
+static std::string beginning_of(const std::string& text) {
+    return text.size() > 300 ? text.substr(0, 300) + " ..." : text;
+}
+
+LogFilter::LogFilter(const RestoredInstance& restored, const ReplayTarget& target, time_t stop)
+    : restored_(restored), target_(target), on_server_(target.databases.begin(), target.databases.end()), stop_(stop) {
     if (!restored.is_known()) return;
     for (const std::string& name : on_server_) {
-        if (!restored.databases.count(name)) others_.insert(name);
+        if (!restored.databases.count(name) && !is_made_up(name) && !name.starts_with("#mysql50#"))
+            others_.insert(name);
     }
+}
+
+std::string LogFilter::fold(const std::string& name) const {
+    return target_.folds_case ? lower_case(name) : name;
 }
 
 bool LogFilter::fail(const std::string& error) {
@@ -255,85 +234,239 @@ bool LogFilter::put(const std::string& event) {
     return out_.size() < OUT_SIZE || flush();
 }
 
+static std::pair<uint64_t, int64_t> order_of(const LogPosition& position) {
+    return {log_number(position.log), position.offset};
+}
+
+bool LogFilter::is_behind(int64_t start) const {
+    return !restored_.is_known() ||
+           std::any_of(restored_.databases.begin(), restored_.databases.end(), [&](const auto& each) {
+               return order_of(each.second) <= order_of({log_, start});
+           });
+}
+
 bool LogFilter::wants(const std::string& database, int64_t start) {
     if (!restored_.is_known()) return true;
     auto found = restored_.databases.find(database);
-    if (found == restored_.databases.end()) {
-        if (!on_server_.count(database) && !database.empty()) left_out_.insert(database);
-        return false;
-    }
-    return std::pair(log_number(found->second.log), found->second.offset) <= std::pair(log_number(log_), start);
+    if (found != restored_.databases.end()) return order_of(found->second) <= order_of({log_, start});
+    if (!on_server_.count(database) && is_behind(start)) left_out_.insert(database);
+    return false;
 }
 
-// One byte with the size of the length, the length, and what zlib has made of the text.
-static bool unpack(std::string& text) {
-    size_t length_size = text.empty() ? 0 : text[0] & 7;
-    if (text.size() <= 1 + length_size) return false;
-    uLongf length = 0;
-    for (size_t i = 1; i <= length_size; i++) length = length << 8 | static_cast<uint8_t>(text[i]);
-    if (length > MOST) return false;
-    std::string plain(length, 0);
-    if (uncompress(reinterpret_cast<Bytef*>(plain.data()), &length,
-                   reinterpret_cast<const Bytef*>(text.data()) + 1 + length_size,
-                   text.size() - 1 - length_size) != Z_OK)
-        return false;
-    text = plain;
+// --- Transactions -------------------------------------------------------------------------------------------------------
+
+bool LogFilter::finish_transaction(const std::string& event) {
+    bool nothing_kept = !beginning_.empty();
+    beginning_.clear();
+    settings_.clear();
+    group_ = -1;
+    return nothing_kept || put(event);
+}
+
+bool LogFilter::pass_transaction(const Statement& statement, const Word& verb, const Word& word, int64_t start) {
+    if (verb.is("xa")) {
+        std::string name = statement.text.substr(std::min(statement.text.size(), word.end + 1));
+        if (word.is("start") || word.is("begin")) {
+            collected_ = {statement.write(*layout_)};
+        } else if (word.is("rollback")) {
+            prepared_.erase(name);
+        } else if (word.is("commit")) {
+            return pass_prepared(name, start);
+        }
+        return true;
+    }
+    if (verb.is("begin") || verb.is("start")) {
+        beginning_ += statement.write(*layout_);
+        if (group_ < 0) group_ = start;
+        return true;
+    }
+    bool ends = verb.is("commit") || (verb.is("rollback") && !word.is("to"));
+    return ends ? finish_transaction(statement.write(*layout_)) : put(statement.write(*layout_));
+}
+
+// An event of a transaction that is being prepared.
+bool LogFilter::collect(const std::string& event, int64_t start) {
+    constexpr char END[] = "XA END ";
+    uint8_t type = type_of(event);
+    if (type == XA_PREPARE) {
+        bool ends = number(event, layout_->content(type), 1);
+        prepared_[collected_name_] = std::move(collected_);
+        collected_.clear();
+        return !ends || pass_prepared(collected_name_, start);
+    }
+    Statement statement;
+    if (type == QUERY && statement.read(event, *layout_) && statement.text.starts_with(END)) {
+        collected_name_ = statement.text.substr(strlen(END));
+    } else {
+        collected_.push_back(event.substr(0, event.size() - layout_->checksum));
+    }
     return true;
 }
 
-bool LogFilter::pass_statement(const std::string& event, const Layout& layout, int64_t start) {
-    uint8_t type = type_of(event);
-    size_t text = layout.content(type) + number(event, HEAD + 11, 2);
-    size_t name_length = number(event, HEAD + 8, 1), end = event.size() - layout.checksum;
-    if (text + name_length + 1 > end) return fail("a statement is damaged");
-    std::string current = event.substr(text, name_length);
-    std::string statement = event.substr(text + name_length + 1, end - text - name_length - 1);
-    if (type == PACKED_QUERY && !unpack(statement)) return fail("a compressed statement is damaged");
-
-    Words words(statement);
-    Words::Word verb = words.next(), word = words.next();
-    if (is_one_of(verb, TRANSACTION_WORDS)) {
-        if (verb.is("begin") || verb.is("start")) {
-            beginning_ += event;
-            if (group_ < 0) group_ = start;
-            return true;
-        }
-        bool ends = verb.is("commit") || (verb.is("rollback") && !word.is("to"));
-        if (!ends) return put(event);
-        bool nothing_kept = !beginning_.empty();
-        beginning_.clear();
-        settings_.clear();
-        group_ = -1;
-        return nothing_kept || put(event);
+// It does everything where it is committed: until then no other one could touch what it has changed.
+bool LogFilter::pass_prepared(const std::string& name, int64_t start) {
+    auto found = prepared_.find(name);
+    if (found == prepared_.end()) {
+        return !is_behind(start) || fail("the transaction " + name +
+                                         " was prepared in an earlier log, which has to be restored by the same job");
     }
-    std::set<std::string> databases = changed_databases(statement, current);
-    while (word.is("or") || word.is("replace")) word = words.next();
-    // A database that the logs have seen from its beginning is whole without a dump.
-    if (verb.is("create") && is_one_of(word, DATABASES) && !on_server_.count(*databases.begin()))
-        restored_.databases.try_emplace(*databases.begin(), LogPosition{log_, start});
-    auto wanted = std::count_if(databases.begin(), databases.end(), [&](auto& each) { return wants(each, start); });
-    if (wanted == 0) {
-        settings_.clear();
+    Events events = std::move(found->second);
+    prepared_.erase(found);
+    if (!is_behind(start)) return true;
+    beginning_ = layout_->statement(events[0], "BEGIN");
+    group_ = start;
+    for (size_t i = 1; i < events.size(); i++) {
+        if (!pass(layout_->finish(events[i]), start)) return false;
+    }
+    return finish_transaction(layout_->statement(events[0], "COMMIT"));
+}
+
+// --- Statements ---------------------------------------------------------------------------------------------------------
+
+static bool is_one_of(const Word& word, std::initializer_list<const char*> keywords) {
+    return std::any_of(keywords.begin(), keywords.end(), [&](const char* each) { return word.is(each); });
+}
+
+// Temporary tables from before the dump are lost. Where only their own rows change nothing is missing; what was written from
+// them can't be had again. With rows in the logs there is no such statement.
+bool LogFilter::pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted) {
+    auto& lost = lost_[statement.thread];
+    bool is_drop = Words(statement.text).next().is("drop");
+    if (changes.is_temporary) {
+        for (const auto& table : changes.tables) {
+            if (lost.erase(table) && is_drop) wanted = false;
+            if (!is_drop && !is_behind(start)) lost.insert(table);
+        }
         return true;
     }
-    if (static_cast<size_t>(wanted) < databases.size())
-        return fail("a statement changes several databases, of which only some are to be changed: " +
-                    statement.substr(0, 200));
-    if (!others_.empty() && is_one_of(verb, CHANGE_VERBS)) note_sources(statement);
-    return put(event);
+    if (!wanted || !changes.is_of_rows) return true;
+    bool reads = false;
+    Words words(statement.text);
+    for (Word word = words.next(); !word.is_end(); word = words.next()) {
+        reads = reads || is_one_of(word, {"select", "join"});
+        bool is_lost =
+            std::any_of(lost.begin(), lost.end(), [&](const auto& table) { return fold(word.text) == table.second; });
+        if (!is_lost) continue;
+        wanted = false;
+        if (std::all_of(changes.tables.begin(), changes.tables.end(),
+                        [&](const auto& table) { return lost.count(table); }))
+            return true;
+        return fail("a statement needs the temporary table " + word.text +
+                    ", which was made before the backup: " + beginning_of(statement.text));
+    }
+    if (!reads) statement.expect("1146", *layout_); // the table may be such a one, from before the log
+    return true;
+}
+
+// Whether the statement sets off changes of databases that nobody restored.
+bool LogFilter::find_strays(const Statement& statement, const Changes& changes) {
+    if (target_.strays.empty()) return false;
+    auto tell = [&](const auto& stray) {
+        fail(stray.first.first + "." + stray.first.second + " would change " + stray.second +
+             ", which was not restored: " + beginning_of(statement.text));
+        return true;
+    };
+    for (const auto& table : changes.tables) {
+        auto found = target_.strays.find(table);
+        if (changes.is_of_rows && found != target_.strays.end()) return tell(*found);
+    }
+    if (!changes.is_of_rows && !changes.tables.empty()) return false; // it runs no function
+    Words words(statement.text);
+    for (Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (!words.peek().is("(")) continue;
+        for (const auto& stray : target_.strays) {
+            if (strcasecmp(stray.first.second.c_str(), word.text.c_str()) == 0) return tell(stray);
+        }
+    }
+    return false;
 }
 
 void LogFilter::note_sources(const std::string& statement) {
     Words words(statement);
-    for (Words::Word word = words.next(), before; !word.text.empty() || word.quoted;
-         before = word, word = words.next()) {
-        if (word.is(".") && others_.count(before.text)) read_as_they_are_.insert(before.text);
+    for (Word word = words.next(), before; !word.is_end(); before = word, word = words.next()) {
+        if (word.is(".") && others_.count(fold(before.text))) read_as_they_are_.insert(before.text);
     }
 }
 
+bool LogFilter::pass_statement(const std::string& event, int64_t start) {
+    Statement statement;
+    if (!statement.read(event, *layout_)) return fail("a statement is damaged");
+    Words words(statement.text);
+    Word verb = words.next(), word = words.next();
+    if (is_one_of(verb, {"begin", "commit", "rollback", "savepoint", "release", "xa", "start"}))
+        return pass_transaction(statement, verb, word, start);
+
+    Changes changes = find_changes(statement.text, statement.database);
+    if (target_.folds_case) {
+        Changes folded{changes.is_known, changes.is_temporary, {}, changes.is_of_rows, {}};
+        for (const auto& name : changes.databases) folded.databases.insert(fold(name));
+        for (const auto& [database, name] : changes.tables) folded.tables.emplace(fold(database), fold(name));
+        changes = folded;
+    }
+    while (word.is("or") || word.is("replace")) word = words.next();
+    if (verb.is("create") && is_one_of(word, {"database", "schema"})) {
+        const std::string& made = *changes.databases.begin();
+        if (!on_server_.count(made)) { // the logs have seen it from its beginning: it is whole without a dump
+            restored_.databases.try_emplace(made, LogPosition{log_, start});
+        } else if (others_.count(made) && is_behind(start)) {
+            left_alone_.insert(made);
+        }
+    }
+
+    bool wanted = false;
+    if (!changes.is_known || changes.databases.count("")) {
+        wanted = is_behind(start);
+        if (wanted && !others_.empty())
+            return fail("it isn't known which databases a statement changes: " + beginning_of(statement.text));
+    } else {
+        auto count = std::count_if(changes.databases.begin(), changes.databases.end(),
+                                   [&](const std::string& each) { return wants(each, start); });
+        wanted = count > 0;
+        if (wanted && static_cast<size_t>(count) < changes.databases.size()) {
+            return fail("a statement changes several databases, of which only some are to be changed: " +
+                        beginning_of(statement.text));
+        }
+    }
+    if ((changes.is_temporary || statement.flags & OF_A_SESSION) && !pass_temporary(statement, changes, start, wanted))
+        return false;
+    if (wanted) return pass_change(statement, changes, start);
+    settings_.clear();
+    return true;
+}
+
+bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_t start) {
+    // Ended from outside in the middle of its rows: nobody knows how far it came.
+    static constexpr unsigned BROKEN_OFF[] = {1053, 1317, 1927, 1969};
+    if (statement.event && type_of(*statement.event) == EXECUTE_LOAD)
+        return fail("a file was loaded by a statement: " + beginning_of(statement.text));
+    if (std::count(std::begin(BROKEN_OFF), std::end(BROKEN_OFF), statement.error))
+        return fail("a statement was broken off on the server: " + beginning_of(statement.text));
+    if (find_strays(statement, changes)) return false;
+    is_between_ =
+        is_between_ || std::any_of(restored_.databases.begin(), restored_.databases.end(), [&](const auto& each) {
+            return order_of(each.second) > order_of({log_, start});
+        });
+    if (!others_.empty() && changes.is_of_rows) note_sources(statement.text);
+    // A list may name what wasn't there on the server either, and temporary tables from before the logs aren't there now.
+    if (Words(statement.text).next().is("drop") && (changes.tables.size() > 1 || changes.is_temporary))
+        statement.expect("1051, 4091, 4092", *layout_);
+    if (statement.error) statement.expect(std::to_string(statement.error), *layout_);
+    std::set<FullName> held;
+    statement.change_text(with_event_state(statement.text, HELD_EVENT, held));
+    for (const auto& [database, name] : held) held_.emplace(database.empty() ? statement.database : database, name);
+    // In a database that isn't there nothing can be run; in this one no table is taken for another one's.
+    std::string current = fold(statement.database);
+    if (!current.empty() && !(statement.flags & WITHOUT_USE) && !on_server_.count(current) &&
+        !restored_.databases.count(current) && restored_.is_known())
+        statement.change_database("information_schema");
+    return put(statement.write(*layout_));
+}
+
+// --- Rows ---------------------------------------------------------------------------------------------------------------
+
 // A change of rows: the tables first, then their rows. If the last event is not wanted, the one before becomes the last.
-bool LogFilter::pass_rows(const std::string& event, const Layout& layout) {
-    size_t id_size = layout.content(type_of(event)) - HEAD == 6 ? 4 : 6;
+bool LogFilter::pass_rows(const std::string& event) {
+    size_t id_size = layout_->content(type_of(event)) - HEAD == 6 ? 4 : 6;
     auto table = tables_.find(number(event, HEAD, id_size));
     bool wanted = table == tables_.end() || table->second;
     bool is_last = number(event, HEAD + id_size, 2) & ROWS_END;
@@ -350,7 +483,7 @@ bool LogFilter::pass_rows(const std::string& event, const Layout& layout) {
     if (!is_last) return done;
     if (!last_rows_.empty()) {
         last_rows_[HEAD + id_size] = static_cast<char>(last_rows_[HEAD + id_size] | ROWS_END);
-        seal(last_rows_, layout.checksum);
+        seal(last_rows_, layout_->checksum);
         done = done && put(last_rows_);
         last_rows_.clear();
     }
@@ -359,15 +492,18 @@ bool LogFilter::pass_rows(const std::string& event, const Layout& layout) {
     return done;
 }
 
-bool LogFilter::pass(const std::string& event, const Layout& layout, int64_t start) {
+// --- The log ------------------------------------------------------------------------------------------------------------
+
+bool LogFilter::pass(const std::string& event, int64_t start) {
     uint8_t type = type_of(event);
-    if (is_rows(type)) return pass_rows(event, layout);
+    if (!collected_.empty()) return collect(event, start);
+    if (is_rows(type)) return pass_rows(event);
     switch (type) {
     case QUERY:
     case PACKED_QUERY:
-    case EXECUTE_LOAD: return pass_statement(event, layout, start);
+    case EXECUTE_LOAD: return pass_statement(event, start);
     case TABLE_MAP: {
-        size_t content = layout.content(type), id_size = content - HEAD == 6 ? 4 : 6;
+        size_t content = layout_->content(type), id_size = content - HEAD == 6 ? 4 : 6;
         bool wanted = wants(event.substr(content + 1, number(event, content, 1)), start);
         for (const auto& [id, other] : tables_) mixed_ = mixed_ || other != wanted;
         tables_[number(event, HEAD, id_size)] = wanted;
@@ -375,18 +511,17 @@ bool LogFilter::pass(const std::string& event, const Layout& layout, int64_t sta
     }
     case GROUP: {
         constexpr size_t FLAGS = HEAD + 12;
-        bool is_single = number(event, FLAGS, 1) & 1;
-        beginning_ = is_single ? "" : layout.begin(event);
+        auto flags = static_cast<unsigned>(number(event, FLAGS, 1));
+        if (flags & PREPARED) {
+            collected_ = {event.substr(0, event.size() - layout_->checksum)};
+            return true;
+        }
+        bool is_single = flags & 1;
+        beginning_ = is_single ? "" : layout_->statement(event, "BEGIN");
         group_ = is_single ? -1 : start;
         return true;
     }
-    case XID: {
-        bool nothing_kept = !beginning_.empty();
-        beginning_.clear();
-        settings_.clear();
-        group_ = -1;
-        return nothing_kept || put(event);
-    }
+    case XID: return finish_transaction(event);
     case INTVAR:
     case RAND:
     case USER_VAR: settings_ += event; return true;
@@ -397,21 +532,35 @@ bool LogFilter::pass(const std::string& event, const Layout& layout, int64_t sta
     case EARLIER_GTIDS:
     case ANNOTATE_ROWS:
     case CHECKPOINT:
-    case GROUP_LIST: return true;
-    case ROTATE: next_ = event.substr(HEAD + 8, event.size() - HEAD - 8 - layout.checksum); return true;
+    case GROUP_LIST:
+    case APPEND_BLOCK:
+    case DELETE_FILE:
+    case BEGIN_LOAD: return true;
+    case ROTATE: next_ = event.substr(HEAD + 8, event.size() - HEAD - 8 - layout_->checksum); return true;
     case START_ENCRYPTION: return fail("it is enciphered");
     case PACKED_TRANSACTION:
-        if (restored_.is_known()) return fail("its transactions are compressed and can't be told apart");
+        if (!is_behind(start)) return true;
+        if (!others_.empty()) return fail("its transactions are compressed and can't be told apart");
         return put(event);
     default: return put(event);
     }
 }
 
+bool LogFilter::leaves_temporary_tables(const std::string& path, const std::string& log) {
+    run(path, log, [](const char*, size_t) { return true; });
+    return std::any_of(lost_.begin(), lost_.end(), [](const auto& session) { return !session.second.empty(); });
+}
+
 void LogFilter::set_reached(const LogPosition& position) {
-    auto order = [](const LogPosition& each) { return std::pair(log_number(each.log), each.offset); };
     for (auto& [name, reached] : restored_.databases) {
-        if (order(reached) < order(position)) reached = position;
+        if (order_of(reached) < order_of(position)) reached = position;
     }
+}
+
+// These say nothing of the data: the time to stop at isn't reached by them.
+static bool is_of_the_log(uint8_t type) {
+    static constexpr uint8_t TYPES[] = {STOP, ROTATE, EARLIER_GTIDS, CHECKPOINT, GROUP_LIST, START_ENCRYPTION};
+    return std::count(std::begin(TYPES), std::end(TYPES), type) > 0;
 }
 
 namespace {
@@ -435,24 +584,35 @@ public:
     bool next(std::string& event) {
         start_ = next_;
         if (!error_.empty() || start_ == size_) return false;
-        event.resize(HEAD);
-        uint64_t length = fread(event.data(), 1, HEAD, file_.get()) == HEAD ? number(event, 9, 4) : 0;
-        if (length >= HEAD && length <= static_cast<uint64_t>(size_ - start_)) {
-            event.resize(length);
-            next_ = start_ + static_cast<int64_t>(length);
-            if (fread(event.data() + HEAD, 1, length - HEAD, file_.get()) == length - HEAD) return true;
+        const auto left = static_cast<uint64_t>(size_ - start_);
+        event.assign(HEAD, 0);
+        if (left >= HEAD && !read(event, 0)) return false;
+        const uint64_t length = number(event, 9, 4);
+        if (length < HEAD || length > left) {
+            is_cut_ = true;
+            error_ = "it is damaged or cut short at byte " + std::to_string(start_);
+            return false;
         }
-        error_ = "it is damaged or cut short at byte " + std::to_string(start_);
-        return false;
+        event.resize(length);
+        next_ = start_ + static_cast<int64_t>(length);
+        return read(event, HEAD);
     }
 
     int64_t start() const { return start_; } // of the event read last
     const std::string& error() const { return error_; }
+    bool is_cut() const { return is_cut_; } // there is no further whole event
 
 private:
+    bool read(std::string& event, size_t begin) {
+        if (fread(event.data() + begin, 1, event.size() - begin, file_.get()) == event.size() - begin) return true;
+        error_ = strerror(errno);
+        return false;
+    }
+
     std::unique_ptr<FILE, int (*)(FILE*)> file_;
     int64_t size_ = 0, start_ = 0, next_ = sizeof LOG_MAGIC;
     std::string error_;
+    bool is_cut_ = false;
 };
 
 } // namespace
@@ -462,24 +622,35 @@ bool LogFilter::run(const std::string& path, const std::string& log,
     log_ = log;
     write_ = &write;
     out_.assign(LOG_MAGIC, sizeof LOG_MAGIC);
+    for (std::string* rest : {&beginning_, &settings_, &next_, &last_rows_}) rest->clear();
+    collected_.clear();
+    group_ = -1;
     LogFile file(path);
     Layout layout;
+    layout_ = &layout;
     std::string event;
     while (file.next(event)) {
-        if (type_of(event) == FORMAT) {
+        uint8_t type = type_of(event);
+        if (type == FORMAT) {
             if (!layout.read(event)) return fail("its first event is damaged");
             out_ += event;
             continue;
         }
-        if (event.size() < layout.content(type_of(event)) + layout.checksum) return fail("an event is damaged");
-        if (stop_ && static_cast<time_t>(number(event, 0, 4)) >= stop_) {
+        if (event.size() < layout.content(type) + layout.checksum) return fail("an event is damaged");
+        if (stop_ && static_cast<time_t>(number(event, 0, 4)) >= stop_ && !is_of_the_log(type)) {
+            LogPosition end{log_, group_ >= 0 ? group_ : file.start()};
+            for (const auto& [name, reached] : restored_.databases) {
+                if (order_of(reached) > order_of(end))
+                    return fail(name + " is already further than the time to stop at: restore an earlier backup of it");
+            }
             stopped_ = true;
-            set_reached({log_, group_ >= 0 ? group_ : file.start()});
+            set_reached(end);
             return flush();
         }
-        if (!pass(event, layout, file.start())) return false;
+        if (!pass(event, file.start())) return false;
     }
-    if (!file.error().empty()) return fail(file.error());
+    // A server that went down may have left half an event at the end.
+    if (!file.error().empty() && (layout.is_closed || !file.is_cut())) return fail(file.error());
     set_reached(next_.empty() ? LogPosition{log_, LogPosition::END} : LogPosition{next_, 0});
     return flush();
 } catch (const std::exception&) { // a length that leads out of its event, or more than there is memory

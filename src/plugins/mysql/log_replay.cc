@@ -1,6 +1,13 @@
 // Has the server run the events that log_filter.cc leaves.
 #include "plugins/mysql/log_replay.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <thread>
+
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/dump_nodes.h"
 #include "plugins/mysql/log_filter.h"
@@ -15,6 +22,123 @@ time_t parse_stop_time(const std::string& text) {
     }
     return -1;
 }
+
+// --- The client ---------------------------------------------------------------------------------------------------------
+
+// What the client prints: results of statements, which nobody wants, and a sign behind each log.
+class Answers {
+public:
+    Answers() = default;
+    ~Answers() {
+        if (thread_.joinable()) thread_.join(); // the client has ended by now
+    }
+    Answers(const Answers&) = delete;
+    Answers& operator=(const Answers&) = delete;
+
+    void read_from(int file) {
+        thread_ = std::thread([this, file] { read(file); });
+    }
+
+    // Waits for it. False when the client has ended before.
+    bool wait_for(const std::string& sign) {
+        std::unique_lock guard(mutex_);
+        changed_.wait(guard, [&] { return ended_ || last_line_ == sign; });
+        return last_line_ == sign;
+    }
+
+private:
+    void read(int file) {
+        std::string line;
+        char buffer[4096];
+        for (;;) {
+            ssize_t count = ::read(file, buffer, sizeof buffer);
+            if (count < 0 && errno == EINTR) continue;
+            std::lock_guard guard(mutex_);
+            if (count <= 0) {
+                ended_ = true;
+                changed_.notify_all();
+                break;
+            }
+            for (char character : std::string_view(buffer, static_cast<size_t>(count))) {
+                if (character != '\n') {
+                    if (line.size() < 100) line += character;
+                    continue;
+                }
+                last_line_.swap(line);
+                line.clear();
+            }
+            changed_.notify_all();
+        }
+        close(file);
+    }
+
+    std::thread thread_;
+    std::mutex mutex_; // guards these
+    std::condition_variable changed_;
+    std::string last_line_;
+    bool ended_ = false;
+};
+
+// The logs of one instance go to one client: a temporary table lives as long as its session.
+class Replay {
+public:
+    Replay(mysql_fd_context_t* context, LogFilter filter)
+        : instance(context->strInsName), filter(std::move(filter)), context_(context),
+          command_(szMyqlCmd_Res_Binlog_NoPwd, context->sConf_Item) {}
+    ~Replay() {
+        if (client_) client_->finish(); // before its answers
+    }
+
+    bool start(std::string& error);
+    bool run(const std::string& path, const std::string& log, std::string& error);
+
+    const std::string instance;
+    LogFilter filter;
+
+private:
+    mysql_fd_context_t* const context_;
+    ToolCommand command_; // the tool that reads logs, and the client
+    Answers answers_;
+    std::shared_ptr<Tool> client_;
+    int logs_ = 0;
+};
+
+bool Replay::start(std::string& error) {
+    int ends[2];
+    client_ = context_->new_tool();
+    if (!command_.is_ready() || pipe2(ends, O_CLOEXEC) != 0) {
+        error = strerror(errno);
+        return false;
+    }
+    bool started = client_->start({command_.pipeline()[1]}, Tool::WRITE, "", {}, ends[1]);
+    if (!started) error = strerror(errno);
+    close(ends[1]);
+    answers_.read_from(ends[0]);
+    return started;
+}
+
+bool Replay::run(const std::string& path, const std::string& log, std::string& error) {
+    JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s].\n", command_.text().c_str());
+    auto reader = context_->new_tool();
+    if (!reader->start({command_.pipeline()[0]}, Tool::WRITE, "", {}, client_->descriptor())) {
+        error = strerror(errno);
+        return false;
+    }
+    bool written = filter.run(path, log, [&](const char* data, size_t size) { return reader->write_all(data, size); });
+    if (!filter.error().empty()) reader->stop(); // it must not take the rest for all
+    int result = reader->finish();
+    const std::string sign = "replayed " + std::to_string(++logs_), end = "\nROLLBACK;\nSELECT '" + sign + "';\n";
+    if (written && result == 0 && client_->write_all(end.data(), end.size()) && answers_.wait_for(sign)) return true;
+    client_->stop(); // it must not take half a statement for all
+    int client_result = client_->finish();
+    error = filter.error();
+    if (!error.empty()) return false;
+    error = "the tools ended with " + std::to_string(result) + " and " + std::to_string(client_result) + ": " +
+            reader->errors() + client_->errors();
+    return false;
+}
+
+// --- A log --------------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -34,25 +158,82 @@ bool follows(const RestoredInstance& restored, const std::string& log, std::stri
     return true;
 }
 
-bool run(mysql_fd_context_t* context, LogFilter& filter, const std::string& path, const std::string& log,
-         std::string& error) {
-    ToolCommand command(szMyqlCmd_Res_Binlog_NoPwd, context->sConf_Item);
-    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s].\n", command.text().c_str());
-    auto tool = context->new_tool();
-    if (!command.is_ready() || !tool->start(command.pipeline(), Tool::WRITE)) {
-        error = strerror(errno);
+// Triggers and functions of restored databases that change others.
+bool find_strays(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
+    for (const char* statement :
+         {"select trigger_schema, event_object_table, action_statement from information_schema.triggers",
+          "select routine_schema, routine_name, routine_definition from information_schema.routines "
+          "where routine_type = 'FUNCTION'"}) {
+        if (!server.runSQLCommand(statement)) return false;
+        for (const auto& row : server.getResult()) {
+            if (!restored.databases.count(row[0])) continue;
+            for (std::string changed : find_changes_within(row[2], row[0])) {
+                if (target.folds_case) changed = lower_case(changed);
+                if (!restored.databases.count(changed) && !is_made_up(changed))
+                    target.strays[{row[0], row[1]}] = changed;
+            }
+        }
+    }
+    return true;
+}
+
+bool look_at_server(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
+    if (!server.GetAllDatabases(target.databases) || !server.openConnection()) return false;
+    bool done = server.runSQLCommand("select @@lower_case_table_names");
+    if (done) target.folds_case = server.getResult()[0][0] != "0";
+    done = done && (!restored.is_known() || find_strays(server, restored, target));
+    server.destroyConnection();
+    return done;
+}
+
+bool begin_replay(mysql_fd_context_t* context, std::string& error) {
+    load_views(context, JOB_ERROR); // the log may change them
+    RestoredInstance restored = get_restored(context->strInsName);
+    ReplayTarget target;
+    // The accounts of the dump count from here on, since the log may change them.
+    bool new_accounts = restored.databases.count("mysql");
+    if ((new_accounts && !context->m_SqlWrapper.FlushPrivileges()) ||
+        !look_at_server(context->m_SqlWrapper, restored, target)) {
+        error = context->m_SqlWrapper.getSqlErrorLog();
+        if (new_accounts) {
+            error +=
+                "The server has the accounts of the restored dump. If the instance is registered with another login, "
+                "change that and restore the logs again.";
+        }
         return false;
     }
-    bool written = filter.run(path, log, [&](const char* data, size_t size) { return tool->write_all(data, size); });
-    if (!filter.error().empty()) tool->stop(); // it must not take the rest for all
-    int result = tool->finish();
-    if (written && result == 0) return true;
-    error = filter.error().empty() ? "the tools ended with " + std::to_string(result) + ": " + tool->errors()
-                                   : filter.error();
-    return false;
+    if (!restored.is_known()) {
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: No dump of %s was restored here: all logs are replayed, for every database.\n",
+                    context->strInsName.c_str());
+    }
+    time_t stop = context->strResTime.empty() ? 0 : parse_stop_time(context->strResTime);
+    context->replay = std::make_shared<Replay>(context, LogFilter(restored, target, stop));
+    return context->replay->start(error);
+}
+
+void tell_names(mysql_fd_context_t* context, const std::set<std::string>& names, const char* message) {
+    if (!names.empty())
+        JOB_MESSAGE(context->context, JOB_WARNING, "Mysql_Log: %s: %s.\n", message, join(names).c_str());
 }
 
 } // namespace
+
+void end_replay(mysql_fd_context_t* context) {
+    if (!context->replay) return;
+    const LogFilter& filter = context->replay->filter;
+    tell_names(context, filter.left_out(), "Changes of databases that were not restored are left out");
+    tell_names(context, filter.left_alone(),
+               "Databases that were made after the backup and are on the server stay as they are now");
+    tell_names(context, filter.read_as_they_are(),
+               "Statements have read databases that were not restored, and may have found other data there than then");
+    if (filter.is_between()) {
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: The dumps are of different moments, and statements from between have run again: rows "
+                    "that went from one database to another may be missing or double.\n");
+    }
+    context->replay.reset();
+}
 
 bool replay_log(mysql_fd_context_t* context, const std::string& path, const std::string& log, std::string& error) {
     const std::string& instance = context->strInsName;
@@ -64,52 +245,25 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Automatic rollback mysql bin log. LogFile = [%s].\n",
                 log.c_str());
     auto failed = [&] {
+        end_replay(context);
         context->no_replay[instance] = "the replay of " + log + " failed.";
         error = "Rollback mysql bin logs failed. " + log + ": " + error;
         return false;
     };
-
-    load_views(context, JOB_ERROR); // the log may change them
-    RestoredInstance restored = get_restored(instance);
-    std::vector<std::string> on_server;
-    // The accounts of the dump count from here on, since the log may change them.
-    bool new_accounts = restored.databases.count("mysql");
-    if ((new_accounts && !context->m_SqlWrapper.FlushPrivileges()) ||
-        !context->m_SqlWrapper.GetAllDatabases(on_server)) {
-        error = context->m_SqlWrapper.getSqlErrorLog();
-        if (new_accounts) {
-            error +=
-                "The server has the accounts of the restored dump. If the instance is registered with another login, "
-                "change that and restore the logs again.";
-        }
-        return failed();
-    }
-    if (!restored.is_known()) {
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: No dump of %s was restored here: all of %s is replayed, for every database.\n",
-                    instance.c_str(), log.c_str());
-    }
-    if (!follows(restored, log, error)) return failed();
-
-    time_t stop = context->strResTime.empty() ? 0 : parse_stop_time(context->strResTime);
-    LogFilter filter(restored, on_server, stop);
-    if (!run(context, filter, path, log, error)) return failed();
-    if (restored.is_known() && !set_restored(instance, filter.reached())) {
+    if (context->replay && context->replay->instance != instance) end_replay(context);
+    if (!context->replay && !begin_replay(context, error)) return failed();
+    Replay& replay = *context->replay;
+    const LogFilter& filter = replay.filter;
+    if (!follows(filter.reached(), log, error) || !replay.run(path, log, error)) return failed();
+    if (filter.reached().is_known() && !set_restored(instance, filter.reached())) {
         error = "The state of the restored databases can't be kept.";
         return failed();
     }
-    if (!filter.left_out().empty()) {
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: Changes of databases that were not restored are left out: %s.\n",
-                    join(filter.left_out()).c_str());
+    context->hold_events(filter.held_events());
+    if (filter.is_stopped()) {
+        context->no_replay[instance] = "the time to stop at was reached before.";
+        end_replay(context);
     }
-    if (!filter.read_as_they_are().empty()) {
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: Statements of %s have read databases that were not restored, and may have found other "
-                    "data there than then: %s.\n",
-                    log.c_str(), join(filter.read_as_they_are()).c_str());
-    }
-    if (filter.is_stopped()) context->no_replay[instance] = "the time to stop at was reached before.";
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Rollback mysql bin logs success.\n");
     return true;
 }

@@ -8,6 +8,7 @@
 #include "plugins/mysql/binlog_nodes.h"
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/dump_nodes.h"
+#include "plugins/mysql/instance_dump.h"
 #include "plugins/mysql/log_state.h"
 
 // --- The root -----------------------------------------------------------------------------------------------------------
@@ -125,7 +126,6 @@ bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
     if (!find_instance(context)) return bRC_Error;
     const char* database = name_of_child(context);
     m_bSelectAllDBs = !database;
-    context->log_positions = false;
     if (!database) return context->job_level == 'F' ? begin_full(context) : begin_logs(context);
     // Logs are kept for the whole instance: of a part of it every backup is a dump.
     if (context->job_level != 'F') {
@@ -148,7 +148,15 @@ bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
     if (names.empty()) return fail_node(context, this, "No databases to backup.", JOB_ERROR);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: All databases list size=%d.\n", static_cast<int>(names.size()));
 
-    context->log_positions = !logs.current.empty();
+    context->holds_writes = take_lock_options(context->dump_options);
+    if (context->holds_writes) {
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "Mysql_Log: All writes of the server wait until its databases are dumped, as the dump options say.\n");
+    }
+    context->instance_dump = std::make_shared<InstanceDump>(context);
+    if (std::string error; !context->instance_dump->begin(names, logs.current, error))
+        return fail_node(context, this, "The databases can't be dumped: " + error);
     when_saved(context, logs, true);
     m_vtNames.assign(names.begin(), names.end());
     enter(context, std::make_unique<database_node_t>(to_item_name(m_vtNames.front()).c_str(), this));
@@ -228,6 +236,7 @@ bRC instance_node_t::endBackupFile(mysql_fd_context_t* context) {
         return bRC_More;
     }
     if (state != 2) return fail_state(context, this, "Instance Node");
+    context->instance_dump.reset();
     context->current_node = parent;
     return bRC_OK;
 }

@@ -15,22 +15,23 @@ std::string number(uint64_t value, size_t size) {
     return bytes;
 }
 
-std::string event(int type, const std::string& content, uint32_t time = 100) {
-    return number(time, 4) + static_cast<char>(type) + number(1, 4) + number(19 + content.size(), 4) + number(0, 6) +
-           content;
+std::string event(int type, const std::string& content, uint32_t time = 100, unsigned flags = 0) {
+    return number(time, 4) + static_cast<char>(type) + number(1, 4) + number(19 + content.size(), 4) + number(0, 4) +
+           number(flags, 2) + content;
 }
 
 std::string statement(const std::string& database, const std::string& text, uint32_t time = 100) {
     return event(2, number(0, 8) + static_cast<char>(database.size()) + number(0, 4) + database + '\0' + text, time);
 }
 
-std::string first_event() {
+std::string first_event(bool is_closed = true) {
     std::string sizes(40, 0), version = "10.11.2-MariaDB";
     sizes[2 - 1] = 13;
     sizes[4 - 1] = 8;
     sizes[19 - 1] = sizes[23 - 1] = 8;
     version.resize(50);
-    return event(15, number(4, 2) + version + number(0, 4) + '\x13' + sizes + number(0, 5)); // without checksums
+    return event(15, number(4, 2) + version + number(0, 4) + '\x13' + sizes + number(0, 5), 100,
+                 !is_closed); // no checksums
 }
 
 std::string table(int id, const std::string& database) {
@@ -49,12 +50,12 @@ struct Result {
 };
 
 Result filter(const std::string& events, const RestoredInstance& restored, time_t stop = 0,
-              const std::vector<std::string>& on_server = {"mysql", "live"}) {
+              const std::vector<std::string>& on_server = {"mysql", "live"}, bool is_closed = true) {
     std::string path = std::filesystem::temp_directory_path() / ("log." + std::to_string(getpid()));
     std::ofstream(path, std::ios::binary) << "\xfe"
                                              "bin"
-                                          << first_event() << events;
-    LogFilter filter(restored, on_server, stop);
+                                          << first_event(is_closed) << events;
+    LogFilter filter(restored, {on_server, false, {}}, stop);
     Result result;
     std::string log;
     result.done = filter.run(path, "bin.000007", [&](const char* data, size_t size) {
@@ -121,4 +122,49 @@ TEST(LogFilter, RefusesWhatIsDamaged) {
         EXPECT_FALSE(result.done);
         EXPECT_NE(result.error, "");
     }
+}
+
+// A transaction in two steps does everything with the second one, whatever has run between.
+TEST(LogFilter, TakesWhatWasPreparedWhereItIsCommitted) {
+    const int64_t end = BEGIN + 9999;
+    auto prepared = [](const char* name) {
+        std::string begin = event(162, number(1, 8) + number(0, 4) + '\x44' + "xid"); // with the flag of such a one
+        return begin + ONE + statement("", std::string("XA END ") + name) + event(38, number(0, 13));
+    };
+    std::string one = prepared("'x'"), commit = statement("", "XA COMMIT 'x'"), begin = statement("", "BEGIN");
+    std::string whole = begin + ONE + statement("", "COMMIT");
+    RestoredInstance before{"job", {{"a", {"bin.000007", BEGIN + static_cast<int64_t>(one.size())}}}};
+    EXPECT_EQ(filter(one + TWO + commit, before).events, TWO + whole);
+    EXPECT_EQ(filter(one + statement("", "XA ROLLBACK 'x'") + TWO, before).events, TWO);
+    EXPECT_EQ(filter(one + commit + TWO, {"job", {{"a", {"bin.000007", end}}}}).events, "");
+    EXPECT_NE(filter(statement("", "XA COMMIT 'y'"), {"job", {{"a", {"bin.000007", 0}}}}).error, "");
+}
+
+TEST(LogFilter, EndsAtTheLastWholeEventOfAServerThatWentDown) {
+    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
+    const std::string half = TWO.substr(0, TWO.size() - 1);
+    EXPECT_FALSE(filter(ONE + half, restored).done);
+    for (const std::string& rest : {half, TWO.substr(0, 5), std::string(100, 0)}) {
+        Result result = filter(ONE + rest, restored, 0, {"mysql"}, false);
+        EXPECT_TRUE(result.done) << result.error;
+        EXPECT_EQ(result.events, ONE);
+    }
+}
+
+// Nothing is left out in silence: what can't be placed, or not be done again, ends the replay with its text.
+TEST(LogFilter, RefusesWhatItCantDoRight) {
+    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
+    auto refuses = [&](const std::string& events, const char* text, time_t stop = 0) {
+        Result result = filter(events, restored, stop);
+        EXPECT_FALSE(result.done);
+        EXPECT_THAT(result.error, testing::HasSubstr(text));
+    };
+    refuses(statement("", "DO f()"), "DO f()");
+    refuses(statement("a", "FROBNICATE t"), "FROBNICATE t");
+    refuses(statement("a", "DROP TABLE t, live.t"), "live.t");
+    std::string killed = ONE;
+    killed.replace(19 + 9, 2, number(1317, 2));
+    refuses(killed, "broken off");
+    restored.databases["a"].offset = BEGIN + 1000;
+    refuses(ONE, "further", 100); // the dump is younger than the time to go back to
 }

@@ -33,13 +33,44 @@ TEST(ChangedDatabases, AreWhereTheStatementWrites) {
                  {"DELETE a, b FROM shop.t a JOIN stock.t b WHERE a.i = 1, other.t = 2", "shop,stock"},
                  {"DROP TABLE IF EXISTS `shop`.`t`,`u`", "here,shop"},
                  {"RENAME TABLE shop.t TO stock.t", "shop,stock"},
-                 {"", "here"}};
+                 {"", "here"},
+                 {"INSERT INTO data.t VALUES (1)", "data"}, // names that are keywords elsewhere
+                 {"REPLACE local . `into` VALUES (1)", "local"},
+                 {"CREATE DATABASE quick", "quick"},
+                 {"DROP TABLE body.`from`, t", "body,here"},
+                 {"create index user on shop.t (a)", "shop"},
+                 {"DROP INDEX role ON t", "here"},
+                 {"ALTER DATABASE comment COLLATE utf8mb4_bin", "comment"},
+                 {"DO shop.f(1)", "shop"},
+                 {"SELECT `shop`.`f`(1, 'a.b')", "shop"},
+                 {"SET STATEMENT max_statement_time = 1 FOR INSERT INTO shop.t VALUES (1)", "shop"},
+                 {"UPDATE (shop.t a JOIN u ON f(a.i, u.i)) SET a.i = 1", "here,shop"},
+                 {"DELETE FROM a USING shop.t a JOIN (SELECT i FROM other.t) b ON a.i = b.i", "shop"},
+                 {"ALTER TABLE t ADD COLUMN i INT, RENAME TO stock.t", "here,stock"},
+                 {"ALTER TABLE t RENAME COLUMN a TO b", "here"},
+                 {"ALTER TABLE shop.t EXCHANGE PARTITION p WITH TABLE stock.t", "shop,stock"},
+                 {"CREATE FUNCTION f RETURNS STRING SONAME 'f.so'", "mysql"},
+                 {"INSERT INTO t VALUES ('it''s \\'), (other.f()')", "here"},
+                 {"FLUSH PRIVILEGES", "mysql"},
+                 {"FLUSH TABLES other.t", ""},
+                 {"ANALYZE TABLE other.t", ""}};
     for (const auto& each : cases) {
         std::string databases;
-        for (const std::string& name : changed_databases(each.statement, "here"))
+        for (const std::string& name : find_changes(each.statement, "here").databases)
             databases += (databases.empty() ? "" : ",") + name;
         EXPECT_EQ(databases, each.databases) << each.statement;
     }
+}
+
+TEST(ChangedDatabases, AreUnknownForUnknownStatements) {
+    EXPECT_FALSE(find_changes("FROBNICATE shop.t", "here").is_known);
+    EXPECT_FALSE(find_changes("CREATE TABLESPACE s", "here").is_known);
+    EXPECT_EQ(lower_case("GRÖSSE1"), "grösse1");
+    EXPECT_THAT(
+        find_changes_within("BEGIN SET NEW.a = REPLACE(NEW.a, 'x', 'y'); SELECT 1 FROM other.t FOR UPDATE;"
+                            "INSERT INTO t VALUES (1) ON DUPLICATE KEY UPDATE i = 1; DELETE FROM audit.log; END",
+                            "shop"),
+        testing::ElementsAre("audit", "shop"));
 }
 
 TEST(DumpOptions, KeepToTheItem) {
@@ -73,25 +104,46 @@ TEST(Positions, StandInTheHeadOfADump) {
     EXPECT_EQ(parse_stop_time("2024-02-29 13:00:01 "), -1);
 }
 
-TEST(Views, AreCutFromADumpWhateverItsPiecesAre) {
+// Between the tool's DELIMITER lines stands what users wrote, also what looks like the tool's own lines.
+TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     const std::string head = "/*M!999999\\- enable the sandbox mode */\n-- Dump\n\n/*!40101 SET NAMES utf8mb4 */;\n\n";
-    const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n--\n";
-    const std::string views = "`v`\n--\nCREATE VIEW v;\n\n--\n-- Final view structure for view `w`\n--\nCREATE VIEW w;";
-    const std::string dump = head + tables + "-- Final view structure for view " + views +
+    const std::string own =
+        "/* it's ;;\nDELIMITER ;\n\n-- Final view structure for view `x`\nALTER DATABASE `a` ENABLE */";
+    auto bodies = [&](const std::string& state) {
+        return "DELIMITER ;;\nCREATE PROCEDURE p() BEGIN " + own +
+               " SELECT '\n;;\nDELIMITER ;\n\\''; END ;;\nDELIMITER ;\n" +
+               "DELIMITER ;;\n/*!50106 CREATE*/ /*!50117 DEFINER=`do`@`%`*/ /*!50106 EVENT `enable` ON SCHEDULE EVERY "
+               "1 DAY "
+               "ON COMPLETION NOT PRESERVE " +
+               state + " COMMENT 'ENABLE' DO SELECT 1 */ ;;\nDELIMITER ;\n";
+    };
+    const std::string mode = "/*!50003 SET sql_mode = 'NO_BACKSLASH_ESCAPES' */ ;\n";
+    const std::string plain = "DELIMITER ;;\nCREATE PROCEDURE q() SELECT '\\' ;;\nDELIMITER ;\n";
+    const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n";
+    const std::string views =
+        "-- Final view structure for view `v`\n--\nCREATE VIEW v;\n\n--\n-- Final view structure for view "
+        "`w`\n--\nCREATE VIEW w;";
+    const std::string dump = head + tables + "ALTER DATABASE `sh``op` CHARACTER SET latin1 ;\n" + bodies("ENABLE") +
+                             mode + plain + views +
                              "\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
+    const std::string loaded =
+        head + tables + "ALTER DATABASE  CHARACTER SET latin1 ;\n" + bodies("DISABLE") + mode + plain;
     for (size_t size = 1; size <= dump.size(); size++) {
-        ViewFinder finder;
-        std::string before;
+        DumpText text("DISABLE");
+        std::string written;
         for (size_t at = 0; at < dump.size(); at += size) {
             std::string piece = dump.substr(at, size);
-            before += piece.substr(0, finder.pass(piece));
+            written += text.pass(piece);
         }
-        ASSERT_EQ(before, head + tables + "-- Final view structure for view ") << size;
-        ASSERT_EQ(finder.statements(dump), "/*!40101 SET NAMES utf8mb4 */;\n-- " + views + "\n") << size;
+        written += text.finish();
+        ASSERT_EQ(written, loaded) << size;
+        ASSERT_EQ(text.views(dump), "/*!40101 SET NAMES utf8mb4 */;\n" + views + "\n") << size;
+        ASSERT_THAT(text.held_events(), testing::ElementsAre(FullName("", "enable"))) << size;
     }
-    ViewFinder none;
-    EXPECT_EQ(none.pass(head + tables), (head + tables).size());
-    EXPECT_EQ(none.statements(head), "");
+    DumpText none("DISABLE");
+    std::string written(none.pass(head + tables));
+    EXPECT_EQ(written + std::string(none.finish()), head + tables);
+    EXPECT_EQ(none.views(head), "");
 }
 
 // Logs "bin.N" that begin on day N.

@@ -1,0 +1,142 @@
+// Changes the text of a dump while it is loaded.
+#include "plugins/mysql/dump_text.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+// Lines of the dump tool that matter here. In what stands outside of its DELIMITER lines nothing else can look like them:
+// line ends are escaped in texts, and backquotes are doubled in names.
+constexpr std::string_view BODIES = "\nDELIMITER ;;\n", BODIES_END = "\nDELIMITER ;\n";
+constexpr std::string_view VIEWS = "\n-- Final view structure for view ";
+constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
+constexpr std::string_view ALTER = "\nALTER DATABASE ";
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER};
+constexpr size_t LONGEST = VIEWS.size();
+
+size_t find(std::string_view text, std::string_view mark) {
+    const void* at = memmem(text.data(), text.size(), mark.data(), mark.size());
+    return at ? static_cast<size_t>(static_cast<const char*>(at) - text.data()) : text.npos;
+}
+
+size_t find_mark(std::string_view text) {
+    size_t first = text.npos;
+    for (std::string_view mark : MARKS) first = std::min(first, find(text.substr(0, first), mark));
+    return first;
+}
+
+// Where a mark could begin whose end is still to come.
+size_t begin_of_rest(std::string_view text) {
+    size_t end = text.size() - std::min(text.size(), LONGEST - 1);
+    return std::min(text.find('\n', end), text.size());
+}
+
+std::string without_name(const std::string& statement) {
+    Words words(statement);
+    words.next();
+    words.next();
+    Words::Word name = words.next();
+    return statement.substr(0, name.begin) + statement.substr(name.end);
+}
+
+} // namespace
+
+std::string_view DumpText::pass(std::string_view piece) {
+    ready_.clear();
+    if (in_views_) {
+        views_ += piece;
+        return {};
+    }
+    if (!in_bodies_ && text_.empty() && find_mark(piece) == piece.npos) {
+        size_t rest = begin_of_rest(piece);
+        text_ = piece.substr(rest);
+        return piece.substr(0, rest);
+    }
+    text_ += piece;
+    while (in_bodies_ ? pass_bodies() : pass_line()) {
+    }
+    return ready_;
+}
+
+std::string_view DumpText::finish() {
+    ready_ = std::move(text_);
+    text_.clear();
+    return ready_;
+}
+
+// Up to the next line that matters, and that one. False: more text is needed.
+bool DumpText::pass_line() {
+    size_t mark = find_mark(text_);
+    size_t begin = mark == text_.npos ? begin_of_rest(text_) : mark;
+    ready_.append(text_, 0, begin);
+    text_.erase(0, begin);
+    if (mark == text_.npos) return false;
+    if (text_.starts_with(VIEWS)) {
+        ready_ += "\n";
+        views_ = text_.substr(1);
+        text_.clear();
+        in_views_ = true;
+        return false;
+    }
+    if (text_.starts_with(BODIES)) {
+        ready_.append(BODIES);
+        text_.erase(0, BODIES.size());
+        in_bodies_ = true;
+        return true;
+    }
+    size_t end = text_.find(";\n", 1);
+    if (end == text_.npos) return false;
+    std::string line = text_.substr(0, end);
+    text_.erase(0, end);
+    ready_ += changed(line);
+    return true;
+}
+
+// The statements between two DELIMITER lines, each of which ends with ";;".
+bool DumpText::pass_bodies() {
+    if (find(text_, BODIES_END) == text_.npos && !text_.starts_with(BODIES_END.substr(1))) return false;
+    std::string done;
+    for (size_t begin = 0;;) {
+        if (text_.compare(begin, BODIES_END.size() - 1, BODIES_END.substr(1)) == 0) {
+            ready_ += done;
+            text_.erase(0, begin); // its line goes on as a plain one
+            in_bodies_ = false;
+            return true;
+        }
+        Words words(text_, begin, escapes_);
+        Words::Word word = words.next();
+        while (!word.is_end() && !(word.is(";") && text_.compare(word.end, 1, ";") == 0)) word = words.next();
+        if (word.is_end()) return false; // what looked like the end stands inside of a statement
+        done += changed(text_.substr(begin, word.begin - begin)) + ";;";
+        begin = word.end + 1;
+        while (begin < text_.size() && isspace(static_cast<unsigned char>(text_[begin]))) done += text_[begin++];
+    }
+}
+
+std::string DumpText::changed(const std::string& statement) {
+    Words words(statement, 0, escapes_);
+    Words::Word verb = words.next(), word = words.next();
+    if (verb.is("set") && word.is("sql_mode")) {
+        escapes_ = statement.find("NO_BACKSLASH_ESCAPES") == statement.npos;
+    } else if (verb.is("alter") && word.is("database")) {
+        return without_name(statement);
+    }
+    return with_event_state(statement, event_state_, held_, escapes_);
+}
+
+std::string DumpText::views(const std::string& head) const {
+    if (views_.empty()) return "";
+    std::string text;
+    for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
+        std::string line = head.substr(begin, end + 1 - begin);
+        if (line.starts_with("/*!") && line.find(" SET ") != line.npos) {
+            text += line;
+        } else if (line != "\n" && !line.starts_with("--") && !line.starts_with("/*M!")) {
+            break;
+        }
+    }
+    // Behind them the dump sets back what the head has set, and things that this session doesn't have.
+    return text + views_.substr(0, views_.rfind("\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE")) + "\n";
+}

@@ -1,0 +1,42 @@
+// What changes in the text of a dump on its way into a server:
+//
+//   views              are cut out: they may read databases that come back only later
+//   events             are made switched off, as the caller says: what they do would come on top of what is restored
+//   ALTER DATABASE     loses the name: a dump is also loaded under another one, while the first database lives
+//
+// Procedures and triggers hold whatever their authors wrote, also lines that look like the dump tool's own. So the text
+// between the tool's two DELIMITER lines is read as the client reads it.
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "plugins/mysql/statement.h"
+
+class DumpText {
+public:
+    explicit DumpText(std::string event_state) : event_state_(std::move(event_state)) {}
+
+    // Returns what has to be written after this piece: valid until the next call, or as long as the piece is.
+    std::string_view pass(std::string_view piece);
+    std::string_view finish(); // the rest, behind the last piece
+
+    const std::set<FullName>& held_events() const { return held_; } // those that the dump would have switched on
+
+    // What makes the views, beginning with the settings from the dump's head; empty when there are none.
+    std::string views(const std::string& head) const;
+
+private:
+    bool pass_line();
+    bool pass_bodies();
+    std::string changed(const std::string& statement);
+
+    const std::string event_state_;
+    std::string text_, ready_; // still to be looked at, and done with
+    bool in_bodies_ = false;   // between the DELIMITER lines
+    bool in_views_ = false;
+    bool escapes_ = true; // a backslash in a text does, in the mode of the next statements
+    std::string views_;
+    std::set<FullName> held_;
+};

@@ -1,0 +1,470 @@
+// Dumps all databases of an instance as they are at one moment.
+#include "plugins/mysql/instance_dump.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+#include "plugins/common/plugin_util.h"
+#include "plugins/mysql/binlog_nodes.h"
+#include "plugins/mysql/log_filter.h"
+
+static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
+
+InstanceDump::~InstanceDump() {
+    if (main_) main_->stop();
+    main_.reset();
+    context_->writes_lock.destroyConnection();
+    context_->tables_lock.destroyConnection();
+    if (aside_file_ >= 0) close(aside_file_);
+}
+
+// --- What there is ------------------------------------------------------------------------------------------------------
+
+bool InstanceDump::query(const std::string& statement) {
+    return context_->m_SqlWrapper.runSQLCommand(statement);
+}
+
+bool InstanceDump::list_tables(std::string& error) {
+    for (auto& [name, item] : items_) item.tables = item.uncovered = item.views = {};
+    if (!query("select t.table_schema, t.table_name, t.table_type, coalesce(e.transactions, 'YES') "
+               "from information_schema.tables t left join information_schema.engines e on e.engine = t.engine "
+               "where t.table_schema not in ('information_schema', 'performance_schema', 'sys', 'mysql')")) {
+        error = context_->m_SqlWrapper.getSqlErrorLog();
+        return false;
+    }
+    for (const auto& row : context_->m_SqlWrapper.getResult()) {
+        auto item = items_.find(row[0]);
+        if (item == items_.end()) continue;
+        (row[2] == "VIEW"  ? item->second.views
+         : row[3] == "YES" ? item->second.tables
+                           : item->second.uncovered)
+            .push_back(row[1]);
+    }
+    return true;
+}
+
+bool InstanceDump::list_definitions(std::string& error) {
+    for (auto& [name, item] : items_) item.with_triggers = {};
+    static constexpr struct {
+        const char* statement;
+        bool Item::*has;
+    } LISTS[] = {{"select distinct trigger_schema, event_object_table from information_schema.triggers", nullptr},
+                 {"select distinct routine_schema from information_schema.routines", &Item::has_routines},
+                 {"select distinct event_schema from information_schema.events", &Item::has_events}};
+    for (const auto& list : LISTS) {
+        if (!query(list.statement)) {
+            error = context_->m_SqlWrapper.getSqlErrorLog();
+            return false;
+        }
+        for (const auto& row : context_->m_SqlWrapper.getResult()) {
+            auto item = items_.find(row[0]);
+            if (item == items_.end()) continue;
+            if (list.has)
+                item->second.*list.has = true;
+            else
+                item->second.with_triggers.push_back(row[1]);
+        }
+    }
+    return true;
+}
+
+// Tables without transactions are set aside, unless they are too large for it: then writes have to wait for the whole dump.
+bool InstanceDump::weigh_uncovered(std::string& error) {
+    long long size = 0;
+    std::string names;
+    for (const auto& [database, item] : items_) {
+        for (const std::string& table : item.uncovered) {
+            if (!query("select coalesce(data_length, 0) from information_schema.tables where table_schema = " +
+                       context_->m_SqlWrapper.quote(database) +
+                       " and table_name = " + context_->m_SqlWrapper.quote(table))) {
+                error = context_->m_SqlWrapper.getSqlErrorLog();
+                return false;
+            }
+            for (const auto& row : context_->m_SqlWrapper.getResult()) size += strtoll(row[0].c_str(), nullptr, 10);
+            if (names.size() < 200) names += (names.empty() ? "" : ", ") + database + "." + table;
+        }
+    }
+    std::string folder;
+    GetClientBasePath(folder);
+    struct statvfs disk = {};
+    statvfs(folder.c_str(), &disk);
+    if (size <= std::min(MOST_ASIDE, static_cast<long long>(disk.f_bavail * disk.f_frsize / 4))) return true;
+    JOB_MESSAGE(context_->context, JOB_WARNING,
+                "Mysql_Log: All writes of the server wait until its databases are dumped: it has large tables without "
+                "transactions, such as %s.\n",
+                names.c_str());
+    context_->holds_writes = true;
+    return true;
+}
+
+// --- The moment ---------------------------------------------------------------------------------------------------------
+
+// Not every server has such a lock, and another backup may hold it: then a change of tables fails the dump.
+bool InstanceDump::hold_definitions() {
+    CMySqlWrapper& lock = context_->tables_lock;
+    if (!lock.openConnection()) return false;
+    for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 10", "backup stage start",
+                                  "backup stage flush", "backup stage block_ddl"}) {
+        if (lock.runSQLCommand2(statement)) continue;
+        lock.destroyConnection();
+        return false;
+    }
+    return true;
+}
+
+// While the lock waits for a long statement, all others wait for the lock: so it gives up soon and tries again later.
+bool InstanceDump::stop_writes(std::string& error) {
+    constexpr int FIRST_PAUSE = 2000, LONGEST_PAUSE = 5 * 60 * 1000, TRIES = 40; // ms; more than two hours in all
+    constexpr unsigned LOCK_WAIT_TIMEOUT = 1205;
+    CMySqlWrapper& lock = context_->writes_lock;
+    if (!lock.getConnectionStatus() &&
+        (!lock.openConnection() ||
+         !lock.runSQLCommand2("set session wait_timeout = 31536000, lock_wait_timeout = 3"))) {
+        error = lock.getSqlErrorLog();
+        return false;
+    }
+    for (int i = 0, pause = FIRST_PAUSE;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
+        if (lock.runSQLCommand2("flush tables with read lock")) return true;
+        error = lock.getSqlErrorLog();
+        if (lock.getErrorNumber() != LOCK_WAIT_TIMEOUT || i == TRIES) return false;
+        if (i == 0) {
+            JOB_MESSAGE(context_->context, JOB_INFO,
+                        "Mysql_Log: The dump waits for statements that have been writing for long.\n");
+        }
+        if (!context_->pause(pause)) return false;
+    }
+}
+
+std::set<std::string> InstanceDump::prepared_transactions() {
+    std::set<std::string> names;
+    if (!query("xa recover")) return names;
+    for (const auto& row : context_->m_SqlWrapper.getResult()) names.insert(row[1] + ":" + row[2] + ":" + row[3]);
+    return names;
+}
+
+// What is open now and goes on in the logs has to have begun in those that the next backup saves.
+bool InstanceDump::is_quiet(const std::string& log, const std::set<std::string>& prepared) {
+    if (log.empty()) return true;
+    std::set<std::string> now = prepared_transactions();
+    if (std::any_of(now.begin(), now.end(), [&](const auto& name) { return prepared.count(name); })) return false;
+    LogFilter filter({"nothing", {}}, {}, 0); // takes no event
+    return !filter.leaves_temporary_tables(log_path(context_->sConf_Item, log), log);
+}
+
+bool InstanceDump::find_moment(const std::string& log, std::string& error) {
+    constexpr int TRIES = 25, LONGEST_PAUSE = 1000; // ms; some 20 s in all
+    std::set<std::string> prepared = prepared_transactions();
+    for (int i = 0, pause = 20;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
+        if (!stop_writes(error)) return false;
+        if (i == TRIES || is_quiet(log, prepared)) return true;
+        if (!context_->writes_lock.runSQLCommand2("unlock tables") || !context_->pause(pause)) return false;
+    }
+}
+
+bool InstanceDump::begin(const std::vector<std::string>& databases, const std::string& log, std::string& error) {
+    for (const std::string& name : databases) {
+        if (is_made_up(name) || name == "sys") continue;
+        items_[name].is_in_main = name != "mysql";
+        if (name != "mysql") main_databases_.push_back(name);
+    }
+    set_parameters(context_->writes_lock, context_->sConf_Item);
+    set_parameters(context_->tables_lock, context_->sConf_Item);
+    CMySqlWrapper& server = context_->m_SqlWrapper;
+    bool is_guarded = hold_definitions();
+    auto failed = [&] {
+        if (error.empty()) error = server.getSqlErrorLog();
+        server.destroyConnection();
+        return false;
+    };
+    if (!server.openConnection() || !list_tables(error) || !weigh_uncovered(error) || !find_moment(log, error))
+        return failed();
+    const auto begun = std::chrono::steady_clock::now();
+    if ((!is_guarded && !list_tables(error)) || !list_definitions(error) || !server.GetCharacterSets(character_sets_) ||
+        !server.openConnection() || !query("select unix_timestamp()"))
+        return failed();
+    position_ = MOMENT + server.getResult()[0][0] + "\n";
+    if (!query("show master status")) return failed();
+    if (const auto& rows = server.getResult(); !rows.empty())
+        position_ += "-- CHANGE MASTER TO MASTER_LOG_FILE='" + rows[0][0] + "', MASTER_LOG_POS=" + rows[0][1] + ";\n";
+    if (!begin_main(error)) return failed();
+
+    std::string folder;
+    GetClientBasePath(folder);
+    folder += "data/";
+    CreateDir(folder);
+    aside_file_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (aside_file_ < 0) {
+        error = folder + ": " + strerror(errno);
+        return failed();
+    }
+    bool has_uncovered = false;
+    for (auto& [name, item] : items_) {
+        item.preface = preface(name) + (item.is_in_main ? head_ : "");
+        if (!set_aside(name, item, error)) return failed();
+        has_uncovered = has_uncovered || !item.uncovered.empty();
+    }
+    server.destroyConnection();
+    if (context_->holds_writes) return true;
+    context_->writes_lock.destroyConnection();
+    if (has_uncovered) context_->tables_lock.destroyConnection();
+    auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun);
+    JOB_MESSAGE(context_->context, JOB_INFO,
+                "Mysql_Log: All databases are saved as they are now. Writes have waited for %d ms.%s\n",
+                static_cast<int>(time.count()),
+                is_guarded && !has_uncovered ? " Tables can't be made, changed or dropped until the dump is done."
+                                             : "");
+    return true;
+}
+
+std::string InstanceDump::preface(const std::string& database) const {
+    auto set = character_sets_.find(database);
+    return position_ + (set == character_sets_.end() ? "" : "/*!40101 ALTER DATABASE " + set->second + " */;\n");
+}
+
+// --- What is set aside --------------------------------------------------------------------------------------------------
+
+bool InstanceDump::run_aside(const char* form, const ToolCommand::Values& values, std::string& error) {
+    ToolCommand command(form, context_->sConf_Item, values);
+    auto tool = context_->new_tool();
+    if (!command.is_ready() || !tool->start(command.pipeline(), Tool::READ)) {
+        error = strerror(errno);
+        return false;
+    }
+    std::vector<char> buffer(1 << 16);
+    ssize_t count;
+    while ((count = tool->read(buffer.data(), buffer.size())) > 0) {
+        for (ssize_t written = 0, more; written < count; written += more) {
+            more = write(aside_file_, buffer.data() + written, static_cast<size_t>(count - written));
+            if (more >= 0) continue;
+            error = strerror(errno);
+            return false;
+        }
+    }
+    int result = tool->finish();
+    if (count == 0 && result == 0) return true;
+    error = "The tool for " + values.database + " ended with " + std::to_string(result) + ": " + tool->errors();
+    return false;
+}
+
+bool InstanceDump::set_aside(const std::string& database, Item& item, std::string& error) {
+    ToolCommand::Values values{database, {}, context_->dump_options, {}};
+    auto run = [&](const char* form, const Tables& tables) {
+        values.names = tables;
+        return run_aside(form, values, error);
+    };
+    item.aside = lseek(aside_file_, 0, SEEK_END);
+    if (!item.is_in_main) {
+        if (!run(szDumpCmd_Quiet_NoPwd, {})) return false;
+    } else {
+        if (!item.uncovered.empty() && !context_->holds_writes && !run(szDumpCmd_Tables_NoPwd, item.uncovered))
+            return false;
+        if (item.has_routines || item.has_events || !item.with_triggers.empty()) {
+            // Without a name the tool would look through all tables.
+            Tables tables = item.with_triggers;
+            for (const Tables* all : {&item.tables, &item.uncovered, &item.views}) {
+                if (tables.empty() && !all->empty()) tables = {all->front()};
+            }
+            if (!run(szDumpCmd_Definitions_NoPwd, tables)) return false;
+        }
+        if (!item.views.empty() && !run(szDumpCmd_Views_NoPwd, item.views)) return false;
+    }
+    item.aside_end = lseek(aside_file_, 0, SEEK_END);
+    return true;
+}
+
+// --- The run for all databases ------------------------------------------------------------------------------------------
+
+// The tool's comments in front of each table and database. Only tables are in its output, so nothing else can look like
+// them: line ends are escaped in texts, and backquotes are doubled in names.
+static constexpr std::string_view COMMENT = "\n--\n-- ", COMMENT_END = "\n--\n";
+static constexpr size_t LONGEST_COMMENT = 4096; // with the longest names
+
+static std::string commented_name(const std::string& name) {
+    std::string text;
+    for (char character : quote_identifier(name)) text += character == '\n' ? "\n-- " : std::string(1, character);
+    return text;
+}
+
+static std::string beginning_of(const std::string& database) {
+    return std::string(COMMENT) + "Current Database: " + commented_name(database) + std::string(COMMENT_END) +
+           "\nUSE " + quote_identifier(database) + ";\n";
+}
+
+static bool is_ignored(const std::vector<std::string>& options, const std::string& table) {
+    return std::any_of(options.begin(), options.end(),
+                       [&](const std::string& option) { return option.ends_with("=" + table); });
+}
+
+bool InstanceDump::begin_main(std::string& error) {
+    ToolCommand::Values values{"", {}, context_->dump_options, {}};
+    for (const std::string& name : main_databases_) {
+        Item& item = items_[name];
+        for (const std::string& view : item.views) values.dump_options.push_back("--ignore-table=" + name + "." + view);
+        for (const std::string& table : item.uncovered) {
+            if (context_->holds_writes)
+                item.tables.push_back(table);
+            else
+                values.dump_options.push_back("--ignore-table=" + name + "." + table);
+        }
+        for (const std::string& table : item.tables) {
+            if (!is_ignored(context_->dump_options, name + "." + table)) item.seen[commented_name(table)] = false;
+        }
+    }
+    if (main_databases_.empty()) return true;
+    values.names = main_databases_;
+    command_ = std::make_unique<ToolCommand>(szDumpCmd_Databases_NoPwd, context_->sConf_Item, values);
+    JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", command_->text().c_str());
+    main_ = context_->new_tool();
+    if (!command_->is_ready() || !main_->start(command_->pipeline(), Tool::READ)) {
+        error = strerror(errno);
+        return false;
+    }
+    // What it writes it has read in its transaction.
+    pollfd output = {main_->descriptor(), POLLIN, 0};
+    while (poll(&output, 1, -1) < 0 && errno == EINTR && !context_->is_cancelled()) {
+    }
+    error = "The job is cancelled.";
+    if (context_->is_cancelled() || !fill()) return false;
+    const std::string first = beginning_of(main_databases_[0]);
+    size_t end = text_.find(first);
+    if (end == text_.npos) {
+        end_main(error);
+        return false;
+    }
+    head_ = text_.substr(0, end);
+    at_ = clear_ = end + first.size();
+    return true;
+}
+
+// Reads on until a whole comment is there. False after a failure.
+bool InstanceDump::fill() {
+    constexpr size_t SIZE = 1 << 18;
+    text_.erase(0, at_);
+    at_ = clear_ = 0;
+    while (text_.size() < LONGEST_COMMENT && !is_main_over_) {
+        size_t before = text_.size();
+        text_.resize(SIZE);
+        ssize_t count = main_->read(text_.data() + before, SIZE - before);
+        text_.resize(before + static_cast<size_t>(std::max<ssize_t>(count, 0)));
+        if (count < 0) return false;
+        is_main_over_ = count == 0;
+    }
+    return true;
+}
+
+ssize_t InstanceDump::read(const std::string& database, char* buffer, size_t size, std::string& error) {
+    Item& item = items_.at(database);
+    if (!item.preface.empty()) {
+        size_t count = std::min(size, item.preface.size());
+        memcpy(buffer, item.preface.data(), count);
+        item.preface.erase(0, count);
+        return static_cast<ssize_t>(count);
+    }
+    if (item.is_in_main) {
+        ssize_t count = read_main(database, buffer, size, error);
+        if (count != 0) return count;
+        item.is_in_main = false;
+    }
+    size = std::min(size, static_cast<size_t>(item.aside_end - item.aside));
+    ssize_t count = pread(aside_file_, buffer, size, item.aside);
+    if (count < 0 || (count == 0 && size > 0)) {
+        error = std::string("What was set aside can't be read: ") + strerror(errno);
+        return -1;
+    }
+    item.aside += count;
+    return count;
+}
+
+// The next bytes of the database at work, 0 behind them.
+ssize_t InstanceDump::read_part(char* buffer, size_t size, std::string& error) {
+    const std::string& database = main_databases_[current_];
+    Item& item = items_.at(database);
+    for (;;) {
+        if (at_ < clear_) {
+            size = std::min(size, clear_ - at_);
+            memcpy(buffer, text_.data() + at_, size);
+            at_ += size;
+            return static_cast<ssize_t>(size);
+        }
+        if (text_.size() - at_ < LONGEST_COMMENT && !is_main_over_ && !fill()) {
+            error = std::string("Database_Pipe read error: ERR=") + strerror(errno);
+            return -1;
+        }
+        std::string_view rest = std::string_view(text_).substr(at_);
+        if (rest.empty()) return end_main(error) && has_all_tables(database, item, error) ? 0 : -1;
+        if (rest.starts_with(COMMENT)) {
+            if (current_ + 1 < main_databases_.size()) {
+                std::string next = beginning_of(main_databases_[current_ + 1]);
+                if (rest.starts_with(next)) {
+                    at_ = clear_ = at_ + next.size();
+                    current_++;
+                    return has_all_tables(database, item, error) ? 0 : -1;
+                }
+            }
+            if (!note_table(rest.substr(COMMENT.size()), database, item, error)) return -1;
+            clear_ = at_ + COMMENT.size();
+            continue;
+        }
+        const void* next = memmem(rest.data(), rest.size(), COMMENT.data(), COMMENT.size());
+        clear_ = next            ? static_cast<size_t>(static_cast<const char*>(next) - text_.data())
+                 : is_main_over_ ? text_.size()
+                                 : text_.size() - (COMMENT.size() - 1);
+    }
+}
+
+ssize_t InstanceDump::read_main(const std::string& database, char* buffer, size_t size, std::string& error) {
+    while (current_ < main_databases_.size() && main_databases_[current_] != database) { // the job has left it out
+        char skipped[1 << 14];
+        if (read_part(skipped, sizeof skipped, error) < 0) return -1;
+    }
+    if (current_ < main_databases_.size()) return read_part(buffer, size, error);
+    error = "The dump of all databases has ended before " + database + ".";
+    return -1;
+}
+
+bool InstanceDump::end_main(std::string& error) {
+    int result = main_->finish();
+    if (result == 0 && current_ + 1 == main_databases_.size()) {
+        context_->writes_lock.destroyConnection();
+        context_->tables_lock.destroyConnection();
+        return true;
+    }
+    error = "The tool for all databases ended with " + std::to_string(result) + " in " + main_databases_[current_] +
+            ": " + main_->errors();
+    current_ = main_databases_.size();
+    return false;
+}
+
+static constexpr char TRY_AGAIN[] = " while the databases were dumped. Run the backup again.";
+
+bool InstanceDump::note_table(std::string_view comment, const std::string& database, Item& item, std::string& error) {
+    static constexpr std::string_view KINDS[] = {"Table structure for table ", "Dumping data for table ",
+                                                 "Sequence structure for "};
+    for (std::string_view kind : KINDS) {
+        if (!comment.starts_with(kind)) continue;
+        std::string name(comment.substr(kind.size(), comment.find(COMMENT_END) - kind.size()));
+        auto table = item.seen.find(name);
+        if (table == item.seen.end()) {
+            error = "The table " + name + " of " + database + " was made or renamed" + TRY_AGAIN;
+            return false;
+        }
+        table->second = true;
+    }
+    return true;
+}
+
+bool InstanceDump::has_all_tables(const std::string& database, const Item& item, std::string& error) {
+    for (const auto& [name, seen] : item.seen) {
+        if (seen) continue;
+        error = "The table " + name + " of " + database + " was dropped or renamed" + TRY_AGAIN;
+        return false;
+    }
+    return true;
+}

@@ -1,0 +1,89 @@
+// The dumps of all databases of an instance, of one moment:
+//
+//   - For that moment all writes of the server stand still, just as long as it takes to begin a transaction that goes on
+//     seeing it, and to set aside what no transaction keeps: tables of other engines, accounts, triggers, procedures, events
+//     and views. That goes to a nameless file.
+//   - Then one run of the dump tool reads all databases in that transaction. Its output is cut at each database while it goes
+//     by; what was set aside follows.
+//
+// Until the end no table can be made, changed or dropped, where the server has a lock for that. It would stop tables without
+// transactions, too: where there are such ones the lock ends with the moment. A table that is changed or gone by the time when
+// the tool comes to it fails the dump.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "plugins/mysql/commands.h"
+#include "plugins/mysql/job.h"
+
+inline constexpr char MOMENT[] = "-- Moment: "; // in a preface; seconds since 1970 follow
+
+class InstanceDump {
+public:
+    explicit InstanceDump(mysql_fd_context_t* context) : context_(context) {}
+    ~InstanceDump();
+
+    // Finds the moment. `log`: the server's current log, empty without logs. False after a failure, which `error` tells.
+    bool begin(const std::vector<std::string>& databases, const std::string& log, std::string& error);
+
+    // What stands before the dump of a database: where the logs go on from it, and the database's character set.
+    std::string preface(const std::string& database) const;
+
+    // Databases that the server makes up itself or never changes aren't here: the tool dumps them one by one.
+    bool has(const std::string& database) const { return items_.count(database); }
+
+    // The next bytes of a database's dump, 0 behind the last one, -1 after a failure. Databases come in the order of begin().
+    ssize_t read(const std::string& database, char* buffer, size_t size, std::string& error);
+
+private:
+    using Tables = std::vector<std::string>;
+    struct Item {
+        Tables tables, uncovered, views, with_triggers;
+        bool has_routines = false, has_events = false;
+        std::map<std::string, bool> seen; // the tables as the tool's comments name them, and whether they came by
+        std::string preface;              // not yet read
+        bool is_in_main = false;
+        int64_t aside = 0, aside_end = 0; // in the file
+    };
+
+    bool query(const std::string& statement);
+    bool list_tables(std::string& error);
+    bool list_definitions(std::string& error);
+    bool weigh_uncovered(std::string& error);
+    bool hold_definitions();
+    bool stop_writes(std::string& error);
+    bool find_moment(const std::string& log, std::string& error);
+    bool is_quiet(const std::string& log, const std::set<std::string>& prepared);
+    std::set<std::string> prepared_transactions();
+    bool begin_main(std::string& error);
+    bool set_aside(const std::string& database, Item& item, std::string& error);
+    bool run_aside(const char* form, const ToolCommand::Values& values, std::string& error);
+
+    bool fill();
+    ssize_t read_part(char* buffer, size_t size, std::string& error);
+    ssize_t read_main(const std::string& database, char* buffer, size_t size, std::string& error);
+    bool end_main(std::string& error);
+    static bool note_table(std::string_view comment, const std::string& database, Item& item, std::string& error);
+    static bool has_all_tables(const std::string& database, const Item& item, std::string& error);
+
+    mysql_fd_context_t* const context_;
+    std::map<std::string, Item> items_;
+    std::map<std::string, std::string> character_sets_;
+    std::string position_; // in the logs, as a comment
+
+    std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
+    std::shared_ptr<Tool> main_;
+    std::vector<std::string> main_databases_;
+    size_t current_ = 0; // of these; the one at work
+    std::string text_;   // read from the tool
+    size_t at_ = 0;      // what is before it was handed out
+    size_t clear_ = 0;   // up to here there is no comment
+    bool is_main_over_ = false;
+    std::string head_; // of the tool's output, which each database needs
+    int aside_file_ = -1;
+};
