@@ -57,9 +57,10 @@ struct DirJcr : JCR {
     Shared<int32_t> SDJobStatus;
     Shared<int32_t> FDJobStatus;
     uint32_t ExpectedFiles;
-    uint64 ExpectedBytes; // known only of restores that a program started
-    uint32_t MediaId;     // last volume handed to the storage daemon
-    uint32_t FileIndex;   // of the attribute record being received
+    uint64 ExpectedBytes;     // known only of restores that a program started
+    uint32_t MediaId;         // last volume handed to the storage daemon
+    uint32_t written_MediaId; // the last one that it was given to write to
+    uint32_t FileIndex;       // of the attribute record being received
     utime_t MaxRunSchedTime;
     POOLMEM* fname;
     POOLMEM* media_type;

@@ -141,6 +141,69 @@ TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     EXPECT_TRUE(jcr->is_job_canceled());
 }
 
+// What a daemon says of a volume is as old as its job, and may be a lie. Each column has one who says it.
+TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
+    const std::string places = "VolErrors=1,VolBlocks=9,VolMounts=5,Slot=4,InChanger=1,LabelDate='2020-01-01'";
+    auto report = [&](const std::string& name, const std::string& status) {
+        return ask("CatReq Job=x UpdateMedia VolName=" + name +
+                   " VolJobs=3 VolFiles=0 VolBlocks=5 VolBytes=6000 VolMounts=2 VolErrors=7 VolWrites=9 MaxVolBytes=1 "
+                   "EndTime=1700000100 VolStatus=" +
+                   status +
+                   " Slot=11 relabel=0 InChanger=0 VolReadTime=15 VolWriteTime=16 VolFirstWritten=1700000050 "
+                   "VolParts=19\n");
+    };
+    auto row = [&](const std::string& name) {
+        return sql("SELECT VolStatus,VolBytes,VolBlocks,VolMounts,VolErrors,VolReadTime,Slot,InChanger,"
+                   "UNIX_TIMESTAMP(LastWritten)=1700000100 FROM Media WHERE VolumeName='" +
+                   name + "'");
+    };
+    const std::string range = "CatReq Job=x CreateJobMedia FirstIndex=1 LastIndex=2 StartFile=3 EndFile=4 StartBlock=5 "
+                              "EndBlock=6 Copy=0 Strip=0 MediaId=";
+
+    add_volume(5, "Mine", "Append", 1, "2", places);
+    EXPECT_THAT(report("Mine", "Full"), HasSubstr("1000 OK "));
+    EXPECT_EQ(row("Mine"), "Full\t6000\t5\t2\t7\t15\t4\t1\t1\n");
+    const struct {
+        const char *in_catalog, *told, *then;
+    } statuses[] = {{"Append", "Purged", "Append"}, {"Read-Only", "Append", "Read-Only"},
+                    {"Archive", "Full", "Archive"}, {"Full", "Append", "Full"},
+                    {"Used", "Error", "Error"},     {"Purged", "Append", "Append"}};
+    for (const auto& status : statuses) {
+        sql("UPDATE Media SET VolStatus='" + std::string(status.in_catalog) + "'");
+        EXPECT_THAT(report("Mine", status.told), HasSubstr(" VolStatus=" + std::string(status.then) + " "));
+    }
+
+    // Another job's data on the volume belongs to the session that this job claims to be.
+    jcr->VolSessionId = 8;
+    jcr->VolSessionTime = 9;
+    sql("UPDATE Job SET VolSessionId=8,VolSessionTime=9 WHERE JobId=2");
+    EXPECT_EQ(ask(range + "5\n"), "1992 Create JobMedia error\n");
+    sql("UPDATE Job SET VolSessionId=7 WHERE JobId=2");
+    EXPECT_EQ(ask(range + "5\n"), "1000 OK CreateJobMedia\n");
+
+    add_volume(6, "Foreign", "Full", 1, "1", places);
+    sql("UPDATE Media SET PoolId=2 WHERE MediaId=6");
+    const std::string foreign = row("Foreign");
+    ask("CatReq Job=x GetVolInfo VolName=Foreign write=0\n");
+    EXPECT_THAT(report("Foreign", "Append"), HasSubstr("1991 "));
+    EXPECT_EQ(row("Foreign"), foreign);
+    EXPECT_EQ(ask(range + "6\n"), "1992 Create JobMedia error\n");
+
+    // A virtual full reads over the same connection, and a restore writes nothing.
+    jcr->rstorage = jcr->wstorage;
+    jcr->source_jobs = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(jcr->source_jobs, "1");
+    const std::string read = "Full\t5000\t9\t5\t7\t15\t4\t1\t0\n";
+    EXPECT_THAT(report("Foreign", "Append"), HasSubstr("1000 OK "));
+    EXPECT_EQ(row("Foreign"), read);
+    free_and_null_pool_memory(jcr->source_jobs);
+    STORE* store = std::exchange(jcr->wstore, nullptr);
+    EXPECT_THAT(report("Foreign", "Append"), HasSubstr(" VolStatus=Full "));
+    EXPECT_EQ(row("Foreign"), read);
+    jcr->wstore = store;
+    jcr->rstorage = nullptr;
+}
+
 // --- Files ----------------------------------------------------------------------------------------------------------
 
 std::string record(int32_t file_index, int32_t stream, const std::string& data) {

@@ -9,6 +9,7 @@
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <string>
@@ -29,6 +30,37 @@ void send_volume_info_to_storage_daemon(DirJcr* jcr, BSOCK* sd, const MEDIA_DBR&
               mr.MaxVolBytes, mr.VolCapacityBytes, mr.VolStatus, mr.Slot, mr.MaxVolJobs, mr.MaxVolFiles, mr.InChanger,
               mr.VolReadTime, mr.VolWriteTime, mr.EndFile, mr.EndBlock, mr.VolParts, mr.LabelType, mr.MediaId,
               mr.ScratchPoolId);
+}
+
+// --- What a job does with a volume ----------------------------------------------------------------------------------
+// A storage daemon may be in foreign hands: what it says counts for the volumes of its own jobs alone.
+
+bool is_count_positive(DirJcr* jcr, POOL_MEM& query) {
+    uint32_t count = 0;
+    return db_sql_query(jcr->db, query.c_str(), db_int_handler, &count) && count > 0;
+}
+
+// A virtual full reads and writes over one connection, and may do both in one pool.
+bool reads_volume(DirJcr* jcr, const MEDIA_DBR& mr) {
+    if (!jcr->wstore || jcr->wjcr) return true;
+    if (!jcr->source_jobs || !*jcr->source_jobs) return false;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u AND JobId IN (%s)", mr.MediaId, jcr->source_jobs);
+    return is_count_positive(jcr, query);
+}
+
+bool has_place_for(const DirJcr* jcr, const MEDIA_DBR& mr) {
+    return mr.PoolId == jcr->jr.PoolId && jcr->wstore && bstrcmp(mr.MediaType, jcr->wstore->mediatype);
+}
+
+// An administrator may move a volume to another pool while the job writes to it.
+bool writes_volume(const DirJcr* jcr, const MEDIA_DBR& mr) {
+    return mr.MediaId == jcr->written_MediaId || has_place_for(jcr, mr);
+}
+
+void hand_out_volume(DirJcr* jcr, BSOCK* sd, const MEDIA_DBR& mr) {
+    jcr->written_MediaId = mr.MediaId;
+    send_volume_info_to_storage_daemon(jcr, sd, mr);
 }
 
 // --- FindMedia ------------------------------------------------------------------------------------------------------
@@ -53,7 +85,7 @@ bool find_media(DirJcr* jcr, BSOCK* sd) {
         found = find_next_volume_for_append(jcr, &mr, index, true, true);
     }
     if (found) {
-        send_volume_info_to_storage_daemon(jcr, sd, mr);
+        hand_out_volume(jcr, sd, mr);
     } else {
         sd->fsend("1901 No Media.\n");
     }
@@ -86,6 +118,8 @@ bool get_volume_info(DirJcr* jcr, BSOCK* sd) {
     if (!reason && mr.Enabled != 1) reason = "is not Enabled";
     if (reason) {
         sd->fsend("1998 Volume \"%s\" catalog status is %s, %s.\n", mr.VolumeName, mr.VolStatus, reason);
+    } else if (writing) {
+        hand_out_volume(jcr, sd, mr);
     } else {
         send_volume_info_to_storage_daemon(jcr, sd, mr);
     }
@@ -120,6 +154,20 @@ bool scan_volume_report(const char* message, VolumeReport* r) {
                    &r->InChanger, &r->VolReadTime, &r->VolWriteTime, &r->VolFirstWritten, &r->VolParts) == 19;
 }
 
+bool is_one_of(const char* status, std::initializer_list<const char*> statuses) {
+    return std::any_of(statuses.begin(), statuses.end(), [&](const char* one) { return strcmp(status, one) == 0; });
+}
+
+// The daemon's view is as old as its job. It says what became of a volume that was open to it, or that a closed one is
+// damaged; a volume that an administrator has closed or protected meanwhile stays so, and only the director purges.
+void take_status(const VolumeReport& report, MEDIA_DBR* mr) {
+    const bool was_open = is_one_of(mr->VolStatus, {"Append", "Recycle", "Purged"});
+    const bool is_known = is_one_of(report.VolStatus, {"Append", "Full", "Used", "Error"});
+    const bool is_damaged = strcmp(report.VolStatus, "Error") == 0 && is_one_of(mr->VolStatus, {"Full", "Used"});
+    if ((was_open && is_known) || is_damaged) bstrncpy(mr->VolStatus, report.VolStatus);
+}
+
+// Of a volume that the job writes.
 void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
     utime_t job_start = jcr->start_time;
     if (mr->FirstWritten == 0) {
@@ -145,12 +193,34 @@ void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) 
     mr->VolMounts = report.VolMounts;
     mr->VolErrors = report.VolErrors;
     mr->VolWrites = static_cast<uint32_t>(report.VolWrites);
-    mr->Slot = report.Slot;
-    mr->InChanger = report.InChanger;
+    // Where it lies is the director's to say; the daemon knows when it isn't there.
+    if (!report.InChanger && report.Slot == mr->Slot) mr->InChanger = 0;
     mr->VolParts = static_cast<int32_t>(report.VolParts);
-    bstrncpy(mr->VolStatus, report.VolStatus);
+    take_status(report, mr);
     mr->VolReadTime = report.VolReadTime;
     mr->VolWriteTime = report.VolWriteTime;
+}
+
+// Reading changes nothing else, and of two readers each knows only its own part.
+bool take_reading_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
+    std::string storages;
+    for (const STORE* store : items_of<STORE>(jcr->rstorage)) {
+        storages += (storages.empty() ? "" : ",") + std::to_string(store->StorageId);
+    }
+    if (storages.empty()) return true;
+    POOL_MEM update(PM_MESSAGE);
+    Mmsg(update,
+         "UPDATE Media SET VolMounts=GREATEST(VolMounts,%u),VolErrors=GREATEST(VolErrors,%u),"
+         "VolReadTime=GREATEST(VolReadTime,%lld) WHERE MediaId=%u AND StorageId IN (%s)",
+         report.VolMounts, report.VolErrors, report.VolReadTime, mr->MediaId, storages.c_str());
+    return db_sql_query(jcr->db, update.c_str()) && db_get_media_record(jcr, jcr->db, mr);
+}
+
+bool take_writing_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
+    take_volume_report(jcr, report, mr);
+    if (!db_update_media_record(jcr, jcr->db, mr)) return false;
+    has_volume_expired(jcr, mr);
+    return true;
 }
 
 bool update_media(DirJcr* jcr, BSOCK* sd) {
@@ -175,8 +245,15 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
         sd->fsend("1991 Catalog Request for vol=%s failed: %s", report.VolumeName, reason.c_str());
         return true;
     }
-    take_volume_report(jcr, report, &mr);
-    if (!db_update_media_record(jcr, jcr->db, &mr)) {
+    const bool is_read = reads_volume(jcr, mr);
+    if (!is_read && !writes_volume(jcr, mr)) {
+        lock.unlock();
+        Jmsg(jcr, M_ERROR, 0, N_("The Storage daemon reported on Volume \"%s\", which isn't the job's. Ignored.\n"),
+             mr.VolumeName);
+        sd->fsend("1991 Catalog Request for vol=%s failed: the Volume isn't the job's.\n", mr.VolumeName);
+        return true;
+    }
+    if (!(is_read ? take_reading_report(jcr, report, &mr) : take_writing_report(jcr, report, &mr))) {
         std::string reason = db_strerror(jcr->db);
         lock.unlock();
         Jmsg(jcr, M_FATAL, 0, N_("Catalog error updating Media record. %s"), reason.c_str());
@@ -184,13 +261,27 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
         PMSG(0, "1993 Update Media error\n");
         return true;
     }
-    has_volume_expired(jcr, &mr);
     lock.unlock();
     send_volume_info_to_storage_daemon(jcr, sd, mr);
     return true;
 }
 
 // --- CreateJobMedia -------------------------------------------------------------------------------------------------
+
+// Whoever restores the job would get what lies there: another volume's files, or those of another job whose session the
+// daemon has given to this one.
+bool may_have_data_on(DirJcr* jcr, const JOBMEDIA_DBR& jm) {
+    MEDIA_DBR mr;
+    mr.MediaId = jm.MediaId;
+    if (!db_get_media_record(jcr, jcr->db, &mr) || !writes_volume(jcr, mr)) return false;
+    if (jcr->VolSessionId == 0) return true;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT COUNT(*) FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND JobId<>%u AND VolSessionId=%u AND "
+         "VolSessionTime=%u",
+         jm.MediaId, jm.JobId, jcr->VolSessionId, jcr->VolSessionTime);
+    return !is_count_positive(jcr, query);
+}
 
 bool create_jobmedia(DirJcr* jcr, BSOCK* sd) {
     char job[MAX_NAME_LENGTH];
@@ -207,7 +298,11 @@ bool create_jobmedia(DirJcr* jcr, BSOCK* sd) {
     }
     jm.JobId = jcr->wjcr ? jcr->wjcr->JobId : jcr->JobId;
     jm.MediaId = static_cast<DBId_t>(media_id);
-    if (db_create_jobmedia_record(jcr, jcr->db, &jm)) {
+    if (!may_have_data_on(jcr, jm)) {
+        Jmsg(jcr, M_FATAL, 0,
+             N_("The Storage daemon says that the job's data lie on a Volume or in a session of others.\n"));
+        sd->fsend("1992 Create JobMedia error\n");
+    } else if (db_create_jobmedia_record(jcr, jcr->db, &jm)) {
         sd->fsend("1000 OK CreateJobMedia\n");
     } else {
         Jmsg(jcr, M_FATAL, 0, N_("Catalog error creating JobMedia record. %s"), db_strerror(jcr->db));
