@@ -58,6 +58,30 @@ for id in "${fast[@]}"; do
     expect_same "$work/saved" "$restored$tree" "JobId $id"
 done
 
+# Two restores over several tapes have the drives while the hand is slow to take a tape out, and a backup waits for them.
+echo hang >"$library/told/unload"
+before=$(wc -l <"$library/log")
+readers=()
+for id in "${fast[@]}"; do
+    mkdir "$work/reader$id"
+    readers+=("$(start_job "restore client=client where=$work/reader$id jobid=$id all done yes")")
+done
+hold_both_drives() {
+    grep -q "JobId ${readers[0]}: Using Device" "$dir/log/director.log" &&
+        grep -q "JobId ${readers[1]}: Using Device" "$dir/log/director.log" &&
+        [[ $(tail -n +"$((before + 1))" "$library/log") == *unload* ]]
+}
+wait_until 60 "two restores, and a tape that is read to its end" hold_both_drives
+late=$(start_job "run job=FastTape level=Full yes")
+waits_for_drive() { [[ $(console "status storage=library") == *"JobId=$late "*" is busy reading."* ]]; }
+wait_until 60 "a backup that leaves the drives to the restores" waits_for_drive
+rm "$library/told/unload"
+for id in "${readers[@]}"; do expect_ok "$id" "a restore beside a backup"; done
+for id in "${fast[@]}"; do expect_same "$work/saved" "$work/reader$id$tree" "JobId $id beside a backup"; done
+expect_ok "$late" "the backup after the restores"
+restore "jobid=$late"
+expect_same "$work/saved" "$restored$tree" "what was saved after the restores"
+
 # Somebody turns the magazine: every tape lies in another slot.
 mkdir "$work/turned"
 mv "$library"/slots/*/TAPE* "$work/turned"

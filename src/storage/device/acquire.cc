@@ -362,16 +362,21 @@ bool mount_next_read_volume(DCR* dcr) {
     SD_JCR* jcr = dcr->jcr;
     DEVICE* dev = dcr->dev;
     DMSG(90, "NumReadVolumes=%d CurReadVolume=%d\n", jcr->NumReadVolumes, jcr->CurReadVolume);
-    volume_unused(dcr);
-    if (jcr->NumReadVolumes <= 1 || jcr->CurReadVolume >= jcr->NumReadVolumes) {
+    const bool is_last = jcr->NumReadVolumes <= 1 || jcr->CurReadVolume >= jcr->NumReadVolumes;
+    const bool is_mine = dev->lock_for_job(jcr);
+    // A drive without its tape shows nobody that it is in use. The job has it until release_device, though: its client may
+    // take the last data long after a slow changer has put the tape back.
+    if (!dcr->is_reserved()) dcr->set_reserved_for_read();
+    volume_unused(dcr, true);
+    if (is_mine && !is_last) {
+        dev->close();
+        dev->set_read();
+    }
+    dev->dbg_Unlock();
+    if (is_last) {
         DMSG(90, "End of Device reached.\n");
         return false;
     }
-    dev->dbg_Lock();
-    dev->close();
-    dev->set_read();
-    dcr->set_reserved_for_read();
-    dev->dbg_Unlock();
     if (acquire_device_for_read(dcr)) return true;
     Jmsg(jcr, M_FATAL, 0, "Cannot open %s Dev=%s, Vol=%s for reading.\n", dcr->dev->print_type(),
          dcr->dev->print_name(), dcr->VolumeName);

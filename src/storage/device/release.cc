@@ -23,8 +23,9 @@ static void end_reading(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     device_close_event(dcr);
     dev->clear_read();
-    if (!dev->is_labeled() || dev->getVolCatName()[0] == 0) return;
-    if (dev->VolCatInfo.VolMediaId != 0) dir_update_volume_info(dcr, false, false);
+    if (dev->is_labeled() && dev->getVolCatName()[0] && dev->VolCatInfo.VolMediaId != 0) {
+        dir_update_volume_info(dcr, false, false);
+    }
     remove_read_volume(dcr->jcr, dcr->VolumeName);
     volume_unused(dcr, true);
 }
@@ -95,14 +96,12 @@ static void give_back_device(DCR* dcr) {
     if (mine) {
         previous == BST_NOT_BLOCKED ? block_device(dev, BST_RELEASING) : dev->set_blocked(BST_RELEASING);
     }
-    dcr->clear_reserved();
-    if (dev->can_read()) {
-        end_reading(dcr);
-    } else if (dev->num_writers > 0) {
-        end_writing(dcr);
+    // What this job did counts, not what the device looks like: others may write there by now.
+    if (!dcr->has_device) {
+        dcr->unreserve_device(true);
     } else {
-        volume_unused(dcr, true);
-        device_close_event(dcr);
+        dcr->clear_reserved();
+        dcr->is_writing() ? end_writing(dcr) : end_reading(dcr);
     }
     dcr->has_device = false;
     close_idle_device(dcr);

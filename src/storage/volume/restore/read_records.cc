@@ -10,7 +10,6 @@
 #include <unordered_map>
 
 #include "lib/core/system.h"
-#include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"
 #include "storage/volume/movers.h"
 #include "storage/volume/restore/bootstrap.h"
@@ -316,7 +315,6 @@ private:
         Jmsg(jcr, M_INFO, 0, "End of Volume at file %u on device %s, Volume \"%s\"\n", dev->file.get(),
              dev->print_name(), dcr->VolumeName);
         if (!is_volume_whole()) return false;
-        volume_unused(dcr);
         if (mount_callback(dcr)) return begin_volume();
         if (jcr->is_job_canceled()) return false; // there is a next volume, but it couldn't be mounted
         return end_all_volumes();
