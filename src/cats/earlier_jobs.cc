@@ -1,8 +1,9 @@
-// Questions about earlier jobs: what an Incremental or a Differential builds on, what a verify compares with, which
-// jobs together hold the state of a client.
+// Questions about earlier jobs: since when an Incremental or a Differential saves changes, what a verify compares with,
+// which base jobs there are. Which jobs together hold a client's state is told by client_state.cc.
 #include <cstring>
 #include <ctime>
 
+#include "cats/client_state.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
 #include "lib/job/jcr.h"
@@ -22,24 +23,21 @@ bool query_failed(B_DB* db, const char* what) {
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
     Mmsg(db->cmd,
-         "SELECT StartTime, Job, Comment, JobMissingFiles FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND "
-         "Name='%s' AND "
-         "ClientId=%u AND FileSetId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
-         successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId);
+         "SELECT StartTime, Job, Comment, JobTDate FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND "
+         "ClientId=%u AND FileSetId=%u AND %s ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+         successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
 }
 
-// True: backups that the newest one builds on are gone, and what only they held would be in no backup until the next Full.
+// True: backups that the newest state rests on are gone, and what only they held would be in no backup until the next Full.
 bool has_gap(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
-    build_last_job_query(jcr, db, jr, "'I','D','F'");
-    if (!QUERY_DB(jcr, db, db->cmd)) return false; // the next question fails as well
-    ResultGuard result(db);
-    uint32_t missing = 0;
-    if (SQL_ROW row = sql_fetch_row(db)) read_row(row + 3, missing);
-    return missing > 0;
+    ClientState state;
+    const StateQuestion newest = {.ClientId = jr->ClientId, .FileSetId = jr->FileSetId};
+    return db_get_client_state(jcr, db, newest, &state) &&
+           state.broken != 0; // a failure meets the next question as well
 }
 
-// Runs the query in db->cmd. `none` is the reason when no job is found.
-bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char* none) {
+// Runs the query in db->cmd. `none` is the reason when no job is found. `end`: gets the job's JobTDate, if the query has it.
+bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char* none, uint64* end = nullptr) {
     if (!QUERY_DB(jcr, db, db->cmd)) {
         pm_strcpy(*stime, "");
         return query_failed(db, "start");
@@ -57,8 +55,23 @@ bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char
         }
         pm_strcpy(*stime, row[0] ? row[0] : "");
         bstrncpy(job, name_at_client(row[1] ? row[1] : "", row[2]).c_str(), MAX_NAME_LENGTH);
+        if (end) read_row(row + 3, *end);
     }
     DMSG(100, "Got start time: %s, job: %s\n", *stime, job);
+    return true;
+}
+
+// Another Job may have saved the same files at the same time, and have ended later: a restore takes from it what it had
+// read before this one's last backup saw a newer version. So changes count from that job's start on.
+bool begin_with_overlapping_job(JCR* jcr, B_DB* db, const JOB_DBR* jr, uint64 end, POOLMEM** stime) {
+    Mmsg(db->cmd,
+         "SELECT MIN(StartTime) FROM Job WHERE %s AND Type='B' AND Level IN ('F','D','I') AND ClientId=%u AND "
+         "FileSetId=%u AND JobTDate>%llu AND StartTime<'%s'",
+         successful, jr->ClientId, jr->FileSetId, end, *stime);
+    if (!QUERY_DB(jcr, db, db->cmd)) return query_failed(db, "start");
+    ResultGuard result(db);
+    SQL_ROW row = sql_fetch_row(db);
+    if (row && row[0]) pm_strcpy(*stime, row[0]);
     return true;
 }
 
@@ -84,8 +97,12 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
         Mmsg(db->errmsg, "Backups that the last one builds on have been removed.\n");
         return false;
     }
+    uint64 end = 0;
     build_last_job_query(jcr, db, jr, "'F'");
-    if (jr->JobLevel == L_DIFFERENTIAL) return fetch_start_time(jcr, db, stime, job, nullptr);
+    if (jr->JobLevel == L_DIFFERENTIAL) {
+        return fetch_start_time(jcr, db, stime, job, nullptr, &end) &&
+               begin_with_overlapping_job(jcr, db, jr, end, stime);
+    }
 
     // An Incremental follows any job, but there must be a Full under them all.
     if (!QUERY_DB(jcr, db, db->cmd)) return query_failed(db, "start");
@@ -96,7 +113,7 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
         return false;
     }
     build_last_job_query(jcr, db, jr, "'I','D','F'");
-    return fetch_start_time(jcr, db, stime, job, nullptr);
+    return fetch_start_time(jcr, db, stime, job, nullptr, &end) && begin_with_overlapping_job(jcr, db, jr, end, stime);
 }
 
 bool db_find_last_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, char* job, int JobLevel) {
@@ -182,71 +199,16 @@ bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr) {
     return true;
 }
 
-// --- Chains of jobs
+// --- Lists of jobs
 
-namespace {
-
-// A job of a chain. Its place is told by the time stamp of its end and, within one second, by its JobId: the clock texts
-// of the hour that comes twice in autumn would put later jobs before earlier ones.
-struct ChainJob {
-    JobId_t JobId = 0;
-    uint64 JobTDate = 0;
-};
-
-int take_chain_job(void* context, int, char** row) {
-    ChainJob job;
-    read_row(row, job.JobId, job.JobTDate);
-    static_cast<std::vector<ChainJob>*>(context)->push_back(job);
-    return 0;
-}
-
-// The jobs that count for the state at the record's job. One that still runs has no end yet: then those that had begun
-// by its start.
-void limit_chain(POOL_MEM& condition, const JOB_DBR* jr) {
-    if (jr->JobId != 0 && jr->EndTime != 0) {
-        Mmsg(condition, " AND (JobTDate<%llu OR (JobTDate=%llu AND JobId<=%u))", jr->JobTDate, jr->JobTDate, jr->JobId);
-        return;
-    }
-    const utime_t start = jr->StartTime ? jr->StartTime : time(nullptr);
-    Mmsg(condition, " AND (StartTime<'%s' OR JobTDate<=%lld)", DateText(start + 1).c_str(), start);
-    if (jr->StartTime == 0 || jr->JobId == 0) return;
-    POOL_MEM own_second(PM_MESSAGE);
-    Mmsg(own_second, " AND (StartTime<'%s' OR JobId<=%u)", DateText(start).c_str(), jr->JobId);
-    pm_strcat(condition, own_second.c_str());
-}
-
-} // namespace
-
-bool db_accurate_get_jobids(JCR*, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
-    CatalogLock lock(db);
-    POOL_MEM limit(PM_MESSAGE), query(PM_MESSAGE);
-    limit_chain(limit, jr);
-    std::vector<ChainJob> chain;
-
-    // Adds the newest successful backup of the level, or all with `every`, that follows the end of the chain. Plain
-    // reads: they wait for no running job, and other callers on this or another handle don't matter to them.
-    auto add = [&](char level, bool every) {
-        POOL_MEM after(PM_MESSAGE);
-        if (!chain.empty()) {
-            const ChainJob& last = chain.back();
-            Mmsg(after, " AND (JobTDate>%llu OR (JobTDate=%llu AND JobId>%u))", last.JobTDate, last.JobTDate,
-                 last.JobId);
-        }
-        const char* order = every ? "JobTDate,JobId" : "JobTDate DESC,JobId DESC LIMIT 1";
-        Mmsg(
-            query,
-            "SELECT JobId,JobTDate FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=%u AND Level='%c' AND %s AND "
-            "Type='B'%s%s AND FileSet.FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=%u) ORDER BY %s",
-            jr->ClientId, level, successful, limit.c_str(), after.c_str(), jr->FileSetId, order);
-        return db_sql_query(db, query.c_str(), take_chain_job, &chain);
-    };
-
+bool db_accurate_get_jobids(JCR* jcr, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids) {
     jobids->reset();
-    if (!add(L_FULL, false)) return false;
-    if (!chain.empty() && (jr->JobLevel == L_INCREMENTAL || jr->JobLevel == L_VIRTUAL_FULL)) {
-        if (!add(L_DIFFERENTIAL, false) || !add(L_INCREMENTAL, true)) return false;
-    }
-    for (const ChainJob& job : chain) jobids->add(std::to_string(job.JobId).c_str());
+    ClientState state;
+    const StateQuestion question = {.ClientId = jr->ClientId, .FileSetId = jr->FileSetId, .at = jr};
+    if (!db_get_client_state(jcr, db, question, &state)) return false;
+    const bool with_later = jr->JobLevel == L_INCREMENTAL || jr->JobLevel == L_VIRTUAL_FULL;
+    if (!with_later && !state.jobs.empty()) state.jobs.resize(1);
+    for (JobId_t job : state.jobs) jobids->add(std::to_string(job).c_str());
     DMSG(1, "db_accurate_get_jobids=%s\n", jobids->list);
     return true;
 }

@@ -1,6 +1,7 @@
 // Lists of files: the newest version of every file of some jobs, and what a backup takes over from its base jobs.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -50,30 +51,58 @@ int collect_source(void* context, int, char** row) {
     return 0;
 }
 
+// A temporary table of what all sources but the first have, each file with the place of the last one that has it. Asking
+// for the other versions of each file would read those of every host that has a file of that name, as /usr/bin/ls.
+class LaterFiles {
+public:
+    LaterFiles(B_DB* db, const std::vector<Source>& sources, bool use_delta) : db_(db) {
+        std::string jobs;
+        for (size_t i = 1; i < sources.size(); i++) jobs += (i == 1 ? "" : ",") + sources[i].job;
+        const std::string key = "PathId, FilenameId, DeltaSeq";
+        made_ = db_sql_query(db, ("CREATE TEMPORARY TABLE later_files (PRIMARY KEY (" + key +
+                                  ")) SELECT PathId, FilenameId, " + (use_delta ? "DeltaSeq" : "0 AS DeltaSeq") +
+                                  ", MAX(FIELD(JobId, " + jobs + ")) AS Place FROM File WHERE JobId IN (" + jobs +
+                                  ") GROUP BY " + (use_delta ? key : "PathId, FilenameId"))
+                                     .c_str());
+    }
+    ~LaterFiles() {
+        if (!made_) return;
+        std::string reason = db_strerror(db_);
+        db_sql_query(db_, "DROP TEMPORARY TABLE later_files");
+        pm_strcpy(db_->errmsg, reason.c_str());
+    }
+    LaterFiles(const LaterFiles&) = delete;
+    LaterFiles& operator=(const LaterFiles&) = delete;
+    bool is_made() const { return made_; }
+
+private:
+    B_DB* db_;
+    bool made_;
+};
+
 // The newest versions, source by source: the files of each in the order in which they were saved, less those that a
-// later job has again. Everything comes from indexes in the right order: the first row is there at once, and nothing is
-// held, however many files there are.
+// later job has again. The files come from an index in the right order, and none of them is held, however many there are.
 bool list_in_order(B_DB* db, const std::vector<Source>& sources, bool use_md5, bool use_delta, Relay& relay) {
+    std::optional<LaterFiles> later;
+    if (sources.size() > 1 && !later.emplace(db, sources, use_delta).is_made()) return false;
     for (size_t i = 0; i < sources.size() && !relay.stopped; i++) {
         const Source& source = sources[i];
-        std::string later;
-        for (size_t j = i + 1; j < sources.size(); j++) later += (later.empty() ? "" : ",") + sources[j].job;
+        const bool is_last = i + 1 == sources.size();
         std::string query = "SELECT STRAIGHT_JOIN Path.Path, Filename.Name, F.FileIndex, F.JobId, F.LStat, F.DeltaSeq";
         if (use_md5) query += ", F.MD5";
         query += source.taken_by.empty()
                      ? " FROM File AS F FORCE INDEX (FileOrder)"
                      : " FROM BaseFiles AS B FORCE INDEX (BaseJob) JOIN File AS F ON (F.FileId = B.FileId)";
-        if (!later.empty()) {
-            query +=
-                " LEFT JOIN File AS N FORCE INDEX (FileName) ON (N.FilenameId = F.FilenameId AND N.PathId = F.PathId "
-                "AND N.JobId IN (" +
-                later + ")" + (use_delta ? " AND N.DeltaSeq = F.DeltaSeq" : "") + ")";
+        if (!is_last) {
+            query += std::string(" LEFT JOIN later_files AS N ON (N.PathId = F.PathId AND N.FilenameId = F.FilenameId "
+                                 "AND N.DeltaSeq = ") +
+                     (use_delta ? "F.DeltaSeq" : "0") + " AND N.Place > " + std::to_string(i) + ")";
         }
         query += " JOIN Filename ON (Filename.FilenameId = F.FilenameId) JOIN Path ON (Path.PathId = F.PathId) WHERE ";
         query += source.taken_by.empty() ? "F.JobId = " + source.job
                                          : "B.JobId = " + source.taken_by + " AND B.BaseJobId = " + source.job;
         query += " AND F.FileIndex > 0";
-        if (!later.empty()) query += " AND N.FileId IS NULL";
+        if (!is_last) query += " AND N.Place IS NULL";
         query += source.taken_by.empty() ? " ORDER BY F.FileIndex" : " ORDER BY B.FileIndex";
         DMSG(100, "q=%s\n", query.c_str());
         if (!db_big_sql_query(db, query.c_str(), relay_row, &relay)) return false;

@@ -16,6 +16,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -269,8 +270,10 @@ bool db_big_sql_query(B_DB* db, const char* query, DB_RESULT_HANDLER* handler, v
 bool db_sql_query(B_DB* db, const char* query, int flags = 0);
 
 // Runs statements that change rows as one change: all of them count, or after a failure none. Fewer than `rows` rows are
-// a failure too.
-bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows = 0);
+// a failure too. `then` is called when they have run: it may ask the catalog, which it sees as they have left it, and adds
+// further statements, or gives up with false.
+using FurtherChanges = std::function<bool(std::vector<std::string>& statements)>;
+bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows = 0, const FurtherChanges& then = {});
 
 // Runs an INSERT into Log for a message about the job that this handle serves. It has a connection of its own, so it
 // may be called at any moment, also by a thread that waits for the handle, and leaves db_strerror and any open result

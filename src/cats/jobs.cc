@@ -69,13 +69,30 @@ bool copy_job_information(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* job
     return false;
 }
 
+// The order of a client's backups is told by their time stamps, also for jobs that take the place of another one later. So
+// small backups that end within one second get stamps of their own.
+bool give_own_time_stamp(B_DB* db, JOB_DBR* jr) {
+    constexpr uint64 MOST_SECONDS = 3600; // behind a clock that was set back there is no order to keep
+    jr->JobTDate = static_cast<uint64>(jr->RealEndTime);
+    if (jr->JobType != JT_BACKUP || (jr->JobStatus != JS_TERMINATED && jr->JobStatus != JS_WARNINGS)) return true;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT MAX(JobTDate) FROM Job WHERE ClientId=%u AND JobTDate BETWEEN %llu AND %llu AND FileSetId=%u AND "
+         "Type='B' AND JobStatus IN ('T','W') AND JobId<>%u",
+         jr->ClientId, jr->JobTDate, jr->JobTDate + MOST_SECONDS, jr->FileSetId, jr->JobId);
+    db_int64_ctx last;
+    if (!db_sql_query(db, query.c_str(), db_int64_handler, &last)) return false;
+    if (last.count > 0) jr->JobTDate = static_cast<uint64>(last.value) + 1;
+    return true;
+}
+
 } // namespace
 
 bool db_update_job_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr) {
     CatalogLock lock(db);
     EscapedText job(jcr, db, jr->Job);
     if (jr->RealEndTime < jr->EndTime) jr->RealEndTime = jr->EndTime;
-    jr->JobTDate = static_cast<uint64>(jr->RealEndTime);
+    if (!give_own_time_stamp(db, jr)) return false;
     DateText end(jr->EndTime), real_end(jr->RealEndTime);
     Mmsg(db->cmd,
          "UPDATE Job SET JobStatus='%c',EndTime='%s',ClientId=%u,JobBytes=%llu,ReadBytes=%llu,JobFiles=%u,JobErrors=%u,"

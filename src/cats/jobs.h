@@ -22,10 +22,14 @@ bool db_update_successor_end_record(JCR* jcr, B_DB* db, JOB_DBR* jr, const JOB_D
 // Adds a stretch of a volume to the job and moves the volume's end.
 bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm);
 
-// Statements for db_change that remove the file records of jobs, "3,5,9", or the jobs whole. Whoever removes jobs does it
-// with these: a backup that built on one of them gets JobMissingFiles, and the next one of that Job will be a Full.
-std::vector<std::string> removal_of_files(const std::string& jobs);
-std::vector<std::string> removal_of_jobs(B_DB* db, const std::string& jobs);
+// Remove the file records of jobs, "3,5,9", or the jobs whole. Whoever removes jobs does it with these: a copy takes the
+// place of its backup, and what builds on a gap is marked (cats/client_state.h). False: nothing has changed.
+bool db_remove_files_of_jobs(B_DB* db, const std::string& jobs);
+bool db_remove_jobs(B_DB* db, const std::string& jobs);
+
+// A statement for db_change: what backups have taken over from a base job comes from another one from now on, which has
+// the same files. `pairs`: a SELECT of the JobIds of both, as Gone and Heir.
+std::string succession_of_base_files(const std::string& pairs);
 
 // Copies finished jobs that are older than `age` seconds into the history; the number of rows copied.
 int db_update_stats(JCR* jcr, B_DB* db, utime_t age);

@@ -202,7 +202,7 @@ bool do_media_purge(B_DB* db, const MEDIA_DBR* mr) {
         if (!db_sql_query(db, query.c_str(), db_list_handler, &jobs)) return false;
         if (jobs.count == 0) return true;
         DMSG(400, "Delete JobId=%s\n", jobs.list);
-        if (!db_change(db, removal_of_jobs(db, jobs.list))) return false;
+        if (!db_remove_jobs(db, jobs.list)) return false;
     }
 }
 

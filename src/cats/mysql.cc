@@ -406,11 +406,11 @@ bool B_DB_MYSQL::db_sql_query(const char* query, DB_RESULT_HANDLER* handler, voi
     return cut ? fail() : true;
 }
 
-bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows) {
-    return static_cast<B_DB_MYSQL*>(db)->change(statements, rows);
+bool db_change(B_DB* db, const std::vector<std::string>& statements, uint64 rows, const FurtherChanges& then) {
+    return static_cast<B_DB_MYSQL*>(db)->change(statements, rows, then);
 }
 
-bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows) {
+bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows, const FurtherChanges& then) {
     CatalogLock guard(this);
     *errmsg = 0;
     // The server's default level also locks the gaps between rows, and would hold up the jobs that store their files. But
@@ -418,13 +418,20 @@ bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows)
     const char* level = "SET TRANSACTION ISOLATION LEVEL READ COMMITTED";
     for (int tries = 1;; tries++) {
         bool ok = run(level) && run("START TRANSACTION");
-        const std::string* last = nullptr;
+        std::string failed;
         uint64 changed = 0;
-        for (const std::string& statement : statements) {
-            if (!ok) break;
-            last = &statement;
-            ok = run(statement.c_str());
-            if (ok) changed += static_cast<uint64>(affected_rows);
+        auto run_all = [&](const std::vector<std::string>& all) {
+            for (const std::string& statement : all) {
+                if (!ok) break;
+                ok = run(statement.c_str());
+                if (ok) changed += static_cast<uint64>(affected_rows);
+                if (!ok) failed = statement;
+            }
+        };
+        run_all(statements);
+        if (std::vector<std::string> more; ok && then) {
+            ok = then(more);
+            run_all(more);
         }
         if (ok && changed < rows) {
             ok = false;
@@ -441,7 +448,7 @@ bool B_DB_MYSQL::change(const std::vector<std::string>& statements, uint64 rows)
             continue;
         }
         pm_strcpy(last_error, reason.c_str());
-        Mmsg(errmsg, "Query failed: %s: ERR=%s\n", last ? db_shown(this, last->c_str()).c_str() : "", last_error);
+        Mmsg(errmsg, "Query failed: %s: ERR=%s\n", db_shown(this, failed.c_str()).c_str(), last_error);
         return false;
     }
 }

@@ -44,7 +44,7 @@ public:
     bool sql_batch_end(JCR* jcr, const char* error) override;
     bool sql_batch_insert(JCR* jcr, ATTR_DBR* ar) override;
 
-    bool change(const std::vector<std::string>& statements, uint64 rows);
+    bool change(const std::vector<std::string>& statements, uint64 rows, const FurtherChanges& then);
     bool store_message(const char* insert);
     uint32_t connection();
     uint64 insert_files(CatalogLock& lock, const char* insert, std::string& reason);

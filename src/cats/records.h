@@ -33,7 +33,8 @@ struct JOB_DBR {
     utime_t StartTime = 0;
     utime_t EndTime = 0;
     utime_t RealEndTime = 0;
-    uint64 JobTDate = 0; // the job's time stamp
+    uint64 JobTDate =
+        0; // the job's time stamp: when it ended, but later than the client's other backups (cats/client_state.h)
     uint32_t VolSessionId = 0;
     uint32_t VolSessionTime = 0;
     uint32_t JobFiles = 0;

@@ -96,18 +96,6 @@ const SqlByKind uar_file = {{
     "Filename.FilenameId=File.FilenameId AND Filename.Name='%s' ORDER BY StartTime DESC LIMIT 20",
 }};
 
-const SqlByKind uar_create_temp = but_postgresql(
-    "CREATE TEMPORARY TABLE temp (JobId INTEGER UNSIGNED NOT NULL,JobTDate BIGINT UNSIGNED,ClientId INTEGER "
-    "UNSIGNED,Level CHAR,JobFiles INTEGER UNSIGNED,JobBytes BIGINT UNSIGNED,StartTime TEXT,VolumeName "
-    "TEXT,StartFile INTEGER UNSIGNED,VolSessionId INTEGER UNSIGNED,VolSessionTime INTEGER UNSIGNED)",
-    "CREATE TEMPORARY TABLE temp (JobId INTEGER NOT NULL,JobTDate BIGINT,ClientId INTEGER,Level CHAR,JobFiles "
-    "INTEGER,JobBytes BIGINT,StartTime TEXT,VolumeName TEXT,StartFile INTEGER,VolSessionId INTEGER,VolSessionTime "
-    "INTEGER)");
-
-const SqlByKind uar_create_temp1 =
-    but_postgresql("CREATE TEMPORARY TABLE temp1 (JobId INTEGER UNSIGNED NOT NULL,JobTDate BIGINT UNSIGNED)",
-                   "CREATE TEMPORARY TABLE temp1 (JobId INTEGER NOT NULL,JobTDate BIGINT)");
-
 const SqlByKind uar_jobid_fileindex_from_dir = but_postgresql(
     "SELECT Job.JobId,File.FileIndex FROM Job,File,Path,Filename,Client WHERE Job.JobId IN (%s) AND "
     "Job.JobId=File.JobId AND Path.Path='%s' AND Client.Name='%s' AND Job.ClientId=Client.ClientId AND "

@@ -55,65 +55,8 @@ inline constexpr char uar_list_jobs[] =
 
 // The jobs of a list with their volumes, oldest first.
 inline constexpr char uar_print_jobs[] =
-    "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM Job JOIN JobMedia USING (JobId) JOIN "
-    "Media USING (MediaId)  WHERE JobId IN (%s)  ORDER BY StartTime ASC";
-
-// The restore's work tables temp and temp1 go.
-inline constexpr char uar_del_temp[] = "DROP TABLE temp";
-inline constexpr char uar_del_temp1[] = "DROP TABLE temp1";
-
-// Into temp1: the newest Full of a client (its id twice) before a time, of a file set; last comes a further condition
-// or an empty text.
-inline constexpr char uar_last_full[] =
-    "INSERT INTO temp1 SELECT Job.JobId,JobTdate FROM Client,Job,JobMedia,Media,FileSet WHERE Client.ClientId=%s "
-    "AND Job.ClientId=%s AND Job.StartTime < '%s' AND Level='F' AND JobStatus IN ('T','W') AND Type='B' AND "
-    "JobMedia.JobId=Job.JobId AND Media.Enabled=1 AND JobMedia.MediaId=Media.MediaId AND "
-    "Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sORDER BY Job.JobTDate DESC,Job.JobId DESC LIMIT 1";
-
-// Into temp: the volumes of that Full.
-inline constexpr char uar_full[] =
-    "INSERT INTO temp SELECT "
-    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,StartTime,VolumeName,JobMedia.StartFile,"
-    "VolSessionId,VolSessionTime "
-    "FROM temp1,Job,JobMedia,Media WHERE temp1.JobId=Job.JobId AND Level='F' AND JobStatus IN ('T','W') AND "
-    "Type='B' AND Media.Enabled=1 AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId";
-
-// Into temp: the newest Differential from a JobTDate on (small jobs end in the same second) and before a time, of a
-// client and file set.
-inline constexpr char uar_dif[] =
-    "INSERT INTO temp SELECT "
-    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,Media.VolumeName,JobMedia."
-    "StartFile,Job.VolSessionId,Job.VolSessionTime "
-    "FROM Job,JobMedia,Media,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND "
-    "JobMedia.JobId=Job.JobId AND Media.Enabled=1 AND JobMedia.MediaId=Media.MediaId AND Job.Level='D' AND "
-    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sORDER BY "
-    "Job.JobTDate DESC,Job.JobId DESC LIMIT 1";
-
-// Into temp: all Incrementals, likewise.
-inline constexpr char uar_inc[] =
-    "INSERT INTO temp SELECT "
-    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,Media.VolumeName,JobMedia."
-    "StartFile,Job.VolSessionId,Job.VolSessionTime "
-    "FROM Job,JobMedia,Media,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND "
-    "Media.Enabled=1 AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND Job.Level='I' AND "
-    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %s";
-
-// Into temp: later jobs, likewise, that wrote nothing to a volume but noticed that files are gone.
-inline constexpr char uar_deletions[] =
-    "INSERT INTO temp SELECT "
-    "Job.JobId,Job.JobTDate,Job.ClientId,Job.Level,Job.JobFiles,Job.JobBytes,Job.StartTime,'',0,Job.VolSessionId,"
-    "Job.VolSessionTime "
-    "FROM Job,FileSet WHERE Job.JobTDate>=%s AND Job.StartTime<'%s' AND Job.ClientId=%s AND Job.Level IN ('D','I') AND "
-    "JobStatus IN ('T','W') AND Type='B' AND Job.FileSetId=FileSet.FileSetId AND FileSet.FileSet='%s' %sAND NOT EXISTS "
-    "(SELECT 1 FROM JobMedia WHERE JobMedia.JobId=Job.JobId) AND EXISTS (SELECT 1 FROM File WHERE "
-    "File.JobId=Job.JobId AND File.FileIndex=0)";
-
-// What temp and temp1 hold.
-inline constexpr char uar_list_temp[] =
-    "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM temp ORDER BY StartTime ASC";
-inline constexpr char uar_sel_jobid_temp[] = "SELECT DISTINCT JobId,StartTime FROM temp ORDER BY StartTime ASC,JobId";
-inline constexpr char uar_sel_all_temp1[] = "SELECT * FROM temp1";
-inline constexpr char uar_sel_all_temp[] = "SELECT * FROM temp";
+    "SELECT DISTINCT JobId,Level,JobFiles,JobBytes,StartTime,VolumeName FROM Job LEFT JOIN JobMedia USING (JobId) LEFT "
+    "JOIN Media USING (MediaId) WHERE JobId IN (%s) ORDER BY StartTime,JobId";
 
 // Names of the file sets that a client (its id twice) was backed up with.
 inline constexpr char uar_sel_fileset[] =
@@ -182,10 +125,6 @@ extern const SqlByKind uap_upgrade_copies_oldest_job;
 
 // The 20 newest saved versions of a file name of a client.
 extern const SqlByKind uar_file;
-
-// Make the restore's work tables.
-extern const SqlByKind uar_create_temp;
-extern const SqlByKind uar_create_temp1;
 
 // Every file of a folder of a client within a list of jobs.
 extern const SqlByKind uar_jobid_fileindex_from_dir;

@@ -123,13 +123,13 @@ void IndexesTest::restore() {
     bfree(stretches);
     run(get_restore_objects, "55,56", 1);
     run(client_backups, "7", "2");
-    run(uar_create_temp[0]);
-    run(uar_create_temp1[0]);
-    run(uar_last_full, "7", "7", "2030-01-01 00:00:00", "2", "");
-    run(uar_full);
-    run(uar_dif, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
-    run(uar_inc, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
-    run(uar_deletions, "1700100000", "2030-01-01 00:00:00", "7", "2", "");
+    const std::vector<std::string> names = {"6", "7"};
+    ClientState state;
+    StateQuestion question = {.ClientId = 7, .FileSetId = 7, .before = "2030-01-01 00:00:00"};
+    question.readable = true;
+    question.PoolId = 1;
+    question.Jobs = names;
+    EXPECT_TRUE(db_get_client_state(jcr_, db_, question, &state));
     run(uar_print_jobs, "55,56");
     run(uar_sel_fileset, "7", "7");
     run(uar_sel_filesetid, "7");
@@ -150,6 +150,9 @@ void IndexesTest::prune() {
     run("INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job WHERE JobTDate<%d "
         "AND ClientId=%d",
         1700050000, 7);
+    std::vector<Gap> gaps;
+    EXPECT_TRUE(db_find_gaps(db_, "206,406,606", &gaps));
+    EXPECT_FALSE(gaps.empty());
     run(sel_JobMedia, "5", "1700050000");
     run(uap_upgrade_copies_oldest_job[0], 'C', "55,56", "55,56");
     for (const char* table : {"File", "BaseFiles", "PathVisibility", "JobMedia", "Log", "RestoreObject", "Job"}) {

@@ -21,8 +21,8 @@ protected:
             return "'2026-12-01 10:00:" + std::string(second < 10 ? "0" : "") + std::to_string(second) + "'";
         };
         sql("INSERT INTO Job SET JobId=" + std::to_string(id) + ", Job='job" + std::to_string(id) +
-            "', Name='it\\'s', Type='B', JobStatus='T', ClientId=1, FileSetId=1, Level='" + level +
-            "', StartTime=" + time(start) + ", EndTime=" + time(end) + ", JobTDate=UNIX_TIMESTAMP(" + time(end) + ")");
+            "', Name='it\\'s', Type='B', JobStatus='T', ClientId=1, FileSetId=1, Level='" + level + "', StartTime=" +
+            time(start) + ", EndTime=" + time(end) + ", JobFiles=1, JobTDate=UNIX_TIMESTAMP(" + time(end) + ")");
         if (*more) sql(std::string("UPDATE Job SET ") + more + " WHERE JobId=" + std::to_string(id));
     }
 
@@ -213,8 +213,7 @@ TEST_F(JobsTest, AGapIsSeenByTheNextJob) {
             const char* more = *job == 'f' ? "JobFiles=5, JobStatus='f'" : *job == 'e' ? "JobFiles=0" : "JobFiles=5";
             add(id + 1, isupper(*job) ? *job : 'I', id + 1, id + 1, more);
         }
-        for (const char* jobs : test.removed)
-            ASSERT_TRUE(db_change(db_, removal_of_jobs(db_, jobs))) << db_strerror(db_);
+        for (const char* jobs : test.removed) ASSERT_TRUE(db_remove_jobs(db_, jobs)) << db_strerror(db_);
         for (char level : {'I', 'D'}) EXPECT_EQ(start_of(level) == gap, test.is_gap) << start_of(level);
         if (!test.is_gap) continue;
         add(50, 'F', 50, 50);
@@ -225,7 +224,7 @@ TEST_F(JobsTest, AGapIsSeenByTheNextJob) {
 // Copies and virtual fulls have the times of another job.
 TEST_F(JobsTest, WhatAnotherJobHoldsTooIsNoGap) {
     auto remove = [&](const char* jobs) {
-        EXPECT_TRUE(db_change(db_, removal_of_jobs(db_, jobs))) << db_strerror(db_);
+        EXPECT_TRUE(db_remove_jobs(db_, jobs)) << db_strerror(db_);
         return sql("SELECT GROUP_CONCAT(JobId ORDER BY JobId) FROM Job WHERE JobMissingFiles>0");
     };
     auto fill = [&] {

@@ -20,9 +20,9 @@ INSERT INTO bs_system_config_info SELECT seq, 0 FROM seq_1_to_200;
 INSERT INTO BackupPolicy (Name, Type, AgentType, Level) SELECT seq, 'B', 'F', 'F' FROM seq_1_to_200;
 INSERT INTO Media (VolumeName, MediaType, PoolId, StorageId, VolStatus, Slot)
   SELECT seq, 'File', seq % 200 + 1, seq % 7, ELT(seq % 4 + 1, 'Append', 'Full', 'Used', 'Purged'), seq FROM seq_1_to_3000;
-INSERT INTO Job (Job, Name, Type, Level, JobStatus, ClientId, FileSetId, PoolId, StartTime, EndTime, JobTDate, HasBase)
-  SELECT seq, seq % 200, 'B', ELT(seq % 5 + 1, 'F', 'I', 'I', 'D', 'I'), 'T', seq % 200 + 1, seq % 200 + 1, 1,
-    FROM_UNIXTIME(1700000000 + seq * 60), FROM_UNIXTIME(1700000000 + seq * 60), 1700000000 + seq * 60, seq % 9 = 0 FROM seq_1_to_6000;
+INSERT INTO Job (Job, Name, Type, Level, JobStatus, ClientId, FileSetId, PoolId, StartTime, EndTime, JobTDate, JobFiles, HasBase)
+  SELECT seq, seq % 200, 'B', ELT(seq DIV 200 % 5 + 1, 'F', 'I', 'I', 'D', 'I'), 'T', seq % 200 + 1, seq % 200 + 1, 1,
+    FROM_UNIXTIME(1700000000 + seq * 60), FROM_UNIXTIME(1700000000 + seq * 60), 1700000000 + seq * 60, 5, seq % 9 = 0 FROM seq_1_to_6000;
 INSERT INTO JobMedia (JobId, MediaId, VolIndex) SELECT seq % 6000 + 1, seq % 2999 + 1, 1 FROM seq_1_to_12000;
 INSERT INTO Log (JobId, LogText) SELECT seq % 6000 + 1, seq FROM seq_1_to_12000;
 INSERT INTO RestoreObject (ObjectName, RestoreObject, PluginName, JobId) SELECT seq, seq, seq, seq FROM seq_1_to_3000;
@@ -64,7 +64,7 @@ inline size_t expect_indexes(const Sql& sql, const std::string& user, const std:
         statements.push_back(statement);
     }
     auto is_work_table = [](const std::string& name) {
-        static const std::set<std::string> names = {"A", "B", "batch", "temp", "temp1", "DelCandidates", "cpy_tmp"};
+        static const std::set<std::string> names = {"A", "B", "batch", "DelCandidates", "cpy_tmp", "later_files", "N"};
         return name[0] == '<' || name.find("basefile") != std::string::npos || names.contains(name);
     };
     std::istringstream plans(sql(script));

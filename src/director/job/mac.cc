@@ -311,9 +311,7 @@ std::vector<std::string> succession(const DirJcr* jcr, const JOB_DBR& earlier, b
     // Whoever refers to the earlier job refers to the new one from now on.
     all.push_back("UPDATE Log SET JobId=" + to + " WHERE JobId=" + from);
     all.push_back("UPDATE Job SET PriorJobId=" + to + " WHERE Type='C' AND PriorJobId=" + from + " AND JobId<>" + to);
-    all.push_back("UPDATE BaseFiles AS B JOIN File AS F ON (F.FileId=B.FileId) JOIN File AS N ON (N.JobId=" + to +
-                  " AND N.PathId=F.PathId AND N.FilenameId=F.FilenameId) SET B.BaseJobId=" + to +
-                  ",B.FileId=N.FileId WHERE B.BaseJobId=" + from);
+    all.push_back(succession_of_base_files("SELECT " + from + " AS Gone," + to + " AS Heir"));
     all.push_back("UPDATE Job SET Type='M' WHERE JobId=" + from);
     return all;
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr char successful[] = "Type='B' AND JobStatus IN ('T','W')";
-
 // The pool's period when it has one, else the client's, whatever that is; below 0: there is none. The console's "mod"
 // may change both at any time.
 utime_t get_retention(CLIENT* client, POOL* pool, utime_t CLIENT::*of_client, utime_t POOL::*of_pool) {
@@ -108,36 +106,20 @@ int job_select_handler(void* context, int, char** row) {
     return 0;
 }
 
-// Adds the jobs that restore the newest state of the client and file set.
+// Adds the jobs that hold the newest state of the client and file set, and those that a restore would take while some of
+// them lie on disabled volumes.
 bool keep_newest(UAContext* ua, const ClientFileSet& pair, db_list_ctx& keep) {
-    JOB_DBR newest;
-    newest.ClientId = pair.ClientId;
-    newest.FileSetId = pair.FileSetId;
-    newest.JobLevel = L_INCREMENTAL;
-    db_list_ctx chain;
-    if (!db_accurate_get_jobids(ua->jcr, ua->db, &newest, &chain)) {
-        ua->error_msg("%s", db_strerror(ua->db));
-        return false;
+    StateQuestion newest = {.ClientId = pair.ClientId, .FileSetId = pair.FileSetId};
+    for (bool readable : {false, true}) {
+        newest.readable = readable;
+        ClientState state;
+        if (!db_get_client_state(ua->jcr, ua->db, newest, &state)) {
+            ua->error_msg("%s", db_strerror(ua->db));
+            return false;
+        }
+        for (JobId_t job : state.jobs) keep.add(std::to_string(job).c_str());
     }
-    keep.add(chain);
-
-    // A Full that found no file, or whose volumes are disabled, is no base for a restore. Then an older one is, with
-    // all that followed it.
-    std::string same = " FROM Job JOIN FileSet USING (FileSetId) WHERE ClientId=" + std::to_string(pair.ClientId) +
-                       " AND " + successful +
-                       " AND FileSet=(SELECT FileSet FROM FileSet WHERE FileSetId=" + std::to_string(pair.FileSetId) +
-                       ")";
-    db_list_ctx full;
-    if (!run(ua,
-             "SELECT JobId" + same +
-                 " AND Level='F' AND JobFiles>0 AND EXISTS (SELECT 1 FROM JobMedia JOIN Media USING (MediaId) WHERE "
-                 "JobMedia.JobId=Job.JobId AND Media.Enabled=1) ORDER BY JobTDate DESC,JobId DESC LIMIT 1",
-             db_list_handler, &full)) {
-        return false;
-    }
-    if (full.count == 0 || strtoul(full.list, nullptr, 10) == strtoul(chain.list, nullptr, 10)) return true;
-    return run(ua, "SELECT JobId" + same + " AND JobTDate>=(SELECT JobTDate FROM Job WHERE JobId=" + full.list + ")",
-               db_list_handler, &keep);
+    return true;
 }
 
 // Takes out of the list the base jobs whose files belong to other jobs as well, of those that the condition describes.

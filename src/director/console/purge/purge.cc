@@ -36,11 +36,7 @@ namespace {
 // while. Taken with the catalog handle locked.
 pthread_mutex_t purging = PTHREAD_MUTEX_INITIALIZER;
 
-using Removal = std::vector<std::string>(B_DB* db, const std::string& jobs);
-
-std::vector<std::string> removal_of_files_only(B_DB*, const std::string& jobs) {
-    return removal_of_files(jobs);
-}
+using Removal = bool(B_DB* db, const std::string& jobs);
 
 // Removes those that nobody has begun to work with since the list was made.
 bool purge_batch(UAContext* ua, del_ctx& batch, Removal* removal) {
@@ -50,7 +46,7 @@ bool purge_batch(UAContext* ua, del_ctx& batch, Removal* removal) {
     if (exclude_running_jobs_from_list(&batch) == 0) return true;
     std::string jobs;
     for (JobId_t job : batch.JobId) jobs += (jobs.empty() ? "" : ",") + std::to_string(job);
-    if (db_change(ua->db, removal(ua->db, jobs))) return true;
+    if (removal(ua->db, jobs)) return true;
     ua->error_msg("%s", db_strerror(ua->db));
     return false;
 }
@@ -92,16 +88,16 @@ void await_purge() {
 }
 
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
-    return purge_list(ua, jobs, removal_of_files_only);
+    return purge_list(ua, jobs, db_remove_files_of_jobs);
 }
 bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs) {
-    return purge_list(ua, jobs, removal_of_jobs);
+    return purge_list(ua, jobs, db_remove_jobs);
 }
 bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
-    return purge_text(ua, jobs, removal_of_files_only);
+    return purge_text(ua, jobs, db_remove_files_of_jobs);
 }
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
-    return purge_text(ua, jobs, removal_of_jobs);
+    return purge_text(ua, jobs, db_remove_jobs);
 }
 
 // --- Jobs of a client -----------------------------------------------------------------------------------------------

@@ -40,8 +40,8 @@ bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs);
 bool purge_files_from_jobs(UAContext* ua, const char* jobs);
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs);
 
-// For an operator who is about to purge these jobs, a list of JobIds or a SELECT of them: names the Jobs whose next
-// Incremental would go on as if nothing were missing, because backups remain before and behind the gap.
+// For an operator who is about to purge these jobs, a list of JobIds or a SELECT of them: names the Jobs whose newest
+// backups build on them.
 void tell_who_needs_full(UAContext* ua, const std::string& jobs);
 
 bool purge_files_from_client(UAContext* ua, CLIENT* client);

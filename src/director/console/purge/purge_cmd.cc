@@ -11,6 +11,7 @@
 #include "lib/text/numbers.h"
 
 #include <cstring>
+#include <set>
 #include <strings.h>
 
 bool is_named_resource_usable(UAContext* ua, int type) {
@@ -35,29 +36,17 @@ bool is_named_resource_usable(UAContext* ua, int type) {
 }
 
 void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
-    // A good backup of the same files as one that goes
-    auto stays = [&jobs](const std::string& job) {
-        return job + ".Name=Gone.Name AND " + job + ".ClientId=Gone.ClientId AND " + job +
-               ".FileSetId=Gone.FileSetId AND " + job + ".Type='B' AND " + job + ".JobStatus IN ('T','W') AND " + job +
-               ".JobId NOT IN (" + jobs + ")";
-    };
-    alist names(10, true);
-    const std::string query =
-        "SELECT DISTINCT Gone.Name FROM Job AS Gone WHERE Gone.JobId IN (" + jobs +
-        ") AND Gone.Type='B' AND Gone.JobStatus IN ('T','W') AND EXISTS (SELECT 1 FROM Job AS Later WHERE " +
-        stays("Later") + " AND Later.JobTDate>Gone.JobTDate) AND EXISTS (SELECT 1 FROM Job AS Base WHERE " +
-        stays("Base") +
-        " AND Base.Level='F' AND Base.JobTDate<Gone.JobTDate) AND NOT EXISTS (SELECT 1 FROM Job AS Anew WHERE " +
-        stays("Anew") +
-        " AND Anew.JobTDate>Gone.JobTDate AND (Anew.Level='F' OR (Anew.Level='D' AND Gone.Level<>'F'))) AND "
-        "(SELECT COUNT(*) FROM Job AS Copy WHERE Copy.PriorJobId=Gone.JobId AND Copy.Type='C' AND Copy.JobStatus IN "
-        "('T','W'))=0"; // counted, or the server would read all jobs first
-    if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) {
+    std::vector<Gap> gaps;
+    if (!db_find_gaps(ua->db, jobs, &gaps)) {
         ua->error_msg("%s", db_strerror(ua->db));
         return;
     }
-    for (const char* name : items_of<char>(names)) {
-        ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"), name);
+    std::set<std::string> names;
+    for (const Gap& gap : gaps) {
+        if (gap.needs_full && names.insert(gap.Name).second) {
+            ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"),
+                            gap.Name.c_str());
+        }
     }
 }
 

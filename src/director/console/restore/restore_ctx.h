@@ -30,7 +30,6 @@ struct RBSR {
 
 // One restore command's selection; zeroed at its start, released by free_rx on every way out.
 struct RESTORE_CTX {
-    utime_t JobTDate; // of the newest Full or Differential found so far, as is JobId
     JobId_t JobId;
     uint32_t TotalFiles;
     char ClientName[MAX_NAME_LENGTH]; // whose backup it is

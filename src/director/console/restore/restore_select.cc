@@ -8,6 +8,7 @@
 #include <set>
 #include <string>
 
+#include "cats/client_state.h"
 #include "config/res.h"
 #include "director/console/console.h"
 #include "director/console/restore/restore_select.h"
@@ -110,27 +111,6 @@ bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
 
 namespace {
 
-// The tables `temp` (volumes of the jobs chosen) and `temp1` (the Full) exist for this connection only.
-class WorkTables {
-public:
-    explicit WorkTables(UAContext* ua) : db_(ua->db) {
-        drop();
-        for (const SqlByKind& create : {uar_create_temp, uar_create_temp1}) {
-            if (!db_sql_query(db_, create[db_get_type_index(db_)])) ua->error_msg("%s\n", db_strerror(db_));
-        }
-    }
-    ~WorkTables() { drop(); }
-    WorkTables(const WorkTables&) = delete;
-    WorkTables& operator=(const WorkTables&) = delete;
-
-private:
-    void drop() {
-        db_sql_query(db_, uar_del_temp);
-        db_sql_query(db_, uar_del_temp1);
-    }
-    B_DB* db_;
-};
-
 bool may_use_fileset(UAContext* ua, const char* name) {
     return !ua->console_res || acl_access_ok(ua, FileSet_ACL, name);
 }
@@ -179,117 +159,45 @@ bool choose_fileset(UAContext* ua, const CLIENT_DBR& client, FILESET_DBR& filese
     return ask_fileset(ua, client, fileset);
 }
 
-// The end of the chain so far. Several jobs may end in one second: among them the JobId decides.
-int last_full_handler(void* context, int, char** row) {
-    auto* rx = static_cast<RESTORE_CTX*>(context);
-    auto JobId = static_cast<JobId_t>(str_to_uint64(row[0]));
-    utime_t JobTDate = str_to_int64(row[1]);
-    if (JobTDate > rx->JobTDate || (JobTDate == rx->JobTDate && JobId > rx->JobId)) {
-        rx->JobTDate = JobTDate;
-        rx->JobId = JobId;
+// A limited console sees the state that the Jobs it may use have saved.
+bool find_own_jobs(UAContext* ua, DBId_t ClientId, std::vector<std::string>& own) {
+    alist names(10, true);
+    const std::string query = "SELECT DISTINCT Name FROM Job WHERE ClientId=" + std::to_string(ClientId);
+    if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) return false;
+    for (const char* name : items_of<char>(names)) {
+        if (acl_access_ok(ua, Job_ACL, name)) own.push_back(name);
     }
+    return true;
+}
+
+DBId_t find_pool(UAContext* ua, const POOL* wanted) {
+    if (!wanted) return 0;
+    POOL_DBR pool;
+    bstrncpy(pool.Name, wanted->hdr.name);
+    if (db_get_pool_record(ua->jcr, ua->db, &pool)) return pool.PoolId;
+    ua->warning_msg("Pool \"%s\" not found, using any pool.\n", pool.Name);
     return 0;
 }
 
-int jobid_handler(void* context, int, char** row) {
-    add_jobid(static_cast<RESTORE_CTX*>(context), static_cast<JobId_t>(str_to_uint64(row[0])));
-    return 0;
+void tell_left_out(UAContext* ua, const StateQuestion& question, const ClientState& state) {
+    if (state.left_out.empty()) return;
+    ua->warning_msg("These Jobs are left out, since their Volumes are disabled%s%s: %s\n"
+                    "What only they hold comes back as it was before them, or not at all.\n",
+                    question.PoolId != 0 ? " or in another Pool" : "", question.Jobs ? ", or you may not use them" : "",
+                    list_of(state.left_out).c_str());
 }
-
-// The steps of the search; each fills the work tables.
-class BackupSearch {
-public:
-    BackupSearch(UAContext* ua, RESTORE_CTX* rx, const CLIENT_DBR& client, const char* fileset, const char* date)
-        : ua_(ua), rx_(rx), fileset_(ua->jcr, ua->db, fileset), date_(ua->jcr, ua->db, date) {
-        edit_uint64(client.ClientId, client_);
-        restrict_to_pool();
-    }
-
-    bool find_full(const char* date) {
-        bool ready = restrict_to_own_jobs();
-        std::string conditions = own_jobs_ + pool_.c_str();
-        Mmsg(rx_->query, uar_last_full, client_, client_, date_.c_str(), fileset_.c_str(), conditions.c_str());
-        if (!ready || !run() || !run(uar_full) || !run(uar_sel_all_temp1, last_full_handler)) {
-            ua_->error_msg("%s\n", db_strerror(ua_->db));
-            return false;
-        }
-        if (rx_->JobTDate != 0) return true;
-        ua_->error_msg("No Full backup before %s found.\n", date);
-        return false;
-    }
-
-    // What followed the Full. A failure leaves the rest of the state out, so it ends the search.
-    bool find_later() {
-        if (add_later(uar_dif, pool_.c_str()) && run(uar_sel_all_temp, last_full_handler) &&
-            add_later(uar_inc, pool_.c_str()) && add_later(uar_deletions, "") &&
-            run(uar_sel_jobid_temp, jobid_handler)) {
-            return true;
-        }
-        ua_->error_msg("%s\n", db_strerror(ua_->db));
-        return false;
-    }
-
-private:
-    void restrict_to_pool() {
-        if (!rx_->pool) return;
-        POOL_DBR pool;
-        bstrncpy(pool.Name, rx_->pool->hdr.name);
-        if (db_get_pool_record(ua_->jcr, ua_->db, &pool)) {
-            Mmsg(pool_, "AND Media.PoolId=%u ", pool.PoolId);
-        } else {
-            ua_->warning_msg("Pool \"%s\" not found, using any pool.\n", pool.Name);
-        }
-    }
-
-    // A limited console sees the state that the Jobs it may use have saved, not one with holes where others did.
-    bool restrict_to_own_jobs() {
-        if (!ua_->console_res) return true;
-        alist names(10, true);
-        std::string query = std::string("SELECT DISTINCT Name FROM Job WHERE ClientId=") + client_;
-        if (!db_sql_query(ua_->db, query.c_str(), db_string_list_handler, &names)) return false;
-        own_jobs_ = "AND Job.Name IN (''";
-        for (const char* name : items_of<char>(names)) {
-            if (acl_access_ok(ua_, Job_ACL, name)) {
-                own_jobs_ += std::string(",'") + EscapedText(ua_->jcr, ua_->db, name).c_str() + "'";
-            }
-        }
-        own_jobs_ += ") ";
-        return true;
-    }
-
-    bool add_later(const char* statement, const char* volumes) {
-        char since[EDIT_BUFFER_SIZE];
-        edit_int64(rx_->JobTDate, since);
-        POOL_MEM conditions(PM_MESSAGE);
-        Mmsg(conditions, "%s%sAND (Job.JobTDate>%s OR Job.JobId>%u) ", own_jobs_.c_str(), volumes, since, rx_->JobId);
-        Mmsg(rx_->query, runtime_format(statement), since, date_.c_str(), client_, fileset_.c_str(),
-             conditions.c_str());
-        return run();
-    }
-
-    bool run() { return db_sql_query(ua_->db, rx_->query); }
-    bool run(const char* query) { return db_sql_query(ua_->db, query); }
-    bool run(const char* query, DB_RESULT_HANDLER* handler) { return db_sql_query(ua_->db, query, handler, rx_); }
-
-    UAContext* ua_;
-    RESTORE_CTX* rx_;
-    EscapedText fileset_;
-    EscapedText date_;
-    POOL_MEM pool_{PM_MESSAGE};
-    std::string own_jobs_;
-    char client_[EDIT_BUFFER_SIZE];
-};
 
 void list_selected_jobs(UAContext* ua, RESTORE_CTX* rx) {
     HeldOutput held(ua);
     if (find_arg(ua, "copies") > 0) db_list_copies_records(ua->jcr, ua->db, 0, rx->JobIds, prtit, ua, HORZ_LIST);
-    db_list_sql_query(ua->jcr, ua->db, uar_list_temp, prtit, ua, true, HORZ_LIST);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, uar_print_jobs, rx->JobIds);
+    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
 }
 
 } // namespace
 
 bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date) {
-    WorkTables tables(ua);
     CLIENT_DBR client;
     bstrncpy(client.Name, rx->ClientName);
     if (!get_client_dbr(ua, &client)) return false;
@@ -297,15 +205,22 @@ bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date
     FILESET_DBR fileset;
     if (!choose_fileset(ua, client, fileset)) return false;
 
-    rx->JobTDate = 0;
-    rx->JobId = 0;
-    *rx->JobIds = 0;
-    BackupSearch search(ua, rx, client, fileset.FileSet, date);
-    if (!search.find_full(date) || !search.find_later()) return false;
-    if (!*rx->JobIds) {
-        ua->warning_msg("No jobs found.\n");
+    StateQuestion question = {.ClientId = client.ClientId, .FileSetId = fileset.FileSetId, .before = date};
+    question.readable = true;
+    question.PoolId = find_pool(ua, rx->pool);
+    if (ua->console_res) question.Jobs.emplace();
+    ClientState state;
+    if ((question.Jobs && !find_own_jobs(ua, client.ClientId, *question.Jobs)) ||
+        !db_get_client_state(ua->jcr, ua->db, question, &state)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
         return false;
     }
+    tell_left_out(ua, question, state);
+    if (state.jobs.empty()) {
+        ua->error_msg("No Full backup before %s found.\n", date);
+        return false;
+    }
+    pm_strcpy(rx->JobIds, list_of(state.jobs).c_str());
     list_selected_jobs(ua, rx);
     return true;
 }
