@@ -60,8 +60,9 @@ void back_up(B_DB* db, JCR* jcr) {
 
 TEST_F(ThreadsTest, ConsolesAndJobsKeepApart) {
     sql("INSERT INTO FileSet (FileSetId, FileSet) VALUES (1, 'set');"
-        "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, ClientId, FileSetId, StartTime, EndTime, JobTDate) "
-        "SELECT c.seq * 10 + n.seq, '', '', 'B', ELT(n.seq, 'F', 'I'), 'T', c.seq, 1, '2026-12-01', '2026-12-01', 7 "
+        "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, ClientId, FileSetId, StartTime, EndTime, JobTDate, "
+        "JobFiles) "
+        "SELECT c.seq * 10 + n.seq, '', '', 'B', ELT(n.seq, 'F', 'I'), 'T', c.seq, 1, '2026-12-01', '2026-12-01', 7, 1 "
         "FROM seq_1_to_4 AS c, seq_1_to_2 AS n;"
         "INSERT INTO Job (JobId, Job, Name, Type, Level, JobStatus, JobTDate) SELECT seq, '', '', 'B', 'F', 'T', seq "
         "FROM "

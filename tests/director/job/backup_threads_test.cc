@@ -55,7 +55,7 @@ protected:
         EXPECT_THAT(first, HasSubstr("JobId="));
         std::string job = first.substr(first.find("job=") + 4);
         job = job.substr(0, job.find(' '));
-        talk.send("3000 OK Job SDid=5 SDtime=6 Authorization=K-E-Y\n");
+        talk.send("3000 OK Job SDid=" + std::to_string(session++) + " SDtime=6 Authorization=K-E-Y\n");
         talk.await("use storage=Scripted media_type=File pool_name=Default pool_type=Backup append=1");
         talk.await("<-1>");
         talk.answer("<-1>", "3000 OK use device device=Disk1\n");
@@ -109,6 +109,7 @@ protected:
         talk.signal(BNET_TERMINATE);
     }
 
+    int session = 5;                                                   // of the next job
     std::vector<std::string> stretches = {"FirstIndex=1 LastIndex=3"}; // that the catalog learns of
     std::vector<std::string> sent_to_client;
     std::function<void()> before_end = [] {}; // the storage daemon has everything, but hasn't said so

@@ -298,7 +298,7 @@ TEST_F(CatalogRequests, TheLevelFollowsFromEarlierJobs) {
         char start[MAX_TIME_LENGTH];
         bstrutime(start, sizeof(start), now - days_ago * day);
         sql("INSERT INTO Job SET Job='"s + level + std::to_string(days_ago) + "',Name='Nightly',Type='B',Level='" +
-            level + "',JobStatus='" + status + "',ClientId=1,FileSetId=1,StartTime='" + start +
+            level + "',JobStatus='" + status + "',ClientId=1,FileSetId=1,JobFiles=1,StartTime='" + start +
             "',JobTDate=" + std::to_string(now - days_ago * day));
     };
     struct Case {
