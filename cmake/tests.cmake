@@ -74,15 +74,17 @@ foreach(source ${test_sources})
     target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest GTest::gtest_main)
 
     set(labels ${folder})
+    set(cost 0)
     if(name MATCHES "_slow_test$")
         list(APPEND labels slow)
+        set(cost 100) # they begin first, so that no long one is left alone at the end
     endif()
     if(name MATCHES "_threads_test$")
         list(APPEND labels threads)
         add_dependencies(threads_tests ${name})
     endif()
     add_test(NAME ${name} COMMAND ${name})
-    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} LABELS "${labels}")
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} COST ${cost} LABELS "${labels}")
 endforeach()
 
 # What a test program starts beside itself: run-tests NAME builds no more than the test and this.
@@ -97,15 +99,17 @@ foreach(script ${test_scripts})
     string(REGEX REPLACE "\\.sh$" "" name ${path})
     string(REPLACE "/" "_" name ${name})
     set(labels ${folder})
+    set(cost 0)
     if(name MATCHES "_slow_test$")
         list(APPEND labels slow)
+        set(cost 100) # they begin first, so that no long one is left alone at the end
     endif()
     if(name MATCHES "_threads_test$")
         list(APPEND labels threads)
         set(whole_system_threads ON)
     endif()
     add_test(NAME ${name} COMMAND bash ${script})
-    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} LABELS "${labels}" SKIP_RETURN_CODE 77
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${test_timeout} COST ${cost} LABELS "${labels}" SKIP_RETURN_CODE 77
         ENVIRONMENT "BUILD_DIR=${CMAKE_BINARY_DIR}" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
 endforeach()
 

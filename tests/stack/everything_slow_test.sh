@@ -21,7 +21,7 @@ touch "$work/storm"
 for kind in $kinds; do background go_on_with "$kind"; done
 for other in copy_jobs verify_jobs restore_jobs look_around change_configuration; do background $other; done
 
-wait_until 150 "the first job of each kind" each_has_saved
+wait_until 400 "the first job of each kind" each_has_saved
 began=$SECONDS
 for ((round = 0; round == 0 || SECONDS < began + seconds; round++)); do
     for victim in $(shuf -e storage client director catalog); do

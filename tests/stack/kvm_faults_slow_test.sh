@@ -33,10 +33,10 @@ expect_failure() { # JOBID WHAT
     status=$(end_of_job "$1")
     [[ $status == [fEA] ]] || fail "$2 (JobId $1) ended with '$status'"
 }
-# Starts a job that takes half a minute, and returns while it sends the first image.
+# Starts a job that would take minutes, and returns while it sends the first image.
 start_slow_job() { # LEVEL; leaves the JobId in $id
     write_disk web01 0 a 10000 6000 $((byte + 50))
-    console "setbandwidth limit=200 client=$client" >/dev/null
+    console "setbandwidth limit=40 client=$client" >/dev/null
     id=$(start_job "run job=Machines level=$1 yes")
     wait_for_snapshot "$id" web01
 }

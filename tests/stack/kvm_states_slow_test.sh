@@ -76,7 +76,7 @@ expect_state awake "$ids"
 for action in "destroy web01" "start web01"; do
     [[ $(virsh domstate web01) != running ]] || change
     keep "$action"
-    console "setbandwidth limit=4000 client=$client" >/dev/null
+    console "setbandwidth limit=400 client=$client" >/dev/null
     jobid=$(start_job "run job=Machines level=Full yes")
     wait_for_snapshot "$jobid" web01
     virsh $action >/dev/null
