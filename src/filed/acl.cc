@@ -134,6 +134,12 @@ static bacl_exit_code set_list(FD_JCR* jcr, int fd, const char* name, const char
     return bacl_exit_error;
 }
 
+// Whether the record tells that the file has no list: there is nothing to set where there can't be any.
+static bool says_none(std::string_view text) {
+    std::string access, defaults;
+    return acl_from_text(text, access, defaults) && is_acl_of_mode(access) && defaults.empty();
+}
+
 static bacl_exit_code set_text(FD_JCR* jcr, int fd, const struct stat& status, int32_t stream, std::string_view text) {
     acl_data_t& data = *jcr->acl_data;
     const char* name = jcr->last_fname;
@@ -173,6 +179,7 @@ bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uin
     data.device.enter(status.st_dev, RESTORE_NATIVE);
     const std::string_view text(content, strnlen(content, content_length));
     const bool is_supported = data.device.flags & RESTORE_NATIVE;
+    if (!is_supported && says_none(text)) return bacl_exit_ok;
     if (!is_supported) data.nr_errors++;
     const bacl_exit_code result = is_supported ? set_text(jcr, fd, status, stream, text) : bacl_exit_ok;
     if (!is_supported || result == bacl_exit_error) set_mode(fd, mode_without_list(status.st_mode & 07777, text));

@@ -246,6 +246,9 @@ void unstrip_path(FF_PKT* ff);
 bool do_strip(int count, char* in);
 bool accurate_cmd(FD_JCR* jcr);
 bool accurate_check_file(JCR* jcr, FF_PKT* ff);
+// In a restore the list has the names of links that get the data of files which nobody has chosen, by the numbers of
+// their records (director/job/linked_data.h). Null: the file has its own name.
+char* accurate_name_for_data(FD_JCR* jcr, uint32_t session_id, uint32_t session_time, int32_t file_index);
 bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname);
 void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff);  // the current file stays as the earlier jobs have it
 void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff); // so does what lies at and below it

@@ -58,3 +58,31 @@ for name in big sub/link; do # one of them is a link to the other
 done
 restore "file=$tree/goes before=\"$date\""
 [[ $(<"$back/goes") == 1 ]] || fail "a deleted file"
+
+# The data of a file with several names lie under one of them in the backup. Where that name has another file by now, this
+# one stays as it is when only the other names are restored.
+names=(one two three)
+mkdir "$tree"/{one,two,three}
+echo together >"$tree/one/letter"
+ln "$tree/one/letter" "$tree/two/letter"
+ln "$tree/one/letter" "$tree/three/letter"
+backup Full
+for kept in "${names[@]}"; do
+    lost=($(printf '%s\n' "${names[@]}" | grep -v "$kept"))
+    echo later >"$tree/$kept/new"
+    mv "$tree/$kept/new" "$tree/$kept/letter"
+    for way in tree names; do
+        rm -r "$tree/${lost[0]}" "$tree/${lost[1]}"
+        if [[ $way == tree ]]; then
+            id=$(start_job "restore client=$client select current where=/ yes" "cd $tree" "mark ${lost[*]} $kept" \
+                "unmark $kept" done)
+        else
+            id=$(start_job "restore client=$client file=$tree/${lost[0]}/letter file=$tree/${lost[1]}/letter where=/ yes")
+        fi
+        expect_ok "$id" "the restore of two of three names, by $way"
+        [[ $(<"$tree/$kept/letter") == later ]] || fail "$kept/letter was overwritten, which nobody has chosen ($way)"
+        [[ $(<"$tree/${lost[0]}/letter") == together && $tree/${lost[0]}/letter -ef $tree/${lost[1]}/letter ]] ||
+            fail "the names ${lost[*]} aren't one file again ($way)"
+    done
+    ln -f "$tree/${lost[0]}/letter" "$tree/$kept/letter"
+done

@@ -78,6 +78,7 @@ void free_bsr(RBSR* bsr) {
         free_ranges(bsr->FileIndexes);
         if (bsr->VolParams) bfree(bsr->VolParams);
         if (bsr->fileregex) bfree(bsr->fileregex);
+        delete bsr->linked_data;
         bfree(bsr);
         bsr = next;
     }
@@ -87,6 +88,14 @@ void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex) {
     if (findex == 0) return; // deleted in the meantime
     RBSR* record = record_of(bsr, JobId);
     bsr->last_range = insert_index(record, bsr->last_range, findex);
+}
+
+void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::string& link) {
+    add_findex(bsr, JobId, findex);
+    RBSR* record = record_of(bsr, JobId);
+    if (!record->linked_data) record->linked_data = new std::map<int32_t, std::string>;
+    std::string& name = record->linked_data->try_emplace(findex, link).first->second;
+    if (link.empty()) name.clear();
 }
 
 void add_findex_all(RBSR* bsr, uint32_t JobId) {

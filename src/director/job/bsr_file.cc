@@ -11,6 +11,7 @@
 //    VolSessionTime=1700000000
 //    VolAddr=200-5000
 //    FileIndex=3-5                   one line for each wanted range
+//    Exclude=4 /etc/a%20link         its name is left out: it is read for the data of this link (linked_data.h)
 //    Count=3
 //
 // Backups in a cloud have no such blocks: their file lists the objects, a line for each.
@@ -24,6 +25,7 @@
 #include "director/console/console.h"
 #include "director/console/restore/restore_ctx.h"
 #include "director/job/files.h"
+#include "director/job/linked_data.h"
 #include "director/job/restore_check.h"
 #include "lib/messages/report.h"
 
@@ -82,6 +84,13 @@ private:
         uint32_t count = 0;
         for (; range && range->first <= last; range = range->next) {
             count += write_range(std::max(range->first, first), std::min(range->last, last));
+        }
+        if (record->linked_data) {
+            auto& data = *record->linked_data;
+            for (auto file = data.lower_bound(first); file != data.end() && file->first <= last; ++file) {
+                if (file->second.empty()) continue;
+                fprintf(file_, "Exclude=%d %s\n", file->first, coded_name(file->second).c_str());
+            }
         }
         fprintf(file_, "Count=%u\n", count);
         total_ += count;

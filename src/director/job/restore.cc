@@ -11,6 +11,7 @@
 #include "director/job/files.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
+#include "director/job/linked_data.h"
 #include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
@@ -242,7 +243,7 @@ bool restore_bootstrap(DirJcr* jcr) {
             return false;
         }
         jcr->setJobStarted();
-        if (first && !send_runscripts_commands(jcr)) return false;
+        if (first && (!send_runscripts_commands(jcr) || !send_linked_data(jcr))) return false;
         if (!send_restore_command(jcr, command)) return false;
         if (jcr->FDVersion < SEVERAL_STORAGES) return true; // it had the whole file
         if (!wait_for_storage_end(jcr, &complete)) return false;

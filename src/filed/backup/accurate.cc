@@ -121,6 +121,14 @@ bool accurate_cmd(FD_JCR* jcr) {
     return true;
 }
 
+char* accurate_name_for_data(FD_JCR* jcr, uint32_t session_id, uint32_t session_time, int32_t file_index) {
+    if (!jcr->file_list) return nullptr;
+    char key[50];
+    bsnprintf(key, sizeof(key), "%u %u %d", session_id, session_time, file_index);
+    auto* file = static_cast<PrivateCurFile*>(jcr->file_list->lookup(key));
+    return file && *file->chksum() ? file->fname + file->chksum_at : nullptr;
+}
+
 void accurate_free(FD_JCR* jcr) {
     delete list_of(jcr);
     jcr->file_list = nullptr;

@@ -56,6 +56,7 @@ struct Restore : r_ctx {
 
     Unsupported ignored;
     WrittenDisks disks;
+    RecordHead head; // of the current record
 };
 
 } // namespace
@@ -166,6 +167,19 @@ static bool is_data_supported(FD_JCR* jcr, Restore& rctx) {
     return false;
 }
 
+// Data that are needed only for a hard link get its name in place of their own, which nobody has chosen and which may
+// belong to another file by now. True: the record is that link, and has its file by that.
+static bool take_name_of_link(FD_JCR* jcr, const Restore& rctx) {
+    ATTR* attr = rctx.attr;
+    const bool is_link = attr->type == FT_LNKSAVED;
+    char* name = accurate_name_for_data(jcr, rctx.head.session_id, rctx.head.session_time,
+                                        is_link ? attr->LinkFI : attr->file_index);
+    if (!name) return false;
+    const bool is_named = is_link && strcmp(attr->fname, name) == 0;
+    (is_link ? attr->lname : attr->fname) = name;
+    return is_named;
+}
+
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
     if (!close_previous_stream(jcr, rctx)) return false;
     rctx.created = false;
@@ -173,6 +187,11 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
     if (!is_data_supported(jcr, rctx)) return true;
+    if (jcr->file_list && !jcr->plugin && take_name_of_link(jcr, rctx)) {
+        ++jcr->num_files_examined;
+        ++jcr->JobFiles;
+        return true;
+    }
 
     if (jcr->where_bregexp) {
         resolve_parents(attr->fname);
@@ -215,6 +234,7 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
     }
     const int32_t written =
         extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx);
+    rctx.disks.begin_to_store(jcr->JobBytes);
     if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
     if (written < 0) give_up_file(rctx);
 }
@@ -290,7 +310,8 @@ static bool read_record_head(const char* text, RecordHead* head) {
         if (error != std::errc()) return false;
         text = rest;
     }
-    *head = {static_cast<int32_t>(numbers[2]), static_cast<int32_t>(numbers[3]), static_cast<uint32_t>(numbers[4])};
+    *head = {static_cast<uint32_t>(numbers[0]), static_cast<uint32_t>(numbers[1]), static_cast<int32_t>(numbers[2]),
+             static_cast<int32_t>(numbers[3]), static_cast<uint32_t>(numbers[4])};
     return true;
 }
 
@@ -326,8 +347,8 @@ Received receive_record(FD_JCR* jcr, RecordHead* head) {
 // Reads and restores records until they end. False: something went wrong, or the job was cancelled.
 static bool restore_records(FD_JCR* jcr, Restore& rctx) {
     BSOCK* sd = jcr->store_bsock;
+    RecordHead& head = rctx.head;
     for (;;) {
-        RecordHead head;
         if (Received received = receive_record(jcr, &head); received != Received::record) {
             return received == Received::end_of_data;
         }

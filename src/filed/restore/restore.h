@@ -50,6 +50,8 @@ struct r_ctx {
 
 // The header of a record from a volume: "rechdr <session> <session time> <file index> <stream> <length>".
 struct RecordHead {
+    uint32_t session_id;
+    uint32_t session_time;
     int32_t file_index;
     int32_t stream; // with its marks
     uint32_t size;  // of the data

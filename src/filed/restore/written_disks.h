@@ -1,9 +1,11 @@
 // The file systems that a restore writes to. They keep data in memory at first, and one on a worn disk or a full thin
-// volume loses them when it stores them, long after every write has succeeded. A restore isn't done before that.
+// volume loses them when it stores them, long after every write has succeeded. A restore isn't done before that. So that
+// it needn't wait for long at its end, they store what there is all along.
 #pragma once
 
 #include <sys/types.h>
 
+#include <future>
 #include <string>
 #include <vector>
 
@@ -19,14 +21,26 @@ public:
     // Before the file, which was created last and is open as `fd`, gets its data.
     void add(JCR* jcr, int fd);
 
+    // After each write: so many bytes have been written by now. Has them begin to store, now and then, on another thread.
+    void begin_to_store(uint64 written) {
+        if (written - begun_at_ >= PORTION) begin(written);
+    }
+
     // Has them store everything. Where one can't, the job gets an error.
-    void store(JCR* jcr) const;
+    void store(JCR* jcr);
 
 private:
+    static constexpr uint64 PORTION = 50'000'000;
     struct Disk {
         dev_t device;
         int folder; // a descriptor from before the first write, to which the system reports all that is lost since
         std::string name;
+        int error; // the system tells a loss only once
     };
+    void begin(uint64 written);
+    void take_results();
+
     std::vector<Disk> disks_;
+    std::future<std::vector<int>> storing_; // the error numbers of the first disks
+    uint64 begun_at_ = 0;
 };

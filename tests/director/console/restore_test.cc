@@ -119,7 +119,8 @@ TEST_F(RestoreCommand, TheNewestStateOfAClient) {
     EXPECT_THAT(shown_, HasSubstr("No Full backup before 2021-03-04 05:06:01 found.\n"));
     EXPECT_THAT(shown_, Not(HasSubstr("Hard links")));
     EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "done"}), "1:1 3:2-3");
-    const std::string told = "need the data of these files, which are restored as well:\n  /etc/link1\n";
+    const std::string told = "need the data of these files. File daemons of older versions would restore "
+                             "these as well:\n  /etc/link1\n";
     EXPECT_THAT(shown_, HasSubstr(told)) << "it replaces what is there today";
     EXPECT_EQ(selected("client=alpha select", {"cd /etc", "mark sub", "mark link1", "done"}), "1:1 3:2-3");
     EXPECT_THAT(shown_, Not(HasSubstr(told)));

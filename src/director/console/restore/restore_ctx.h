@@ -1,6 +1,8 @@
 // What a restore is to read: the selection that a restore command builds up, and the bootstrap records made from it.
 #pragma once
 
+#include <map>
+#include <string>
 #include <string_view>
 
 #include "director/job/job_record.h"
@@ -24,6 +26,9 @@ struct RBSR {
     VOL_PARAMS* VolParams; // the job's volume stretches, owned
     RBSR_RANGE* FileIndexes;
     char* fileregex;
+    // Files that are read only for the data of a hard link, by their index, with the full name of that link: the client
+    // gives it to them in place of their own, which nobody has chosen. Empty: it was chosen as well. Null: none.
+    std::map<int32_t, std::string>* linked_data;
     RBSR* last_record; // head only: where the previous add_findex ended
     RBSR_RANGE* last_range;
 };
@@ -56,6 +61,8 @@ RBSR* new_bsr();
 void free_bsr(RBSR* bsr);
 void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
 void add_findex_all(RBSR* bsr, uint32_t JobId);
+// The first link counts, unless the file itself was chosen: then `link` is empty.
+void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::string& link);
 bool complete_bsr(UAContext* ua, RBSR* bsr); // session ids and volume stretches from the catalog
 // The number of files, 0: nothing or an error. Those that no volume has are noted in the session's record
 // (job/restore_check.h).

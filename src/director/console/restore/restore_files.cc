@@ -31,6 +31,11 @@
 
 namespace {
 
+// A file that is needed only for the data of a hard link, which has this index in the same job.
+struct LinkedData : SavedFile {
+    int32_t link;
+};
+
 // Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
 // delta sequence, attributes.
 class NewestVersions {
@@ -50,11 +55,14 @@ public:
         parts_.clear();
     }
 
+    // Files that hold the data of hard links and were asked for themselves.
+    const std::vector<SavedFile>& chosen_data() const { return chosen_data_; }
+
     // Data of hard links, saved under names that weren't asked for.
-    std::vector<SavedFile> unasked() const {
-        std::vector<SavedFile> rest;
-        for (const auto& [JobId, file_index] : data_of_links_) {
-            if (!own_.contains({JobId, file_index})) rest.push_back({JobId, file_index});
+    std::vector<LinkedData> unasked() const {
+        std::vector<LinkedData> rest;
+        for (const auto& [data, link] : data_of_links_) {
+            if (!own_.contains(data)) rest.push_back({{data.first, data.second}, link});
         }
         return rest;
     }
@@ -74,15 +82,20 @@ private:
         parts_.push_back(file);
         own_.insert({file.JobId, file.FileIndex});
         struct stat status;
-        if (int32_t link = decode_LinkFI(row[4], &status, sizeof(status))) {
+        int32_t link = 0;
+        decode_stat(row[4], &status, sizeof(status), &link);
+        if (link == 0 && status.st_nlink > 1) chosen_data_.push_back(file);
+        if (link != 0) {
             parts_.push_back({file.JobId, link});
-            data_of_links_.insert({file.JobId, link});
+            data_of_links_.try_emplace({file.JobId, link}, file.FileIndex);
         }
     }
 
     std::vector<SavedFile>& files_;
-    std::set<std::pair<JobId_t, int32_t>> own_, data_of_links_;
-    std::vector<SavedFile> parts_; // of the current file, the newest first
+    std::vector<SavedFile> chosen_data_;
+    std::set<std::pair<JobId_t, int32_t>> own_;
+    std::map<std::pair<JobId_t, int32_t>, int32_t> data_of_links_; // and the first link that needs them
+    std::vector<SavedFile> parts_;                                 // of the current file, the newest first
     std::string name_;
     int32_t next_part_ = -1; // delta sequence that is still missing; -1: none
 };
@@ -93,8 +106,8 @@ int take_table_row(void* context, int, char** row) {
     return 0;
 }
 
-// The data of a hard link was saved under one of its names, and is restored under that name too. Whatever has it today is
-// replaced, so the operator learns of it before he is asked whether to run.
+// The data of a hard link was saved under one of its names. Older clients restore them under that name too, and replace
+// whatever has it today, so the operator learns of it before he is asked whether to run.
 void name_unasked_files(UAContext* ua, const std::vector<SavedFile>& files) {
     constexpr size_t most = 20;
     if (files.empty()) return;
@@ -111,14 +124,46 @@ void name_unasked_files(UAContext* ua, const std::vector<SavedFile>& files) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return;
     }
-    ua->warning_msg("Hard links that you have selected need the data of these files, which are restored as well:\n");
+    ua->warning_msg(
+        "Hard links that you have selected need the data of these files. File daemons of older versions would "
+        "restore these as well:\n");
     for (const char* name : items_of<const char>(names)) ua->send_msg("  %s\n", name);
     if (files.size() > most) ua->send_msg("  and %d more\n", static_cast<int>(files.size() - most));
 }
 
-// Into the bootstrap records, as far as the session may read the jobs. `unasked`: those of them that hold data of others.
+int take_link_name(void* context, int, char** row) {
+    (*static_cast<std::map<int32_t, std::string>*>(context))[static_cast<int32_t>(str_to_int64(row[0]))] = row[1];
+    return 0;
+}
+
+// Has the data restored under the names of the links that need them.
+bool add_names_of_links(UAContext* ua, RBSR* bsr, const std::vector<LinkedData>& files) {
+    std::map<JobId_t, std::string> indexes;
+    for (const LinkedData& file : files) {
+        std::string& list = indexes[file.JobId];
+        list += (list.empty() ? "" : ",") + std::to_string(file.link);
+    }
+    std::map<JobId_t, std::map<int32_t, std::string>> names;
+    for (const auto& [JobId, list] : indexes) {
+        const std::string query = "SELECT FileIndex,CONCAT(Path,Name) FROM File JOIN Path USING (PathId) JOIN Filename "
+                                  "USING (FilenameId) WHERE JobId=" +
+                                  std::to_string(JobId) + " AND FileIndex IN (" + list + ")";
+        if (!db_sql_query(ua->db, query.c_str(), take_link_name, &names[JobId])) {
+            ua->error_msg("%s\n", db_strerror(ua->db));
+            return false;
+        }
+    }
+    for (const LinkedData& file : files) {
+        const std::string& link = names[file.JobId][file.link];
+        if (!link.empty()) add_linked_data(bsr, file.JobId, file.FileIndex, link);
+    }
+    return true;
+}
+
+// Into the bootstrap records, as far as the session may read the jobs. Of those that hold the data of others, `unasked` are
+// needed for these alone, and `chosen_data` not.
 void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
-               std::vector<SavedFile> unasked = {}) {
+               std::vector<LinkedData> unasked = {}, const std::vector<SavedFile>& chosen_data = {}) {
     std::map<JobId_t, bool> may_read;
     for (const SavedFile& file : files) {
         auto [job, is_new] = may_read.try_emplace(file.JobId, false);
@@ -130,8 +175,12 @@ void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
         add_findex(rx->bsr, file.JobId, file.FileIndex);
         rx->selected_files++;
     }
-    std::erase_if(unasked, [&may_read](const SavedFile& file) { return !may_read[file.JobId]; });
-    name_unasked_files(ua, unasked);
+    for (const SavedFile& file : chosen_data) {
+        if (may_read[file.JobId]) add_linked_data(rx->bsr, file.JobId, file.FileIndex, "");
+    }
+    std::erase_if(unasked, [&may_read](const LinkedData& file) { return !may_read[file.JobId]; });
+    add_names_of_links(ua, rx->bsr, unasked);
+    name_unasked_files(ua, {unasked.begin(), unasked.end()});
 }
 
 // Adds the newest versions of what the condition describes.
@@ -155,7 +204,7 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
         ua->error_msg("No database record found for: %s\n", shown);
         if (!rx->is_typed) restore_check(ua->jcr).lost.add(shown);
     }
-    add_files(ua, rx, files, versions.unasked());
+    add_files(ua, rx, files, versions.unasked(), versions.chosen_data());
 }
 
 } // namespace

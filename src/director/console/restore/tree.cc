@@ -118,6 +118,7 @@ int insert_tree_handler(void* context, int, char** row) {
     if (tree->jobs.empty() || tree->jobs.back() != JobId) tree->jobs.push_back(JobId);
     if (node->JobId != JobId) note_replaced(tree, node, type);
     if (delta_seq == 0) node->delta_list = nullptr;
+    tree->data_without_name.erase(node);
     node->JobId = JobId;
     node->FileIndex = file_index;
     node->type = type;
@@ -171,9 +172,27 @@ void mark_data(TREE_CTX* tree, const TREE_NODE* link) {
         tree->data_without_name[link] = replaced->second.FileIndex;
         return;
     }
-    if (!data->extract) tree->came_along.insert(data);
+    auto links = tree->came_along.find(data);
+    if (!data->extract && links == tree->came_along.end()) links = tree->came_along.try_emplace(data).first;
+    if (links != tree->came_along.end()) links->second.insert(link);
     data->extract = true;
     if (data->type != TREE_TYPE_FILE) data->extract_dir = true;
+}
+
+// Takes the mark back that came with the link, when no other one needs it.
+void unmark_data(TREE_CTX* tree, const TREE_NODE* link) {
+    TREE_NODE* data = data_of(tree->root, link->JobId, link->FileIndex);
+    auto links = tree->came_along.find(data);
+    if (links == tree->came_along.end() || links->second.erase(link) == 0 || !links->second.empty()) return;
+    tree->came_along.erase(links);
+    data->extract = data->extract_dir = false;
+}
+
+std::string path_of(const TREE_NODE* node) {
+    constexpr size_t longest = 65535 + 256; // in the catalog
+    std::string path(longest, 0);
+    tree_getpath(node, path.data(), static_cast<int>(path.size()));
+    return path.c_str();
 }
 
 } // namespace
@@ -186,7 +205,7 @@ int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract) {
     int count = is_entry(node) ? 1 : 0;
 
     bool is_file = node->type == TREE_TYPE_FILE;
-    if (is_file && extract && node->hard_link) mark_data(tree, node);
+    if (is_file && node->hard_link) extract ? mark_data(tree, node) : unmark_data(tree, node);
     if (!is_file || (node->soft_link && !node->child.empty())) {
         for (void* item = node->child.first(); item; item = node->child.next(item)) {
             count += set_extract(tree, static_cast<TREE_NODE*>(item), extract);
@@ -219,10 +238,17 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& una
         if (!is_marked(node) || !is_entry(node)) continue;
         add_parts(bsr, node->delta_list);
         if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
-            add_findex(bsr, node->JobId, link->second);
+            add_linked_data(bsr, node->JobId, link->second, path_of(node));
             unasked.push_back({node->JobId, link->second});
         }
-        if (tree->came_along.contains(node)) unasked.push_back({node->JobId, node->FileIndex});
+        if (auto links = tree->came_along.find(node); links != tree->came_along.end()) {
+            for (const TREE_NODE* wanting : links->second) {
+                if (wanting->JobId != node->JobId) continue;
+                add_linked_data(bsr, node->JobId, node->FileIndex, path_of(wanting));
+                break;
+            }
+            unasked.push_back({node->JobId, node->FileIndex});
+        }
         add_findex(bsr, node->JobId, node->FileIndex);
         if (node->extract) files++;
     }

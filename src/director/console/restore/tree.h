@@ -27,7 +27,8 @@ struct TREE_CTX {
     // the file index of the data. Without it they couldn't be restored, so that name comes back as well.
     std::unordered_map<const TREE_NODE*, int32_t> data_without_name = {};
 
-    std::unordered_set<const TREE_NODE*> came_along = {}; // marked only for the data of a hard link
+    // Marked only for the data of hard links: these
+    std::unordered_map<const TREE_NODE*, std::unordered_set<const TREE_NODE*>> came_along = {};
 
     // For what changed its kind from one job to the next
     std::vector<uint32_t> jobs = {};                 // in the order of their rows, the oldest first
@@ -58,7 +59,8 @@ inline bool is_entry(const TREE_NODE* node) {
 }
 
 // Adds all that is marked to the bootstrap records: also the earlier parts of files saved as differences, and the file
-// that holds the data of a marked hard link; `unasked` gets those of them that nobody has marked. The number of files.
+// that holds the data of a marked hard link; `unasked` gets those of them that nobody has marked, and the records the name
+// of the link that they are read for. The number of files.
 uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& unasked);
 
 // --- Selecting (tree_cmds.cc) ---------------------------------------------------------------------------------------
