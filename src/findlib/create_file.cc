@@ -175,6 +175,8 @@ static Place restored_place(JCR* jcr, const ATTR* attr) {
 }
 
 int open_restored(JCR* jcr, const ATTR* attr) {
+    errno = ENOENT;
+    if (*attr->ofname != '/') return -1; // a plug-in's own
     if (is_folder(attr)) {
         const int folder = target_folder_again(jcr, without_slashes(attr->ofname));
         if (folder < 0) errno = ENOENT;

@@ -58,7 +58,10 @@ class TargetFolders : public SMARTALLOC {
 public:
     explicit TargetFolders(JCR* jcr) : jcr_(jcr) {}
     ~TargetFolders() {
-        forget();
+        leave_way();
+        for (const Held& held : held_) {
+            if (held.fd >= 0) close(held.fd);
+        }
         if (root_ >= 0) close(root_);
         if (entry >= 0) close(entry);
     }
@@ -66,7 +69,6 @@ public:
     TargetFolders& operator=(const TargetFolders&) = delete;
 
     int enter(TargetName name, const FolderMade* made);
-    void forget();
     int last(std::string_view path) const { return held_[last_].path == path ? held_[last_].fd : -1; }
     TargetName last_name() const { return {held_[last_].path, held_[last_].below}; }
     bool passes_list_on() const { return held_[last_].passes_list; }
@@ -98,6 +100,7 @@ private:
     int walk(std::string& path, size_t& below, const FolderMade* made);
     size_t go_back(const std::string& path);
     void note_step(size_t end, int fd);
+    void leave_way();
     void take_known_links(std::string& path, size_t below) const;
     Ahead pass(std::string& path, size_t& below, Part& part, const FolderMade* made, int& next);
     Ahead follow(std::string& path, size_t below, const Part& part, uid_t owner);
@@ -121,14 +124,14 @@ private:
 int TargetFolders::enter(TargetName name, const FolderMade* made) {
     for (Held& held : held_) {
         if (held.fd < 0 || held.below != name.below || held.path != name.path) continue;
-        if (is_removed(held.fd)) {
-            forget();
+        if (is_removed(held.fd)) { // the other one may be in use
+            close(std::exchange(held.fd, -1));
             break;
         }
         last_ = static_cast<size_t>(&held - held_);
         return held.fd;
     }
-    if (!steps_.empty() && is_removed(steps_.back().fd)) forget();
+    if (!steps_.empty() && is_removed(steps_.back().fd)) leave_way();
     if (root_ < 0) root_ = open("/", FOLDER_FLAGS);
     std::string path(name.path);
     size_t below = name.below;
@@ -150,11 +153,7 @@ int TargetFolders::enter(TargetName name, const FolderMade* made) {
     return held.fd;
 }
 
-void TargetFolders::forget() {
-    for (Held& held : held_) {
-        if (held.fd >= 0) close(held.fd);
-        held.fd = -1;
-    }
+void TargetFolders::leave_way() {
     for (const Step& step : steps_) close(step.fd);
     steps_.clear();
     way_.clear();

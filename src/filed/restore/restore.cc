@@ -106,6 +106,7 @@ static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
         jcr->folder_times->add(last_target_folder(jcr), rctx.attr->statp);
         forget_folder_list(jcr);
     }
+    if (jcr->plugin && rctx.created) hold_restored_entry(jcr, open_restored(jcr, rctx.attr));
     // For what comes behind its data
     if (rctx.extract && !rctx.delayed_streams.empty()) hold_file(jcr, rctx);
     jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
