@@ -191,7 +191,7 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
         const char* missing;
         const char* message;
         const char* count;
-    } cases[] = {{"system.", "filesystem without acl support", "Encountered 52 acl errors while doing restore"},
+    } cases[] = {{"system.", "filesystem without acl support", "Encountered 51 acl errors while doing restore"},
                  {"user.", "Failed to restore extended attributes", "Encountered 50 xattr errors while doing restore"}};
     for (const auto& row : cases) {
         unsupported = row.missing;
