@@ -21,6 +21,13 @@ mkdir "$dir"/{log,plugins} "$work/items"
 cp "$build/tests/plugins/sample-plugin.so" "$dir/plugins/"
 printf '[Cfg]\r\nDebug=1\r\nTrace=1\r\n' >"$dir/log/log.ini"
 start_system
+
+# No restore would find what lies in a bucket under another media type.
+sed 's/Media Type = s3_dev/Media Type = s3/' "$dir/etc/more-storage.conf" >"$dir/etc/wrong-devices.conf"
+sed 's/more-storage.conf/wrong-devices.conf/' "$dir/etc/storage.conf" >"$dir/etc/wrong.conf"
+answer=$(cd "$dir/bin" && ./dozuzedevice -t -c "$dir/etc/wrong.conf" 2>&1) && fail "a bucket's device may have any media type"
+[[ $answer == *"it needs the line: Media Type = s3_dev"* ]] || fail "the refusal of a media type doesn't say what is right: $answer"
+
 storage_password=$(sed -n 's/^Storage {.*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
 for type in ali_dev s3_dev; do
     echo "Storage { Name = $type; Address = 127.0.0.1; SD Port = $storage_port; Password = \"$storage_password\"
