@@ -123,7 +123,7 @@ foreach(source ${tool_sources})
     target_include_directories(tool_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(tool_${name} PRIVATE test_support lib_plain director_proto director_proto_headers OpenSSL::Crypto)
 endforeach()
-install(TARGETS tool_console RUNTIME DESTINATION bin) # an administrator's, too
+install(TARGETS tool_console tool_ask_client RUNTIME DESTINATION bin) # an administrator's, too
 
 # tests/standin/NAME/ stands in for a program or a library that cannot be had here; it is built into tests/standin.
 add_executable(standin_rman tests/standin/rman/rman.cc)

@@ -117,6 +117,11 @@ fault mysqlbinlog ''
 expect_ok "$(start_plugin_restore "$chain" "mysql:I&A")" "the restore"
 [[ $(sums empty a) == "$saved" ]] || fail "the restored database differs"
 
+# A time before the dump: nothing is touched.
+id=$(start_plugin_restore "$chain" "mysql:I&A&NO&$(date -d '-1 day' '+%F %T')")
+[[ $(end_of_job "$id") == [fE] ]] || fail "a restore to a time before its dump isn't shown as failed"
+[[ $(sums empty a) == "$saved" ]] || fail "a restore to a time before its dump has changed the database"
+
 # A server that has lost logs has to be saved whole again.
 request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/shop/socket" "strRunBinPath=$tools" \
     "strLogPath=$work/shop/data" || fail "the instance can't be moved back"
@@ -125,4 +130,12 @@ sql shop "PURGE MASTER LOGS TO '$(logs | tail -n 1)'"
 marks=$(state)
 known_logs=$(logs)
 expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in the logs"
+
+# So has one whose logs don't hold all changes.
+backup Full
+marks=$(state)
+known_logs=$(logs)
+stop_server shop
+run_server shop --log-bin=bin --binlog-ignore-db=a
+expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a database that isn't logged"
 exit 0

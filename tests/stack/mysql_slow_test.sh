@@ -12,6 +12,9 @@ source "$(dirname "$0")/mysql_functions.sh"
 } >"$dir/etc/more-director.conf"
 mkdir "$dir/data"
 echo "$password" >"$dir/data/mysql_client.killed" # by a daemon that was killed
+mkdir "$work/home" # of a host whose settings know few letters
+printf '[client]\ndefault-character-set=latin1\n' >"$work/home/.my.cnf"
+export STACK_ENV_client="HOME=$work/home"
 start_system
 start_server shop
 start_server empty
@@ -28,6 +31,8 @@ for name in "${names[@]}"; do
     echo "CREATE DATABASE \`${name//\`/\`\`}\`; USE \`${name//\`/\`\`}\`; CREATE TABLE numbers (number INT PRIMARY KEY, bytes BLOB);
         INSERT INTO numbers SELECT seq, CONCAT(CHAR(0), '\\n\\\\! touch $work/executed\\n', RANDOM_BYTES(200)) FROM seq_1_to_300;"
 done | mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root
+letters=$'CREATE TABLE plain.letters (what TEXT) CHARACTER SET utf8mb4; INSERT INTO plain.letters VALUES (\'größe 中 😀\')'
+mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root -e "$letters"
 # What isn't data. The view reads a database and a function that come back after its own.
 mariadb --no-defaults --socket="$work/shop/socket" --user=root <<'SQL'
 CREATE DATABASE again; CREATE TABLE again.done (at TIMESTAMP); CREATE PROCEDURE again.answer() SELECT 42;
@@ -35,11 +40,12 @@ CREATE FUNCTION plain.twice(number INT) RETURNS INT DETERMINISTIC RETURN 2 * num
 CREATE VIEW again.doubled AS SELECT plain.twice(number) AS number FROM plain.numbers;
 CREATE USER anna@localhost IDENTIFIED BY 'her own'; GRANT SELECT ON plain.* TO anna@localhost;
 CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT INTO again.done VALUES (NOW());
+ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 SQL
 saved=$(sums shop "${names[@]}")
-[[ $(wc -l <<<"$saved") == "${#names[@]}" ]] || fail "the test's own tables are missing: $saved"
+[[ $(wc -l <<<"$saved") == "$((${#names[@]} + 1))" ]] || fail "the test's own tables are missing: $saved"
 [[ $(request GD shop) == *'{"strDatabase":"back`quote"}'* ]] || fail "the databases can't be listed"
-[[ $(request GT shop strDatabase=plain) == '{"vtTable":[{"strTable":"numbers"}]}' ]] || fail "the tables can't be listed"
+[[ $(request GT shop strDatabase=plain) == '{"vtTable":[{"strTable":"letters"},{"strTable":"numbers"}]}' ]] || fail "the tables can't be listed"
 
 job=Shop
 backup Full
@@ -73,13 +79,17 @@ expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty se
 [[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
 mariadb --no-defaults --socket="$work/empty/socket" --user=anna --password="her own" -e "SELECT 1 FROM plain.numbers" >/dev/null ||
     fail "a restored account doesn't count"
+sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME IN ('again', 'plain', 'copy') ORDER BY 1"; }
+[[ $(sets empty) == "$(sets shop)" ]] || fail "the databases' character sets differ: $(sets empty)"
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
 [[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
 
 # The events of a copy don't run beside the original ones.
 job=Again
 backup Full
+sql empty "ALTER DATABASE again CHARACTER SET utf8mb4"
 expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
+[[ $(sets empty) == $'again\tutf8mb4_general_ci\ncopy\tlatin2_general_ci\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
 [[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED' ]] || fail "events beside a copy: $(events)"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
 

@@ -14,7 +14,9 @@ cat >"$home/bin/rman" <<'SCRIPT'
 # The stand-in knows all but one command: this deletes the logs that are in a piece.
 input=$(cat)
 [[ $input == *$'\nDELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES '* ]] || exec "$0.real" "$@" <<<"$input"
-database=${0%/bin/rman}/oradata/$ORACLE_SID
+home=${0%/bin/rman}
+database=$home/oradata/$ORACLE_SID
+[[ ! -e $home/hang ]] || { touch "$home/hangs"; sleep 1000; }
 awk '$4 == "archive" { print $6 }' "$database/pieces" | while read -r log; do rm -f "$database/archive/$log"; done
 SCRIPT
 chmod +x "$home/bin/rman"
@@ -150,6 +152,15 @@ expect_failure "a lost storage daemon"
 start_daemon storage
 
 rm "$home/faults"
+
+# Who is cancelled while saved logs are deleted keeps nothing in the catalog.
+touch "$home/hang"
+start_both
+wait_until 300 "the deletion of logs" test -e "$home/hangs"
+for id in "$parent" "$clone"; do console "cancel jobid=$id yes" >/dev/null; done
+[[ $(end_of_job "$parent")$(end_of_job "$clone") == *A* ]] || fail "nothing was cancelled while logs were deleted"
+expect_no_remains "a cancel while logs are deleted"
+rm "$home/hang"
 
 # For rman the lost pieces are a backup to build on.
 expect_files() { # COUNT WHAT: the next backup saves so many of the database's files

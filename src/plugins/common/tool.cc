@@ -16,7 +16,9 @@ extern char** environ;
 
 namespace {
 
-constexpr int PIPE_SIZE = 1 << 20; // fewer switches between the program and the daemon
+constexpr int PIPE_SIZE = 1 << 20;  // fewer switches between the program and the daemon
+constexpr ssize_t ENOUGH = 1 << 15; // bytes for one read of data
+constexpr useconds_t PAUSE = 100;   // us
 
 std::vector<char*> pointers(const std::vector<std::string>& texts) {
     std::vector<char*> result;
@@ -137,12 +139,16 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
         errno = error ? error : ECANCELED;
         return false;
     }
+    reads_data_ = direction == READ;
     pipe_ = open.release(outer[direction == WRITE ? 1 : 0]);
     error_file_ = open.release(errors);
     return true;
 }
 
 ssize_t Tool::read(char* buffer, size_t size) {
+    // A program may write a few KB at a time. A reader that always waits is woken by each, which costs the program more than
+    // the data themselves.
+    if (reads_data_ && last_count_ > 0 && last_count_ < ENOUGH) usleep(PAUSE);
     ssize_t count;
     while ((count = ::read(pipe_, buffer, size)) < 0 && errno == EINTR) {
         if (is_stopped()) return -1;
@@ -151,6 +157,7 @@ ssize_t Tool::read(char* buffer, size_t size) {
         errno = ECANCELED;
         return -1;
     }
+    last_count_ = count;
     return count;
 }
 

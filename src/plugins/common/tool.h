@@ -49,6 +49,8 @@ private:
     bool stopped_ = false;
 
     int pipe_ = -1;
+    bool reads_data_ = false;
+    ssize_t last_count_ = 0; // that a read has brought
     int signal_ = 0;
     int error_file_ = -1; // unlinked
     std::string errors_;

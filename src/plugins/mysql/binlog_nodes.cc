@@ -197,6 +197,8 @@ bRC log_file_node_t::pluginIoRead(mysql_fd_context_t* context, io_pkt* io) {
     while (count < 0 && errno == EINTR && !context->is_cancelled());
     if (count < 0) return fail_io(context, io, errno, std::string("Read Error:") + strerror(errno) + ".");
     size += static_cast<size_t>(count);
+    check_.pass(io->buf, static_cast<size_t>(count));
+    if (!check_.problem().empty()) return fail_io(context, io, EINVAL, "[" + strFullPath + "]: " + check_.problem());
     if (count == 0 && size != expected_size_) return fail_io(context, io, EIO, "[" + strFullPath + "] became shorter.");
     return answer_io(io, static_cast<int>(count), 0);
 }

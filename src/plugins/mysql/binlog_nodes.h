@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "plugins/mysql/job.h"
+#include "plugins/mysql/log_check.h"
 
 // The folder "BinLogs" of an instance.
 class log_node_t : public mysql_node_t {
@@ -44,6 +45,7 @@ private:
     std::string strFullPath;
     std::string private_folder_; // for a log that can't be put where the server has its own
     bool failed_ = false;
+    LogCheck check_;
 };
 
 std::string log_path(const Conf_Item& item, const std::string& log);

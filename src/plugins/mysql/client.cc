@@ -254,6 +254,28 @@ bool CMySqlWrapper::FlushPrivileges() {
     return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
 }
 
+bool CMySqlWrapper::GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names) {
+    names.clear();
+    return with_connection("GetTablesWithoutTransactions", [&] {
+        if (!runSQLCommand("select t.table_name from information_schema.tables t "
+                           "join information_schema.engines e on e.engine = t.engine "
+                           "where t.table_schema = " +
+                           quote(database) + " and e.transactions <> 'YES'"))
+            return false;
+        for (const auto& row : m_resultList) names.push_back(row[0]);
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetRoundedTables(std::vector<std::string>& names) {
+    names.clear();
+    return get_names("GetRoundedTables",
+                     "select distinct concat(table_schema, '.', table_name) from information_schema.columns "
+                     "where data_type = 'float' and numeric_scale is null and "
+                     "table_schema not in ('information_schema', 'performance_schema', 'sys', 'mysql')",
+                     names);
+}
+
 bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
     return with_connection("GetCharacterSets", [&] {
         if (!runSQLCommand("select schema_name, default_character_set_name, default_collation_name "
@@ -288,6 +310,24 @@ bool CMySqlWrapper::GetAllBinLogFiles(std::vector<std::string>& names) {
     }
     PLUGIN_LOG(PL_DEBUG, "vtBinLogFiles.size = %d.", static_cast<int>(names.size()));
     return true;
+}
+
+bool CMySqlWrapper::GetLogGaps(std::string& why) {
+    why.clear();
+    return with_connection("GetLogGaps", [&] {
+        if (!runSQLCommand(szSqlCmd_ShowCurBinLog)) return false;
+        for (const auto& row : m_resultList) {
+            if (row.size() > 3 && !(row[2] + row[3]).empty())
+                why = "The server's settings binlog-do-db and binlog-ignore-db leave out databases.";
+        }
+        if (m_resultList.empty() || !runSQLCommand("select @@log_slave_updates")) return true;
+        if (!m_resultList.empty() && m_resultList[0][0] != "0") return true;
+        // A server may have several masters, but not each one knows that question.
+        if ((runSQLCommand("show all slaves status") || runSQLCommand("show slave status")) && !m_resultList.empty())
+            why = "The server is a replica, and without its setting log-slave-updates it logs nothing of what it "
+                  "receives.";
+        return true;
+    });
 }
 
 bool CMySqlWrapper::PurgeBinLogs(const std::string& first_kept) {

@@ -68,6 +68,14 @@ public:
 
     std::string quote(const std::string& text); // as a text in a statement; with an open connection
 
+    // Tables of a database whose rows no transaction keeps as they are.
+    bool GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names);
+    // Tables with numbers that the dump tool rounds, each with its database.
+    bool GetRoundedTables(std::vector<std::string>& names);
+
+    // Why the server's logs don't hold all changes of its databases; empty when they do.
+    bool GetLogGaps(std::string& why);
+
     // Ends the connection under a statement that waits, which then fails, and refuses new ones. From any thread.
     void interrupt();
 

@@ -14,11 +14,12 @@
 
 const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
 // Without these two a database would come back without its procedures and events. Options behind them may say otherwise.
-// The host's own settings may name a character set that lacks letters of the data.
-#define DUMP "%b/mysqldump %c --default-character-set=utf8mb4 --routines --events %o"
+// The host's own settings may name a character set that lacks letters of the data, and a row may be as large as a server takes.
+#define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
+#define DUMP "%b/mysqldump %c " LETTERS " --routines --events %o"
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
-const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c --default-character-set=utf8mb4 %o -- %d %t";
+const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c " LETTERS " %o -- %d %t";
 // The plug-in holds the lock that these would take.
 const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY
     " --skip-lock-all-tables --single-transaction --quote-names --comments --no-create-db --databases -- %l";
@@ -28,7 +29,7 @@ const char szDumpCmd_Definitions_NoPwd[] = DUMP " --skip-lock-all-tables --no-da
 const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY " --skip-lock-all-tables --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host.
-#define CLIENT "%b/mysql %c --default-character-set=utf8mb4 --binary-mode --local-infile=0"
+#define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0"
 const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
 const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
 // The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it

@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -109,6 +110,20 @@ std::string DumpPipe::preface(mysql_fd_context_t* context) const {
     return "/*!40101 ALTER DATABASE " + sets[item_.database] + " */;\n";
 }
 
+// In a dump of one database the tool sees to the moment, as its options say.
+static void warn_of_tables(mysql_fd_context_t* context, const std::string& database) {
+    const auto& options = context->dump_options;
+    std::vector<std::string> names;
+    if (std::find(options.begin(), options.end(), "--single-transaction") == options.end() ||
+        !context->m_SqlWrapper.GetTablesWithoutTransactions(database, names) || names.empty())
+        return;
+    JOB_MESSAGE(
+        context->context, JOB_WARNING,
+        "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a little later than the "
+        "others.\n",
+        database.c_str(), names[0].c_str());
+}
+
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     if (bRC result = check_open(context, io); result != bRC_OK) return result;
     if (context->job_type == NO_JOB) return fail_io(context, io, EPERM, "Database Node Invalid job type specified!");
@@ -124,6 +139,7 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     if (backup) {
         values.dump_options = context->dump_options;
         preface_ = preface(context);
+        if (!context->instance_dump && item.table.empty()) warn_of_tables(context, item.database);
     } else {
         end_replay(context);
         if (context->strNewDBName.empty() &&

@@ -176,6 +176,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
         trace_event(context, "Job cancel");
         if (job->plugin_active) job->cancel();
         return bRC_OK;
+    case bEventEstimateCommand: return bRC_Skip; // a dump's size is known when it is made
     default: return bRC_OK;
     }
 }

@@ -163,9 +163,15 @@ bool InstanceDump::find_moment(const std::string& log, std::string& error) {
     std::set<std::string> prepared = prepared_transactions();
     for (int i = 0, pause = 20;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
         if (!stop_writes(error)) return false;
-        if (i == TRIES || is_quiet(log, prepared)) return true;
+        if (is_quiet(log, prepared)) return true;
+        if (i == TRIES) break;
         if (!context_->writes_lock.runSQLCommand2("unlock tables") || !context_->pause(pause)) return false;
     }
+    JOB_MESSAGE(
+        context_->context, JOB_WARNING,
+        "Mysql_Log: There was no moment without a transaction that has long been prepared (XA RECOVER lists them) or a "
+        "temporary table: should later logs need one of them, they can't be replayed on this backup.\n");
+    return true;
 }
 
 bool InstanceDump::begin(const std::vector<std::string>& databases, const std::string& log, std::string& error) {

@@ -10,59 +10,15 @@
 #include <cstring>
 #include <memory>
 
+#include "plugins/mysql/log_events.h"
+
 namespace {
 
-enum EventType : uint8_t {
-    QUERY = 2,
-    STOP = 3,
-    ROTATE = 4,
-    INTVAR = 5,
-    RAND = 13,
-    USER_VAR = 14,
-    FORMAT = 15,
-    XID = 16,
-    APPEND_BLOCK = 9, // these three: the file of a LOAD DATA
-    DELETE_FILE = 11,
-    BEGIN_LOAD = 17,
-    EXECUTE_LOAD = 18,
-    TABLE_MAP = 19,
-    ROWS_FIRST = 23, // to 25
-    ROWS_QUERY = 29,
-    ROWS2_FIRST = 30, // to 32
-    GTID = 33,        // these three: numbers by which a server takes what it has executed once for done
-    NO_GTID = 34,
-    EARLIER_GTIDS = 35,
-    XA_PREPARE = 38,
-    PARTIAL_ROWS = 39,
-    PACKED_TRANSACTION = 40,
-    ANNOTATE_ROWS = 160,
-    CHECKPOINT = 161,
-    GROUP = 162, // begins a transaction, or announces a single statement
-    GROUP_LIST = 163,
-    START_ENCRYPTION = 164,
-    PACKED_QUERY = 165,
-    PACKED_ROWS_FIRST = 166, // to 171
-};
-
-constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
-constexpr size_t HEAD = 19;
-constexpr size_t ROWS_END = 1;       // flags: the last event of a change of rows
-constexpr unsigned PREPARED = 64;    // of a transaction that only another statement ends
-constexpr unsigned NOT_CLOSED = 1;   // the server went down with this log
-constexpr unsigned OF_A_SESSION = 4; // the statement needs what only its session has
-constexpr unsigned WITHOUT_USE = 8;  // it doesn't need the chosen database
 constexpr size_t OUT_SIZE = 1 << 16;
 
 bool is_rows(uint8_t type) {
     return (type >= ROWS_FIRST && type < ROWS_FIRST + 3) || (type >= ROWS2_FIRST && type < ROWS2_FIRST + 3) ||
            type == PARTIAL_ROWS || (type >= PACKED_ROWS_FIRST && type < PACKED_ROWS_FIRST + 6);
-}
-
-uint64_t number(const std::string& bytes, size_t at, size_t size) {
-    uint64_t value = 0;
-    for (size_t i = size; i-- > 0;)
-        value = value << 8 | (at + i < bytes.size() ? static_cast<uint8_t>(bytes[at + i]) : 0);
-    return value;
 }
 
 void put_number(std::string& bytes, size_t at, size_t size, uint64_t value) {
@@ -435,11 +391,9 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
 }
 
 bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_t start) {
-    // Ended from outside in the middle of its rows: nobody knows how far it came.
-    static constexpr unsigned BROKEN_OFF[] = {1053, 1317, 1927, 1969};
     if (statement.event && type_of(*statement.event) == EXECUTE_LOAD)
         return fail("a file was loaded by a statement: " + beginning_of(statement.text));
-    if (std::count(std::begin(BROKEN_OFF), std::end(BROKEN_OFF), statement.error))
+    if (is_broken_off(statement.error))
         return fail("a statement was broken off on the server: " + beginning_of(statement.text));
     if (find_strays(statement, changes)) return false;
     is_between_ =

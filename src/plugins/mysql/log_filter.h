@@ -6,10 +6,6 @@
 //
 // Where all databases of a server came back from one moment, everything behind it passes. Else each statement has to be
 // placed by what it changes; one that can't be ends the replay.
-//
-//     log       4 bytes "\xfe" "bin", then events
-//     event     time 4, type 1, server 4, length 4, next position 4, flags 2; the type's own head; content; CRC32 4 if the
-//               first event says so. Numbers are little-endian.
 #pragma once
 
 #include <cstdint>

@@ -124,6 +124,7 @@ bRC instance_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) 
 
 bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
     if (!find_instance(context)) return bRC_Error;
+    context->instance_dump.reset(); // of an earlier command
     const char* database = name_of_child(context);
     m_bSelectAllDBs = !database;
     if (!database) return context->job_level == 'F' ? begin_full(context) : begin_logs(context);
@@ -145,6 +146,7 @@ bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
         return fail_node(context, this,
                          "Get all databases list failed.Error:" + context->m_SqlWrapper.getSqlErrorLog());
     }
+    std::erase_if(names, [](const std::string& name) { return name == "#mysql50#lost+found"; }); // a folder of the disk
     if (names.empty()) return fail_node(context, this, "No databases to backup.", JOB_ERROR);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: All databases list size=%d.\n", static_cast<int>(names.size()));
 
@@ -157,6 +159,13 @@ bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
     context->instance_dump = std::make_shared<InstanceDump>(context);
     if (std::string error; !context->instance_dump->begin(names, logs.current, error))
         return fail_node(context, this, "The databases can't be dumped: " + error);
+    if (std::vector<std::string> rounded; context->m_SqlWrapper.GetRoundedTables(rounded) && !rounded.empty()) {
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "Mysql_Log: Numbers of the type FLOAT are saved with six digits, since the server's tool shows no more: in "
+            "%s%s. Where such a table has no key, later changes of its rows can't be replayed.\n",
+            rounded[0].c_str(), rounded.size() > 1 ? " and others" : "");
+    }
     when_saved(context, logs, true);
     m_vtNames.assign(names.begin(), names.end());
     enter(context, std::make_unique<database_node_t>(to_item_name(m_vtNames.front()).c_str(), this));
@@ -209,6 +218,9 @@ bool instance_node_t::choose_logs(mysql_fd_context_t* context, const BinLogList&
         fail_node(context, this, why + " Changes would be missing: run a Full backup of the instance " + name + ".");
         return false;
     };
+    std::string gaps;
+    if (!context->m_SqlWrapper.GetLogGaps(gaps)) return refuse(context->m_SqlWrapper.getSqlErrorLog());
+    if (!gaps.empty()) return refuse(gaps);
     LogMark mark;
     bool known = find_mark(name, earlier, mark);
     if (logs.current.empty() && !known) {

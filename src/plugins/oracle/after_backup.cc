@@ -89,7 +89,8 @@ WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     std::set<uint32_t> jobs;
     if (has_database) jobs = add_to_mark(instance, context->jobid);
     return [=](sbtlink_fd_context_t* last) {
-        if (has_database) take_from_mark(instance, jobs);
         if (deletes_logs) delete_logs(instance, last);
+        // A job that is cancelled meanwhile keeps no pieces: the next one must not build on it.
+        if (has_database && !is_job_stopped(last->context)) take_from_mark(instance, jobs);
     };
 }

@@ -25,9 +25,10 @@ constexpr Request REQUESTS[] = {
      [](const Parts&, std::string& reply) {
          return reply = write_text_form(instances().all(), 5), log_result("list", true);
      }},
-    {"A", 5, ANY,
+    // A part more would be the rest of a password that holds a '$'.
+    {"A", 5, 6,
      [](const Parts& parts, std::string&) { return log_result("add", instances().add_ConfItem(instance_of(parts))); }},
-    {"M", 5, ANY,
+    {"M", 5, 6,
      [](const Parts& parts, std::string&) { return log_result("mod", instances().mod_ConfItem(instance_of(parts))); }},
     {"D", 2, 2, [](const Parts& parts, std::string&) { return log_result("del", instances().del_ConfItem(parts[1])); }},
     {"P", 3, ANY, [](const Parts& parts, std::string&) { return announce(parts); }},

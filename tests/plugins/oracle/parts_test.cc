@@ -138,7 +138,12 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     static std::set<uint32_t> running;
     bFuncs functions = {};
     functions.CheckParentJobEnd = [](uint32_t jobid) { return running.count(jobid) == 0; };
+    functions.getDozuzeValue = [](bpContext*, bVariable, void* value) {
+        *static_cast<int*>(value) = 'R';
+        return bRC_OK;
+    };
     daemon_functions = &functions;
+    sbtlink_fd_context_t last(nullptr);
     fs::create_directories(base / "data" / "ora_scripts");
     const fs::path mark = base / "data" / "ora_scripts" / "ORCL.unsaved";
     auto begin = [](uint32_t jobid) {
@@ -150,12 +155,12 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     };
     WhenWhole first = begin(1), second = begin(2);
     running.erase(2);
-    second(nullptr);
+    second(&last);
     EXPECT_TRUE(fs::exists(mark)) << "the first may be lost yet";
     running.erase(1); // and is
     WhenWhole third = begin(3);
     EXPECT_TRUE(fs::exists(mark));
-    third(nullptr);
+    third(&last);
     EXPECT_FALSE(fs::exists(mark));
 }
 
