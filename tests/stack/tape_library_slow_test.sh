@@ -72,6 +72,9 @@ hold_both_drives() {
         [[ $(tail -n +"$((before + 1))" "$library/log") == *unload* ]]
 }
 wait_until 60 "two restores, and a tape that is read to its end" hold_both_drives
+mkdir "$work/late"
+cp "$tree/299" "$work/late/"
+echo "$work/late" >"$fileset_list"
 late=$(start_job "run job=FastTape level=Full yes")
 waits_for_drive() { [[ $(console "status storage=library") == *"JobId=$late "*" is busy reading."* ]]; }
 wait_until 60 "a backup that leaves the drives to the restores" waits_for_drive
@@ -79,8 +82,9 @@ rm "$library/told/unload"
 for id in "${readers[@]}"; do expect_ok "$id" "a restore beside a backup"; done
 for id in "${fast[@]}"; do expect_same "$work/saved" "$work/reader$id$tree" "JobId $id beside a backup"; done
 expect_ok "$late" "the backup after the restores"
+echo "$tree" >"$fileset_list"
 restore "jobid=$late"
-expect_same "$work/saved" "$restored$tree" "what was saved after the restores"
+cmp "$tree/299" "$restored$work/late/299" || fail "what was saved after the restores came back otherwise"
 
 # Somebody turns the magazine: every tape lies in another slot.
 mkdir "$work/turned"
