@@ -183,8 +183,11 @@ private:
     Volume* appendable(unsigned long number) {
         for (;;) {
             unsigned long seen = 0;
-            for (Volume& volume : volumes_) {
-                if (is_appendable(volume) && ++seen == number) return &volume;
+            for (const bool is_missing : {false, true}) { // from the library
+                for (Volume& volume : volumes_) {
+                    if ((volume["Slot"] != "0" && volume["InChanger"] == "0") != is_missing) continue;
+                    if (is_appendable(volume) && ++seen == number) return &volume;
+                }
             }
             if (!makes_volumes) return nullptr;
             char name[50];

@@ -140,8 +140,11 @@ static const DEVRES* find_device_resource(const char* name) {
     return device;
 }
 
-static bool have_same_folder(const DEVRES* one, const DEVRES* other) {
-    return strcmp(one->device_name, other->device_name) == 0 && strcmp(one->media_type, other->media_type) == 0;
+// They read the same volumes: those of one folder, or of one library.
+static bool have_same_volumes(const DEVRES* one, const DEVRES* other) {
+    const bool are_together = strcmp(one->device_name, other->device_name) == 0 ||
+                              (one->changer_res && one->changer_res == other->changer_res);
+    return are_together && strcmp(one->media_type, other->media_type) == 0;
 }
 
 // A virtual full reads the volumes of several storages in one go, and each may have a folder of its own. Restores go to one
@@ -149,15 +152,16 @@ static bool have_same_folder(const DEVRES* one, const DEVRES* other) {
 static bool lies_in_other_folder(const DCR* dcr, const VOL_LIST* volume) {
     if (!dcr->jcr->no_client_used()) return false;
     const DEVRES* device = find_device_resource(volume->Device);
-    return device && !have_same_folder(device, dcr->device);
+    return device && !have_same_volumes(device, dcr->device);
 }
 
-// The named device will do, and for a virtual full, which may be writing there, all others with the same volumes.
-static bool find_read_device(SD_JCR* jcr, RCTX& rctx) {
+// The named device will do, and all others with the same volumes: the bootstrap names one of each storage, and that may be
+// busy for long.
+static bool find_read_device(RCTX& rctx) {
     if (search_res_for_device(rctx) == 1) return true;
-    const DEVRES* named = jcr->no_client_used() ? find_device_resource(rctx.device_name) : nullptr;
+    const DEVRES* named = find_device_resource(rctx.device_name);
     for (DEVRES* device = named ? next_device(nullptr) : nullptr; device; device = next_device(device)) {
-        if (device == named || !have_same_folder(device, named)) continue;
+        if (device == named || !device->autoselect || !have_same_volumes(device, named)) continue;
         RCTX other = rctx;
         other.device_name = device->hdr.name;
         const bool found = search_res_for_device(other) == 1;
@@ -172,7 +176,7 @@ static bool reserve_read_device(SD_JCR* jcr, RCTX& rctx) {
     for (int retries = 0; !jcr->is_job_canceled();) {
         const uint64 releases = device_release_count();
         pop_reserve_messages(jcr);
-        if (find_read_device(jcr, rctx)) return true;
+        if (find_read_device(rctx)) return true;
         if (!rctx.suitable_device) break;
         wait_for_any_device(jcr, retries, releases);
     }

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -66,16 +67,27 @@ void unlock_changer(DCR* dcr) {
 
 namespace {
 
+// The library for more than one look or run. Nobody may wait for anything else with it.
+class ChangerTurn {
+public:
+    explicit ChangerTurn(DCR* dcr) : dcr_(dcr) { lock_changer(dcr); }
+    ~ChangerTurn() { unlock_changer(dcr_); }
+    ChangerTurn(const ChangerTurn&) = delete;
+    ChangerTurn& operator=(const ChangerTurn&) = delete;
+
+private:
+    DCR* dcr_;
+};
+
 // One run of the changer program, from its turn in the library to its end.
 class ChangerRun {
 public:
     ChangerRun(DCR* dcr, const char* operation, const DEVICE* drive, int32_t slot) {
         POOL_MEM command(PM_FNAME);
         edit_device_command(dcr, *command.addr(), dcr->device->changer_command, operation, drive, slot);
-        lock_changer(dcr);
+        ChangerTurn turn(dcr);
         status =
             run_program_full_output(command.c_str(), static_cast<int>(dcr->device->max_changer_wait), *output_.addr());
-        unlock_changer(dcr);
         DMSG(50, "Changer: %s. stat=%d result=%s\n", command.c_str(), status, output());
     }
     bool ok() const { return status == 0; }
@@ -137,9 +149,11 @@ static bool put_back(DCR* dcr, DEVICE* drive, int slot) {
     const auto index = static_cast<int32_t>(drive->drive_index);
     Qmsg(jcr, M_INFO, 0, "3307 Issuing autochanger \"unload slot %d, drive %d\" command.\n", slot, index);
     drive->close();
+    std::optional<ChangerTurn> turn(std::in_place, dcr); // until it is noted what the drive holds
     ChangerRun run(dcr, "unload", drive, slot);
+    run.ok() ? drive->set_slot(0) : drive->clear_slot();
+    turn.reset();
     if (run.ok()) {
-        drive->set_slot(0);
         drive->clear_unload();
         notify_device_release(); // another drive may wait for this tape
         return true;
@@ -150,7 +164,6 @@ static bool put_back(DCR* dcr, DEVICE* drive, int slot) {
     } else {
         Qmsg(jcr, M_INFO, 0, "3997 Bad autochanger \"unload slot %d, drive %d\": ERR=%s.\n", slot, index, run.reason());
     }
-    drive->clear_slot();
     return false;
 }
 
@@ -216,10 +229,15 @@ bool unload_other_drive(DCR* dcr, int slot) {
         if (!drive || unload_dev(dcr, drive)) return true;
         if (!drive->is_busy() && !drive->is_blocked()) return false; // the changer failed
         if (retries == 3) {
-            Qmsg(dcr->jcr, M_WARNING, 0, "Volume \"%s\" wanted on %s is in use by device %s\n", dcr->VolumeName,
-                 dcr->dev->print_name(), drive->print_name());
-            volume_unused(dcr);
-            return false;
+            // Whoever writes may go on with another tape. A restore needs this one, and its reader gives it back.
+            const bool needs_this_one = dcr->is_reading() && dcr->jcr->JobId != 0;
+            Qmsg(dcr->jcr, needs_this_one ? M_INFO : M_WARNING, 0,
+                 "Volume \"%s\" wanted on %s is in use by device %s\n", dcr->VolumeName, dcr->dev->print_name(),
+                 drive->print_name());
+            if (!needs_this_one) {
+                volume_unused(dcr);
+                return false;
+            }
         }
         wait_for_device(dcr, retries, releases);
     }
@@ -232,24 +250,34 @@ static int wanted_slot(const DCR* dcr) {
     return dcr->VolCatInfo.InChanger ? std::max(dcr->VolCatInfo.Slot, 0) : 0;
 }
 
-// The slot is in its place and the drive is empty.
+static bool is_in_other_drive(const DCR* dcr, int slot) {
+    for (const DEVRES* resource :
+         items_of<const DEVRES>(dcr->device->changer_res ? dcr->device->changer_res->device : nullptr)) {
+        if (resource->dev && resource->dev != dcr->dev && resource->dev->get_slot() == slot) return true;
+    }
+    return false;
+}
+
+// The drive is empty. 0: another drive was faster to take the tape.
 static int load_slot(DCR* dcr, int slot) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     const auto index = static_cast<int32_t>(dev->drive_index);
+    dev->close();
+    std::optional<ChangerTurn> turn(std::in_place, dcr); // until it is noted what the drive holds
+    if (is_in_other_drive(dcr, slot)) return 0;
     Qmsg(jcr, M_INFO, 0, "3304 Issuing autochanger \"load slot %d, drive %d\" command.\n", slot, index);
     dcr->VolCatInfo.Slot = slot;
-    dev->close();
     ChangerRun run(dcr, "load", dev, slot);
+    run.ok() ? dev->set_slot(slot) : dev->clear_slot();
+    turn.reset();
     if (!run.ok()) {
         Qmsg(jcr, M_FATAL, 0, "3992 Bad autochanger \"load slot %d, drive %d\": ERR=%s.\nResults=%s\n", slot, index,
              run.reason(), run.output());
         if (jcr->JobId != 0) jcr->setJobStatus(JS_FATAL_ERROR); // a director's command may try another drive
-        dev->clear_slot();
         return -1;
     }
     Qmsg(jcr, M_INFO, 0, "3305 Autochanger \"load slot %d, drive %d\", status is OK.\n", slot, index);
-    dev->set_slot(slot);
     VolumeListGuard guard;
     if (VOLRES* volume = dev->vol) volume->clear_swapping();
     return 1;
@@ -287,8 +315,10 @@ int autoload_device(DCR* dcr, bool writing, BSOCK* dir) {
     const int loaded = loaded_slot(dcr, dev);
     if (loaded == slot) return 1;
     // The device's reservation is that of the volume which comes, so it isn't given up with the one that goes.
-    if (loaded < 0 || (loaded > 0 && !put_back(dcr, dev, loaded)) || !unload_other_drive(dcr, slot)) return -1;
-    return load_slot(dcr, slot);
+    if (loaded < 0 || (loaded > 0 && !put_back(dcr, dev, loaded))) return -1;
+    int result = 0;
+    while (result == 0) result = unload_other_drive(dcr, slot) ? load_slot(dcr, slot) : -1;
+    return result;
 }
 
 // --- Listings -------------------------------------------------------------------------------------------------------

@@ -151,6 +151,7 @@ bool clean_device(DCR* dcr);              // the same, but the DCR lives on with
 // --- End of a volume (volume/end_of_volume.cc, device/volcat.cc). The caller holds the device's mutex. --------------
 
 bool user_volume_size_reached(DCR* dcr, bool quiet);
+uint64 limit_below_one_block(const DCR* dcr); // which keeps the DCR's block from any new volume; 0: none
 bool terminate_writing_volume(DCR* dcr);
 void reread_last_block(DCR* dcr);
 bool check_for_newvol_or_newfile(DCR* dcr);

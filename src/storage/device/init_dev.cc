@@ -126,7 +126,7 @@ static bool sizes_are_possible(SD_JCR* jcr, DEVICE* dev) {
         Jmsg(jcr, fatal, 0, "Min block size > max on device %s\n", dev->print_name());
         return false;
     }
-    static constexpr uint32_t limit = 4'096'000;
+    static constexpr uint32_t limit = MAX_DEVICE_BLOCK_SIZE;
     if (dev->max_block_size > limit) {
         Jmsg(jcr, M_ERROR, 0, "Block size %u on device %s is too large, using default %u\n", dev->max_block_size,
              dev->print_name(), DEFAULT_BLOCK_SIZE);

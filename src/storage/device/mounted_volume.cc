@@ -42,13 +42,14 @@ static int check_other_volume(DCR* dcr, bool autochanger) {
     }
     POOL_MEM reason(PM_MESSAGE);
     reason.strcpy(jcr->errmsg); // the director's reply; the next question overwrites it
-    if (autochanger && !dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ)) dcr->mark_volume_not_inchanger();
+    const bool is_known = !autochanger || dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ);
+    bstrncpy(dcr->VolumeName, wanted);
+    dcr->VolCatInfo = wanted_info;
+    if (!is_known) dcr->mark_volume_not_inchanger(); // the wanted one, so that the director offers others
     dev->replaceVolCatInfo(dev_info);
     dev->set_unload();
     Qmsg(jcr, M_WARNING, 0, "Director wanted Volume \"%s\".\n    Current Volume \"%s\" not acceptable because:\n    %s",
          wanted, dev->VolHdr.VolName, reason.c_str());
-    bstrncpy(dcr->VolumeName, wanted);
-    dcr->VolCatInfo = wanted_info;
     return give_up_volume(dcr);
 }
 
@@ -98,6 +99,7 @@ int DCR::try_autolabel(bool opened) {
     if (dev->is_tape() && !opened) return AUTOLABEL_DEFAULT;
     const bool recycle = !dev->is_tape() && strcmp(VolCatInfo.VolCatStatus, "Recycle") == 0;
     if (dev->has_cap(CAP_LABEL) && (recycle || VolCatInfo.VolCatBytes == 0)) {
+        if (!may_label_tape(this)) return AUTOLABEL_DEFAULT;
         if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, recycle && opened, false)) {
             if (opened) mark_volume_in_error();
             return AUTOLABEL_NEXT;

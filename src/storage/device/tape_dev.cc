@@ -60,7 +60,8 @@ static Attempt try_to_open(DEVICE* dev) {
     const int fd = dev->d_open(dev->dev_name, dev->oflags);
     dev->dev_errno = fd < 0 ? errno : 0;
     if (!dev->is_tape()) dev->d_close(probe);
-    if (fd < 0) return Attempt::hopeless;
+    // A child of another thread, which is about to run a changer program, holds the drive for a moment.
+    if (fd < 0) return dev->dev_errno == EBUSY ? Attempt::again : Attempt::hopeless;
     dev->m_fd = fd;
     return Attempt::done;
 }

@@ -111,6 +111,12 @@ static bool write_label_and_overflow(DCR* dcr, DEV_BLOCK* overflow, utime_t wait
 
     DMSG(190, "Write overflow block to dev\n");
     if (dcr->write_block_to_dev()) return true;
+    if (const uint64 limit = limit_below_one_block(dcr)) {
+        char size[EDIT_BUFFER_SIZE];
+        fail_job(jcr, "Blocks of device %s don't fit on Volume \"%s\": its maximum size is %s bytes, a block has %u.\n",
+                 dev->print_name(), dcr->VolumeName, edit_uint64_with_commas(limit, size), dcr->block->binbuf);
+        return false;
+    }
     berrno be;
     DMSG(0, "write_block_to_device overflow block failed. ERR=%s", be.bstrerror(dev->dev_errno));
     if (retries > 0 && fixup_device_block_write_error(dcr, retries - 1)) return true;

@@ -20,11 +20,21 @@ static constexpr uint32_t MIN_BUFFER_LENGTH = BLKHDR2_LENGTH + WRITE_RECHDR_LENG
 DEV_BLOCK* new_block(DEVICE* dev) {
     auto* block = static_cast<DEV_BLOCK*>(bcalloc(1, sizeof(DEV_BLOCK)));
     block->dev = dev;
-    block->buf_len = std::max(dev->max_block_size ? dev->max_block_size : DEFAULT_BLOCK_SIZE, MIN_BUFFER_LENGTH);
-    block->buf = get_memory(static_cast<int32_t>(block->buf_len));
     block->BlockVer = 2;
+    resize_block(block, 0);
     DMSG(150, "New block len=%d block=%p\n", block->buf_len, block);
-    return empty_block(block);
+    return block;
+}
+
+void resize_block(DEV_BLOCK* block, uint32_t length) {
+    const uint32_t configured = block->dev->max_block_size ? block->dev->max_block_size : DEFAULT_BLOCK_SIZE;
+    if (length == 0) length = std::max(configured, MIN_BUFFER_LENGTH);
+    if (length != block->buf_len) {
+        if (block->buf) free_pool_memory(block->buf);
+        block->buf = get_memory(static_cast<int32_t>(length));
+        block->buf_len = length;
+    }
+    empty_block(block);
 }
 
 DEV_BLOCK* empty_block(DEV_BLOCK* block) {

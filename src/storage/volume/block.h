@@ -26,7 +26,8 @@ struct SD_JCR;
 inline constexpr uint32_t BLKHDR1_LENGTH = 16;
 inline constexpr uint32_t BLKHDR2_LENGTH = 24; // also the fill of an empty write buffer
 inline constexpr uint32_t MAX_BLOCK_LENGTH = 20'000'000;
-inline constexpr uint32_t DEFAULT_BLOCK_SIZE = 516'096; // where the device configures no maximum
+inline constexpr uint32_t MAX_DEVICE_BLOCK_SIZE = 4'096'000; // that a device may be configured for
+inline constexpr uint32_t DEFAULT_BLOCK_SIZE = 516'096;      // where the device configures no maximum
 inline constexpr uint32_t BLKHDR_ID_OFFSET = 12;
 inline constexpr char BLKHDR1_ID[] = "BB01";
 inline constexpr char BLKHDR2_ID[] = "BB02";
@@ -61,6 +62,8 @@ DEV_BLOCK* new_block(DEVICE* dev);
 DEV_BLOCK* empty_block(DEV_BLOCK* block);
 bool is_block_empty(const DEV_BLOCK* block); // nothing behind the header's space
 void free_block(DEV_BLOCK* block);           // null is fine
+void resize_block(DEV_BLOCK* block,
+                  uint32_t length); // an empty buffer of this size; 0: the device's maximum block size
 
 // The number at this offset of a header.
 uint32_t number_in_header(const char* header, uint32_t offset);

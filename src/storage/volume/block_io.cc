@@ -260,7 +260,7 @@ static bool read_gave_error(DCR* dcr) {
     berrno be;
     errno = error;
     dev->clrerror(-1);
-    if (nothing_read_yet(dev)) {
+    if (nothing_read_yet(dev) && error == EIO) { // as drives answer for a blank tape
         say_unlabeled(dev);
     } else {
         Mmsg(dev->errmsg, "Read error on fd=%d at file:blk %u:%u on device %s. ERR=%s.\n", dev->fd(), dev->file.get(),
@@ -297,6 +297,23 @@ static bool short_block(DCR* dcr, const char* kind) {
     return report_read_error(dcr);
 }
 
+// The drive stands behind a block that didn't get into the count.
+static bool go_back_on_tape(DEVICE* dev) {
+    const uint32_t number = dev->block_num;
+    if (!dev->bsr(1)) return false;
+    dev->block_num = number;
+    return true;
+}
+
+// A drive gives nothing of a block that is longer than the buffer, nor says how long it is. Volumes keep the blocks of
+// the size that was configured when they were written.
+static bool make_room_for_any_block(DCR* dcr) {
+    if (!go_back_on_tape(dcr->dev)) return report_read_error(dcr);
+    DMSG(50, "Blocks on %s are longer than %u bytes\n", dcr->dev->print_name(), dcr->block->buf_len);
+    resize_block(dcr->block, MAX_DEVICE_BLOCK_SIZE);
+    return true;
+}
+
 // The block is longer than the buffer: back to its start, to be read again into one that is large enough.
 static bool enlarge_buffer(DCR* dcr) {
     DEVICE* dev = dcr->dev;
@@ -305,15 +322,12 @@ static bool enlarge_buffer(DCR* dcr) {
     Mmsg(dev->errmsg, "Block length %u is greater than buffer %u. Attempting recovery.\n", length, block->buf_len);
     Qmsg(dcr->jcr, M_ERROR, 0, "%s", dev->errmsg);
     boffset_t start = static_cast<boffset_t>(dev->file_addr.get());
-    bool is_back = dev->is_tape() ? dev->bsr(1) : dev->lseek(dcr, start, SEEK_SET) == start;
+    bool is_back = dev->is_tape() ? go_back_on_tape(dev) : dev->lseek(dcr, start, SEEK_SET) == start;
     if (!is_back) return report_read_error(dcr);
     Mmsg(dev->errmsg, "Setting block buffer size to %u bytes.\n", length);
     Qmsg(dcr->jcr, M_INFO, 0, "%s", dev->errmsg);
     dev->max_block_size = length;
-    free_pool_memory(block->buf);
-    block->buf = get_memory(static_cast<int32_t>(length));
-    block->buf_len = length;
-    empty_block(block);
+    resize_block(block, length);
     return true;
 }
 
@@ -377,6 +391,10 @@ static bool read_next_block(DCR* dcr) {
             return report_read_error(dcr);
         }
         ssize_t count = read_block_bytes(dcr);
+        if (count < 0 && errno == ENOMEM && dev->is_tape() && block->buf_len < MAX_DEVICE_BLOCK_SIZE) {
+            if (!make_room_for_any_block(dcr)) return false;
+            continue;
+        }
         if (count < 0) {
             read_gave_error(dcr);
             if (!forge_on || !dev->is_file() || !step_over(dcr)) return false;

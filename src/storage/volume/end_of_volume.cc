@@ -11,12 +11,22 @@
 #include "storage/device/device_events.h"
 #include "storage/storage.h"
 
+// The limit that a volume of this size would exceed; 0: none.
+static uint64 exceeded_limit(const DEVICE* dev, uint64 size) {
+    for (const uint64 limit : {dev->max_volume_size, dev->VolCatInfo.VolCatMaxBytes}) {
+        if (limit != 0 && size >= limit) return limit;
+    }
+    return 0;
+}
+
+uint64 limit_below_one_block(const DCR* dcr) {
+    return exceeded_limit(dcr->dev, uint64{MAX_LABEL_DATA} + dcr->block->binbuf);
+}
+
 bool user_volume_size_reached(DCR* dcr, bool quiet) {
     DEVICE* dev = dcr->dev;
-    uint64 size = dev->VolCatInfo.VolCatBytes + dcr->block->binbuf;
-    uint64 limit = dev->max_volume_size;
-    if (limit == 0 || size < limit) limit = dev->VolCatInfo.VolCatMaxBytes;
-    if (limit == 0 || size < limit) return false;
+    const uint64 limit = exceeded_limit(dev, dev->VolCatInfo.VolCatBytes + dcr->block->binbuf);
+    if (limit == 0) return false;
     char text[50];
     edit_uint64_with_commas(limit, text);
     if (!quiet) {
@@ -72,11 +82,15 @@ bool terminate_writing_volume(DCR* dcr) {
 
 // --- The last block of a tape ---------------------------------------------------------------------------------------
 
-static bool back_to_last_block(DCR* dcr) {
-    DEVICE* dev = dcr->dev;
+static uint32_t marks_behind_data(const DCR* dcr) {
     // ANSI and IBM labels stand behind the data's mark and end in one of their own.
     const bool has_labels = dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->device->label_type != LABELTYPE_OWN;
-    const bool is_before_marks = dev->bsf(1 + (dev->has_cap(CAP_TWOEOF) != 0) + has_labels);
+    return 1 + (dcr->dev->has_cap(CAP_TWOEOF) != 0) + has_labels;
+}
+
+static bool back_to_last_block(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    const bool is_before_marks = dev->bsf(static_cast<int>(marks_behind_data(dcr)));
     if (is_before_marks && dev->bsr(1)) return true;
     berrno be;
     Qmsg(dcr->jcr, M_ERROR, 0, "Backspace %s at EOT failed. ERR=%s\n", is_before_marks ? "record" : "file",
@@ -87,7 +101,9 @@ static bool back_to_last_block(DCR* dcr) {
 void reread_last_block(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    if (!dev->is_tape() || !dev->has_cap(CAP_BSR) || !back_to_last_block(dcr)) return;
+    if (!dev->is_tape() || !dev->has_cap(CAP_BSR)) return;
+    const bool is_last_file_empty = dev->EndFile + marks_behind_data(dcr) != dev->file;
+    if (is_last_file_empty || !back_to_last_block(dcr)) return;
     DEV_BLOCK* own_block = dcr->block;
     dcr->block = new_block(dev);
     bool was_read = dcr->read_block_from_dev(false);

@@ -94,7 +94,7 @@ static bool reserve_found_volume(DCR* dcr) {
     return false;
 }
 
-int read_dev_volume_label(DCR* dcr) {
+static int read_and_check_label(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     if (!dev->is_open() && !dev->open(dcr, OPEN_READ_ONLY)) {
@@ -118,12 +118,13 @@ int read_dev_volume_label(DCR* dcr) {
     }
     bstrncpy(dev->VolHdr.Id, "**error**");
 
-    bool wants_foreign = dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dcr->device->label_type != LABELTYPE_OWN;
+    // A pool's type is that of labels to come: the label command doesn't know it, and the first job writes them.
+    const bool needs_foreign = dcr->device->label_type != LABELTYPE_OWN;
     bool has_foreign = false;
-    if (wants_foreign || dev->has_cap(CAP_CHECKLABELS)) {
+    if (needs_foreign || dcr->VolCatInfo.LabelType != LABELTYPE_OWN || dev->has_cap(CAP_CHECKLABELS)) {
         int status = read_ansi_ibm_label(dcr);
         if (status == VOL_NAME_ERROR || status == VOL_LABEL_ERROR) return refuse_wrong_volume(dcr, status);
-        if (status != VOL_OK && wants_foreign) return refuse_volume(dcr, status);
+        if (status != VOL_OK && needs_foreign) return refuse_volume(dcr, status);
         has_foreign = status == VOL_OK;
         if (!has_foreign) dev->rewind(dcr);
     }
@@ -166,6 +167,13 @@ int read_dev_volume_label(DCR* dcr) {
     if (!reserve_found_volume(dcr)) return refuse_volume(dcr, VOL_NAME_ERROR);
     if (!dev->has_cap(CAP_STREAM)) empty_block(dcr->block); // there the first data may follow in the label's block
     return VOL_OK;
+}
+
+int read_dev_volume_label(DCR* dcr) {
+    const int status = read_and_check_label(dcr);
+    // It may have grown for the volume's older blocks. New ones are of the size that is configured now.
+    if (dcr->is_writing()) resize_block(dcr->block, 0);
+    return status;
 }
 
 // --- Writing --------------------------------------------------------------------------------------------------------
@@ -228,13 +236,50 @@ static bool is_file_empty(DCR* dcr) {
     return false;
 }
 
+// What lies at the beginning of a tape, where no label was found.
+enum class TapeStart { nothing, foreign, own, unreadable };
+
+// Drives answer for a blank tape as for a damaged one, but only on the latter there is a mark to go to.
+static TapeStart look_at_tape(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->rewind(dcr)) return TapeStart::unreadable;
+    POOL_MEM buffer(PM_MESSAGE);
+    buffer.check_size(MAX_DEVICE_BLOCK_SIZE);
+    errno = 0;
+    const ssize_t length = dev->read(buffer.c_str(), MAX_DEVICE_BLOCK_SIZE);
+    const int error = errno;
+    TapeStart found = TapeStart::foreign;
+    if (length < 0) {
+        dev->clrerror(-1);
+        found = error == EIO && !dev->fsf(1) ? TapeStart::nothing : TapeStart::unreadable;
+    } else if (length == 0) {
+        found = TapeStart::nothing;
+    } else if (length >= BLKHDR2_LENGTH && memcmp(buffer.c_str() + BLKHDR_ID_OFFSET, BLKHDR2_ID, 3) == 0) {
+        found = TapeStart::own;
+    }
+    dev->rewind(dcr);
+    return found;
+}
+
+bool may_label_tape(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    if (!dev->is_tape() || dev->label_type != LABELTYPE_OWN) return true;
+    const TapeStart found = look_at_tape(dcr);
+    const bool is_asked_for = dcr->jcr->JobId == 0; // an operator knows which tape he wants to use anew
+    if (found == TapeStart::nothing || (found == TapeStart::foreign && is_asked_for)) return true;
+    Mmsg(dev->errmsg, "The tape in %s isn't blank, but its label can't be read. It gets no new one.\n",
+         dev->print_name());
+    if (!dev->poll) Qmsg(dcr->jcr, M_WARNING, 0, "%s", dev->errmsg);
+    return false;
+}
+
 static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel) {
     DEVICE* dev = dcr->dev;
     if (relabel && !empty_old_volume(dcr, VolName)) return false;
     dev->setVolCatName(VolName);
     dcr->setVolCatName(VolName);
     dev->clearVolCatBytes();
-    if (!open_to_label(dcr) || (!relabel && !is_file_empty(dcr))) return false;
+    if (!open_to_label(dcr) || (!relabel && !(is_file_empty(dcr) && may_label_tape(dcr)))) return false;
     if (!write_new_label_block(dcr, VolName, PoolName, no_prelabel)) return false;
     if (dev->weof(1)) {
         dev->set_labeled();

@@ -99,6 +99,10 @@ void dump_label_record(DEVICE* dev, DEV_RECORD* record, bool verbose);
 // job. dcr->VolumeName is the volume wanted; empty or beginning with "*" takes any. Returns a VolumeLabelStatus; the
 // reason of a failure is in the job's errmsg.
 int read_dev_volume_label(DCR* dcr);
+// Whether the tape, on which no label was found, may get one without `relabel`: a blank one, and for an operator also one
+// with data of other programs. What can't be read, or has blocks of volumes, may be the only copy of something. The reason
+// is in dev->errmsg. True for other devices.
+bool may_label_tape(DCR* dcr);
 // Labels the medium as a new volume of the pool, and reserves it. A disk volume that holds anything is only labelled with
 // `relabel`, which empties it first. The reason of a failure is in the job's errmsg.
 bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel);

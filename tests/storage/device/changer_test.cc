@@ -36,7 +36,7 @@ protected:
     void TearDown() override {
         EXPECT_TRUE(daemon_is_idle());
         std::istringstream calls(log());
-        bool is_end = false;
+        bool is_end = log().starts_with("end"); // of a call that the daemon's start made
         for (std::string line; std::getline(calls, line); is_end = !is_end) EXPECT_EQ(line == "end", is_end) << log();
     }
     static std::string log() { return read_file(folder + "/log"); }
@@ -107,6 +107,93 @@ TEST_F(Changer, TakesATapeOutOfAnotherDrive) {
     EXPECT_THAT(log(), HasSubstr("load 1 0\n"));
     Restore restore(library.catalog, library.catalog.bootstrap("swap.2", {{1, 5}}), "drive1");
     EXPECT_TRUE(restore.fetch() == sent);
+}
+
+// Two restores want one tape: one after the other gets it, whoever asks first.
+TEST_F(Changer, OneTapeForTwoRestores) {
+    Library library(1);
+    const Records sent = files(1, 5, 1000);
+    Backup backup(library.catalog, "wanted", "drive0");
+    backup.store(sent);
+    expect_good(backup);
+    for (int round = 0; round < 8; round++) {
+        std::vector<std::thread> readers;
+        for (int i = 0; i < 2; i++) {
+            readers.emplace_back([&] {
+                Restore restore(library.catalog, library.catalog.bootstrap("wanted", {{1, 5}}), "library");
+                EXPECT_TRUE(restore.fetch() == sent);
+                expect_good(restore);
+            });
+        }
+        for (std::thread& reader : readers) reader.join();
+    }
+}
+
+// The catalog expects a tape where somebody has put another system's one.
+TEST_F(Changer, AForeignTapeInASlotCostsNoJob) {
+    Catalog others;
+    others.makes_volumes = false;
+    others.add_volume("Alien", 1);
+    Library library(2);
+    library.catalog.has_operator = false;
+    Backup theirs(others, "theirs", "drive0");
+    const Records foreign = files(1, 5, 1000);
+    theirs.store(foreign);
+    expect_good(theirs);
+    Backup job(library.catalog, "ours", "drive0");
+    job.store(files(2, 5, 1000));
+    EXPECT_THAT(job.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(job.messages);
+    EXPECT_EQ(library.catalog.get("Tape1", "InChanger"), "0");
+    EXPECT_EQ(library.catalog.get("Tape2", "VolJobs"), "1");
+    Restore restore(others, others.bootstrap("theirs", {{1, 5}}), "drive0");
+    EXPECT_TRUE(restore.fetch() == foreign);
+}
+
+// What a drive can't read isn't blank: blocks that are longer than those of today, and a label with one bad byte.
+TEST_F(Changer, ATapeWithDataIsNeverLabelledAnew) {
+    Library library(1);
+    const Records sent = files(1, 60, 20000);
+    DEVRES* drive = next_device(nullptr);
+    while (strcmp(drive->hdr.name, "drive0") != 0) drive = next_device(drive);
+    const uint32_t configured = std::exchange(drive->dev->max_block_size, 0);
+    Backup old(library.catalog, "old", "drive0");
+    old.store(sent);
+    expect_good(old);
+    drive->dev->max_block_size = configured;
+
+    auto place = [] {
+        return fs::exists(tape(1)) ? tape(1) : folder + "/drive0";
+    }; // a label command may leave it there
+    const std::string whole = read_file(place());
+    std::string damaged = whole;
+    damaged[VTAPE_MARK_SIZE + 100] ^= 1;
+    for (const std::string& content : {whole, damaged}) {
+        SCOPED_TRACE(content == whole ? "longer blocks" : "a damaged label");
+        write_file(place(), content);
+        Catalog catalog; // it knows nothing of what is on the tape
+        catalog.makes_volumes = false;
+        catalog.has_operator = false;
+        catalog.add_volume("New", 1);
+        Backup job(catalog, content == whole ? "new.1" : "new.2", "drive0");
+        job.store(files(2, 5, 1000));
+        EXPECT_THAT(job.end, testing::Not(HasSubstr(" JobStatus=84 ")));
+        DirectorLink director;
+        director.send("label drive0 VolumeName=New PoolName=p MediaType=Disk Slot=1 drive=0\n");
+        std::string answer;
+        for (Message line; (line = director.receive()).signal == 0;) answer += line.text;
+        EXPECT_THAT(answer, HasSubstr(content == whole ? "3920 Cannot label Volume because it is already labeled"
+                                                       : "3912 Failed to label Volume: ERR=The tape in"));
+        EXPECT_TRUE(read_file(place()) == content);
+    }
+    write_file(place(), whole);
+    Restore restore(library.catalog, library.catalog.bootstrap("old", {{1, 60}}), "drive0");
+    EXPECT_TRUE(restore.fetch() == sent);
+    expect_good(restore);
+    // New blocks are of today's size again.
+    Backup next(library.catalog, "next", "drive0");
+    next.store(files(3, 5, 1000));
+    expect_good(next);
+    EXPECT_LT(read_file(place()).size(), whole.size() + 4 * configured);
 }
 
 // Whatever the changer hangs in, everybody else goes on: the director, the other drive's job, and other devices.

@@ -105,6 +105,36 @@ TEST_F(ForeignLabels, RecordsAroundTheData) {
     }
 }
 
+// The label command doesn't know the pool's type of labels: the first job writes them.
+TEST_F(ForeignLabels, APoolsTypeComesWithTheFirstJob) {
+    {
+        DirectorLink director;
+        director.send("label checks VolumeName=TAPE01 PoolName=p MediaType=Disk Slot=0 drive=0\n");
+        EXPECT_THAT(director.answer(), HasSubstr("3000 OK label."));
+        while (director.receive().signal == 0) {
+        }
+    }
+    EXPECT_NE(tape()[0].size(), 80u);
+    Catalog catalog;
+    catalog.makes_volumes = false;
+    catalog.has_operator = false;
+    catalog.add_volume("TAPE01", 0);
+    catalog.set("TAPE01", "LabelType", "1");
+    catalog.set("TAPE01", "VolBytes", "500");
+    const Records sent = files(1, 30, 9000);
+    for (const char* job : {"pool.1", "pool.2"}) {
+        Backup backup(catalog, job, "checks");
+        backup.store(sent);
+        EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
+    }
+    EXPECT_EQ(tape()[0], record("VOL1TAPE01", '3'));
+    for (const char* job : {"pool.1", "pool.2"}) {
+        Restore restore(catalog, catalog.bootstrap(job, {{1, 30}}), "checks");
+        EXPECT_TRUE(restore.fetch() == sent);
+        EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
+    }
+}
+
 TEST_F(ForeignLabels, TheEndOfAFullTape) {
     Catalog catalog;
     catalog.makes_volumes = false;

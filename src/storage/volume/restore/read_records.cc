@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <string>
 #include <unordered_map>
 
 #include "lib/core/system.h"
@@ -332,9 +333,13 @@ private:
             end = static_cast<uint64>(size);
         }
         if (wanted <= end) return true;
+        auto place = [&](uint64 address) {
+            return dev->is_tape() ? std::to_string(address >> 32) + ":" + std::to_string(address & UINT32_MAX)
+                                  : std::to_string(address);
+        };
         Jmsg(jcr, forge_on ? M_ERROR : M_FATAL, 0,
-             "Volume data error! Volume \"%s\" ends at %llu, but has data to be read up to %llu.\n",
-             dev->VolHdr.VolName, end, wanted);
+             "Volume data error! Volume \"%s\" ends at %s, but has data to be read up to %s.\n", dev->VolHdr.VolName,
+             place(end).c_str(), place(wanted).c_str());
         jcr->read_incomplete = true;
         return forge_on;
     }
