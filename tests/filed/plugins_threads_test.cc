@@ -172,6 +172,7 @@ TEST_F(Plugins, ABackupFailsWithEachCallButSavesTheRest) {
     } cases[] = {
         {"command", "the plug-in refused the command", {}},
         {"start", "the plug-in failed before its last item", {}},
+        {"memory", "A plug-in failed: ", {}},
         {"open", "/@SAMPLE/0 is not saved whole", {"1", "2", "3", ""}},
         {"read", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},
         {"close", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},

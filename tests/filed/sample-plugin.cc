@@ -5,8 +5,9 @@
 //   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out
 //
 // FAULT names the call that fails, the first time that it is made in a command or restore: command, start, open, read,
-// close, end; option, begin, create, open, write, close, attributes, end. With "fatal" and "late" it sends a fatal message
-// instead, at the end of the first item or of the job, and with "last" an error when the job has told its end. With SAMPLE_ILL in the environment it doesn't start for a job. What
+// close, end, memory; option, begin, create, open, write, close, attributes, end. With "fatal" and "late" it sends a fatal
+// message instead, at the end of the first item or of the job, and with "last" an error when the job has told its end.
+// With SAMPLE_ILL in the environment it doesn't start for a job. What
 // it hears of jobs, and the objects that come back, go to the file that SAMPLE_LOG names.
 #include <dirent.h>
 #include <fcntl.h>
@@ -18,6 +19,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -142,6 +144,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
 static bRC startBackupFile(bpContext* context, save_pkt* item) {
     Job* job = job_of(context);
     if (fails(job, "start")) return bRC_Error;
+    if (fails(job, "memory")) throw std::bad_alloc();
     if (job->object_is_due) {
         job->object = "object of " + job->folder;
         item->type = FT_PLUGIN_CONFIG;

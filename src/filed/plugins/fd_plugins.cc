@@ -95,7 +95,7 @@ void new_plugins(FD_JCR* jcr) {
         auto* own = static_cast<dozuze_ctx*>(bcalloc(1, sizeof(dozuze_ctx)));
         own->jcr = jcr;
         context->bContext = own;
-        if (functions_of(plugin)->newPlugin(context) != bRC_OK) {
+        if (call_entry(functions_of(plugin)->newPlugin, context) != bRC_OK) {
             own->disabled = true;
             DMSG(debug, "Plugin %s will be disabled\n", plugin->file);
         }
@@ -116,7 +116,7 @@ void free_plugins(FD_JCR* jcr) {
 
     bpContext* context = contexts;
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
-        functions_of(plugin)->freePlugin(context);
+        call_entry(functions_of(plugin)->freePlugin, context);
         bfree(context->bContext);
         context++;
     }
@@ -133,7 +133,7 @@ static void deliver(bpContext* context, bEventType event, void* value, const cha
         } else if (is_plugin_disabled(context)) {
             DMSG(debug, "Plugin %s disabled\n", plugin->file);
         } else {
-            functions_of(plugin)->handlePluginEvent(context, &record, value);
+            call_entry(functions_of(plugin)->handlePluginEvent, context, &record, value);
         }
         context++;
     }
@@ -197,7 +197,7 @@ bool plugin_check_file(FD_JCR* jcr, char* fname) {
         if (!is_plugin_disabled(context) && functions_of(plugin)->checkFile) {
             jcr->plugin = plugin;
             jcr->plugin_ctx = context;
-            answer = functions_of(plugin)->checkFile(context, fname);
+            answer = call_entry(functions_of(plugin)->checkFile, context, fname);
             if (answer == bRC_Seen) break;
         }
         context++;

@@ -6,7 +6,10 @@
 // usable the job goes on with its other items, but ends as failed.
 #pragma once
 
+#include <exception>
+
 #include "filed/filed.h"
+#include "lib/messages/report.h"
 #include "lib/process/plugin.h"
 
 // The daemon's side of a plug-in's context (bpContext::bContext). It belongs to the job's thread.
@@ -31,6 +34,22 @@ inline dozuze_ctx* own_context(const bpContext* context) {
 }
 inline bool is_plugin_disabled(const bpContext* context) {
     return !own_context(context) || own_context(context)->disabled;
+}
+
+// Calls an entry of a plug-in. An exception that leaves it is the plug-in's failure, and its job's alone.
+template<class... Parameters, class... Arguments>
+bRC call_entry(bRC (*entry)(bpContext*, Parameters...), bpContext* context, Arguments... arguments) {
+    const auto failed = [context](const char* reason) {
+        Qmsg(own_context(context)->jcr, M_ERROR, 0, "A plug-in failed: %s\n", reason);
+        return bRC_Error;
+    };
+    try {
+        return entry(context, arguments...);
+    } catch (const std::exception& error) {
+        return failed(error.what());
+    } catch (...) {
+        return failed("an unknown exception");
+    }
 }
 
 // Plug-ins also answer "no more" or "not now". Only these say that something went wrong.

@@ -12,7 +12,7 @@ static bool call_plugin(BFILE* bfd, io_pkt& io) {
     FD_JCR* jcr = fd(bfd->jcr);
     io.pkt_size = io.pkt_end = sizeof(io);
     io.status = -1;
-    const bRC answer = functions_of(jcr->plugin)->pluginIO(jcr->plugin_ctx, &io);
+    const bRC answer = call_entry(functions_of(jcr->plugin)->pluginIO, jcr->plugin_ctx, &io);
     // Some have nothing to say about a close or a seek but their answer.
     const bool counts = io.func == IO_OPEN || io.func == IO_READ || io.func == IO_WRITE;
     const bool done =

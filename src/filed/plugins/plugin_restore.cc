@@ -50,7 +50,7 @@ static bool begin_restored_item(FD_JCR* jcr, const char* command) {
         report_unserved(jcr, command, "Plugin=%s could not start for this job. Its files are not restored.\n");
         return false;
     }
-    if (functions->handlePluginEvent(jcr->plugin_ctx, &record, const_cast<char*>(command)) != bRC_OK) {
+    if (call_entry(functions->handlePluginEvent, jcr->plugin_ctx, &record, const_cast<char*>(command)) != bRC_OK) {
         DMSG(debug, "Handle event failed. Plugin=%s\n", jcr->plugin->file);
         report_unserved(jcr, command, "Plugin=%s refused the command. Its files are not restored.\n");
         return false;
@@ -60,7 +60,7 @@ static bool begin_restored_item(FD_JCR* jcr, const char* command) {
         own->restoreFileStarted = false;
         return false;
     }
-    if (functions->startRestoreFile(jcr->plugin_ctx, command) != bRC_OK) {
+    if (call_entry(functions->startRestoreFile, jcr->plugin_ctx, command) != bRC_OK) {
         DMSG(debug, "startRestoreFile failed. plugin=%s\n", jcr->plugin->file);
         report_unserved(jcr, command, "Plugin=%s refused an item, which is not restored.\n");
         return false;
@@ -74,7 +74,7 @@ void end_restored_item(FD_JCR* jcr) {
     dozuze_ctx* own = own_context(jcr->plugin_ctx);
     if (!own->restoreFileStarted) return;
     own->restoreFileStarted = false;
-    if (is_failure(functions_of(jcr->plugin)->endRestoreFile(jcr->plugin_ctx))) {
+    if (is_failure(call_entry(functions_of(jcr->plugin)->endRestoreFile, jcr->plugin_ctx))) {
         Jmsg(jcr, M_ERROR, 0, "Plugin=%s could not complete %s\n", jcr->plugin->file, jcr->last_fname);
     }
 }
@@ -133,7 +133,7 @@ static int create_item(FD_JCR* jcr, ATTR* attr, BFILE* bfd) {
         Jmsg(jcr, M_FATAL, 0, "Unbalanced call to createFile=%d %d\n", 0, int{own->restoreFileStarted});
         return CF_ERROR;
     }
-    if (bRC answer = functions_of(jcr->plugin)->createFile(jcr->plugin_ctx, &file); answer != bRC_OK) {
+    if (bRC answer = call_entry(functions_of(jcr->plugin)->createFile, jcr->plugin_ctx, &file); answer != bRC_OK) {
         Qmsg(jcr, M_ERROR, 0, "Plugin createFile call failed. Stat=%d file=%s\n", int{answer}, attr->ofname);
         return CF_ERROR;
     }
@@ -168,7 +168,7 @@ bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
     DMSG(debug, "plugin_set_attributes\n");
     if (!jcr->plugin_ctx) return false;
     restore_pkt file = describe(jcr, attr);
-    if (is_failure(functions_of(jcr->plugin)->setFileAttributes(jcr->plugin_ctx, &file))) {
+    if (is_failure(call_entry(functions_of(jcr->plugin)->setFileAttributes, jcr->plugin_ctx, &file))) {
         Jmsg(jcr, M_ERROR, 0, "Plugin=%s could not set the attributes of %s\n", jcr->plugin->file, attr->ofname);
     }
     const bool by_daemon = file.create_status == CF_BY_DAEMON;

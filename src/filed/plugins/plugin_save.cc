@@ -65,7 +65,7 @@ static void run_command(FD_JCR* jcr, char* command, bEventType event, Handler ha
     dozuze_ctx* own = own_context(context);
     own->gave_up = false;
     bEvent record = {event};
-    bRC answer = functions->handlePluginEvent(context, &record, command);
+    bRC answer = call_entry(functions->handlePluginEvent, context, &record, command);
     if (answer != bRC_OK) {
         if (is_failure(answer)) report_missing(jcr, command, "the plug-in refused the command.");
         return;
@@ -76,14 +76,14 @@ static void run_command(FD_JCR* jcr, char* command, bEventType event, Handler ha
         item.pkt_size = item.pkt_end = sizeof(item);
         item.portable = true;
         item.cmd = command;
-        answer = functions->startBackupFile(context, &item);
+        answer = call_entry(functions->startBackupFile, context, &item);
         if (answer != bRC_OK) {
             if (is_failure(answer)) report_missing(jcr, command, "the plug-in failed before its last item.");
             return;
         }
         if (!is_complete(jcr, item)) return;
         handle_item(item);
-        answer = functions->endBackupFile(context);
+        answer = call_entry(functions->endBackupFile, context);
         if (is_failure(answer)) report_missing(jcr, command, "the plug-in failed at the end of an item.");
     } while (answer == bRC_More);
 }
@@ -302,7 +302,7 @@ bRC plugin_option_handle_file(FD_JCR* jcr, FF_PKT* ff, save_pkt* sp) {
     bRC answer = bRC_Error;
     if (!is_plugin_disabled(jcr->plugin_ctx)) {
         bEvent record = {bEventHandleBackupFile};
-        answer = functions_of(jcr->plugin)->handlePluginEvent(jcr->plugin_ctx, &record, sp);
+        answer = call_entry(functions_of(jcr->plugin)->handlePluginEvent, jcr->plugin_ctx, &record, sp);
     } else if (!jcr->warned_of_plugin) {
         jcr->warned_of_plugin = true;
         Jmsg(jcr, M_WARNING, 0, "Options plugin \"%s\" could not start for this job: files are saved without it.\n",
