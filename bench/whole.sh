@@ -69,3 +69,14 @@ for tree in large small; do
     report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
     report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x, then sync"
 done
+
+# As every night: nothing of the files is in memory. Tar only reads them, since the writing is measured above.
+forget() { sync; echo 3 >/proc/sys/vm/drop_caches; }
+[[ -w /proc/sys/vm/drop_caches ]] || exit 0
+best=(1e9 1e9)
+for round in 1 2 3; do
+    forget; start=$(now); tar -cf - -C "$work/small" . | cat >/dev/null; times[0]=$(awk "BEGIN { print $(now) - $start }")
+    forget; start=$(now); backup small; times[1]=$(awk "BEGIN { print $(now) - $start }")
+    for i in 0 1; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
+done
+report "Full, small files from the disk" "${best[0]}" "${best[1]}" "speed against tar | cat"

@@ -80,19 +80,20 @@ static std::string_view folder_of(std::string_view name) {
     return name.substr(0, std::min(name.rfind('/'), name.size()));
 }
 
-static bacl_exit_code send_acl_stream(FD_JCR* jcr, const FF_PKT* ff, int stream) {
+bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
     const std::string& text = jcr->acl_data->content;
     if (text.empty()) return bacl_exit_ok;
     DMSG(400, "Backing up ACL <%s>\n", text.c_str());
     const auto length = static_cast<uint32_t>(text.size() + 1);
-    if (!send_record(jcr, ff->FileIndex, stream, text.c_str(), length)) return bacl_exit_fatal;
+    if (!send_record(jcr, ff->FileIndex, STREAM_ACL_SOLARIS_POSIX, text.c_str(), length)) return bacl_exit_fatal;
     jcr->JobBytes += length;
     DMSG(200, "ACL of file: %s successfully backed up!\n", ff->fname);
     return bacl_exit_ok;
 }
 
-bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
+bacl_exit_code read_acl(FD_JCR* jcr, const FF_PKT* ff) {
     acl_data_t& data = *jcr->acl_data;
+    data.content.clear();
     data.device.enter(ff->statp.st_dev, SAVE_NATIVE);
     if (!(data.device.flags & SAVE_NATIVE)) return bacl_exit_ok;
 
@@ -102,7 +103,6 @@ bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
         if (errno == EOPNOTSUPP || has_vanished(errno)) return bacl_exit_ok;
         return acl_error(jcr, "acl_get error on file \"%s\": ERR=%s\n", ff->fname);
     }
-    data.content.clear();
     for (const char* list : {ACCESS_LIST, DEFAULT_LIST}) {
         if (!has_name(names, list)) {
             // A folder may get one by mistake later, which a restore has to take away again.
@@ -121,7 +121,7 @@ bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff) {
             return acl_error(jcr, "acl_get error on file \"%s\": ERR=%s\n", ff->fname);
         }
     }
-    return send_acl_stream(jcr, ff, STREAM_ACL_SOLARIS_POSIX);
+    return bacl_exit_ok;
 }
 
 // --- Restore --------------------------------------------------------------------------------------------------------

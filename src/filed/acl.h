@@ -56,19 +56,25 @@ struct acl_data_t : SMARTALLOC {
 struct xattr_data_t : SMARTALLOC {
     DeviceFlags device;
     uint32_t nr_errors = 0;
-    uint32_t nr_saved = 0; // records of the current file
-    std::string content;
+    std::string content;      // the records of the current file, one behind the other
+    std::vector<size_t> ends; // of each of them
     std::vector<char> value;
-    // The names of all attributes of the file with this index, lists included, or why there are none.
+    // The names of all attributes of the current file, lists included, or why there are none.
     std::vector<char> names;
     size_t names_length = 0;
     int names_error = 0;
-    int32_t names_index = 0;
+    bool names_known = false;
 };
 void new_acl_and_xattr_data(FD_JCR* jcr); // fills jcr->acl_data and jcr->xattr_data
 void free_acl_and_xattr_data(FD_JCR* jcr);
 
-// Send what the walk's current file has. It is read through ff->bfd when that is open, else by its name.
+// Read what the walk's current file has, through ff->bfd when that is open, else by its name. An error leaves what could
+// be read. To be called before anything of the file is sent, so that it can be left out.
+void forget_attribute_names(FD_JCR* jcr); // first: another file is the current one
+bacl_exit_code read_acl(FD_JCR* jcr, const FF_PKT* ff);
+bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff);
+
+// Send it, behind the file's attributes and data.
 bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff);
 bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
 

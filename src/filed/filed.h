@@ -250,12 +250,15 @@ bool accurate_check_file(JCR* jcr, FF_PKT* ff);
 // their records (director/job/linked_data.h). Null: the file has its own name.
 char* accurate_name_for_data(FD_JCR* jcr, uint32_t session_id, uint32_t session_time, int32_t file_index);
 bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname);
+// At the walk's end: adds the files to `later_files` that were left out as unchanged, but must be saved after all.
+void accurate_doubt_unchanged(FD_JCR* jcr);
 void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff);  // the current file stays as the earlier jobs have it
 void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff); // so does what lies at and below it
 
 // Tells the walk which files count as changed (missed_files.cc). Ends with free_missed_files.
 void set_changed_rule(FD_JCR* jcr);
 void free_missed_files(FD_JCR* jcr);
+bool was_missed(FD_JCR* jcr, FF_PKT* ff); // the last job couldn't read all of the current file, as it is now
 bool accurate_finish(FD_JCR* jcr);
 void accurate_free(FD_JCR* jcr);
 bool estimate_cmd(FD_JCR* jcr);

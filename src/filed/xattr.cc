@@ -54,15 +54,19 @@ static ssize_t read_attribute(std::vector<char>& room, Read read) {
     return length < 0 && errno == ERANGE ? read(room.data(), MAX_SIZE) : length;
 }
 
+void forget_attribute_names(FD_JCR* jcr) {
+    jcr->xattr_data->names_known = false;
+}
+
 bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names) {
     xattr_data_t& data = *jcr->xattr_data;
-    if (data.names_index != ff->FileIndex) {
+    if (!data.names_known) {
         const ssize_t length = read_attribute(data.names, [&](char* place, size_t size) {
             return is_bopen(&ff->bfd) ? flistxattr(ff->bfd.fid, place, size) : llistxattr(name_of(ff), place, size);
         });
         data.names_error = length < 0 ? errno : 0;
         data.names_length = length < 0 ? 0 : static_cast<size_t>(length);
-        data.names_index = ff->FileIndex;
+        data.names_known = true;
     }
     names = {data.names.data(), data.names_length};
     errno = data.names_error;
@@ -82,8 +86,8 @@ bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::strin
 
 // --- Backup ---------------------------------------------------------------------------------------------------------
 
-static bxattr_exit_code send_xattr_stream(FD_JCR* jcr, const FF_PKT* ff, std::string_view name, mode_t kind,
-                                          std::string_view value) {
+static void append_record(xattr_data_t& data, const FF_PKT* ff, std::string_view name, mode_t kind,
+                          std::string_view value) {
     struct stat status = ff->statp;
     status.st_mode = kind | (status.st_mode & 0666);
     status.st_nlink = 1;
@@ -91,20 +95,12 @@ static bxattr_exit_code send_xattr_stream(FD_JCR* jcr, const FF_PKT* ff, std::st
     status.st_size = static_cast<off_t>(value.size());
     char packet[STAT_PACKET_SIZE];
     encode_stat(packet, &status, sizeof(status), 0, STREAM_XATTR_SOLARIS);
-
-    std::string& content = jcr->xattr_data->content;
-    content.assign(1, '/').append(name).push_back('\0');
-    content.append(packet, strlen(packet) + 1).append(1, '\0').append(value);
-    DMSG(400, "Backing up XATTR <%s>\n", content.c_str());
-    if (!send_record(jcr, ff->FileIndex, STREAM_XATTR_SOLARIS, content.data(), static_cast<uint32_t>(content.size()))) {
-        return bxattr_exit_fatal;
-    }
-    jcr->xattr_data->nr_saved++;
-    jcr->JobBytes += content.size();
-    return bxattr_exit_ok;
+    data.content.append(1, '/').append(name).push_back('\0');
+    data.content.append(packet, strlen(packet) + 1).append(1, '\0').append(value);
+    data.ends.push_back(data.content.size());
 }
 
-static bxattr_exit_code save_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* name) {
+static bxattr_exit_code read_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* name) {
     std::string_view value;
     if (!attribute_value(jcr, ff, name, value)) {
         if (has_vanished(errno)) return bxattr_exit_ok;
@@ -113,14 +109,16 @@ static bxattr_exit_code save_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* na
              error.bstrerror());
         return bxattr_exit_error;
     }
-    if (jcr->xattr_data->nr_saved == 0 && send_xattr_stream(jcr, ff, ".", S_IFDIR, "") == bxattr_exit_fatal) {
-        return bxattr_exit_fatal;
-    }
-    return send_xattr_stream(jcr, ff, name, S_IFREG, value);
+    xattr_data_t& data = *jcr->xattr_data;
+    if (data.ends.empty()) append_record(data, ff, ".", S_IFDIR, "");
+    append_record(data, ff, name, S_IFREG, value);
+    return bxattr_exit_ok;
 }
 
-bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
+bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
     xattr_data_t& data = *jcr->xattr_data;
+    data.content.clear();
+    data.ends.clear();
     data.device.enter(ff->statp.st_dev, SAVE_NATIVE);
     if (!(data.device.flags & SAVE_NATIVE)) return bxattr_exit_ok;
 
@@ -133,17 +131,28 @@ bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
              error.bstrerror());
         return bxattr_exit_error;
     }
-    data.nr_saved = 0;
     bxattr_exit_code result = bxattr_exit_ok;
     while (!names.empty()) {
         const char* name = names.data();
         names.remove_prefix(strlen(name) + 1);
-        if (!kind_of(name)) continue;
-        const bxattr_exit_code saved = save_xattr(jcr, ff, name); // the others are saved whatever becomes of one
-        if (saved == bxattr_exit_fatal) return saved;
-        if (saved == bxattr_exit_error) result = saved;
+        // The others are saved whatever becomes of one.
+        if (kind_of(name) && read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
     }
     return result;
+}
+
+bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
+    const xattr_data_t& data = *jcr->xattr_data;
+    size_t begin = 0;
+    for (size_t end : data.ends) {
+        const auto length = static_cast<uint32_t>(end - begin);
+        if (!send_record(jcr, ff->FileIndex, STREAM_XATTR_SOLARIS, data.content.data() + begin, length)) {
+            return bxattr_exit_fatal;
+        }
+        jcr->JobBytes += length;
+        begin = end;
+    }
+    return bxattr_exit_ok;
 }
 
 // --- Restore --------------------------------------------------------------------------------------------------------

@@ -17,7 +17,6 @@ int name_max = 0;
 
 static constexpr const char* default_verify_options = "V";
 static constexpr const char* default_accurate_options = "Cmcs";
-static constexpr const char* default_base_job_options = "Jspug5";
 
 // --- The packet -----------------------------------------------------------------------------------------------------
 
@@ -92,7 +91,7 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     ff->opt_plugin = false;
     copy_letters(ff->VerifyOpts, default_verify_options);
     copy_letters(ff->AccurateOpts, default_accurate_options);
-    copy_letters(ff->BaseJobOpts, default_base_job_options);
+    copy_letters(ff->BaseJobOpts, DEFAULT_BASE_JOB_OPTIONS);
     for (findFOPTS* options : items_of<findFOPTS>(block->opts_list)) {
         ff->flags |= options->flags;
         ff->Compress_algo = options->Compress_algo;

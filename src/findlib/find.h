@@ -91,6 +91,7 @@ struct findFILESET {
     alist exclude_list;
 };
 
+class ReadAhead;
 struct s_included_file; // findlib/match.h
 struct s_excluded_file;
 
@@ -168,6 +169,7 @@ struct FF_PKT {
     bool volhas_attrlist;
     int folder;                       // descriptor of the current file's folder, or AT_FDCWD
     const char* folder_entry;         // its name there; null when the walk isn't on a file
+    ReadAhead* read_ahead;            // the caller's, for a walk that reads all files; or null
     const struct stat* folder_status; // of that folder; null for a name of the file set
     bool callback_numbers_files;      // FileIndex has been set: a hard link's first name without one wasn't saved
     unreadable_t* unreadable_fct;     // told of every name at or below which files may exist that the walk didn't see
@@ -175,6 +177,8 @@ struct FF_PKT {
 
 FF_PKT* init_find_files();       // freed by term_find_files
 int term_find_files(FF_PKT* ff); // the number of hard-link entries freed
+
+inline constexpr char DEFAULT_BASE_JOB_OPTIONS[] = "Jspug5";
 
 void set_find_options(FF_PKT* ff, int incremental, utime_t save_time);
 void set_find_changed_function(FF_PKT* ff, check_changes_t* check_fct);
@@ -203,6 +207,8 @@ struct FilePlace {
 };
 FilePlace place_of(const FF_PKT* ff);
 
+bool is_saved(const FF_PKT* ff, dev_t device, ino_t inode); // the walk has handed over a file with several names
+
 // Hands the file over as if the walk came to it now. False when its folder isn't there any more, or another one is.
 bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& place);
 
@@ -218,7 +224,8 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block);
 bool accept_file(FF_PKT* ff);   // option blocks let it in; copies the matching block's settings into the packet
 bool is_in_fileset(FF_PKT* ff); // named itself in a block
 bool check_changes(JCR* jcr, FF_PKT* ff);
-bool has_file_changed(JCR* jcr, FF_PKT* ff); // differs from the status taken by the walk
+bool created_before(const FF_PKT* ff, utime_t time); // the current file, as far as the file system knows
+bool has_file_changed(JCR* jcr, FF_PKT* ff);         // differs from the status taken by the walk
 void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len);
 
 bool fstype(const char* fname, char* fs, int fslen); // name of the file system's type

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <deque>
 #include <string>
+#include <utility>
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -12,6 +13,7 @@
 
 #include "findlib/find.h"
 #include "findlib/match.h"
+#include "findlib/read_ahead.h"
 #include "findlib/system_name.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
@@ -73,7 +75,8 @@ f_link* add_link(FF_PKT* ff, int64 birth) {
 
 // --- Directories ----------------------------------------------------------------------------------------------------
 
-// The entries of one directory in its own order, which is also the order on the volume and the fastest to read.
+// The entries of one directory in its own order, which is also the order on the volume and the fastest to read. Some names
+// are known in advance, so that the data of these files can be asked for.
 class Entries {
 public:
     ~Entries() {
@@ -89,28 +92,18 @@ public:
         return dir_ != nullptr;
     }
     // Null at the end; then `error` is set if it isn't the true end. The name is valid until the next call.
-    const char* next() {
-        if (!dir_) {
-            if (position_ == names_.size()) return nullptr;
-            const char* name = names_.data() + position_;
-            position_ += strlen(name) + 1;
-            return name;
+    const char* next(ReadAhead* read_ahead) {
+        while (dir_ && known_ + AT_ONCE <= AHEAD && read(AT_ONCE, read_ahead)) {
         }
-        for (;;) {
-            errno = 0;
-            dirent* entry = readdir(dir_);
-            if (!entry) {
-                error = errno;
-                return nullptr;
-            }
-            const char* name = entry->d_name;
-            if (strcmp(name, ".") != 0 && strcmp(name, "..") != 0) return name;
-        }
+        if (known_ == 0) return nullptr;
+        known_--;
+        const char* name = names_.data() + position_;
+        position_ += strlen(name) + 1;
+        return name;
     }
     // Reads the rest into memory and gives the descriptor back.
-    void read_ahead() {
-        while (const char* name = next()) {
-            names_.append(name, strlen(name) + 1);
+    void read_all() {
+        while (read(AHEAD, nullptr)) {
         }
         closedir(dir_);
         dir_ = nullptr;
@@ -120,9 +113,39 @@ public:
     int error = 0;
 
 private:
+    static constexpr size_t AHEAD = 100, AT_ONCE = 25;
+
+    // Reads so many names more. False at the end of the directory.
+    bool read(size_t count, ReadAhead* read_ahead) {
+        if (at_end_) return false;
+        names_.erase(0, position_);
+        position_ = 0;
+        std::string files;
+        while (count > 0) {
+            errno = 0;
+            const dirent* entry = readdir(dir_);
+            if (!entry) {
+                error = errno;
+                at_end_ = true;
+                break;
+            }
+            const char* name = entry->d_name;
+            if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0) continue;
+            const size_t size = strlen(name) + 1;
+            names_.append(name, size);
+            if (read_ahead && entry->d_type == DT_REG) files.append(name, size);
+            known_++;
+            count--;
+        }
+        if (!files.empty()) read_ahead->ask_for(dirfd(dir_), std::move(files));
+        return !at_end_;
+    }
+
     DIR* dir_ = nullptr;
-    std::string names_;
+    bool at_end_ = false;
+    std::string names_; // each with a NUL; those before `position_` are done
     size_t position_ = 0;
+    size_t known_ = 0;
 };
 
 // What the packet says of a directory, kept while its entries pass through the same packet.
@@ -442,7 +465,7 @@ int TreeWalk::enter(bool top_level) {
     level.length = path_.size();
     const Level* above = levels_.size() > 1 ? &levels_[levels_.size() - 2] : nullptr;
     if (levels_.size() > MAX_OPEN_FOLDERS && level.length - above->folder_length < LONG_NAME) {
-        level.entries.read_ahead();
+        level.entries.read_all();
         level.folder = above->folder;
         level.folder_length = above->folder_length;
     } else {
@@ -491,7 +514,7 @@ int TreeWalk::walk(char* fname, int folder, const char* entry, dev_t parent_devi
     int result = visit(fname, folder, entry, parent_device, top_level);
     while (!levels_.empty()) {
         Level& level = levels_.back();
-        const char* name = jcr_->is_job_canceled() ? nullptr : level.entries.next();
+        const char* name = jcr_->is_job_canceled() ? nullptr : level.entries.next(ff_->read_ahead);
         if (!name) {
             leave();
             continue;
@@ -518,6 +541,13 @@ FilePlace place_of(const FF_PKT* ff) {
     const struct stat* folder = ff->folder_status;
     return {ff->fileset ? ff->fileset->incexe : nullptr, ff->top_fname, ff->fname, folder ? folder->st_dev : NO_DEVICE,
             folder ? folder->st_ino : 0};
+}
+
+bool is_saved(const FF_PKT* ff, dev_t device, ino_t inode) {
+    if (!ff->linkhash) return false;
+    const f_link* link = ff->linkhash[LINKHASH(device, inode)];
+    while (link && (link->ino != inode || link->dev != device)) link = link->next;
+    return link && link->FileIndex != 0;
 }
 
 bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& place) {
@@ -549,6 +579,11 @@ bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& 
 int open_current_file(FF_PKT* ff, uint64 flags) {
     if (!ff->folder_entry) return bopen(&ff->bfd, ff->fname, O_RDONLY | flags, 0);
     return bopenat(&ff->bfd, ff->folder, SystemName(ff->folder_entry), ff->fname, O_RDONLY | flags, 0);
+}
+
+bool created_before(const FF_PKT* ff, utime_t time) {
+    const int64 birth = ff->folder_entry ? birth_time(ff) : 0;
+    return birth != 0 && birth < time * 1'000'000'000LL;
 }
 
 static bool differs(const timespec& a, const timespec& b) {

@@ -2,6 +2,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <fcntl.h>
@@ -11,11 +12,13 @@
 #include <unistd.h>
 
 #include "filed/backup/marked_names.h"
+#include "filed/backup/missed_files.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "findlib/tree.h"
 #include "lib/core/hash.h"
 #include "lib/core/pool.h"
+#include "lib/messages/report.h"
 
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
@@ -231,6 +234,57 @@ TEST_F(AccurateJob, takes_unchanged_files_from_base_jobs) {
     EXPECT_THAT(sent, UnorderedElementsAre(std::pair(FT_BASE, same)));
     EXPECT_EQ(sent_status.st_size, 4);
     EXPECT_EQ(jcr->base_size, 4u);
+}
+
+// With the usual letters, which ask for the digest and no time.
+TEST_F(AccurateJob, saves_what_no_digest_shows_to_have_changed_since_a_base_job) {
+    const std::string file = tree.file("f", "abc");
+    const std::string link = tree / "link";
+    symlink("f", link.c_str());
+    constexpr char digest[] = "kAFQmDzST7DWlj99KOF/cg";
+    struct {
+        const std::string& name;
+        uint32_t flags;
+        bool changed; // when only the change time is another one
+    } cases[] = {{file, FO_DIGEST_MD5, false},
+                 {file, 0, true},
+                 {file, FO_DIGEST_MD5 | FO_SAVE_ACL, true},
+                 {file, FO_DIGEST_MD5 | FO_SAVE_XATTR, true},
+                 {link, FO_DIGEST_MD5, true}};
+    jcr->setJobLevel(L_FULL);
+    for (const auto& row : cases) {
+        for (int age : {0, 1}) {
+            struct stat listed = status_of(row.name);
+            listed.st_ctime -= age;
+            add(row.name, listed, digest);
+            ASSERT_TRUE(receive());
+            EXPECT_EQ(check(row.name, DEFAULT_BASE_JOB_OPTIONS, row.flags), age == 1 && row.changed)
+                << row.name << " " << row.flags;
+        }
+    }
+}
+
+TEST(MissedFiles, are_saved_under_all_their_names) {
+    const TemporaryTree tree;
+    const char* const before = std::exchange(working_directory, tree.root.c_str());
+    FF_PKT* ff = init_find_files();
+    std::string names[] = {"/a/missed", "/b/its other name", "/c/another file"};
+    ff->statp.st_mode = S_IFREG;
+    ff->statp.st_nlink = 2;
+    ff->statp.st_ino = 7;
+    ff->fname = names[0].data();
+    MissedFiles now, next;
+    now.add(ff, 5);
+    EXPECT_TRUE(now.store("job"));
+    next.load("job");
+    EXPECT_EQ(next.since(ff, 100), 5);
+    ff->fname = names[1].data();
+    EXPECT_EQ(next.since(ff, 100), 5);
+    ff->fname = names[2].data();
+    ff->statp.st_ino = 8;
+    EXPECT_EQ(next.since(ff, 100), 100);
+    term_find_files(ff);
+    working_directory = before;
 }
 
 TEST_F(AccurateJob, reads_the_list_to_its_end_whatever_happens) {

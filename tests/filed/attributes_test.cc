@@ -33,6 +33,18 @@ extern "C" int setxattr(const char* path, const char* name, const void* value, s
     return is_unsupported(name) ? -1 : static_cast<int>(syscall(SYS_setxattr, path, name, value, size, flags));
 }
 
+// Of this file no attribute can be read, as when a file server has gone for a moment.
+static std::atomic<ino_t> unreadable = 0;
+
+extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
+    struct stat status;
+    if (unreadable == 0 || fstat(fd, &status) != 0 || status.st_ino != unreadable) {
+        return syscall(SYS_flistxattr, fd, names, size);
+    }
+    errno = EIO;
+    return -1;
+}
+
 namespace {
 
 constexpr char CAPABILITY[] = "security.capability"; // cap_net_bind_service, permitted and effective
@@ -174,6 +186,32 @@ TEST_F(Attributes, TravelAsRecordsBehindTheData) {
     }
     EXPECT_THAT(sent, ElementsAre("1012 user::rw-,user:7:r--,group::r--,mask:r--,other:---|", "1995 /.|||",
                                   "1995 /user.a|||0123456789"));
+}
+
+TEST_F(Attributes, WhatCannotBeReadStaysAsItWasAndIsSavedByTheNextJob) {
+    const std::string file = tree.file("f"), other = tree.file("other");
+    set(file, "user.a", "x");
+    const std::vector<std::string> fileset = {"I", "O X", "N", "F " + file, "F " + other, "N"};
+    const auto since = [](time_t time) {
+        return [time](Director& director) {
+            director.peer->send("level = incremental");
+            EXPECT_EQ(director.send_since(time, "data.1"), "2000 OK level\n");
+        };
+    };
+    unreadable = status_of(file).st_ino;
+    // No earlier job has it: its data at least are there.
+    EXPECT_THAT(names_of(back_up(fileset)), ElementsAre("3 " + file, "3 " + other));
+    EXPECT_THAT(messages, Contains(HasSubstr("Unable to list the xattr space on file \"" + file)));
+    // Now one may.
+    const time_t later = time(nullptr) + 100;
+    EXPECT_THAT(names_of(back_up(fileset, since(later))), IsEmpty());
+    EXPECT_THAT(messages, Contains(HasSubstr("Not saved, since its rights or attributes can't be read: " + file)));
+    EXPECT_THAT(end, HasSubstr(" Errors=1 "));
+
+    unreadable = 0;
+    const auto records = back_up(fileset, since(later));
+    EXPECT_THAT(names_of(records), ElementsAre("3 " + file));
+    EXPECT_TRUE(find_record(records, STREAM_XATTR_SOLARIS));
 }
 
 TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {

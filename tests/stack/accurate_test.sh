@@ -27,6 +27,12 @@ done
 printf 'one\n' >"$tree/same size"
 for name in a b c; do ln "$tree/stays/file" "$tree/stays/$name"; done
 ln -s goes "$tree/link"
+for i in {1..9}; do # links whose data lie under the other name, whichever the walk meets first
+    mkdir "$tree"/{first,second}$i
+    printf '%s\n' "$i" >"$tree/first$i/report"
+    ln "$tree/first$i/report" "$tree/second$i/report"
+done
+mkdir "$tree"/{blue,green}
 touch -d '2001-02-03 04:05:06' "$tree/folder/deep/file" "$tree/old name"
 save Full
 
@@ -50,6 +56,19 @@ save Incremental
 rm "$tree/moved/three" "$tree/stays/c"
 let_changes_age
 save Incremental
+
+# What changed its name with a folder above it looks as old as it is.
+echo 1.2 >"$tree/blue/version" # both with the same times, and of one size
+echo 1.3 >"$tree/green/version"
+let_changes_age
+save Incremental
+mv "$tree/blue" "$tree/new"
+mv "$tree/green" "$tree/blue"
+mv "$tree/new" "$tree/green"
+for i in {1..9}; do mv "$tree/first$i" "$tree/renamed$i"; done
+let_changes_age
+save Incremental
+[[ $(estimate Incremental) == "" ]] || fail "a job saves again what the last one has: $(estimate Incremental)"
 
 printf 'x' >>"$tree/changes"
 rm "$tree/moved/deep/file"

@@ -2,10 +2,14 @@
 // entry; at the end, what the walk didn't meet is recorded as deleted, or, on top of base jobs, what it did meet
 // unchanged as taken from them.
 #include <algorithm>
+#include <compare>
 #include <cstring>
+#include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "filed/backup/later_files.h"
 #include "filed/backup/marked_names.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
@@ -30,9 +34,33 @@ struct PrivateCurFile {
     const char* chksum() const { return fname + chksum_at; }
 };
 
+// What tells a file from others when its name may have changed.
+struct Identity {
+    ino_t inode;
+    off_t size;
+    time_t modified, changed;
+    explicit Identity(const struct stat& status)
+        : inode(status.st_ino), size(status.st_size), modified(status.st_mtime), changed(status.st_ctime) {}
+    auto operator<=>(const Identity&) const = default;
+};
+
+// A file that was left out as unchanged. Others may show at the walk's end that it must be saved after all.
+struct LeftOut {
+    PrivateCurFile* file;
+    uint32_t name_at; // its full name, in `AccurateList::stripped`; NOT_STRIPPED: the listed one
+    uint32_t top;     // in `AccurateList::tops`
+    dev_t device, folder_device;
+    ino_t inode, folder_inode;
+};
+constexpr uint32_t NOT_STRIPPED = ~uint32_t{0};
+
 struct AccurateList : htable {
     explicit AccurateList(int files) : htable(&PrivateCurFile::link, files) {}
     MarkedNames unreadable; // nobody knows what is left at and below these
+    std::vector<LeftOut> doubtful;
+    std::vector<Identity> under_new_names;
+    std::vector<std::pair<findINCEXE*, char*>> tops; // blocks of the file set, with the names walked in them
+    std::vector<std::string> stripped;
 };
 
 AccurateList* list_of(JCR* jcr) {
@@ -147,7 +175,7 @@ static bool digest_differs(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file) 
     uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
     uint32_t length = sizeof(bytes);
     if (digest_file(jcr, ff, digest) != 0) {
-        ++jcr->JobErrors;
+        differs = true; // nobody knows: the backup tries again, and notes it for the next job
     } else if (crypto_digest_finalize(digest, bytes, &length)) {
         char text[2 * CRYPTO_DIGEST_MAX_SIZE];
         bin_to_base64(text, sizeof(text), reinterpret_cast<char*>(bytes), static_cast<int>(length), true);
@@ -164,11 +192,21 @@ static bool time_differs(const FF_PKT* ff, time_t listed, time_t now) {
     return listed != now || (ff->incremental && now >= ff->save_time);
 }
 
+// With the usual options a digest shows what has changed since a base job. It knows nothing of links and devices, nor of
+// lists and attributes; there the change time has to tell.
+static bool differs_from_base(const FF_PKT* ff, const struct stat& listed) {
+    const bool digest_tells =
+        S_ISREG(ff->statp.st_mode) && ff->flags & FO_ANY_DIGEST && !(ff->flags & (FO_SAVE_ACL | FO_SAVE_XATTR));
+    return !digest_tells && strcmp(ff->BaseJobOpts, DEFAULT_BASE_JOB_OPTIONS) == 0 &&
+           listed.st_ctime != ff->statp.st_ctime;
+}
+
 static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
     const struct stat& now = ff->statp;
     // The data may lie under a name that has gone since, which every restore would bring back with them.
     if (!S_ISDIR(now.st_mode) && now.st_nlink < listed.st_nlink) return true;
     bool by_base_jobs = jcr->getJobLevel() == L_FULL && !jcr->rerunning;
+    if (by_base_jobs && differs_from_base(ff, listed)) return true;
     for (const char* letter = by_base_jobs ? ff->BaseJobOpts : ff->AccurateOpts; *letter; letter++) {
         bool differs = false;
         switch (*letter) {
@@ -203,20 +241,44 @@ static PrivateCurFile* find_file(FD_JCR* jcr, FF_PKT* ff) {
     return static_cast<PrivateCurFile*>(jcr->file_list->lookup(S_ISDIR(ff->statp.st_mode) ? ff->link : ff->fname));
 }
 
+// Remembers a file that the list calls unchanged, when others may show that it isn't.
+static void doubt(AccurateList& list, const FF_PKT* ff, PrivateCurFile* file, const struct stat& listed) {
+    const struct stat& now = ff->statp;
+    const bool may_need_link = now.st_nlink > 1 && !(ff->flags & FO_NO_HARDLINKS);
+    if (S_ISDIR(now.st_mode) || (!may_need_link && listed.st_ino == now.st_ino) || !ff->fileset) return;
+    const std::pair top(ff->fileset->incexe, ff->top_fname);
+    if (list.tops.empty() || list.tops.back() != top) list.tops.push_back(top);
+    uint32_t name_at = NOT_STRIPPED;
+    if (ff->flags & FO_PATH_STRIP) {
+        name_at = static_cast<uint32_t>(list.stripped.size());
+        list.stripped.emplace_back(ff->fname);
+    }
+    const struct stat* folder = ff->folder_status;
+    list.doubtful.push_back({file, name_at, static_cast<uint32_t>(list.tops.size() - 1), now.st_dev,
+                             folder ? folder->st_dev : NO_DEVICE, now.st_ino, folder ? folder->st_ino : 0});
+}
+
 bool accurate_check_file(JCR* job, FF_PKT* ff) {
     FD_JCR* jcr = fd(job);
     ff->delta_seq = 0;
     ff->accurate_found = false;
     if ((!jcr->accurate && !jcr->rerunning) || !jcr->file_list) return true;
     PrivateCurFile* file = find_file(jcr, ff);
-    if (!file) return true;
+    if (!file) {
+        if (!S_ISDIR(ff->statp.st_mode)) list_of(jcr)->under_new_names.emplace_back(ff->statp);
+        return true;
+    }
 
     ff->accurate_found = true;
     ff->delta_seq = file->delta_seq;
     struct stat listed = {};
     int32_t LinkFI;
     decode_stat(file->lstat(), &listed, sizeof(listed), &LinkFI);
-    bool changed = has_changed(jcr, ff, *file, listed);
+    if (listed.st_ino != ff->statp.st_ino && !S_ISDIR(ff->statp.st_mode)) {
+        list_of(jcr)->under_new_names.emplace_back(ff->statp);
+    }
+    bool changed = has_changed(jcr, ff, *file, listed) || was_missed(jcr, ff);
+    if (!changed) doubt(*list_of(jcr), ff, file, listed);
     if (jcr->getJobLevel() != L_FULL) {
         file->seen = true;
     } else if (!changed) {
@@ -224,6 +286,54 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
         jcr->base_size += static_cast<uint64>(ff->statp.st_size);
     }
     return changed;
+}
+
+// For a file that must be saved whatever the list says.
+static bool save_after_all(JCR* job, FF_PKT* ff) {
+    FD_JCR* jcr = fd(job);
+    PrivateCurFile* file = jcr->file_list ? find_file(jcr, ff) : nullptr;
+    ff->accurate_found = file != nullptr;
+    ff->delta_seq = file ? file->delta_seq : 0;
+    if (file && file->seen && jcr->getJobLevel() == L_FULL) {
+        file->seen = false;
+        jcr->base_size -= static_cast<uint64>(ff->statp.st_size);
+    }
+    return true;
+}
+
+void accurate_doubt_unchanged(FD_JCR* jcr) {
+    if (!jcr->file_list) return;
+    AccurateList& list = *list_of(jcr);
+    set_find_changed_function(jcr->ff, save_after_all);
+    if (list.doubtful.empty()) return;
+
+    list.unreadable.sort();
+    // Names that have gone: the data of their files' other names may lie under them.
+    std::set<std::pair<dev_t, ino_t>> gone;
+    struct stat listed = {};
+    int32_t LinkFI;
+    for (void* item = list.first(); item; item = list.next()) {
+        const auto* file = static_cast<PrivateCurFile*>(item);
+        if (file->seen || list.unreadable.covers(file->fname)) continue;
+        decode_stat(file->lstat(), &listed, sizeof(listed), &LinkFI);
+        if (listed.st_nlink > 1 && !S_ISDIR(listed.st_mode)) gone.emplace(listed.st_dev, listed.st_ino);
+    }
+    std::sort(list.under_new_names.begin(), list.under_new_names.end());
+    for (const LeftOut& left : list.doubtful) {
+        decode_stat(left.file->lstat(), &listed, sizeof(listed), &LinkFI);
+        // The file that was saved under this name has another one now, so this is another file. All numbers are new after
+        // a move to another disk; but then no other file looks like the old one.
+        const bool exchanged =
+            listed.st_ino != left.inode &&
+            std::binary_search(list.under_new_names.begin(), list.under_new_names.end(), Identity(listed));
+        if (!exchanged && !is_saved(jcr->ff, left.device, left.inode) &&
+            !gone.contains({listed.st_dev, listed.st_ino})) {
+            continue;
+        }
+        const auto& [block, top] = list.tops[left.top];
+        const std::string& name = left.name_at == NOT_STRIPPED ? left.file->fname : list.stripped[left.name_at];
+        jcr->later_files->places.push_back({block, top, name, left.folder_device, left.folder_inode});
+    }
 }
 
 bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname) {

@@ -2,6 +2,7 @@
 // walk meets. A file's records are made in send_attrs.cc and send_data.cc.
 #include <cerrno>
 #include <cstring>
+#include <memory>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -11,6 +12,7 @@
 #include "filed/backup/later_files.h"
 #include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
+#include "findlib/read_ahead.h"
 #include "lib/core/timers.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
@@ -186,14 +188,26 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     return true;
 }
 
-// Of an open file, before it is closed: what stands under its name by then may be another one.
-static bool save_acl_and_xattr(FD_JCR* jcr, FF_PKT* ff) {
+static bool may_have_acl(const FF_PKT* ff) {
+    return ff->flags & FO_SAVE_ACL && ff->type != FT_LNK;
+}
+
+// Of an open file, through its descriptor: what stands under its name by then may be another one. False after a warning:
+// some of it can't be read.
+static bool read_acl_and_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
     if (ff->cmd_plugin) return true;
-    if (ff->flags & FO_SAVE_ACL && ff->type != FT_LNK &&
-        !passes(jcr, build_acl_streams(jcr, ff), jcr->acl_data->nr_errors)) {
-        return false;
-    }
-    return !(ff->flags & FO_SAVE_XATTR) || passes(jcr, build_xattr_streams(jcr, ff), jcr->xattr_data->nr_errors);
+    forget_attribute_names(jcr);
+    const int lists = may_have_acl(ff) ? read_acl(jcr, ff) : bacl_exit_ok;
+    passes(jcr, lists, jcr->acl_data->nr_errors);
+    const int attributes = ff->flags & FO_SAVE_XATTR ? read_xattrs(jcr, ff) : bxattr_exit_ok;
+    passes(jcr, attributes, jcr->xattr_data->nr_errors);
+    return lists == bacl_exit_ok && attributes == bxattr_exit_ok;
+}
+
+static bool save_acl_and_xattrs(FD_JCR* jcr, FF_PKT* ff) {
+    if (ff->cmd_plugin) return true;
+    if (may_have_acl(ff) && build_acl_streams(jcr, ff) != bacl_exit_ok) return false;
+    return !(ff->flags & FO_SAVE_XATTR) || build_xattr_streams(jcr, ff) == bxattr_exit_ok;
 }
 
 static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
@@ -206,7 +220,7 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
         sent = send_data(jcr, stream, ff, digest.digest, nullptr);
     }
     if (sent == Sent::whole && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
-    if (sent == Sent::whole && !save_acl_and_xattr(jcr, ff)) sent = Sent::failed;
+    if (sent == Sent::whole && !save_acl_and_xattrs(jcr, ff)) sent = Sent::failed;
     if (bclose(&ff->bfd) == 0 || sent != Sent::whole) return sent;
     // Only now a plug-in knows that its program failed.
     ff->ff_errno = ff->bfd.berrno;
@@ -217,7 +231,7 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
 // --- Files that weren't there to be read ----------------------------------------------------------------------------
 
 static void miss_file(FD_JCR* jcr, const FF_PKT* ff) {
-    jcr->missed_files->add(ff->fname, jcr->incremental ? jcr->mtime : 0);
+    jcr->missed_files->add(ff, jcr->incremental ? jcr->mtime : 0);
 }
 
 static void keep_unreadable(JCR* jcr, FF_PKT* ff) {
@@ -251,6 +265,25 @@ static int without_data(FD_JCR* jcr, FF_PKT* ff) {
     return ff->linked ? SAVE_NEXT_NAME : 1;
 }
 
+// Whether an earlier job has saved the file, as far as is known here.
+static bool has_earlier_version(const FD_JCR* jcr, const FF_PKT* ff) {
+    if (jcr->accurate) return ff->accurate_found;
+    return jcr->incremental && created_before(ff, jcr->mtime);
+}
+
+// Its list or an attribute can't be read, as when a file server has just gone: a program would come back without its
+// capabilities, a private file without its list. So the last good version stays the newest, if there is one, and the next
+// job saves the file in any case.
+static bool leave_out_without_rights(FD_JCR* jcr, FF_PKT* ff) {
+    jcr->missed_files->add(ff, 0);
+    if (!has_earlier_version(jcr, ff)) return false;
+    Jmsg(jcr, M_NOTSAVED, 0, "     Not saved, since its rights or attributes can't be read: %s\n",
+         shown_name(ff->fname));
+    ++jcr->JobErrors;
+    accurate_keep_listed(jcr, ff);
+    return true;
+}
+
 static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries = 3);
 
 // What was sent isn't the file: takes it back, and tries again if the file has only become shorter meanwhile.
@@ -281,6 +314,10 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
         not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
         return without_data(jcr, ff);
     }
+    if (!ends_with_attributes(ff->type) && !read_acl_and_xattrs(jcr, ff) && leave_out_without_rights(jcr, ff)) {
+        bclose(&ff->bfd);
+        return ff->linked ? SAVE_NEXT_NAME : 1;
+    }
     int data_stream;
     if (!encode_and_send_attributes(jcr, ff, data_stream)) {
         bclose(&ff->bfd);
@@ -290,7 +327,7 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
 
     if (!has_data) {
         start_digest(jcr, digest); // that of nothing
-        if (!save_acl_and_xattr(jcr, ff)) return 0;
+        if (!save_acl_and_xattrs(jcr, ff)) return 0;
     } else {
         const Sent sent = save_data(jcr, ff, data_stream, digest);
         if (sent == Sent::failed) return 0;
@@ -340,10 +377,11 @@ int save_file(JCR* job, FF_PKT* ff, bool) {
     return 0;
 }
 
-// Files that the walk had to leave for later.
+// Files that the walk had to leave for later, or took for unchanged.
 static void save_later_files(FD_JCR* jcr) {
     LaterFiles& later = *jcr->later_files;
     later.walk_is_over = true;
+    accurate_doubt_unchanged(jcr);
     for (const FilePlace& place : later.places) {
         if (jcr->is_job_canceled()) return;
         if (visit_again(jcr, jcr->ff, save_file, place)) continue;
@@ -380,7 +418,12 @@ bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
     start_heartbeat_monitor(jcr);
     sd->start_gathering();
 
+    // Other jobs read few of the files that they meet.
+    std::unique_ptr<ReadAhead> read_ahead(jcr->incremental || jcr->file_list ? nullptr : new ReadAhead);
+    jcr->ff->read_ahead = read_ahead.get();
     if (!find_files(jcr, jcr->ff, save_file, plugin_save)) jcr->setJobStatus(JS_ERROR_TERMINATED);
+    jcr->ff->read_ahead = nullptr;
+    read_ahead.reset();
     save_later_files(jcr);
     warn_of_errors(jcr);
     accurate_finish(jcr);

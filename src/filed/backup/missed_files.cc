@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <limits>
 
 #include "filed/filed.h"
 #include "lib/messages/report.h"
@@ -63,12 +64,34 @@ void MissedFiles::load(const char* job) {
     std::ifstream file(path, std::ios::binary);
     std::string entry;
     while (std::getline(file, entry, '\0')) {
+        const char* const end = entry.data() + entry.size();
         utime_t since;
-        auto [rest, error] = std::from_chars(entry.data(), entry.data() + entry.size(), since);
+        auto [rest, error] = std::from_chars(entry.data(), end, since);
+        if (error == std::errc() && *rest == ':') {
+            ino_t inode = 0;
+            rest = std::from_chars(rest + 1, end, inode).ptr;
+            earlier_links_.emplace(inode, since);
+        }
         if (error == std::errc() && *rest == ' ') earlier_.add(rest + 1, since);
     }
     earlier_.sort();
     if (!earlier_.empty()) utimensat(AT_FDCWD, path.c_str(), nullptr, 0); // it is in use
+}
+
+static bool has_more_names(const struct stat& status) {
+    return status.st_nlink > 1 && !S_ISDIR(status.st_mode);
+}
+
+utime_t MissedFiles::since(const FF_PKT* ff, utime_t since) const {
+    since = earlier_.since(ff->fname, since);
+    if (earlier_links_.empty() || !has_more_names(ff->statp)) return since;
+    const auto found = earlier_links_.find(ff->statp.st_ino);
+    return found == earlier_links_.end() ? since : std::min(since, found->second);
+}
+
+void MissedFiles::add(const FF_PKT* ff, utime_t since) {
+    now_.add(ff->fname, this->since(ff, since));
+    if (has_more_names(ff->statp)) links_.emplace(without_slashes(ff->fname), ff->statp.st_ino);
 }
 
 bool MissedFiles::store(const char* job) {
@@ -77,7 +100,10 @@ bool MissedFiles::store(const char* job) {
     now_.sort();
     std::string text;
     for (const auto& mark : now_.marks()) {
-        text.append(std::to_string(mark.since)).append(" ").append(mark.name).push_back('\0');
+        text += std::to_string(mark.since);
+        if (auto link = links_.find(mark.name); link != links_.end())
+            text.append(":").append(std::to_string(link->second));
+        text.append(" ").append(mark.name).push_back('\0');
     }
     const std::string path = list_path(job);
     if (path.empty()) {
@@ -90,14 +116,26 @@ bool MissedFiles::store(const char* job) {
 // --- The rule for changed files -------------------------------------------------------------------------------------
 
 // The usual rule, with a since time of the file's own.
-static bool check_missed_file(JCR* jcr, FF_PKT* ff) {
-    const utime_t since = ff->save_time;
-    ff->save_time = fd(jcr)->missed_files->since(ff->fname, since);
+static bool has_changed_since(JCR* jcr, FF_PKT* ff, utime_t since) {
+    check_changes_t* const rule = ff->check_fct;
+    const utime_t save_time = ff->save_time;
+    ff->save_time = since;
     ff->check_fct = nullptr;
     const bool changed = check_changes(jcr, ff);
-    ff->check_fct = check_missed_file;
-    ff->save_time = since;
+    ff->check_fct = rule;
+    ff->save_time = save_time;
     return changed;
+}
+
+static bool check_missed_file(JCR* jcr, FF_PKT* ff) {
+    return has_changed_since(jcr, ff, fd(jcr)->missed_files->since(ff, ff->save_time));
+}
+
+bool was_missed(FD_JCR* jcr, FF_PKT* ff) {
+    if (!jcr->missed_files || jcr->missed_files->empty()) return false;
+    constexpr utime_t never = std::numeric_limits<utime_t>::max();
+    const utime_t since = jcr->missed_files->since(ff, never);
+    return since != never && has_changed_since(jcr, ff, since);
 }
 
 void set_changed_rule(FD_JCR* jcr) {

@@ -3,9 +3,14 @@
 // file by themselves.
 //
 // They stand in the working directory, in "<job's unique name>.missed": for each one "<since> <name>" and a NUL. All
-// changes from `since` on are still to be saved; 0 is everything.
+// changes from `since` on are still to be saved; 0 is everything. For a file with several names it is "<since>:<inode>
+// <name>": the next job saves all of them, since the missed one alone would come back as a file of its own.
 #pragma once
 
+#include <sys/types.h>
+
+#include <map>
+#include <string>
 #include <string_view>
 
 #include "filed/backup/marked_names.h"
@@ -16,11 +21,12 @@ public:
     void load(const char* job); // what that job has missed, if anything
     bool empty() const { return earlier_.empty(); }
 
-    // Since when changes of this file are to be saved, when those of others are since `since`.
-    utime_t since(std::string_view name, utime_t since) const { return earlier_.since(name, since); }
+    // Since when changes of the walk's current file are to be saved, when those of others are since `since`.
+    utime_t since(const FF_PKT* ff, utime_t since) const;
 
-    // The current job can't read the file, or what lies below the folder, of which it would have saved the changes since
-    // `since`.
+    // The current job can't read all of the file, or of what lies below the folder, of which it would have saved the
+    // changes since `since`.
+    void add(const FF_PKT* ff, utime_t since);
     void add(std::string_view name, utime_t since) { now_.add(name, earlier_.since(name, since)); }
 
     // Keeps what was added under the job's name. False with errno: the next job won't know of it.
@@ -28,4 +34,6 @@ public:
 
 private:
     MarkedNames earlier_, now_;
+    std::map<ino_t, utime_t> earlier_links_;
+    std::map<std::string, ino_t, std::less<>> links_;
 };
