@@ -156,6 +156,16 @@ bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool
     return db_big_sql_query(db, query.c_str(), handler, ctx);
 }
 
+bool db_get_file_names(B_DB* db, const char* jobids, DB_RESULT_HANDLER* handler, void* ctx) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT Path.Path, Filename.Name, 1, 0, '', 0 FROM (SELECT DISTINCT PathId, FilenameId FROM File WHERE JobId "
+         "IN "
+         "(%s)) AS Known JOIN Path USING (PathId) JOIN Filename USING (FilenameId)",
+         jobids);
+    return db_big_sql_query(db, query.c_str(), handler, ctx);
+}
+
 // --- Base jobs ------------------------------------------------------------------------------------------------------
 // new_basefile + JobId has the newest files of the base jobs, basefile + JobId those that the file daemon found
 // unchanged.

@@ -56,6 +56,9 @@ bool db_create_restore_object_record(JCR* jcr, B_DB* db, ROBJECT_DBR* ro);
 bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool use_delta, DB_RESULT_HANDLER* handler,
                       void* ctx);
 
+// Hands the name of every file that the jobs knew to the handler, in the same columns, but without attributes.
+bool db_get_file_names(B_DB* db, const char* jobids, DB_RESULT_HANDLER* handler, void* ctx);
+
 // Reads the row of a file by its full name. `jr` says by its level which one: 'd' the newest backup of jr->ClientId,
 // 'O' the one with jr->FileIndex of fdbr->JobId, any other level or no `jr` the one of fdbr->JobId.
 bool db_get_file_attributes_record(JCR* jcr, B_DB* db, const char* fname, JOB_DBR* jr, FILE_DBR* fdbr);

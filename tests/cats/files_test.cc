@@ -193,6 +193,31 @@ TEST_F(FilesTest, ListsNewestVersions) {
     EXPECT_STREQ(db_strerror(db_), "ERR=JobIds are empty\n");
 }
 
+// Hosts are much alike, and each has many Fulls: the rows that a list reads are those of its own jobs.
+TEST_F(FilesTest, OtherJobsWithTheSameFilesCostNothing) {
+    auto rows_read = [this] {
+        constexpr char count[] =
+            "SELECT SUM(VARIABLE_VALUE) FROM information_schema.SESSION_STATUS WHERE VARIABLE_NAME "
+            "LIKE 'Handler_read%'";
+        db_int64_ctx before, after;
+        EXPECT_TRUE(db_sql_query(db_, count, db_int64_handler, &before));
+        EXPECT_FALSE(list("1,2,3", true, true).empty());
+        EXPECT_TRUE(db_sql_query(db_, count, db_int64_handler, &after));
+        return after.value - before.value;
+    };
+    for (int id = 1; id <= 80; id++) add_job(id, "2026-12-01 10:00:00", id == 2 ? 'D' : id == 3 ? 'I' : 'F');
+    sql("INSERT INTO Path (Path) VALUES ('/usr/bin/'); INSERT INTO Filename (Name) SELECT seq FROM seq_1_to_300; "
+        "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq, 1, 1, seq, '' FROM seq_1_to_300; "
+        "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq, 2, 1, seq, '' FROM seq_1_to_60; "
+        "INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq, 3, 1, seq, '' FROM seq_1_to_20; "
+        "ANALYZE TABLE File");
+    const int64 alone = rows_read();
+    sql("INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT Name.seq, Job.seq, 1, Name.seq, '' FROM "
+        "seq_4_to_80 AS Job JOIN seq_1_to_300 AS Name; ANALYZE TABLE File");
+    const int64 among_others = rows_read();
+    EXPECT_LT(among_others, alone * 3 / 2);
+}
+
 TEST_F(FilesTest, BaseJobSuppliesUnchangedFiles) {
     add_job(7, "2026-12-01 00:00:00", 'B');
     add_job(1, "2026-12-02 00:00:00");

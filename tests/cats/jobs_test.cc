@@ -264,6 +264,112 @@ TEST_F(JobsTest, WhatAnotherJobHoldsTooIsNoGap) {
     EXPECT_EQ(remove("6"), "2,3,4,5\n");
 }
 
+// Whoever removes a backup learns what only it held, whichever Job made it and whatever was built on it.
+TEST_F(JobsTest, ARemovalIsSeenByAllThatBuildOnIt) {
+    auto remove = [&](const char* jobs) {
+        EXPECT_TRUE(db_remove_jobs(db_, jobs)) << db_strerror(db_);
+        const std::string marked = sql("SELECT GROUP_CONCAT(JobId ORDER BY JobId) FROM Job WHERE JobMissingFiles>0");
+        sql("DELETE FROM Job; DELETE FROM BaseFiles; DELETE FROM File");
+        return marked;
+    };
+    const char* successor = "Comment='Stands for \"job\"'";
+    add(1, 'F', 1, 1);
+    add(2, 'F', 2, 2, "Name='other', FileSetId=2");
+    add(3, 'I', 3, 3);
+    add(4, 'F', 4, 4, "FileSetId=3");
+    EXPECT_EQ(remove("2"), "3\n") << "of another Job, but with the same files";
+
+    add(1, 'F', 1, 1);
+    add(2, 'I', 2, 2);
+    add(3, 'F', 2, 2, successor); // a virtual Full
+    add(4, 'D', 4, 4);
+    add(5, 'I', 5, 5);
+    EXPECT_EQ(remove("3"), "4,5\n") << "the Differential lacks what the Incremental has";
+
+    add(1, 'F', 1, 1);
+    add(2, 'F', 2, 2);
+    add(5, 'I', 3, 3, (successor + std::string(", PriorJobId=3")).c_str()); // it was moved
+    add(4, 'F', 3, 3, successor);
+    add(6, 'I', 6, 6);
+    EXPECT_EQ(remove("2,4"), "5,6\n") << "the Incremental is no twin of the virtual Full any more";
+
+    add(1, 'F', 1, 1);
+    add(2, 'I', 2, 2);
+    add(3, 'D', 3, 3);
+    add(4, 'F', 2, 2, successor);
+    EXPECT_EQ(remove("4"), "NULL\n") << "a virtual Full of the past is nobody's base";
+
+    // The copy of a base job takes its place with all files.
+    add(1, 'B', 1, 1, "Name='base'");
+    add(2, 'F', 2, 2, "HasBase=1");
+    add(3, 'B', 1, 1, "Name='base', Type='C', PriorJobId=1, Comment='Stands for \"job\"'");
+    sql("INSERT INTO File (FileId, JobId, PathId, FilenameId, LStat) VALUES (1,1,5,6,''), (2,1,5,7,''), (8,3,5,7,''), "
+        "(9,3,5,6,''); INSERT INTO BaseFiles (BaseJobId, JobId, FileId) VALUES (1,2,1), (1,2,2)");
+    EXPECT_TRUE(db_remove_jobs(db_, "1")) << db_strerror(db_);
+    EXPECT_EQ(sql("SELECT BaseJobId, FileId FROM BaseFiles ORDER BY FileId"), "3\t8\n3\t9\n");
+    EXPECT_EQ(remove("4"), "NULL\n");
+}
+
+// Another Job that saves the same files began before the last one of this Job, and ended later.
+TEST_F(JobsTest, ChangesCountFromTheStartOfAnOverlappingJob) {
+    add(1, 'F', 1, 2);
+    add(2, 'F', 5, 30, "Name='other'");
+    add(3, 'I', 6, 7);
+    EXPECT_EQ(start_of('I'), "10:00:05 job3");
+    add(4, 'I', 31, 32);
+    EXPECT_EQ(start_of('I'), "10:00:31 job4");
+}
+
+// A job that takes the place of another one later must not come before or behind its neighbours.
+TEST_F(JobsTest, EachBackupHasItsOwnPlaceInTime) {
+    jr_.JobStatus = 'T';
+    jr_.JobFiles = 1;
+    jr_.EndTime = str_to_utime("2026-12-01 10:00:30");
+    std::string stamps;
+    for (JobId_t id : {1, 2, 3, 4}) {
+        add(static_cast<int>(id), id == 1 ? 'F' : 'I', 30, 30);
+        sql("UPDATE Job SET JobTDate=5 WHERE JobId=" + std::to_string(id));
+        jr_.JobId = id;
+        jr_.RealEndTime = 0;
+        jr_.ClientId = id == 4 ? 2 : 1;
+        EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr_)) << db_strerror(db_);
+        stamps += std::to_string(jr_.JobTDate - static_cast<uint64>(jr_.EndTime)) + " ";
+    }
+    EXPECT_EQ(stamps, "0 1 2 0 ");
+}
+
+TEST_F(JobsTest, AStateTellsWhatItLacks) {
+    auto state = [this](bool readable) {
+        StateQuestion question = {.ClientId = 1, .FileSetId = 1};
+        question.readable = readable;
+        ClientState found;
+        EXPECT_TRUE(db_get_client_state(jcr_, db_, question, &found)) << db_strerror(db_);
+        return list_of(found.jobs) + " spare " + list_of(found.spare) + " left out " + list_of(found.left_out) +
+               " broken " + std::to_string(found.broken);
+    };
+    sql("INSERT INTO Media (MediaId, VolumeName, MediaType, Enabled) VALUES (1,'A','File',1), (2,'B','File',0)");
+    for (int id = 1; id <= 6; id++) add(id, "FIDIDI"[id - 1], id, id);
+    EXPECT_EQ(state(true), "1,5,6 spare  left out  broken 0") << "what lies on no volume is in a bucket";
+    sql("INSERT INTO JobMedia (JobId, MediaId) SELECT JobId, IF(JobId=5,2,1) FROM Job");
+    EXPECT_EQ(state(true), "1,3,4,6 spare  left out 5 broken 0");
+    EXPECT_EQ(state(false), "1,5,6 spare  left out  broken 0");
+    sql("UPDATE Job SET JobErrors=1 WHERE JobId=5");
+    EXPECT_EQ(state(false), "1,3,4,5,6 spare 3,4 left out  broken 0") << "some files are only there";
+    sql("UPDATE Job SET JobMissingFiles=1 WHERE JobId IN (4,6)");
+    EXPECT_EQ(state(false), "1,3,4,5,6 spare 3,4 left out  broken 6");
+    add(7, 'F', 7, 7, "JobFiles=0");
+    EXPECT_EQ(state(false), "1,3,4,5,6 spare 3,4 left out  broken 6") << "a Full without files holds no state";
+
+    // The next backup relies on what it can rely on, and finds out what else has gone.
+    Foundation foundation;
+    for (char level : {'I', 'D'}) {
+        jr_.JobLevel = level;
+        EXPECT_TRUE(db_get_foundation(jcr_, db_, jr_, &foundation));
+        EXPECT_EQ(list_of(foundation.jobs) + " passed " + list_of(foundation.passed),
+                  level == 'I' ? "1,5,6 passed 3,4" : "1 passed 2,3,4,5,6");
+    }
+}
+
 TEST_F(JobsTest, ChainOfAnAccurateState) {
     EXPECT_EQ(chain('I'), "");
     add(1, 'F', 1, 2);

@@ -22,7 +22,7 @@ job() { # NAME TYPE POOL MORE
     pool to from to1 to2
     pool only only only
     job Saved Backup from "Level = Incremental"
-    job Exact Backup from "Level = Incremental; Accurate = yes"
+    job Exact Backup from "Level = Incremental; Accurate = yes; Write Bootstrap = \"$dir/exact.bsr\""
     job Copies Copy from "Selection Type = PoolUncopiedJobs; Maximum Spawned Jobs = 10"
     job Moves Migrate from "Selection Type = Job; Selection Pattern = Exact"
     job Back Migrate to "Selection Type = Job; Selection Pattern = Exact"
@@ -94,6 +94,11 @@ expect_ok "$(start_job "run job=Back yes")" "the migration back"
 wait_until 300 "the migrations that it has started" no_job_runs
 for id in $moved; do [[ $(value Type "$id") == M ]] || fail "JobId $id hasn't moved"; done
 rm -r "$dir/to"/*
+restored=$work/bootstrap
+expect_ok "$(start_job "run job=Restore restoreclient=$client bootstrap=$dir/exact.bsr where=$restored yes")" "the restore by the bootstrap file"
+rm "$restored$tree/folder/5" # such a file only adds
+touch -r "$tree/folder" "$restored$tree/folder"
+expect_same "$work/state${states[-1]}" "$restored$tree" "what the bootstrap file names after migrations"
 printf 'after the migration' >"$tree/folder/9"
 save Incremental
 restored=$work/moved

@@ -101,8 +101,20 @@ static bool is_settled(const SavedJob& job, const std::string& name, const TreeE
     return before != job.at_start.end() && entry.is_untouched_since(before->second) && !is_in(job.moved, name);
 }
 
+// Whether the job has to leave out files that changed since the one that it builds on.
+static bool misses_files(const SavedJob& job, const TreeState& before, const std::set<std::string>& missed) {
+    return std::any_of(job.seen.begin(), job.seen.end(), [&](const auto& file) {
+        const auto& [name, entry] = file;
+        const auto known = before.find(name);
+        return entry.is_file() && job.unreadable.contains(entry.inode) &&
+               (known == before.end() || !entry.is_untouched_since(known->second) || missed.contains(name));
+    });
+}
+
 void SavedChain::add(const SavedJob& job) {
-    const State base = job.level == 'F' ? State() : job.level == 'D' ? full_ : newest_;
+    State base = job.level == 'F' ? State() : job.level == 'D' ? full_ : newest_;
+    // Behind a Differential that misses files lies what was saved of them since the Full.
+    if (job.level == 'D' && misses_files(job, base.seen, base.missed)) base.tree = newest_.tree;
     jobs_++;
     State state;
     state.tree.names = base.tree.names;
@@ -153,6 +165,10 @@ void SavedChain::add(const SavedJob& job) {
         }
     }
     state.tree.unknown.insert(job.moved.begin(), job.moved.end());
+    if (job.level == 'D' && !job.at_start.empty()) { // it may have missed something
+        for (const auto& [name, saved] : newest_.tree.entries)
+            state.tree.entries.emplace(name, SavedEntry{saved, 0, false});
+    }
     newest_ = state;
     if (job.level == 'F') full_ = newest_;
 }

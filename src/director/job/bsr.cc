@@ -119,6 +119,12 @@ bool complete_bsr(UAContext* ua, RBSR* bsr) {
         bsr->NumVolParams = 0;
         if (bsr->VolParams) bfree_and_null(bsr->VolParams);
         if (job.JobFiles == 0) continue;
+        if (job.BackupLocation == LOCATION_OSS || job.BackupLocation == LOCATION_S3) {
+            ua->error_msg("JobId %u lies in a bucket, which can't be read here. Restore it, and what belongs to it, "
+                          "Job by Job with the management console, the oldest first.\n",
+                          job.JobId);
+            return false;
+        }
         bsr->NumVolParams = db_get_job_volume_parameters(ua->jcr, ua->db, bsr->JobId, &bsr->VolParams);
         if (bsr->NumVolParams == 0) {
             ua->error_msg(N_("Unable to get Job Volume Parameters. ERR=%s\n"), db_strerror(ua->db));

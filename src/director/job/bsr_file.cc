@@ -180,8 +180,8 @@ uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx) {
     return count;
 }
 
-uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx) {
-    return BlockWriter(ua, rx, stdout).write();
+uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx, FILE* file) {
+    return BlockWriter(ua, rx, file).write();
 }
 
 std::string_view next_listed_name(std::string_view& list) {

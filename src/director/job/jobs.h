@@ -132,8 +132,8 @@ int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
 // waits for it.
 void end_storage_connection(DirJcr* jcr);
 
-// Adds a successful job's volumes to the file, or sends them to the program, that its Job's WriteBootstrap names. A
-// failure turns the job's status to 'E'.
+// Writes where the client's newest state lies into the file, or sends it to the program, that the WriteBootstrap of a good
+// backup's Job names. A failure turns the job's status to 'E'.
 void update_bootstrap_file(DirJcr* jcr);
 
 // --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------

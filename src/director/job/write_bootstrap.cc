@@ -1,10 +1,14 @@
-// The bootstrap file that a successful backup leaves behind: with it the job can be restored when the catalog is lost.
+// The bootstrap file that a good backup leaves behind: with it the client's newest state can be restored when the catalog
+// is lost. It is written anew each time, since what it has to name may have moved, or have become one Full, meanwhile.
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <string>
 #include <utility>
 
+#include "director/console/console.h"
+#include "director/console/restore/restore_ctx.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/job/jobtext.h"
@@ -16,12 +20,12 @@ namespace {
 // A file, or a program that reads the lines.
 class BootstrapOutput {
 public:
-    BootstrapOutput(const char* name, bool append) {
+    explicit BootstrapOutput(const char* name) {
         if (*name == '|') {
             program_ = open_bpipe(name + 1, 0, "w");
             file_ = program_ ? program_->wfd : nullptr;
         } else {
-            file_ = fopen(name, append ? "a+b" : "w+b");
+            file_ = fopen(name, "w+b");
         }
     }
     ~BootstrapOutput() { close(); }
@@ -46,53 +50,102 @@ private:
     BPIPE* program_ = nullptr;
 };
 
-void write_stretch(FILE* file, const DirJcr* jcr, const VOL_PARAMS& part) {
-    fprintf(file, "Volume=\"%s\"\nMediaType=\"%s\"\n", part.VolumeName, part.MediaType);
-    if (part.Slot > 0) fprintf(file, "Slot=%d\n", part.Slot);
-    fprintf(file, "VolSessionId=%u\nVolSessionTime=%u\nVolAddr=%llu-%llu\nFileIndex=%u-%u\n", jcr->VolSessionId,
-            jcr->VolSessionTime, part.StartAddr, part.EndAddr, part.FirstIndex, part.LastIndex);
+// What a restore needs, the oldest job first. Base jobs come before those that use them. Jobs of plug-ins have levels of
+// their own, and no state beyond themselves.
+bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    const JOB_DBR& jr = jcr->jr;
+    if (jr.JobLevel != L_FULL && jr.JobLevel != L_DIFFERENTIAL && jr.JobLevel != L_INCREMENTAL) {
+        jobs->add(std::to_string(jr.JobId).c_str());
+        return true;
+    }
+    ClientState state;
+    const StateQuestion newest = {.ClientId = jr.ClientId, .FileSetId = jr.FileSetId};
+    if (!db_get_client_state(jcr, jcr->db, newest, &state)) return false;
+    const std::string list = list_of(state.jobs);
+    if (list.empty()) return true;
+    if (!db_get_used_base_jobids(jcr, jcr->db, list.c_str(), jobs)) return false;
+    for (JobId_t job : state.jobs) jobs->add(std::to_string(job).c_str());
+    return true;
 }
 
-void write_lines(DirJcr* jcr, FILE* file) {
-    VOL_PARAMS* parts = nullptr;
-    int count = db_get_job_volume_parameters(jcr, jcr->db, jcr->JobId, &parts);
-    if (count == 0) {
+// Those that lie on volumes. What is in a bucket can't be named here.
+bool add_jobs(DirJcr* jcr, const db_list_ctx& jobs, RBSR* bsr) {
+    const char* position = jobs.list;
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
+        JOB_DBR job;
+        job.JobId = JobId;
+        if (!db_get_job_record(jcr, jcr->db, &job)) return false;
+        if (is_bucket(job.BackupLocation)) {
+            Jmsg(jcr, M_WARNING, 0, "JobId %u lies in a bucket: the WriteBootstrap file can't bring it back.\n", JobId);
+        } else if (job.JobFiles > 0) {
+            add_findex_all(bsr, JobId);
+        }
+    }
+    return true;
+}
+
+// False: the catalog doesn't tell all of it, and the job knows.
+bool write_lines(DirJcr* jcr, FILE* file) {
+    UAContext* ua = new_ua_context(jcr);
+    RESTORE_CTX rx = {};
+    rx.bsr = new_bsr();
+    rx.store = reinterpret_cast<STORE*>(first_resource(jcr->config, R_STORAGE)); // nobody is to be asked
+    db_list_ctx jobs;
+    const bool complete =
+        find_jobs(jcr, &jobs) && add_jobs(jcr, jobs, rx.bsr) && (rx.bsr->JobId == 0 || complete_bsr(ua, rx.bsr));
+    if (complete) {
+        fprintf(file, "# %s - %s - %s%s\n", time_text(time(nullptr)).c_str(), jcr->jr.Job,
+                level_to_str(jcr->getJobLevel()), jcr->since);
+        if (rx.bsr->JobId != 0) print_bsr(ua, rx, file);
+    } else {
         Jmsg(jcr, M_ERROR, 0, N_("Could not get Job Volume Parameters to update Bootstrap file. ERR=%s\n"),
              db_strerror(jcr->db));
-        if (jcr->SDJobFiles != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
-    fprintf(file, "# %s - %s - %s%s\n", time_text(time(nullptr)).c_str(), jcr->jr.Job, level_to_str(jcr->getJobLevel()),
-            jcr->since);
-    for (int i = 0; i < count; i++) write_stretch(file, jcr, parts[i]);
-    if (parts) bfree(parts);
+    free_ua_context(ua);
+    free_bsr(rx.bsr);
+    return complete;
+}
+
+// The whole text, so that nothing happens to the old file when there is no new one.
+std::string new_lines(DirJcr* jcr) {
+    char* text = nullptr;
+    size_t size = 0;
+    FILE* file = open_memstream(&text, &size);
+    if (!file) return "";
+    const bool complete = write_lines(jcr, file);
+    std::string lines = fclose(file) == 0 && complete ? std::string(text, size) : "";
+    free(text);
+    return lines;
 }
 
 } // namespace
 
 void update_bootstrap_file(DirJcr* jcr) {
-    if (!jcr->is_JobStatus(JS_TERMINATED) || jcr->jr.JobBytes == 0 || !jcr->job->writebootstrap) return;
+    const JOB_DBR& jr = jcr->jr;
+    if (!jcr->job->writebootstrap || (!jcr->is_JobStatus(JS_TERMINATED) && !jcr->is_JobStatus(JS_WARNINGS))) return;
+    // A Full of an empty folder may be one of a disk that isn't there.
+    if (jr.JobFiles == 0 || (jr.JobBytes == 0 && jr.JobLevel == L_FULL)) return;
     if (is_bucket(jcr->BackupLocation)) {
         Jmsg(jcr, M_INFO, 0,
              "The WriteBootstrap file leaves this job out: it names Volumes, not objects of a bucket.\n");
         return;
     }
+    const std::string lines = new_lines(jcr);
+    if (lines.empty()) return;
+
     POOLMEM* buffer =
         edit_job_codes(jcr, get_pool_memory(PM_FNAME), jcr->job->writebootstrap, "", job_code_callback_director);
     std::string name = buffer;
     free_pool_memory(buffer);
-
-    auto fail = [&](const char* reason) {
-        Jmsg(jcr, M_ERROR, 0, N_("Could not open WriteBootstrap file:\n%s: ERR=%s\n"), name.c_str(), reason);
+    auto fail = [&](const char* what, int error) {
+        berrno be;
+        Jmsg(jcr, M_ERROR, 0, "Could not %s WriteBootstrap file:\n%s: ERR=%s\n", what, name.c_str(),
+             be.bstrerror(error));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     };
-    berrno error;
-    // A migrated job is mostly not the newest one, so it replaces nothing.
-    BootstrapOutput output(name.c_str(), jcr->getJobLevel() != L_FULL || jcr->is_wjcr);
-    if (!output.file()) return fail(error.bstrerror(errno));
-    write_lines(jcr, output.file());
-    if (int status = output.close()) {
-        Jmsg(jcr, M_ERROR, 0, N_("Could not write WriteBootstrap file:\n%s: ERR=%s\n"), name.c_str(),
-             error.bstrerror(status));
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    }
+    BootstrapOutput output(name.c_str());
+    if (!output.file()) return fail("open", errno);
+    fwrite(lines.data(), 1, lines.size(), output.file());
+    if (int status = output.close()) fail("write", status);
 }

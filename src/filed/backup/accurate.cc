@@ -264,6 +264,10 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
     ff->accurate_found = false;
     if ((!jcr->accurate && !jcr->rerunning) || !jcr->file_list) return true;
     PrivateCurFile* file = find_file(jcr, ff);
+    if (file && !*file->lstat()) { // only its name is known, so that it can be found to be gone
+        file->seen = true;
+        file = nullptr;
+    }
     if (!file) {
         if (!S_ISDIR(ff->statp.st_mode)) list_of(jcr)->under_new_names.emplace_back(ff->statp);
         return true;
@@ -292,6 +296,7 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
 static bool save_after_all(JCR* job, FF_PKT* ff) {
     FD_JCR* jcr = fd(job);
     PrivateCurFile* file = jcr->file_list ? find_file(jcr, ff) : nullptr;
+    if (file && !*file->lstat()) file = nullptr;
     ff->accurate_found = file != nullptr;
     ff->delta_seq = file ? file->delta_seq : 0;
     if (file && file->seen && jcr->getJobLevel() == L_FULL) {
@@ -314,7 +319,7 @@ void accurate_doubt_unchanged(FD_JCR* jcr) {
     int32_t LinkFI;
     for (void* item = list.first(); item; item = list.next()) {
         const auto* file = static_cast<PrivateCurFile*>(item);
-        if (file->seen || list.unreadable.covers(file->fname)) continue;
+        if (file->seen || !*file->lstat() || list.unreadable.covers(file->fname)) continue;
         decode_stat(file->lstat(), &listed, sizeof(listed), &LinkFI);
         if (listed.st_nlink > 1 && !S_ISDIR(listed.st_mode)) gone.emplace(listed.st_dev, listed.st_ino);
     }

@@ -21,6 +21,7 @@ Job { Name = Chain; Type = Backup; Level = Incremental; $common; FileSet = Liste
 Job { Name = Base; Type = Backup; Level = Base; $common; FileSet = Based }
 Job { Name = OnBase; Type = Backup; Level = Full; $common; FileSet = Based; Accurate = yes; Base = Base
   Write Bootstrap = "|tee $dir/onbase.bsr" }
+Job { Name = FromBase; Type = Restore; $common; FileSet = Based; Where = "$dir/based"; Bootstrap = "$dir/onbase.bsr" }
 Job { Name = FromChain; Type = Restore; $common; FileSet = Listed; Where = "$dir/restore"; Bootstrap = "$dir/chain.bsr" }
 CONF
 STACK_DAEMONS="storage client" "$top/tests/stack/up" "$dir"
@@ -75,4 +76,5 @@ saved="FROM File JOIN Filename USING (FilenameId) JOIN Job USING (JobId) WHERE J
 [[ $(sql "SELECT Filename.Name $saved AND Filename.Name<>''") == new ]] || fail "the Full saved what its base job has"
 [[ $(sql "SELECT (SELECT COUNT(*) $saved)+(SELECT COUNT(*) FROM BaseFiles)") == $(find "$tree" -printf x | wc -c) ]] ||
     fail "the Full and its base job lack files"
-grep -q '^FileIndex=1' "$dir/onbase.bsr" || fail "the program got no bootstrap"
+run FromBase
+diff -r --no-dereference "$tree" "$dir/based$tree" || fail "the bootstrap of a Full lacks what its base job has"

@@ -22,6 +22,8 @@ Job { Name = Nightly; Type = Backup; Level = Full; JobDefs = Common; AgentType =
 FileSet { Name = Checked; Include { Options { Signature = MD5; Accurate = mcs5 }; File = /etc } }
 Job { Name = Checked; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
   Storage = Scripted; FileSet = Checked; Accurate = yes }
+Job { Name = Again; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
+  Storage = Scripted; Reschedule On Error = yes; Reschedule Interval = 0; Reschedule Times = 1 }
 Job { Name = Called; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = called
   Storage = Scripted }
 )";
@@ -169,9 +171,10 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
  JobId 1:   Device Server termination status: OK
  JobId 1:   Master Server termination status: Backup OK
 )"));
-    EXPECT_EQ(without_times(content(bootstrap)),
-              "# # - Nightly.# - Full\nVolume=\"Vol1\"\nMediaType=\"File\"\nVolSessionId=5\nVolSessionTime=6\n"
-              "VolAddr=200-5000\nFileIndex=1-3\n");
+    EXPECT_EQ(
+        without_times(content(bootstrap)),
+        "# # - Nightly.# - Full\nStorage=\"\"\nVolume=\"Vol1\"\nMediaType=\"File\"\nVolSessionId=5\nVolSessionTime=6\n"
+        "VolAddr=200-5000\nFileIndex=1-3\nCount=3\n");
 
     // Errors of single files leave a backup that can be used, with warnings.
     client_end = "2800 End Job TermCode=84 JobFiles=3 ReadBytes=1000 JobBytes=1000 Errors=2 VSS=0 Encrypt=0\n";
@@ -180,6 +183,7 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
     EXPECT_EQ(sql("SELECT JobStatus,JobErrors FROM Job WHERE JobId=2"), "W\t2\n");
     EXPECT_THAT(told(), HasSubstr("Software Compression: None\n"));
     EXPECT_THAT(told(), HasSubstr("Master Server termination status: Backup OK -- with warnings\n"));
+    EXPECT_THAT(content(bootstrap), HasSubstr(sql("SELECT Job FROM Job WHERE JobId=2").substr(0, 20)));
 }
 
 // What came last: the job's row, the report, and that nothing of the job is left behind.
@@ -226,6 +230,15 @@ TEST_F(Backup, NoFailureOfADaemonEndsWell) {
             EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
         }
     }
+}
+
+// A client that dies counts nothing, and the catalog has its files all the same.
+TEST_F(Backup, ASecondRunIsNotMixedWithWhatTheFirstLeft) {
+    client_end = "2800 End Job TermCode=69 JobFiles=0 ReadBytes=0 JobBytes=0 Errors=0 VSS=0 Encrypt=0\n";
+    storage_end = "3099 Job x end JobStatus=84 JobFiles=0 JobBytes=0 JobErrors=0\n";
+    run("Again");
+    EXPECT_THAT(told(), HasSubstr("to re-run in"));
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job"), "2\n") << "the new run has a JobId of its own";
 }
 
 // Both daemons are content, but the director can't keep what it has to.

@@ -407,12 +407,11 @@ Next Restore::select_state_of_job() {
 
 // --- Files and start ------------------------------------------------------------------------------------------------
 
-// What is left comes back all the same.
+// What is left comes back all the same. Whoever restores an Incremental alone wants no state.
 void Restore::tell_gap() {
-    if (!strchr(rx_.JobIds, ',')) return;
     uint32_t JobId = 0;
-    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) AND JobMissingFiles>0 ORDER BY JobTDate,JobId LIMIT 1",
-         rx_.JobIds);
+    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) AND JobMissingFiles>0%s ORDER BY JobTDate,JobId LIMIT 1",
+         rx_.JobIds, strchr(rx_.JobIds, ',') ? "" : " AND Level='F'");
     if (!db_sql_query(ua_->db, rx_.query, db_int_handler, &JobId)) ua_->warning_msg("%s", db_strerror(ua_->db));
     if (JobId == 0) return;
     ua_->warning_msg("Backups that JobId %u builds on have been removed: what only they held can't be restored.\n",

@@ -1,6 +1,7 @@
 // What a restore is to read: the selection that a restore command builds up, and the bootstrap records made from it.
 #pragma once
 
+#include <cstdio>
 #include <map>
 #include <string>
 #include <string_view>
@@ -74,7 +75,7 @@ uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list);
 std::string_view next_listed_name(std::string_view& list);
 
 void display_bsr_info(UAContext* ua, RESTORE_CTX& rx);
-uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx);
+uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx, FILE* file = stdout);
 
 // --- Restore commands (console/restore/restore.cc, restore_select.cc) ---------------------------------------------------------
 void free_rx(RESTORE_CTX* rx);

@@ -85,10 +85,13 @@ void get_and_display_basejobs(UAContext* ua, RESTORE_CTX* rx) {
 }
 
 bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
-    if (find_arg(ua, "all") > 0) return true;
     ua->send_msg(
         "\n\nFor one or more of the JobIds selected, no files were found,\nso file selection is not possible.\n"
         "Most likely your retention policy pruned the files.\n");
+    if (find_arg(ua, "all") > 0) {
+        ua->warning_msg("All that these Jobs saved is restored, also files that were deleted later.\n");
+        return true;
+    }
     if (!get_yesno(ua, "\nDo you want to restore all the files? (yes|no): ")) return false;
     if (ua->pint32_value == 1) return true;
     while (get_cmd(ua, "\nRegexp matching files to restore? (empty to abort): ") && *ua->cmd) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "cats/client_state.h"
 #include "cats/helpers.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -68,9 +69,17 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     return true;
 }
 
-bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs) {
-    if (db_accurate_get_jobids(jcr, jcr->db, &jcr->jr, jobs) && jobs->count > 0) return true;
+bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
+    Foundation foundation;
+    if (db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) && !foundation.jobs.empty()) {
+        for (JobId_t job : foundation.jobs) jobs->add(std::to_string(job).c_str());
+        *passed = list_of(foundation.passed);
+        return true;
+    }
     Jmsg(jcr, M_FATAL, 0, N_("Cannot find previous jobids.\n"));
+    if (*jcr->PrevJob) {
+        Jmsg(jcr, M_INFO, 0, "The Full that this backup builds on has been removed since it was set up.\n");
+    }
     return false;
 }
 
@@ -128,10 +137,12 @@ bool send_base_files(DirJcr* jcr, const char* jobs) {
     return listed ? sent : fail(jcr, jcr->db);
 }
 
-bool send_files(DirJcr* jcr, const char* jobs) {
+// `passed`: jobs whose files are only named, so that the client notices which of them are gone.
+bool send_files(DirJcr* jcr, const char* jobs, const std::string& passed) {
     BSOCK* fd = jcr->file_bsock;
     fd->start_gathering();
-    bool listed = db_get_file_list(jcr, jcr->db_batch, jobs, jcr->accurate_checksum, false, send_file, jcr);
+    bool listed = db_get_file_list(jcr, jcr->db_batch, jobs, jcr->accurate_checksum, false, send_file, jcr) &&
+                  (passed.empty() || db_get_file_names(jcr->db_batch, passed.c_str(), send_file, jcr));
     bool sent = fd->stop_gathering();
     return listed ? sent : fail(jcr, jcr->db_batch);
 }
@@ -142,10 +153,11 @@ bool send_accurate_current_files(DirJcr* jcr) {
     if (jcr->is_job_canceled() || jcr->getJobLevel() == L_BASE || (!jcr->accurate && !jcr->rerunning)) return true;
     jcr->HasBase = false; // the record may have served an earlier try
     db_list_ctx jobs;
+    std::string passed;
     if (jcr->getJobLevel() == L_FULL) {
         if (!find_base_jobs(jcr, &jobs)) return false;
         if (jobs.count == 0 && !jcr->rerunning) return true;
-    } else if (!find_earlier_jobs(jcr, &jobs)) {
+    } else if (!find_earlier_jobs(jcr, &jobs, &passed)) {
         return false;
     }
     char own[EDIT_BUFFER_SIZE];
@@ -166,6 +178,6 @@ bool send_accurate_current_files(DirJcr* jcr) {
         return false;
     }
     if (jcr->HasBase) jcr->nb_base_files = static_cast<uint64>(files.value);
-    if (!(jcr->HasBase ? send_base_files(jcr, jobs.list) : send_files(jcr, jobs.list))) return false;
+    if (!(jcr->HasBase ? send_base_files(jcr, jobs.list) : send_files(jcr, jobs.list, passed))) return false;
     return jcr->file_bsock->signal(BNET_EOD);
 }

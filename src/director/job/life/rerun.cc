@@ -1,6 +1,7 @@
 // Failed backups that run once more, as their Job wishes: the same record while it has written nothing, else a new job
 // of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job.
 #include <ctime>
+#include <string>
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -16,9 +17,20 @@ bool wants_rerun(const DirJcr* jcr) {
 
 namespace {
 
-// Files without data count too: their rows are in the catalog.
-bool wrote_nothing(const DirJcr* jcr) {
-    return jcr->JobBytes == 0 && jcr->JobFiles == 0 && jcr->SDJobFiles == 0;
+// A client that has died reports no files, and the catalog may know some all the same, or volumes that were full by then.
+// A second run under that JobId would be mixed with them. What a bucket holds nobody can ask here.
+bool wrote_nothing(DirJcr* jcr) {
+    if (jcr->JobBytes != 0 || jcr->JobFiles != 0 || jcr->SDJobFiles != 0) return false;
+    const bool has_volumes = jcr->BackupLocation != LOCATION_OSS && jcr->BackupLocation != LOCATION_S3;
+    if (!has_volumes && jcr->job_started) return false;
+    std::string query;
+    for (const char* table : {"File", "JobMedia", "RestoreObject"}) {
+        query += (query.empty() ? "SELECT " : " OR ") + std::string("EXISTS (SELECT 1 FROM ") + table +
+                 " WHERE JobId=" + std::to_string(jcr->JobId.get()) + ")";
+    }
+    uint32_t found = 1;
+    return db_flush_file_records(jcr, jcr->db, jcr->JobId) &&
+           db_sql_query(jcr->db, query.c_str(), db_int_handler, &found) && found == 0;
 }
 
 void announce_rerun(DirJcr* jcr) {
