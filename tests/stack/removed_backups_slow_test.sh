@@ -73,7 +73,7 @@ expect_full Incremental "a deleted Differential"
 
 make_chain Full Going
 wait_until 60 "the end of the volume's retention" catalog_says \
-    "SELECT NOW() > LastWritten + INTERVAL 2 SECOND FROM Media WHERE VolumeName='$volume'"
+    "SELECT UNIX_TIMESTAMP() > JobTDate + 2 FROM Job WHERE JobId=$going" # of jobs in one second the later ones are dated on
 catalog "UPDATE Media SET VolStatus='Used' WHERE VolumeName='$volume'"
 console "prune volume=$volume yes" >/dev/null
 expect_full Incremental "a pruned volume"

@@ -21,6 +21,7 @@ namespace {
 // A second run under that JobId would be mixed with them. What a bucket holds nobody can ask here.
 bool wrote_nothing(DirJcr* jcr) {
     if (jcr->JobBytes != 0 || jcr->JobFiles != 0 || jcr->SDJobFiles != 0) return false;
+    if (!jcr->db) return true; // it has ended before it had a catalog
     const bool has_volumes = jcr->BackupLocation != LOCATION_OSS && jcr->BackupLocation != LOCATION_S3;
     if (!has_volumes && jcr->job_started) return false;
     std::string query;
