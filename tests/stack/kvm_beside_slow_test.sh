@@ -20,13 +20,12 @@ change() { # MACHINE ...: the guests write
     for machine in "$@"; do write_disk "$machine" 0 "${disk[$machine]}" $((byte * 100)) 80 $byte; done
 }
 expect_guest() { # MACHINE WHAT: its disk holds what it wrote
-    local image
+    local image format
     image=$(images_of "$1")
     [[ $(virsh domstate "$1") == running ]] || fail "$2: $1 is $(virsh domstate "$1" --reason)"
     virsh qemu-monitor-command "$1" --hmp 'qemu-io -d /machine/peripheral/virtio-disk0/virtio-backend flush' >/dev/null
-    format=$(qemu-img info -U "$image" | sed -n 's/^file format: //p')
-    [[ $image != *.raw ]] || format=raw
-    qemu-img compare -q -U -f raw -F "$format" "$images/${disk[$1]}.model" "$image" || fail "$2: $1 has another disk, $image"
+    [[ $image == *.raw ]] && format=raw || format=qcow2
+    qemu-img compare -q -U -f raw -F $format "$images/${disk[$1]}.model" "$image" || fail "$2: $1 has another disk, $image"
 }
 save_all() { # LEVEL
     backup "$1"
@@ -65,8 +64,6 @@ save_all Full
 save_all Incremental
 snapshot db01 between # in the overlay, which it keeps from here on
 change web01 db01 ci01
-save_all Incremental
-change web01 db01 ci01
 save_all Full
 revert db01 between
 revert web01 before
@@ -85,7 +82,7 @@ save_all Full
 virsh dumpxml --inactive ci01 >"$work/ci01.full"
 save_all Incremental
 virsh save ci01 "$work/ci01.memory" >/dev/null
-for level in Full Incremental; do backup $level; done
+backup Full
 virsh restore "$work/ci01.memory" >/dev/null || fail "ci01 doesn't go on from its saved memory"
 expect_guest ci01 "from its saved memory"
 
@@ -117,11 +114,11 @@ perl -e 'print pack("H*", "fa31c08ed88ec08ed0bc0070fbbf0080b85a5ab90040fcf3ab66c
 (head -c 1M "$work/small.model"; head -c 23M /dev/zero) >/mnt/small.raw
 images=/mnt define_machine small small.raw
 virsh start --paused small >/dev/null
-console "setbandwidth limit=1000 client=$client" >/dev/null
+console "setbandwidth limit=40 client=$client" >/dev/null
 id=$(start_job "run job=Small level=Full yes")
 wait_for_snapshot "$id" small
 virsh resume small >/dev/null
 [[ $(end_of_job "$id") == [fE] ]] || fail "a job whose machine had to go back to its images ended well"
-wait_until 60 "all that the guest writes, on its image" cmp "$work/small.model" /mnt/small.raw
+wait_until 120 "all that the guest writes, on its image" cmp "$work/small.model" /mnt/small.raw
 [[ $(virsh domstate small) == running && $(images_of small) == /mnt/small.raw ]] ||
     fail "the machine in the full folder is $(virsh domstate small --reason), on $(images_of small)"

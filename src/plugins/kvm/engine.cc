@@ -116,6 +116,10 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
         const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending);
         if (!is_merged) add("disk " + disk.target + " stays on its overlay: " + machine.error());
         if (!machine.read_disk(disk.target, now, chain)) return add(machine.error());
+        if (is_merged && !machine.why_kept().empty()) {
+            JOB_MESSAGE(job_->context, JOB_INFO, "%s keeps %s as an image of its own: %s\n", record.name.c_str(),
+                        now.source.c_str(), machine.why_kept().c_str());
+        }
         const bool is_stuck = !is_merged || machine.needs_its_images();
         for (const Image& image : chain) {
             in_use.push_back(image.path);

@@ -239,18 +239,25 @@ bool Machine::merge_running(const std::string& target, const std::string& base) 
 
 // --- Going on -----------------------------------------------------------------------------------------------------------
 
-// Those on top that may go.
+// Those on top that may go. why_kept() then tells of the first one that can't, but would.
 size_t Machine::count_overlays(const Chain& chain, const std::vector<std::string>* which) {
-    auto may_go = [&](const Image& image) {
+    auto is_to_go = [&](const Image& image) {
         return is_overlay(image.path) &&
-               (!which || std::find(which->begin(), which->end(), image.path) != which->end()) &&
-               count_snapshots(image) == 0 && other_user(connection_, image.path, name_, Change::REMOVE).empty();
+               (!which || std::find(which->begin(), which->end(), image.path) != which->end());
     };
     size_t count = 0;
-    while (count + 1 < chain.size() && may_go(chain[count])) count++;
+    for (; count + 1 < chain.size() && is_to_go(chain[count]); count++) {
+        if (count_snapshots(chain[count]) != 0) why_kept_ = "it holds snapshots";
+        const std::string other = other_user(connection_, chain[count].path, name_, Change::REMOVE);
+        if (!other.empty()) why_kept_ = "it is used by " + other;
+        if (!why_kept_.empty()) break;
+    }
+    if (count == 0) return 0;
     // What the last one holds would come into an image that others stand on.
-    if (count > 0 && !other_user(connection_, chain[count].path, name_, Change::MERGE).empty()) count--;
-    return count;
+    const std::string other = other_user(connection_, chain[count].path, name_, Change::MERGE);
+    if (other.empty()) return count;
+    why_kept_ = chain[count].path + " is used by " + other;
+    return count - 1;
 }
 
 bool Machine::commit(const Image& top, const Image& base) {
@@ -292,6 +299,7 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
 bool Machine::merge(const std::string& target, const std::vector<std::string>* which) {
     Disk disk;
     Chain chain;
+    why_kept_.clear();
     if (!read_disk(target, disk, chain)) return false;
     if (needs_its_images()) return true;
     const size_t count = count_overlays(chain, which);
@@ -334,8 +342,7 @@ bool Machine::remove_unused(const std::string& overlay) {
         return fail("the machine has gone on without it, on " + below.path +
                     ": remove it when nothing is missing there");
     }
-    return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut "
-                "the machine "
+    return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
                 "off and run: qemu-img commit -f qcow2 '" +
                 overlay + "'");
 }

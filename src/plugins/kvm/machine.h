@@ -59,8 +59,9 @@ public:
     void expect_old_merge() { expects_old_merge_ = true; }
 
     // Brings what the machine wrote to overlays on top of a disk into the image below them, and removes them. `which`:
-    // none but these; null: all. Those that must stay do: look at the disk afterwards.
+    // none but these; null: all. Some must stay: why_kept() tells who needs the first of them, and is empty otherwise.
     bool merge(const std::string& target, const std::vector<std::string>* which);
+    const std::string& why_kept() const { return why_kept_; }
 
     // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
     bool remove_unused(const std::string& overlay);
@@ -91,5 +92,5 @@ private:
     Commands& commands_;
     Domain domain_;
     bool expects_old_merge_ = false, has_merged_ = false;
-    std::string error_;
+    std::string error_, why_kept_;
 };

@@ -113,6 +113,7 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
 // Who else needs an image as it is; empty when nobody does, or when there is no libvirt. Files in the restore's folder
 // that stand on it are those of an earlier restore.
 std::string MachineRestore::user_of(const std::string& path) {
+    if (access(path.c_str(), F_OK) != 0) return "";
     std::string error;
     if (!connection_) connection_ = connectDriver("QEMU", error);
     if (!connection_) return "";
@@ -164,7 +165,10 @@ bool MachineRestore::open_image(const std::string& path) {
         if (image.strRestoreFile == path) close(image.fd);
     }
     std::erase_if(vtRestore_, [&](const SRestore& image) { return image.strRestoreFile == path; });
-    const std::string written = path + (is_over_ && is_overlay(path) ? ".restored" : "");
+    // An overlay's name, so that nobody takes it for a clone of what it stands on.
+    const bool lies_beside = is_over_ && is_overlay(path);
+    const std::string written =
+        lies_beside ? overlay_path(path, "dozuze_backup_snapshot_restored" + path.substr(path.rfind('_'))) : path;
     const int mode = user.empty() ? O_WRONLY | O_CREAT : O_RDONLY;
     const int fd = open(written.c_str(), mode | O_CLOEXEC | O_NONBLOCK, 0600);
     struct stat now;
