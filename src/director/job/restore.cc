@@ -347,11 +347,11 @@ void restore_cleanup(DirJcr* jcr, int TermCode) {
     const bool has_end = !jcr->is_JobStatus(JS_CANCELED) && !jcr->is_JobStatus(JS_FATAL_ERROR) && jcr->restore_check;
     const bool is_whole = has_end && is_restore_whole(jcr);
     if (has_end && !is_whole) TermCode = JS_ERROR_TERMINATED;
-    update_job_end(jcr, TermCode);
     if (jcr->unlink_bsr && jcr->RestoreBootstrap) {
         unlink(jcr->RestoreBootstrap);
         jcr->unlink_bsr = false;
     }
+    update_job_end(jcr, TermCode); // whoever waits for the job finds nothing of it
     if (jcr->is_job_canceled()) {
         cancel_storage_daemon_job(jcr);
         end_storage_connection(jcr);
