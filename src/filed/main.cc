@@ -13,6 +13,7 @@
 #include "applog/clog.h"
 #include "config/parse_conf.h"
 #include "filed/filed.h"
+#include "lib/core/heap.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
@@ -213,6 +214,7 @@ static void configure() {
 }
 
 int main(int argc, char* argv[]) {
+    return_large_blocks();
     start_heap = sbrk(0);
     init_stack_dump();
     my_name_is(argc, argv, PROGRAM);

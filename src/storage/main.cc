@@ -10,6 +10,7 @@
 
 #include "applog/clog.h"
 #include "config/parse_conf.h"
+#include "lib/core/heap.h"
 #include "lib/core/timers.h"
 #include "lib/core/version.h"
 #include "lib/crypto/crypto.h"
@@ -107,6 +108,7 @@ static void start_devices() {
 }
 
 int main(int argc, char* argv[]) {
+    return_large_blocks();
     start_heap = sbrk(0);
     setlocale(LC_ALL, "");
     bindtextdomain("dozuze", "/usr/share/locale");
