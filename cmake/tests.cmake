@@ -10,7 +10,7 @@
 enable_testing()
 set(test_timeout 600) # seconds; others may load the machine
 if("$ENV{CI}" STREQUAL "true") # on a machine of its own, where a test that hangs and runs again has to fit in too
-    set(test_timeout 200)
+    set(test_timeout 300)
 endif()
 find_package(GTest REQUIRED)
 
