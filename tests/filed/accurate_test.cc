@@ -273,11 +273,16 @@ TEST(MissedFiles, are_saved_under_all_their_names) {
     ff->statp.st_nlink = 2;
     ff->statp.st_ino = 7;
     ff->fname = names[0].data();
-    MissedFiles now, next;
+    MissedFiles now, next, of_another_job, much_later;
     now.add(ff, 5);
     EXPECT_TRUE(now.store("job"));
-    next.load("job");
+    const utime_t end = time(nullptr);
+    next.load("job", end + 100);
     EXPECT_EQ(next.since(ff, 100), 5);
+    of_another_job.load("other", end - 100); // it began before this one's end
+    EXPECT_EQ(of_another_job.since(ff, 100), 5);
+    much_later.load("other", end + 100);
+    EXPECT_EQ(much_later.since(ff, 100), 100);
     ff->fname = names[1].data();
     EXPECT_EQ(next.since(ff, 100), 5);
     ff->fname = names[2].data();

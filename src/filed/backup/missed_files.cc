@@ -34,7 +34,7 @@ void remove_unused() {
         struct stat status;
         const std::string& path = entry.path().native();
         if (path.ends_with(ENDING) && lstat(path.c_str(), &status) == 0 &&
-            status.st_mtime + UNUSED_SECONDS < time(nullptr)) {
+            std::max(status.st_atime, status.st_mtime) + UNUSED_SECONDS < time(nullptr)) {
             unlink(path.c_str());
         }
     }
@@ -58,10 +58,22 @@ bool write_file(const std::string& path, std::string_view text) {
 
 } // namespace
 
-void MissedFiles::load(const char* job) {
-    const std::string path = list_path(job);
-    if (path.empty()) return;
+void MissedFiles::load(const char* job, utime_t since) {
+    const std::string own = list_path(job);
+    if (!own.empty()) read_list(own);
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(working_directory, error)) {
+        struct stat status;
+        const std::string& path = entry.path().native();
+        if (path.ends_with(ENDING) && path != own && lstat(path.c_str(), &status) == 0 && status.st_mtime >= since)
+            read_list(path);
+    }
+    earlier_.sort();
+}
+
+void MissedFiles::read_list(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
+    if (!file) return;
     std::string entry;
     while (std::getline(file, entry, '\0')) {
         const char* const end = entry.data() + entry.size();
@@ -70,12 +82,13 @@ void MissedFiles::load(const char* job) {
         if (error == std::errc() && *rest == ':') {
             ino_t inode = 0;
             rest = std::from_chars(rest + 1, end, inode).ptr;
-            earlier_links_.emplace(inode, since);
+            const auto [link, is_new] = earlier_links_.emplace(inode, since);
+            if (!is_new) link->second = std::min(link->second, since);
         }
         if (error == std::errc() && *rest == ' ') earlier_.add(rest + 1, since);
     }
-    earlier_.sort();
-    if (!earlier_.empty()) utimensat(AT_FDCWD, path.c_str(), nullptr, 0); // it is in use
+    constexpr timespec IN_USE[] = {{0, UTIME_NOW}, {0, UTIME_OMIT}};
+    utimensat(AT_FDCWD, path.c_str(), IN_USE, 0);
 }
 
 static bool has_more_names(const struct stat& status) {
@@ -141,7 +154,7 @@ bool was_missed(FD_JCR* jcr, FF_PKT* ff) {
 void set_changed_rule(FD_JCR* jcr) {
     set_find_options(jcr->ff, jcr->incremental, jcr->mtime);
     jcr->missed_files = new MissedFiles;
-    if (jcr->incremental) jcr->missed_files->load(jcr->PrevJob);
+    if (jcr->incremental) jcr->missed_files->load(jcr->PrevJob, jcr->mtime);
     if (jcr->accurate) {
         set_find_changed_function(jcr->ff, accurate_check_file);
     } else if (!jcr->missed_files->empty()) {

@@ -18,7 +18,9 @@
 
 class MissedFiles : public SMARTALLOC {
 public:
-    void load(const char* job); // what that job has missed, if anything
+    // What that job has missed, and all that have ended since: another Job may have saved the same files, and a restore
+    // takes them from the newest backup, whichever Job made it.
+    void load(const char* job, utime_t since);
     bool empty() const { return earlier_.empty(); }
 
     // Since when changes of the walk's current file are to be saved, when those of others are since `since`.
@@ -33,6 +35,8 @@ public:
     bool store(const char* job);
 
 private:
+    void read_list(const std::string& path);
+
     MarkedNames earlier_, now_;
     std::map<ino_t, utime_t> earlier_links_;
     std::map<std::string, ino_t, std::less<>> links_;
