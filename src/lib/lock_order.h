@@ -23,7 +23,7 @@
 //       store_mutex                  storage/device/device.h   of a device; held while the disk works
 //   14  dcrs_mutex                   storage/device/device.h   of a device; nothing is called while it is held
 //   file daemon
-//       machines on overlays         plugins/kvm/engine.h      held while a machine's images change
+//       machines, vSphere servers    plugins/kvm/engine.h, vsphere/session.h   held while images change, a server works
 //   library
 //   15  connection locks             lib/net/socket_link.h         send before receive
 //   16  watchdog lock                lib/core/timers.h              held while callbacks run; re-entrant

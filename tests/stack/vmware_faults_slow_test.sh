@@ -49,6 +49,19 @@ rm "$vsphere/faults/held"
 expect_failure "$jobid" "the cancelled backup"
 next_state
 
+# A server that hangs holds up only its own jobs, and a cancel reaches them.
+no_jobs() { [[ $(console "status client=$client") == *"No Jobs running."* ]]; }
+echo "$server" >"$vsphere/faults/hang"
+jobid=$(start_job "run job=$job level=Incremental yes")
+wait_until 120 "a call that gets no answer" test -e "$vsphere/faults/hung"
+timeout 60 "$build/tests/tools/ask_client" "$dir" 2 "agenttype=v,msg={\"strOperType\":\"GD\",\"strHost\":\"localhost:${server#*:}\",\"strUser\":\"backup\",\"strPasswd\":\"$password\"}" ||
+    fail "a server that hangs holds up another one"
+console "cancel jobid=$jobid" >/dev/null
+expect_failure "$jobid" "the backup of a server that hangs"
+wait_until 120 "the end of the cancelled job on its client" no_jobs
+rm "$vsphere/faults/hang"
+next_state
+
 write_disk guest 0 6000 500
 hold_backup Incremental guest 2
 kill_daemon storage

@@ -1,6 +1,6 @@
 #include "plugins/vmware-old/session.h"
 
-// Here, while the lock is still there.
+// Here, while its lookups are still there.
 COlderSession::~COlderSession() {
     if (removes_snapshot_ && !snapshot_name_.empty()) RemoveVMSnapshot();
     removes_snapshot_ = false;
@@ -41,7 +41,7 @@ ManagedObjectReference COlderSession::GetVMMorbyDCMor(const ManagedObjectReferen
 
 bool COlderSession::ConfigVM_CBT(bool enable) {
     {
-        CGuardLock guard(lock_);
+        Turn turn(*this);
         Element config, runtime;
         if (!GetVMConfigInfo(config, runtime)) return false;
         if (config.child("changeTrackingEnabled") && config.flag_of("changeTrackingEnabled") == enable) return true;

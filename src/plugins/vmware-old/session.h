@@ -6,7 +6,7 @@
 
 class COlderSession : public CWebSerWrapper {
 public:
-    COlderSession() : CWebSerWrapper(&own_lock_) {}
+    COlderSession() : CWebSerWrapper(false) {}
     ~COlderSession() override;
 
     bool ConfigVM_CBT(bool enable) override;
@@ -22,6 +22,4 @@ private:
                             ManagedObjectReference& pool) override;
     using Visit = std::function<void(const std::string& name, const ManagedObjectReference& host)>;
     bool visit_hosts(const ManagedObjectReference& datacenter, const Visit& visit);
-
-    CLock own_lock_;
 };

@@ -39,13 +39,13 @@ void vm_node_t::remove_snapshot(vmware_fd_context_t* context) {
     else
         JOB_MESSAGE(context->context, JOB_WARNING, "VMLog: Remove Snapshot Ret=%d.\n", 0);
     snapshot_.clear();
-    session_->SetVMParam(strHostName, strDCName, strVMName); // which a removal forgets
 }
 
 bool vm_node_t::prepare(vmware_fd_context_t* context) {
     bpContext* job = context->context;
     const char* vm = strVMName.c_str();
     JOB_MESSAGE(job, JOB_INFO, "VMLog: Backup Virtual Machine:%s.\n", name.c_str());
+    session_->SetJob(job);
     session_->SetVMParam(strHostName, strDCName, strVMName);
     if (!session_->LoginVMHost(context->strServiceUrl, context->strEsxHostIP, context->strUser, context->strPwd)) {
         return fail(context,

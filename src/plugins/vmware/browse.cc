@@ -168,7 +168,7 @@ void CBrowseSession::read_root_pool(const ManagedObjectReference& pool, std::vec
 }
 
 void CBrowseSession::GetDataCenterVmJosnInfo(const ManagedObjectReference& datacenter, std::vector<HostInfo>& hosts) {
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     PLUGIN_LOG(PL_DEBUG, "GetDataCenterVmJosnInfo.");
     std::vector<ObjectContent> contents, of_host;
     if (!find_compute_resources(datacenter, {{"ComputeResource", {"name", "host", "resourcePool"}}}, contents)) return;

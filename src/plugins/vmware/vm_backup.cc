@@ -87,6 +87,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         return give_up(context);
     }
     if (!claim_name(context)) return give_up(context);
+    session_->SetJob(job);
     session_->SetVMParam(strHostName, strDCName, strVMName);
     for (const char* ending : {"_vmdksector.info", "_vmdisk.info", ".vmx"}) {
         const std::string path = state_path(context, ending);

@@ -32,7 +32,6 @@ void remove_left_snapshots(bpContext* context, CWebSerWrapper& session, const st
                 continue;
             session.SetNewSnapName(name);
             const bool is_removed = session.RemoveVMSnapshot();
-            session.SetNewVMName(vm); // which a removal forgets
             session.SetNewSnapName("");
             if (!is_removed) continue;
             JOB_MESSAGE(context, JOB_INFO, "VMLog: Removed snapshot:%s of a broken-off job.\n", name.c_str());

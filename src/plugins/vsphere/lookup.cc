@@ -139,21 +139,9 @@ ManagedObjectReference CWebSerWrapper::GetVMManagedObjectRef(const std::string& 
     });
 }
 
-// A machine of that name counts only with the wanted snapshot.
-ManagedObjectReference CWebSerWrapper::GetVMSnapManagedObjectRef(const std::string& vm_name,
-                                                                 const std::string& snapshot_name) {
-    ManagedObjectReference datacenter = GetDataCenterObjectRef();
-    if (!datacenter) return {};
-    return GetVMMorbyDCMor(datacenter, [&](const ManagedObjectReference& vm) -> ManagedObjectReference {
-        std::vector<ObjectContent> contents;
-        if (!GetObjectProperties(vm, {"name", "snapshot.rootSnapshotList"}, contents) || contents.empty()) return {};
-        const Element* name = contents[0].property("name");
-        const Element* trees = contents[0].property("snapshot.rootSnapshotList");
-        if (!name || name->text != vm_name || !trees || trees->children.empty()) return {};
-        if (!snapshot_name.empty()) return GetSnapRef(trees->children, snapshot_name);
-        const Element* first = trees->children[0].child("snapshot");
-        return first ? first->as_reference() : ManagedObjectReference();
-    });
+ManagedObjectReference CWebSerWrapper::GetVMSnapManagedObjectRef(const std::string& snapshot_name) {
+    std::vector<Element> trees;
+    return read_snapshots(trees) ? GetSnapRef(trees, snapshot_name) : ManagedObjectReference();
 }
 
 ManagedObjectReference GetSnapRef(const std::vector<Element>& trees, const std::string& name) {
@@ -282,7 +270,7 @@ bool CWebSerWrapper::WaitTaskState(const ManagedObjectReference& task) {
     const ManagedObjectReference filter = answer.child("returnval")->as_reference();
     std::string version, state;
     while (state != "success" && state != "error") {
-        if (!client_.call("WaitForUpdates", collector->as_reference(), xml_element("version", version), answer)) {
+        if (!client_.call("WaitForUpdates", collector->as_reference(), xml_element("version", version), answer, true)) {
             PLUGIN_LOG(PL_ERROR, "TaskInfoState failed.");
             return false;
         }

@@ -1,5 +1,6 @@
 // A machine's configuration file, fetched and brought back, and its registration as a new machine: see session.h.
 #include <curl/curl.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include "plugins/common/plugin_util.h"
@@ -39,8 +40,11 @@ bool CWebSerWrapper::transfer(const char* direction, const std::string& source, 
     int result = -1;
     if (tool.start({{program, direction, source, destination, user_}}, Tool::READ, password_ + "\n")) {
         char dropped[4096];
-        while (tool.read(dropped, sizeof dropped) > 0) {
-        }
+        do {
+            for (pollfd output{tool.descriptor(), POLLIN, 0}; !tool.is_stopped() && poll(&output, 1, 1000) <= 0;) {
+                if (is_stopped()) tool.stop();
+            }
+        } while (tool.read(dropped, sizeof dropped) > 0);
         result = tool.finish();
     }
     if (result > 0 && result < 126) return true; // from there on it couldn't run, or a signal ended it
@@ -49,7 +53,7 @@ bool CWebSerWrapper::transfer(const char* direction, const std::string& source, 
 }
 
 bool CWebSerWrapper::DownloadVmxFile(const std::string& local_path) {
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     std::string file; // "[datastore] path"
     if (!GetVM_VMXFileFullPath(vm_name_, file)) {
         PLUGIN_LOG(PL_ERROR, "GetVM_VMXFileFullPath failed");
@@ -66,7 +70,7 @@ bool CWebSerWrapper::DownloadVmxFile(const std::string& local_path) {
 }
 
 bool CWebSerWrapper::UploadVmxFile(const std::string& local_path, const std::string& datastore) {
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     return transfer("put", local_path, datastore_url(vm_name_ + "/" + vm_name_ + ".vmx", datastore), "UploadVmxFile");
 }
 
@@ -76,7 +80,7 @@ bool CWebSerWrapper::MakeVMPath(const std::string& datastore) {
         PLUGIN_LOG(PL_ERROR, "MakeVMPath failed.");
         return false;
     }
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     ManagedObjectReference datacenter = GetDataCenterObjectRef();
     const Element* manager = content_.child("fileManager");
     if (!datacenter || !manager) {
@@ -153,7 +157,7 @@ bool CWebSerWrapper::find_host_and_pool(const std::vector<ManagedObjectReference
 
 bool CWebSerWrapper::RegisterVM(const std::string& vmx_path, const std::string& datastore_name) {
     PLUGIN_LOG(PL_DEBUG, "RegisterVM.");
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     ManagedObjectReference datacenter = GetDataCenterObjectRef();
     if (!datacenter) {
         PLUGIN_LOG(PL_ERROR, "GetDataCenterObjectRef failed.");

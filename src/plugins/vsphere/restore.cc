@@ -9,6 +9,9 @@
 #include "plugins/vsphere/left_snapshots.h"
 #include "plugins/vsphere/state_files.h"
 
+// Of the records in NAME_vmres.info: see restore.h.
+static const std::string MADE = "=", NOT_RESTORED = "-";
+
 bool is_plain_name(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
 }
@@ -37,142 +40,269 @@ bool MachineRestore::login(bpContext* context, CWebSerWrapper& session) {
     return session.LoginVMHost(url, host_ip, user, password) || fail(context, texts_.no_login, user);
 }
 
-// --- Preparation -----------------------------------------------------------------------------------------------------------------
+// --- The machine -----------------------------------------------------------------------------------------------------------------
 
 // All that the restore needs, before the server is touched.
 bool MachineRestore::read_state(bpContext* context) {
     devices_.clear();
     sectors_.clear();
-    files_.clear();
-    const bool needs_configuration = level == 'F' && target == 'N';
+    map_.clear();
+    const bool makes_machine = level == 'F' && target == 'N';
     const char* problem = nullptr;
     std::string file;
     if (!ReadVMDiskDevice(file = state_path("_vmdisk.info"), devices_))
         problem = texts_.no_devices;
     else if (!ReadVMBackupSectorInfo(sectors_, file = state_path("_vmdksector.info")))
         problem = texts_.no_sectors;
-    else if (needs_configuration && !IsFileExsit(file = state_path(".vmx")))
+    else if (makes_machine && !IsFileExsit(file = state_path(".vmx")))
         problem = texts_.no_configuration;
     if (problem) {
         JOB_MESSAGE(context, JOB_INFO, "VMLog: %s is missing: restore the files of the policy before the disks.\n",
                     file.c_str());
         return fail(context, problem, vm_, file);
     }
-    if (level == 'F') return true;
+    if (makes_machine || (level == 'F' && !IsFileExsit(map_path()))) return true;
     tell(context, JOB_INFO, texts_.reading_map, vm_);
-    return ReadUuidToVMDKFile(map_path(), files_) ||
-           ReadUuidToVMDKFile(policy_path + "/" + vm_ + "_vmres.info", files_) || // of all machines, as it was once
-           fail(context, texts_.no_map, vm_);
-}
-
-// The machine to restore into: a new one is made for a Full. Its snapshots go, and for a Full its disks.
-bool MachineRestore::find_machine(bpContext* context, CWebSerWrapper& session) {
-    const bool is_new = target == 'N', is_full = level == 'F';
-    session.SetNewVMName(target_vm_);
-    if (is_new && is_full) {
-        const std::string vmx = state_path(".vmx"),
-                          registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
-        if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
-        if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
-        if (!session.UploadVmxFile(vmx, new_datastore)) return fail(context, texts_.no_configuration, target_vm_, vmx);
-        tell(context, JOB_INFO, texts_.registering, target_vm_);
-        if (!session.RegisterVM(registered, new_datastore))
-            return fail(context, texts_.no_registration, target_vm_, registered);
-    } else {
-        if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
-        if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
-        std::string folder;
-        if (!session.GetVM_VMXFilePath(folder)) return fail(context, texts_.no_path, target_vm_);
-        for (const UuidToVMDKFile& file : files_) { // another machine's disks would be overwritten
-            if (!file.file.starts_with(folder)) return fail(context, texts_.no_map, target_vm_);
-        }
-        if (!session.RemoveVMAllSnapshot())
-            return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots,
-                        target_vm_);
-    }
-    // The disks of a new machine are those of the old one, which keeps them.
-    if (is_full && !session.RemoveVMAllDisk(!is_new))
-        return fail(context, is_new ? texts_.no_removal_of_disks_new : texts_.no_removal_of_disks, target_vm_);
+    std::vector<UuidToVMDKFile> records;
+    if (!ReadUuidToVMDKFile(map_path(), records) &&
+        !ReadUuidToVMDKFile(policy_path + "/" + vm_ + "_vmres.info", records)) // of all machines, as it was once
+        return fail(context, texts_.no_map, vm_);
+    for (const UuidToVMDKFile& record : records) map_[record.uuid] = record.file;
     return true;
 }
 
-// Makes the disks that the machine lacks, and notes which file stands for which disk of the backup. A disk that has come in
-// the place of another one since the last restored backup, as after a restore over the machine, comes in its place here too.
-bool MachineRestore::add_disks(bpContext* context, CWebSerWrapper& session) {
-    std::string folder;
-    if (!session.GetVM_VMXFilePath(folder)) return fail(context, texts_.no_path, target_vm_);
-    auto is_of_backup = [&](const UuidToVMDKFile& file) {
-        return std::any_of(devices_.begin(), devices_.end(), [&](const auto& each) { return each.uuid == file.uuid; });
-    };
-    auto find_file = [&](auto judge) { return std::find_if(files_.begin(), files_.end(), judge); };
-    std::vector<VMDiskDevice> missing;
-    for (const VMDiskDevice& device : devices_) {
-        if (find_file([&](const auto& file) { return file.uuid == device.uuid; }) == files_.end())
-            missing.push_back(device);
-    }
-    auto is_replaced = [&](const VMDiskDevice& disk, const std::string& file) {
-        auto known = find_file([&](const auto& each) { return each.file == file; });
-        if (known == files_.end() || is_of_backup(*known)) return false;
-        bool is_wanted = std::any_of(missing.begin(), missing.end(), [&](const auto& each) {
-            return each.controller_key == disk.controller_key && each.unit_number == disk.unit_number;
-        });
-        if (is_wanted) files_.erase(known);
-        return is_wanted;
-    };
-    if (level != 'F' && !missing.empty() && !session.RemoveVMDisks(true, is_replaced))
-        return fail(context, texts_.no_removal_of_disks, target_vm_);
-    for (VMDiskDevice& device : missing) {
-        auto number =
-            std::find_if(devices_.begin(), devices_.end(), [&](const auto& each) { return each.uuid == device.uuid; }) -
-            devices_.begin();
-        do { // another disk may have that name since an earlier backup
-            device.file_name = folder + target_vm_ + (number ? "_" + std::to_string(number) : "") + ".vmdk";
-            number++;
-        } while (find_file([&](const auto& file) { return file.file == device.file_name; }) != files_.end());
-        files_.push_back({device.uuid, device.file_name});
-    }
-    if (!session.AddVMNeedDisks(missing)) return fail(context, texts_.no_disks, target_vm_);
-    return SaveUuidToVMDKFile(map_path(), files_) || fail(context, texts_.map_not_saved, target_vm_);
+// A new one, with all the disks of the backup.
+bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
+    const std::string vmx = state_path(".vmx"),
+                      registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
+    if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
+    if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
+    if (!session.UploadVmxFile(vmx, new_datastore)) return fail(context, texts_.no_configuration, target_vm_, vmx);
+    tell(context, JOB_INFO, texts_.registering, target_vm_);
+    if (!session.RegisterVM(registered, new_datastore))
+        return fail(context, texts_.no_registration, target_vm_, registered);
+    if (!session.RemoveVMAllDisk(false)) // those of the old machine, which keeps them
+        return fail(context, texts_.no_removal_of_disks_new, target_vm_);
+    if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
+    return read_disks(context, session) && make_disks(context, session, devices_);
 }
 
-bool MachineRestore::prepare(bpContext* context, CWebSerWrapper& session) {
-    is_prepared_ = false;
-    target_vm_ = target == 'N' ? new_vm : vm_;
-    if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
-    if (!read_state(context) || !login(context, session) || !find_machine(context, session) ||
-        !add_disks(context, session))
-        return false;
+// One that is there. Its snapshots go, since disks under them can't be replaced; and for a Full the disks that the backup
+// doesn't know, which the restore's own snapshot might not cover.
+bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& first) {
+    const bool is_new = target == 'N';
+    if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
+    if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
+    if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
+    if (!read_disks(context, session)) return false;
+    for (const VMDiskDevice& device : devices_) {
+        if (level == 'F') map_[device.uuid] = NOT_RESTORED;
+    }
+    if (!has_place(context, first) || !save_map(context)) return false;
+
+    if (!session.RemoveVMAllSnapshot())
+        return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots, target_vm_);
+    if (!read_disks(context, session)) return false;
+    std::map<int, bool> unknown;
+    for (const VMDiskDevice& disk : disks_) {
+        if (level == 'F' && !find_origin(disk)) unknown[disk.device_key] = false;
+    }
+    return remove_disks(context, session, unknown);
+}
+
+// --- Its disks ---------------------------------------------------------------------------------------------------------------------
+
+bool MachineRestore::save_map(bpContext* context) {
+    std::vector<UuidToVMDKFile> records;
+    for (const auto& [key, value] : map_) records.push_back({key, value});
+    return SaveUuidToVMDKFile(map_path(), records) || fail(context, texts_.map_not_saved, target_vm_);
+}
+
+bool MachineRestore::read_disks(bpContext* context, CWebSerWrapper& session) {
+    return session.GetVMDisksAndFiles(disks_, device_keys_) || fail(context, texts_.no_path, target_vm_);
+}
+
+static const VMDiskDevice* find(const std::vector<VMDiskDevice>& disks, auto judge) {
+    auto found = std::find_if(disks.begin(), disks.end(), judge);
+    return found == disks.end() ? nullptr : &*found;
+}
+
+static auto has_slot_of(const VMDiskDevice& disk) {
+    return [&disk](const VMDiskDevice& other) {
+        return other.controller_key == disk.controller_key && other.unit_number == disk.unit_number;
+    };
+}
+
+const VMDiskDevice* MachineRestore::find_disk(const std::string& file) const {
+    return find(disks_, [&](const auto& each) { return each.file_name == file; });
+}
+
+const VMDiskDevice* MachineRestore::find_origin(const VMDiskDevice& disk) const {
+    if (disk.uuid == VMDiskDevice().uuid) return nullptr; // it has none
+    const bool was_made = map_.count(MADE + disk.uuid);
+    std::string uuid = disk.uuid;
+    for (size_t steps = 0; steps <= map_.size(); steps++) { // a restored disk may have been replaced again, and so on
+        if (const VMDiskDevice* device = find(devices_, [&](const auto& each) { return each.uuid == uuid; }))
+            return device;
+        auto made = map_.find(MADE + uuid);
+        if (made == map_.end()) break;
+        uuid = made->second;
+    }
+    // One that was restored from a backup before, while this one was made of a disk that had come in the same place.
+    return was_made ? find(devices_, has_slot_of(disk)) : nullptr;
+}
+
+bool MachineRestore::needs_new_disk(const VMDiskDevice& device) const {
+    auto known = map_.find(device.uuid); // a disk that came after the Full isn't there yet
+    return known == map_.end() || (level == 'F' && known->second == NOT_RESTORED);
+}
+
+bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
+    if (needs_new_disk(device))
+        return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
+    return find_disk(map_[device.uuid]) || fail(context, texts_.no_map, target_vm_);
+}
+
+// Sees to it that the machine has a disk to write to, as large as the backup's.
+bool MachineRestore::place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device) {
+    if (!has_place(context, device)) return false;
+    if (needs_new_disk(device)) return make_disks(context, session, {device});
+    const VMDiskDevice* disk = find_disk(map_[device.uuid]);
+    if (disk->capacity >= device.capacity) return true;
+    if (!end_snapshot(context)) return false;
+    if (!session.GrowVMDisk(disk->device_key, device.capacity)) return fail(context, texts_.no_disks, target_vm_);
+    return read_disks(context, session);
+}
+
+// Device key -> whether its file is deleted.
+bool MachineRestore::remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks) {
+    if (disks.empty()) return true;
+    if (!session.RemoveVMDisks(disks)) return fail(context, texts_.no_removal_of_disks, target_vm_);
+    for (const VMDiskDevice& disk : disks_) {
+        auto removed = disks.find(disk.device_key);
+        if (removed == disks.end()) continue;
+        for (auto& [key, value] : map_) {
+            if (value == disk.file_name) value = NOT_RESTORED;
+        }
+        if (!removed->second) {
+            JOB_MESSAGE(context, JOB_WARNING,
+                        "VMLog: Disk:%s isn't replaced but detached from VM:%s, and its file stays.\n",
+                        disk.file_name.c_str(), target_vm_.c_str());
+        }
+    }
+    return true;
+}
+
+bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices) {
+    std::map<int, bool> replaced;
+    std::set<std::string> names; // that are taken
+    for (const VMDiskDevice& disk : disks_) {
+        const VMDiskDevice* origin = find_origin(disk);
+        const bool is_replaced = origin && find(devices, [&](const auto& each) { return each.uuid == origin->uuid; });
+        const bool is_deleted = is_replaced && disk.file_name.starts_with(folder_);
+        if (is_replaced || find(devices, has_slot_of(disk))) replaced[disk.device_key] = is_deleted;
+        if (!is_deleted) names.insert(disk.file_name);
+    }
+    if (!end_snapshot(context) || !remove_disks(context, session, replaced)) return false;
+
+    // A file that no machine has any more may lie there under the usual name.
+    const std::string of_job = "_" + std::to_string(get_job_number(context, bVarJobId));
+    std::vector<VMDiskDevice> made;
+    auto make = [&](const std::string& mark) {
+        made = devices;
+        for (VMDiskDevice& device : made) {
+            auto number = find(devices_, [&](const auto& each) { return each.uuid == device.uuid; }) - devices_.data();
+            do {
+                device.file_name = folder_ + target_vm_ + mark + (number ? "_" + std::to_string(number) : "") + ".vmdk";
+                number++;
+            } while (!names.insert(device.file_name).second);
+        }
+        return session.AddVMNeedDisks(made);
+    };
+    if (!make("") && !make(of_job)) return fail(context, texts_.no_disks, target_vm_);
+    if (!read_disks(context, session)) return false;
+    for (const VMDiskDevice& device : made) {
+        map_[device.uuid] = device.file_name;
+        if (const VMDiskDevice* disk = find_disk(device.file_name)) map_[MADE + disk->uuid] = device.uuid;
+    }
+    return save_map(context);
+}
+
+// --- The snapshot --------------------------------------------------------------------------------------------------------------------
+
+bool MachineRestore::take_snapshot(bpContext* context, CWebSerWrapper& session) {
     snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
     tell(context, JOB_INFO, texts_.taking_snapshot, target_vm_, snapshot_);
     mark_ = restore_mark(policy_path, target_vm_, get_job_number(context, bVarJobId));
     ReplaceFile(mark_, snapshot_);
-    if (!session.CreateVMSnapshot(snapshot_)) {
-        session.SetNeedDelSnap(true); // the server may have gone on making it
-        return fail(context, texts_.no_snapshot, target_vm_, snapshot_);
-    }
-    has_snapshot_ = is_prepared_ = true;
-    disks_done_ = 0;
-    return true;
+    has_snapshot_ = session.CreateVMSnapshot(snapshot_);
+    if (has_snapshot_) return true;
+    session.SetNeedDelSnap(true); // the server may have gone on making it
+    return fail(context, texts_.no_snapshot, target_vm_, snapshot_);
 }
 
-// --- Disks -----------------------------------------------------------------------------------------------------------------------------
+bool MachineRestore::end_snapshot(bpContext* context) {
+    if (!has_snapshot_) return true;
+    has_snapshot_ = false;
+    tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
+    if (texts_.reverting_snapshot) tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
+    const std::unique_ptr<CWebSerWrapper> session = new_session_();
+    session->SetJob(context);
+    session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
+    session->SetVMParam(new_host, new_datacenter, target_vm_);
+    session->SetVM(target_);
+    session->SetNewSnapName(snapshot_);
+    if (!session->LoginVMHost(url, host_ip, user, password) || !session->RevertVMSnapshot()) {
+        is_prepared_ = false;
+        return fail(context, texts_.revert_failed, target_vm_); // it can't be used like this
+    }
+    if (session->RemoveVMSnapshot()) {
+        unlink(mark_.c_str());
+        return true;
+    }
+    JOB_MESSAGE(context, JOB_WARNING, "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
+                snapshot_.c_str(), target_vm_.c_str());
+    return false;
+}
+
+// --- Items -----------------------------------------------------------------------------------------------------------------------------
 
 bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, const std::string& vm,
                                 const std::string& uuid, BackupItem& item) {
     const bool is_first = vm_ != vm;
-    if (is_first) finish(context); // of the machine before
-    session.SetVMParam(new_host, new_datacenter, vm);
+    if (is_first) {
+        finish(context); // the machine before
+        vm_ = vm;
+        target_vm_ = target == 'N' ? new_vm : vm;
+        target_ = {};
+        disks_done_ = 0;
+        is_prepared_ = false;
+        if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
+        if (!read_state(context)) return false;
+    } else if (!is_prepared_) {
+        return false; // its first disk said why; this one would go into whatever is there
+    }
+    const VMDiskDevice* device = find(devices_, [&](const auto& each) { return each.uuid == uuid; });
+    auto sectors = std::find_if(sectors_.begin(), sectors_.end(), [&](const auto& each) { return each.uuid == uuid; });
+    if (!device || sectors == sectors_.end()) {
+        if (is_first) vm_.clear(); // the next one prepares the machine
+        return fail(context, is_first ? texts_.disk_unknown : texts_.disk_unknown_again, vm);
+    }
+
+    session.SetJob(context);
+    session.SetVMParam(new_host, new_datacenter, target_vm_);
+    session.SetVM(target_);
     session.SetPoolName(new_pool);
     session.SetNeedDelSnap(false); // it stays until the last disk
+    if (!login(context, session)) return false;
     if (is_first) {
-        vm_ = vm;
-        if (!prepare(context, session)) return false;
-    } else {
-        if (!is_prepared_) return false; // its first disk said why; this one would go into whatever is there
-        session.SetNewVMName(target_vm_);
-        session.SetNewSnapName(snapshot_);
-        if (!login(context, session)) return false;
+        const bool makes_machine = target == 'N' && level == 'F';
+        if (!(makes_machine ? make_machine(context, session) : take_machine(context, session, *device))) return false;
+        target_ = session.vm();
+        is_prepared_ = true;
     }
+    if (!place_disk(context, session, *device) || (!has_snapshot_ && !take_snapshot(context, session))) return false;
+    session.SetNewSnapName(snapshot_);
     std::string vm_reference, snapshot_reference;
     if (!session.GetVMRefInfo(vm_reference, snapshot_reference))
         tell(context, JOB_INFO, texts_.no_references, target_vm_);
@@ -182,11 +312,7 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
     item.uuid = uuid;
     item.vmxspec = "moref=" + vm_reference;
     item.snapshot_reference = snapshot_reference;
-    auto file = std::find_if(files_.begin(), files_.end(), [&](const auto& each) { return each.uuid == uuid; });
-    auto sectors = std::find_if(sectors_.begin(), sectors_.end(), [&](const auto& each) { return each.uuid == uuid; });
-    if (file == files_.end() || sectors == sectors_.end())
-        return fail(context, is_first ? texts_.disk_unknown : texts_.disk_unknown_again, vm_);
-    item.vmdk_file = file->file;
+    item.vmdk_file = map_[uuid];
     item.sectors = *sectors;
     return true;
 }
@@ -196,24 +322,9 @@ void MachineRestore::end_disk(bpContext* context) {
 }
 
 void MachineRestore::finish(bpContext* context) {
-    if (!has_snapshot_) return;
-    has_snapshot_ = false;
-    if (level == 'F' && disks_done_ < sectors_.size()) {
+    if (has_snapshot_ && level == 'F' && target == 'N' && disks_done_ < sectors_.size()) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
     }
-    tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
-    if (texts_.reverting_snapshot) tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
-    const std::unique_ptr<CWebSerWrapper> session = new_session_();
-    session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
-    session->SetVMParam(new_host, new_datacenter, target_vm_);
-    session->SetNewSnapName(snapshot_);
-    if (!session->LoginVMHost(url, host_ip, user, password) || !session->RevertVMSnapshot())
-        return tell(context, texts_.type, texts_.revert_failed, target_vm_); // it can't be used like this
-    if (session->RemoveVMSnapshot())
-        unlink(mark_.c_str());
-    else
-        JOB_MESSAGE(context, JOB_WARNING,
-                    "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
-                    snapshot_.c_str(), target_vm_.c_str());
+    end_snapshot(context);
 }

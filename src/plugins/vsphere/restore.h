@@ -1,7 +1,19 @@
 // Virtual disks brought back into the machine they came from or into a new one, which the first disk of a machine prepares.
-// Before anything on the server is removed or overwritten, all that the restore needs of the policy's folder has been read. A
-// snapshot is taken, under which the disks are written; after the last one the machine goes back to it, and it is removed.
+// Before anything on the server is changed, all that can refuse the restore has been asked. A snapshot is taken, under which the
+// disks are written; after the last one the machine goes back to it, and it is removed.
+//
+// Over a machine that is there, a disk is replaced when its own item comes, so the snapshot ends before each. Those that don't
+// come stay as they are. A disk that the backup doesn't know, or whose file lies in a folder that isn't the machine's, is
+// detached and named; its file stays.
+//
+// NAME_vmres.info (state_files.h) tells later restores what this one did:
+//
+//     UUID:FILE      the disk of the backups with that UUID is restored in FILE; Incrementals may go on top
+//     UUID:-         it isn't: a Full came, but without this disk
+//     =OWN:UUID      the machine's disk OWN was made in the place of the backup's disk UUID
 #pragma once
+
+#include <set>
 
 #include "plugins/common/daemon.h"
 #include "plugins/vsphere/session.h"
@@ -50,23 +62,39 @@ private:
     bool fail(bpContext* context, const char* text, const std::string& name, const std::string& more = "");
     bool login(bpContext* context, CWebSerWrapper& session);
     bool read_state(bpContext* context);
-    bool find_machine(bpContext* context, CWebSerWrapper& session);
-    bool add_disks(bpContext* context, CWebSerWrapper& session);
-    bool prepare(bpContext* context, CWebSerWrapper& session);
+    bool make_machine(bpContext* context, CWebSerWrapper& session);
+    bool take_machine(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& first);
+    bool place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device);
+    bool make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices);
+    bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
+    bool take_snapshot(bpContext* context, CWebSerWrapper& session);
+    bool end_snapshot(bpContext* context); // goes back to it and removes it, if there is one
     std::string state_path(const char* ending) const;
-    std::string map_path() const; // which file of the target stands for which disk of the backup
+
+    // --- What is known of the target's disks ---
+    std::string map_path() const;
+    bool save_map(bpContext* context);
+    bool needs_new_disk(const VMDiskDevice& device) const;
+    bool has_place(bpContext* context, const VMDiskDevice& device);  // asked before anything is changed for it
+    const VMDiskDevice* find_origin(const VMDiskDevice& disk) const; // the disk of the backup that it is, or null
+    bool read_disks(bpContext* context, CWebSerWrapper& session);
+    const VMDiskDevice* find_disk(const std::string& file) const; // that the machine has, or null
 
     const RestoreTexts& texts_;
     NewSession* const new_session_;
-    std::string vm_;              // the machine that was prepared last, as the backup names it
-    std::string target_vm_;       // as the server does
+    std::string vm_;        // the machine that was prepared last, as the backup names it
+    std::string target_vm_; // as the server does
+    ManagedObjectReference target_;
+    std::string folder_;          // of its configuration file, with the final '/'
     bool is_prepared_ = false;    // false: it couldn't be, so that nothing may be written to it
     std::string snapshot_, mark_; // mark: left_snapshots.h
     bool has_snapshot_ = false;
-    size_t disks_done_ = 0; // since it was taken
-    std::vector<VMDiskDevice> devices_;
+    size_t disks_done_ = 0;
+    std::vector<VMDiskDevice> devices_; // of the backup
     std::vector<VMDKSectorInfo> sectors_;
-    std::vector<UuidToVMDKFile> files_;
+    std::vector<VMDiskDevice> disks_; // that the machine has
+    std::set<int> device_keys_;       // of all that it has
+    std::map<std::string, std::string> map_;
 };
 
 // A name that may become part of a path on this host.

@@ -3,9 +3,33 @@
 
 #include "plugins/common/plugin_util.h"
 
-CLock wbsvLock;
+// --- Turns ----------------------------------------------------------------------------------------------------------------
 
-CWebSerWrapper::CWebSerWrapper(CLock* lock) : lock_(lock) {
+static std::timed_mutex& turns_of(const std::string& server) {
+    static std::mutex mutex; // guards the list
+    static std::map<std::string, std::timed_mutex> servers;
+    std::lock_guard guard(mutex);
+    return servers[server];
+}
+
+CWebSerWrapper::Turn::Turn(const CWebSerWrapper& session) {
+    while (session.turns_ && !held_ && !session.is_stopped()) {
+        if (session.turns_->try_lock_for(std::chrono::seconds(1))) held_ = session.turns_;
+    }
+}
+
+CWebSerWrapper::Turn::~Turn() {
+    if (held_) held_->unlock();
+}
+
+void CWebSerWrapper::SetJob(bpContext* job) {
+    job_ = job;
+    client_.set_stop([this] { return is_stopped(); });
+}
+
+// --- Login ----------------------------------------------------------------------------------------------------------------
+
+CWebSerWrapper::CWebSerWrapper(bool takes_turns) : takes_turns_(takes_turns) {
     PLUGIN_LOG(PL_DEBUG, "CWebSerWrapper.");
 }
 
@@ -23,16 +47,14 @@ bool CWebSerWrapper::fault(const char* operation) {
     return false;
 }
 
-// --- Login ----------------------------------------------------------------------------------------------------------------
-
 bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
                                  const std::string& password) {
     PLUGIN_LOG(PL_DEBUG, "LoginVMHost url=%s,hostip=%s,user=%s.", url.c_str(), host_ip.c_str(), user.c_str());
-    CGuardLock guard(lock_);
+    if (takes_turns_) turns_ = &turns_of(host_ip);
+    Turn turn(*this);
     std::string new_url = url, new_host = host_ip, new_user = user, new_password = password; // may be our own members
     url_ = new_url, host_ip_ = new_host, user_ = new_user, password_ = new_password;
     content_ = Element();
-    vm_ = {};
     if (!client_.reset(url_)) {
         soap_print_fault_ex(client_);
         PLUGIN_LOG(PL_ERROR, "soap_ssl_client_context failed.");
@@ -60,12 +82,11 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
 
 bool CWebSerWrapper::LogoutVMHost() {
     PLUGIN_LOG(PL_DEBUG, "LogoutVMHost.");
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     const Element* manager = content_.child("sessionManager");
     Element answer;
     bool is_out = manager && client_.call("Logout", manager->as_reference(), "", answer);
     content_ = Element();
-    vm_ = {};
     is_logged_in_ = false;
     return is_out || fault("Logout");
 }
@@ -103,12 +124,12 @@ bool CWebSerWrapper::run_task(const char* operation, const ManagedObjectReferenc
 
 bool CWebSerWrapper::IsVMExist() {
     PLUGIN_LOG(PL_DEBUG, "IsVMExist. vmname=%s.", vm_name_.c_str());
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     return ensure_vm();
 }
 
 bool CWebSerWrapper::IsVMRuning() {
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     Element config, runtime;
     if (!GetVMConfigInfo(config, runtime)) {
         PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
@@ -119,7 +140,7 @@ bool CWebSerWrapper::IsVMRuning() {
 
 bool CWebSerWrapper::ConfigVM_CBT(bool enable) {
     PLUGIN_LOG(PL_DEBUG, "ConfigVM_CBT. vmname=%s.", vm_name_.c_str());
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     Element config, runtime;
     if (!ensure_vm()) return false;
     if (!GetVMConfigInfo(config, runtime)) {
@@ -141,7 +162,32 @@ bool CWebSerWrapper::GetVM_VMXFilePath(std::string& path) {
 
 // --- Its disks ---------------------------------------------------------------------------------------------------------------
 
-static const char* const NO_HARDWARE = "pHardware is NULL.";
+bool CWebSerWrapper::read_hardware(Element& hardware) {
+    Element config, runtime;
+    if (!ensure_vm()) return false;
+    if (!GetVMConfigInfo(config, runtime)) {
+        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo vm_name=%s failed.", vm_name_.c_str());
+        return false;
+    }
+    const Element* found = config.child("hardware");
+    if (found)
+        hardware = *found;
+    else
+        PLUGIN_LOG(PL_ERROR, "pHardware is NULL.");
+    return found;
+}
+
+bool CWebSerWrapper::change_disks(const std::function<std::string(const Element& disk)>& change) {
+    Turn turn(*this);
+    Element hardware;
+    if (!read_hardware(hardware)) return false;
+    std::string spec = "<spec>";
+    for (const Element& device : hardware.children) {
+        const std::string changes = is_virtual_disk(device) ? change(device) : "";
+        if (!changes.empty()) spec += "<deviceChange>" + changes + "</deviceChange>";
+    }
+    return run_task("ReconfigVM_Task", vm_, spec + "</spec>");
+}
 
 static void set_if_any(std::string& text, const Element& parent, const char* name) {
     if (std::string value = parent.text_of(name); !value.empty()) text = value;
@@ -171,55 +217,61 @@ static VMDiskDevice read_disk(const Element& device) {
     return disk;
 }
 
-bool CWebSerWrapper::GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks) {
-    CGuardLock guard(lock_);
+bool CWebSerWrapper::GetVMDisksAndFiles(std::vector<VMDiskDevice>& disks, std::set<int>& devices) {
+    Turn turn(*this);
     disks.clear();
-    Element config, runtime;
-    if (!ensure_vm()) return false;
-    if (!GetVMConfigInfo(config, runtime)) {
-        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo vm_name=%s failed.", vm_name_.c_str());
-        return false;
-    }
-    const Element* hardware = config.child("hardware");
-    if (!hardware) {
-        PLUGIN_LOG(PL_ERROR, NO_HARDWARE);
-        return false;
-    }
-    for (const Element& device : hardware->children) {
-        if (is_virtual_disk(device)) disks.push_back(read_disk(device));
+    devices.clear();
+    Element hardware;
+    if (!read_hardware(hardware)) return false;
+    for (const Element& device : hardware.children) {
+        devices.insert(static_cast<int>(device.number_of("key")));
+        if (!is_virtual_disk(device)) continue;
+        VMDiskDevice& disk = disks.emplace_back(read_disk(device));
+        const Element* backing = device.child("backing");
+        while (backing && backing->child("parent"))
+            backing = backing->child("parent"); // from a snapshot's file to its disk's
+        if (backing) set_if_any(disk.file_name, *backing, "fileName");
     }
     return true;
 }
 
-bool CWebSerWrapper::RemoveVMAllDisk(bool delete_files) {
-    PLUGIN_LOG(PL_DEBUG, "RemoveVMAllDisk.");
-    return RemoveVMDisks(delete_files, [](const VMDiskDevice&, const std::string&) { return true; });
+bool CWebSerWrapper::GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks) {
+    std::set<int> devices;
+    if (!GetVMDisksAndFiles(disks, devices)) return false;
+    for (VMDiskDevice& disk : disks) disk.file_name = VMDiskDevice().file_name; // a restore chooses another
+    return true;
 }
 
-bool CWebSerWrapper::RemoveVMDisks(bool delete_files, const DiskJudge& judge) {
-    CGuardLock guard(lock_);
-    Element config, runtime;
-    if (!ensure_vm()) return false;
-    if (!GetVMConfigInfo(config, runtime)) {
-        PLUGIN_LOG(PL_ERROR, "GetVMConfigInfo failed.");
-        return false;
-    }
-    const Element* hardware = config.child("hardware");
-    if (!hardware) {
-        PLUGIN_LOG(PL_ERROR, NO_HARDWARE);
-        return false;
-    }
-    std::string spec = "<spec>";
-    for (const Element& device : hardware->children) {
-        if (!is_virtual_disk(device)) continue;
-        const Element* backing = device.child("backing");
-        if (!judge(read_disk(device), backing ? backing->text_of("fileName") : "")) continue;
-        spec += "<deviceChange>" + xml_element("operation", "remove");
-        if (delete_files) spec += xml_element("fileOperation", "destroy");
-        device.append_as("device", spec);
-        spec += "</deviceChange>";
-    }
-    return run_task("ReconfigVM_Task", vm_, spec + "</spec>");
+static std::string removal(const Element& disk, bool deletes_file) {
+    std::string change = xml_element("operation", "remove");
+    if (deletes_file) change += xml_element("fileOperation", "destroy");
+    disk.append_as("device", change);
+    return change;
+}
+
+bool CWebSerWrapper::RemoveVMAllDisk(bool delete_files) {
+    PLUGIN_LOG(PL_DEBUG, "RemoveVMAllDisk.");
+    return change_disks([&](const Element& disk) { return removal(disk, delete_files); });
+}
+
+bool CWebSerWrapper::RemoveVMDisks(const std::map<int, bool>& disks) {
+    return change_disks([&](const Element& disk) {
+        auto found = disks.find(static_cast<int>(disk.number_of("key")));
+        return found == disks.end() ? "" : removal(disk, found->second);
+    });
+}
+
+bool CWebSerWrapper::GrowVMDisk(int device_key, long long capacity_kb) {
+    return change_disks([&](Element disk) {
+        if (disk.number_of("key") != device_key) return std::string();
+        for (Element& each : disk.children) { // newer servers tell both, and want them to agree
+            if (each.name == "capacityInKB") each.text = std::to_string(capacity_kb);
+            if (each.name == "capacityInBytes") each.text = std::to_string(capacity_kb * 1024);
+        }
+        std::string change = xml_element("operation", "edit");
+        disk.append_as("device", change);
+        return change;
+    });
 }
 
 bool CWebSerWrapper::AddVMNeedDisks(const std::vector<VMDiskDevice>& disks) {
@@ -228,7 +280,7 @@ bool CWebSerWrapper::AddVMNeedDisks(const std::vector<VMDiskDevice>& disks) {
         PLUGIN_LOG(PL_DEBUG, "No vmware sisk need to add.");
         return true;
     }
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (!ensure_vm()) return false;
     std::string spec = "<spec>";
     for (const VMDiskDevice& disk : disks) {
@@ -249,26 +301,29 @@ bool CWebSerWrapper::AddVMNeedDisks(const std::vector<VMDiskDevice>& disks) {
 
 bool CWebSerWrapper::CreateVMSnapshot(const std::string& name) {
     PLUGIN_LOG(PL_DEBUG, "CreateVMSnapshot. sn_name=%s.", name.c_str());
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (!ensure_vm()) return false;
     snapshot_name_ = name; // the server may go on making it after a failure
     return run_task("CreateSnapshot_Task", vm_,
                     xml_element("name", name) + xml_flag("memory", false) + xml_flag("quiesce", true));
 }
 
-// The one named last. A session that has run out doesn't find it: then once more after a new login.
+// The one named last. A session that has run out doesn't find it: then once more after a new login. Nor is it found when the
+// machine has been registered anew: then it is looked for by its name.
 bool CWebSerWrapper::find_snapshot(ManagedObjectReference& snapshot) {
-    auto look = [this] {
-        CGuardLock guard(lock_);
-        return GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    auto look = [&] {
+        Turn turn(*this);
+        return static_cast<bool>(snapshot = GetVMSnapManagedObjectRef(snapshot_name_));
     };
-    if ((snapshot = look())) return true;
+    if (look()) return true;
     LogoutVMHost();
     if (!LoginVMHost(url_, host_ip_, user_, password_)) {
         PLUGIN_LOG(PL_ERROR, "LoginVMHost failed.");
         return false;
     }
-    if ((snapshot = look())) return true;
+    if (look()) return true;
+    vm_ = {};
+    if (look()) return true;
     PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
     return false;
 }
@@ -281,10 +336,9 @@ bool CWebSerWrapper::RemoveVMSnapshot() {
     PLUGIN_LOG(PL_DEBUG, "RemoveVMSnapshot. snapname:%s vmname:%s.", snapshot_name_.c_str(), vm_name_.c_str());
     ManagedObjectReference snapshot;
     if (!find_snapshot(snapshot)) return false;
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (!run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", false))) return false;
     PLUGIN_LOG(PL_DEBUG, "RemoveVMSnapshot. snapname:%s vmname:%s success.", snapshot_name_.c_str(), vm_name_.c_str());
-    vm_name_.clear();
     snapshot_name_.clear();
     return true;
 }
@@ -295,7 +349,7 @@ bool CWebSerWrapper::RemoveVMAllSnapshot() {
         return false;
     }
     PLUGIN_LOG(PL_DEBUG, "RemoveVMAllSnapshot. vmname=%s.", vm_name_.c_str());
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     std::string last;
     for (std::vector<Element> trees; read_snapshots(trees);) { // there may be several first ones
         const Element* first = trees.empty() ? nullptr : trees[0].child("snapshot");
@@ -318,7 +372,7 @@ bool CWebSerWrapper::RevertVMSnapshot() {
     PLUGIN_LOG(PL_DEBUG, "RevertVMSnapshot. vmname=%s.", vm_name_.c_str());
     ManagedObjectReference snapshot;
     if (!find_snapshot(snapshot)) return false;
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     return run_task("RevertToSnapshot_Task", snapshot, "");
 }
 
@@ -341,7 +395,7 @@ bool CWebSerWrapper::read_snapshots(std::vector<Element>& trees) {
 }
 
 bool CWebSerWrapper::GetSnapshotNames(std::vector<std::string>& names) {
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     std::vector<Element> trees;
     if (!read_snapshots(trees)) return false;
     add_names(trees, names);
@@ -355,7 +409,7 @@ bool CWebSerWrapper::GetInfoForVddkBackup(std::string& vm_reference, std::string
     PLUGIN_LOG(PL_DEBUG, "GetInfoForVddkBackup vm_name=%s. snap_name=%s.", vm_name_.c_str(), snapshot_name_.c_str());
     disks.clear();
     if (!GetVMRefInfo(vm_reference, snapshot_reference)) return false;
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (GetSnapshotVMDKInfo({"VirtualMachineSnapshot", snapshot_reference}, disks)) return true;
     PLUGIN_LOG(PL_ERROR, "GetSnapshotVMDKInfo failed.");
     return false;
@@ -367,10 +421,10 @@ bool CWebSerWrapper::GetVMRefInfo(std::string& vm_reference, std::string& snapsh
         PLUGIN_LOG(PL_ERROR, " GetVMRefInfo failed.");
         return false;
     }
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (!ensure_vm()) return false;
     vm_reference = vm_.value;
-    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(snapshot_name_);
     if (!snapshot) {
         PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
         return false;
@@ -387,9 +441,9 @@ bool CWebSerWrapper::GetNeedBakVddkSector(int device_key, long long capacity_kb,
         PLUGIN_LOG(PL_ERROR, "GetNeedBakVddkSector failed.");
         return false;
     }
-    CGuardLock guard(lock_);
+    Turn turn(*this);
     if (!ensure_vm()) return false;
-    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(vm_name_, snapshot_name_);
+    ManagedObjectReference snapshot = GetVMSnapManagedObjectRef(snapshot_name_);
     if (!snapshot) {
         PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
         return false;

@@ -1,18 +1,19 @@
 // A session with one vSphere server, an ESX host or a vCenter, and what backups and restores do there with one virtual
 // machine. Its target is set by names; the lookups turn them into the server's references.
 //
-// Each job's machine and each browse request have a session of their own. All with the same lock take turns: it is held for the
-// whole of each operation, a task's end awaited. Operations but for LoginVMHost presuppose a login. Every failure is logged;
-// the server's own words for it go to the fault log (soap.h).
+// Each job's machine and each browse request have a session of their own. Those with one server take turns: each operation, a
+// task's end awaited, is a turn. Operations but for LoginVMHost presuppose a login. Every failure is logged; the server's own
+// words for it go to the fault log (soap.h).
 #pragma once
 
 #include <functional>
+#include <map>
+#include <mutex>
+#include <set>
 
 #include "plugins/common/daemon.h"
 #include "plugins/vsphere/properties.h"
 #include "plugins/vsphere/vm_records.h"
-
-extern CLock wbsvLock;
 
 // A resource pool and those in it.
 struct DResPoolInfo {
@@ -22,17 +23,21 @@ struct DResPoolInfo {
 
 class CWebSerWrapper {
 public:
-    explicit CWebSerWrapper(CLock* lock = &wbsvLock);
+    explicit CWebSerWrapper(bool takes_turns = true);
     virtual ~CWebSerWrapper(); // removes the snapshot that CreateVMSnapshot made, unless told not to, and logs out
     CWebSerWrapper(const CWebSerWrapper&) = delete;
     CWebSerWrapper& operator=(const CWebSerWrapper&) = delete;
 
     // --- Session and target ---
+    void SetJob(bpContext* job); // whose end breaks off what waits for the server (soap.h)
     bool LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
                      const std::string& password);
     bool LogoutVMHost();
     // The compute resource that the machine belongs to, its datacenter and its own name.
     void SetVMParam(const std::string& host_name, const std::string& datacenter_name, const std::string& vm_name);
+    // The machine of that name, found by another session: it may have moved to another host since.
+    void SetVM(const ManagedObjectReference& vm) { vm_ = vm; }
+    const ManagedObjectReference& vm() const { return vm_; }
     void SetPoolName(const std::string& name) { pool_name_ = name; } // for RegisterVM
     void SetNewVMName(const std::string& name);
     void SetNewSnapName(const std::string& name) { snapshot_name_ = name; }
@@ -45,10 +50,12 @@ public:
     virtual bool ConfigVM_CBT(bool enable);
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
     bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
+    // Its disks with their files, as they are called without snapshots; `devices` becomes the keys of all its devices.
+    bool GetVMDisksAndFiles(std::vector<VMDiskDevice>& disks, std::set<int>& devices);
     bool RemoveVMAllDisk(bool delete_files);
-    using DiskJudge = std::function<bool(const VMDiskDevice& disk, const std::string& file)>;
-    bool RemoveVMDisks(bool delete_files, const DiskJudge& judge); // those that it says true to
-    bool AddVMNeedDisks(const std::vector<VMDiskDevice>& disks);   // makes their files too
+    bool RemoveVMDisks(const std::map<int, bool>& disks);        // device key -> whether its file is deleted
+    bool AddVMNeedDisks(const std::vector<VMDiskDevice>& disks); // makes their files too
+    bool GrowVMDisk(int device_key, long long capacity_kb);      // of a machine without snapshots
 
     // --- Its snapshots ---
     bool CreateVMSnapshot(const std::string& name);
@@ -71,14 +78,15 @@ public:
     bool MakeVMPath(const std::string& datastore);
     bool RegisterVM(const std::string& vmx_path, const std::string& datastore);
 
-    // --- Lookups, without the lock ---
+    // --- Lookups, which are part of a turn ---
     // One read of some properties of one object. False after a fault.
     bool GetObjectProperties(const ManagedObjectReference& object, const std::vector<std::string>& paths,
                              std::vector<ObjectContent>& contents);
     ManagedObjectReference GetDataCenterObjectRef();
     ManagedObjectReference GetDataStoreObjectRef(const std::string& name);
     ManagedObjectReference GetVMManagedObjectRef(const std::string& vm_name);
-    ManagedObjectReference GetVMSnapManagedObjectRef(const std::string& vm_name, const std::string& snapshot_name);
+    ManagedObjectReference
+    GetVMSnapManagedObjectRef(const std::string& snapshot_name); // of the machine, wherever it is
     bool GetVMConfigInfo(Element& config, Element& runtime);
     bool GetVMConfigInfo(const std::string& vm_name, Element& config, Element& runtime); // wherever it is
     bool GetVM_VMXFileFullPath(const std::string& vm_name, std::string& path);
@@ -90,6 +98,19 @@ public:
                                                     std::vector<DResPoolInfo>& infos, bool collect);
 
 protected:
+    // One operation on the server. The session of a job that has been stopped doesn't wait for it: nothing is shared, the turns
+    // only spare the server.
+    class Turn {
+    public:
+        explicit Turn(const CWebSerWrapper& session);
+        ~Turn();
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+
+    private:
+        std::timed_mutex* held_ = nullptr;
+    };
+
     // What a lookup makes of each machine that it passes: a reference ends it.
     using Judge = std::function<ManagedObjectReference(const ManagedObjectReference& vm)>;
 
@@ -105,20 +126,26 @@ protected:
     bool read_snapshots(std::vector<Element>& trees); // of the machine; false: they can't be read
     bool ensure_vm();
     bool find_snapshot(ManagedObjectReference& snapshot); // also after a new login
+    bool read_hardware(Element& hardware);                // its devices
+    // Reconfigures the machine's disks: `change` gives what is to be done with one, as XML, or nothing.
+    bool change_disks(const std::function<std::string(const Element& disk)>& change);
+    bool is_stopped() const { return job_ && is_job_stopped(job_); }
     bool run_task(const char* operation, const ManagedObjectReference& object, const std::string& arguments);
     bool transfer(const char* direction, const std::string& source, const std::string& destination, const char* caller);
     std::string datastore_url(const std::string& path, const std::string& datastore) const;
     virtual bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
                                     ManagedObjectReference& pool);
 
-    CLock* const lock_;
+    const bool takes_turns_;
+    std::timed_mutex* turns_ = nullptr; // of all sessions with this server; lib/lock_order.h
+    bpContext* job_ = nullptr;
     SoapClient client_;
     Element content_; // the server's ServiceContent, as long as the session lasts
     bool is_logged_in_ = false;
     bool removes_snapshot_ = true;
     std::string url_, host_ip_, user_, password_;
     std::string host_name_, datacenter_name_, vm_name_, snapshot_name_, pool_name_;
-    ManagedObjectReference vm_; // found by its name; forgotten with it
+    ManagedObjectReference vm_; // found by its name, forgotten with it; outlives a login and a move to another host
 };
 
 // The snapshot of that name in a tree of snapshots, depth first.

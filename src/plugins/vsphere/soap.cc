@@ -9,11 +9,19 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 
 static const long CONNECT_SECONDS = 60;
 static const long KEEPALIVE_SECONDS = 60; // until the first probe of a silent connection, and between probes
+
+// How long a server may take to answer once the job has been stopped.
+struct Patience {
+    std::chrono::seconds call, task;
+};
+static constexpr Patience WAITING_BEFORE{std::chrono::seconds(0), std::chrono::minutes(1)},
+    TIDYING_UP{std::chrono::seconds(20), std::chrono::minutes(10)};
 
 // --- Elements -----------------------------------------------------------------------------------------------------------
 
@@ -148,6 +156,30 @@ static size_t add_text(const char* data, size_t size, size_t count, void* text) 
     return size * count;
 }
 
+// Looks at the job during one call. curl asks about once a second, also while nothing comes.
+class StopWatch {
+public:
+    StopWatch(const std::function<bool()>& is_stopped, std::chrono::seconds patience)
+        : is_stopped_(is_stopped), patience_(patience) {}
+    static int look(void* watch, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+        return static_cast<StopWatch*>(watch)->is_over();
+    }
+
+private:
+    bool is_over() {
+        const auto now = std::chrono::steady_clock::now();
+        if (!is_stopped_()) return false;
+        if (!is_seen_) end_ = now + patience_;
+        is_seen_ = true;
+        return now >= end_;
+    }
+
+    const std::function<bool()>& is_stopped_;
+    const std::chrono::seconds patience_;
+    bool is_seen_ = false;
+    std::chrono::steady_clock::time_point end_;
+};
+
 SoapClient::SoapClient() : connection_(new Connection) {}
 SoapClient::~SoapClient() = default;
 
@@ -170,6 +202,8 @@ bool SoapClient::reset(const std::string& url) {
     curl_easy_setopt(curl, CURLOPT_CERTINFO, 1L);
     if (const char* authorities = getenv("SSL_CERT_FILE")) curl_easy_setopt(curl, CURLOPT_CAINFO, authorities);
     curl_easy_setopt(curl, CURLOPT_WRITEFUNCTION, add_text);
+    curl_easy_setopt(curl, CURLOPT_XFERINFOFUNCTION, StopWatch::look);
+    curl_easy_setopt(curl, CURLOPT_NOPROGRESS, 0L);
     return true;
 }
 
@@ -197,10 +231,10 @@ static std::string read_fingerprint(CURL* curl) {
 }
 
 bool SoapClient::call(const char* operation, const ManagedObjectReference& object, const std::string& arguments,
-                      Element& answer) {
+                      Element& answer, bool awaits_task) {
     fault_ = "not connected";
     CURL* curl = connection_->curl;
-    if (!curl) return false;
+    if (!curl || is_given_up_) return false;
     std::string request = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>"
                           "<soapenv:Envelope xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\" "
                           "xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\"><soapenv:Body><" +
@@ -212,8 +246,13 @@ bool SoapClient::call(const char* operation, const ManagedObjectReference& objec
     curl_easy_setopt(curl, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.size()));
     curl_easy_setopt(curl, CURLOPT_WRITEDATA, &text);
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, error);
+    const bool tidies_up = is_stopped_();
+    const Patience& patience = tidies_up ? TIDYING_UP : WAITING_BEFORE;
+    StopWatch watch(is_stopped_, awaits_task ? patience.task : patience.call);
+    curl_easy_setopt(curl, CURLOPT_XFERINFODATA, &watch);
     CURLcode result = curl_easy_perform(curl);
     curl_easy_setopt(curl, CURLOPT_ERRORBUFFER, nullptr);
+    is_given_up_ = tidies_up && result == CURLE_ABORTED_BY_CALLBACK;
     if (result != CURLE_OK) {
         fault_ = std::string(operation) + ": " + (*error ? error : curl_easy_strerror(result));
         return false;

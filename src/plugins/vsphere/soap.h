@@ -5,6 +5,7 @@
 //     answer       ...<Body><OPERATIONResponse><returnval>...   or   <Fault><faultcode/><faultstring/>...
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -48,11 +49,15 @@ public:
     // Forgets connection and session; the next calls go to `url`. False when there is no TLS to be had.
     bool reset(const std::string& url);
 
-    // Calls and waits for the answer, however long that takes, as long as the server's host is there. `answer` becomes the
-    // element in the body. False after a fault or when there was no answer; fault() says why.
+    // Calls and waits for the answer, however long that takes, as long as the server's host is there and the job goes on.
+    // `answer` becomes the element in the body. False after a fault or when there was no answer; fault() says why.
     bool call(const char* operation, const ManagedObjectReference& object, const std::string& arguments,
-              Element& answer);
+              Element& answer, bool awaits_task = false);
     const std::string& fault() const { return fault_; }
+
+    // Tells whether the job has been stopped. What waits then is broken off, but for a task, which gets a moment to end; what
+    // is called afterwards, to tidy up, has to be answered soon, and after one call that wasn't there is no other.
+    void set_stop(std::function<bool()> is_stopped) { is_stopped_ = std::move(is_stopped); }
 
     // Of the certificate that the server showed and that passed: "AB:CD:..." (SHA-1). Empty before the first call.
     const std::string& fingerprint() const { return fingerprint_; }
@@ -60,6 +65,8 @@ public:
 private:
     struct Connection;
     std::unique_ptr<Connection> connection_;
+    std::function<bool()> is_stopped_ = [] { return false; };
+    bool is_given_up_ = false;
     std::string url_, fault_, fingerprint_;
 };
 

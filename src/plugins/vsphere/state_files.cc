@@ -12,6 +12,22 @@ static std::vector<std::string> split(const std::string& text, char separator) {
     return parts;
 }
 
+// No name of a file or machine holds the characters that stand for the separators.
+static const std::string_view SEPARATORS = "$:@", STAND_INS = "\x01\x02\x03";
+
+static std::string translate(std::string text, std::string_view from, std::string_view to) {
+    for (char& each : text) {
+        if (size_t at = from.find(each); at != from.npos) each = to[at];
+    }
+    return text;
+}
+
+static std::vector<std::string> fields_of(const std::string& record) {
+    std::vector<std::string> fields = split(record, ':');
+    for (std::string& field : fields) field = translate(field, STAND_INS, SEPARATORS);
+    return fields;
+}
+
 static int number(const std::string& text) {
     return atoi(text.c_str());
 }
@@ -21,7 +37,7 @@ static long long long_number(const std::string& text) {
 
 static std::string join(std::initializer_list<std::string> fields) {
     std::string text;
-    for (const std::string& field : fields) text += (text.empty() ? "" : ":") + field;
+    for (const std::string& field : fields) text += (text.empty() ? "" : ":") + translate(field, SEPARATORS, STAND_INS);
     return text + "$";
 }
 
@@ -53,7 +69,7 @@ bool ReadSnapVMDKInfo(const std::string& path, std::vector<VMDKInfo>& disks) {
         return false;
     }
     for (const std::string& record : split(text, '$')) {
-        std::vector<std::string> fields = split(record, ':');
+        std::vector<std::string> fields = fields_of(record);
         if (fields.size() != 7) continue;
         disks.push_back(
             {number(fields[0]), long_number(fields[1]), fields[2], fields[3], fields[4], fields[5], fields[6]});
@@ -120,7 +136,7 @@ bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::strin
         VMDKSectorInfo& disk = disks.emplace_back();
         bool is_first = true;
         for (const std::string& part : split(disk_text, '$')) {
-            std::vector<std::string> fields = split(part, ':');
+            std::vector<std::string> fields = fields_of(part);
             if (is_first && fields.size() == 3) {
                 disk.uuid = fields[0];
                 disk.start_offset = long_number(fields[1]);
@@ -153,7 +169,7 @@ bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks)
     std::string text;
     bool is_sound = ReadFile(path, text);
     for (const std::string& record : split(text, '$')) {
-        std::vector<std::string> fields = split(record, ':');
+        std::vector<std::string> fields = fields_of(record);
         if (fields.size() == 11) fields.insert(fields.begin() + 10, "0"); // an older form, without eagerly_scrub
         if (!(is_sound = is_sound && fields.size() == 12)) break;
         disks.push_back({fields[0], fields[1], fields[2], number(fields[3]), number(fields[4]), number(fields[5]),
@@ -169,12 +185,8 @@ bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks)
 bool SaveUuidToVMDKFile(const std::string& path, const std::vector<UuidToVMDKFile>& files) {
     PLUGIN_LOG(PL_DEBUG, "SaveUuidToVMDKFile vtUuidToVMDKFile.size()=%d.", static_cast<int>(files.size()));
     std::string text;
-    bool is_sound = true;
-    for (const UuidToVMDKFile& file : files) {
-        text += join({file.uuid, file.file});
-        if (file.file.find('$') != std::string::npos) is_sound = false; // couldn't be read again
-    }
-    if (is_sound && save(path, text)) return true;
+    for (const UuidToVMDKFile& file : files) text += join({file.uuid, file.file});
+    if (save(path, text)) return true;
     PLUGIN_LOG(PL_ERROR, "SaveUuidToVMDKFile failed. file=%s,str=%s.", path.c_str(), text.c_str());
     return false;
 }
@@ -191,7 +203,8 @@ bool ReadUuidToVMDKFile(const std::string& path, std::vector<UuidToVMDKFile>& fi
     for (const std::string& record : records) {
         size_t end = record.find(':');
         if (end != std::string::npos && end + 1 < record.size())
-            files.push_back({record.substr(0, end), record.substr(end + 1)});
+            files.push_back({translate(record.substr(0, end), STAND_INS, SEPARATORS),
+                             translate(record.substr(end + 1), STAND_INS, SEPARATORS)});
     }
     return true;
 }

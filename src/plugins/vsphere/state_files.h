@@ -1,5 +1,5 @@
 // What the plug-in remembers of a machine's disks between jobs, in small text files of the policy's folder. None has line
-// ends; ':' separates fields, so a field can't hold it, nor '$' or '@', and none may be empty.
+// ends. Within a field the characters '$', ':' and '@' are written as 0x01, 0x02 and 0x03; no field may be empty.
 //
 //     NAME_vmdk.info               key:capacity:change id:file:mode:uuid:base change id$ ...
 //     NAME_RUN_vmdk.info           the same
@@ -26,7 +26,7 @@ bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::strin
 bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks);
 bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks); // false also for a broken record
 
-// These hold names of files, in which a ':' is allowed; a '$' is refused.
+// Older ones hold names of files with a ':' as it is.
 bool SaveUuidToVMDKFile(const std::string& path, const std::vector<UuidToVMDKFile>& files);
 bool ReadUuidToVMDKFile(const std::string& path, std::vector<UuidToVMDKFile>& files);
 

@@ -27,7 +27,7 @@ protected:
 };
 
 TEST_F(VmwareStateFiles, AFullMovesTheMarkOfDifferentials) {
-    VMDKInfo disk{2000, 1024, "52 a/7", "[ds 1] vm/vm.vmdk", "persistent", "6000C29a-1", "52 a/3"};
+    VMDKInfo disk{2000, 1024, "52 a/7", "[ds 1] v$m/v:m@.vmdk", "persistent", "6000C29a-1", "52 a/3"};
     for (auto [level, base] : {std::pair{'I', "52 a/3"}, {'F', "52 a/7"}}) {
         ASSERT_TRUE(SaveSnapVMDKInfo(file, level, {disk, disk}));
         std::vector<VMDKInfo> read;
@@ -88,11 +88,12 @@ TEST_F(VmwareStateFiles, DisksToMakeAndTheirFiles) {
     EXPECT_EQ(read[0].eagerly_scrub, 0);
     EXPECT_FALSE(ReadVMDiskDevice(write("u:m:1$"), read));
 
-    ASSERT_TRUE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a:b/c.vmdk"}}));
+    ASSERT_TRUE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a:b$/c.vmdk"}}));
     std::vector<UuidToVMDKFile> files;
     ASSERT_TRUE(ReadUuidToVMDKFile(file, files));
-    EXPECT_EQ(files.at(0).file, "[ds] a:b/c.vmdk");
-    EXPECT_FALSE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a$b/c.vmdk"}})) << "it couldn't be read again";
+    EXPECT_EQ(files.at(0).file, "[ds] a:b$/c.vmdk");
+    EXPECT_TRUE(ReadUuidToVMDKFile(write("uuid:[ds] a:b/c.vmdk$"), files)) << "of before";
+    EXPECT_EQ(files.at(1).file, "[ds] a:b/c.vmdk");
 }
 
 // --- Stored servers -------------------------------------------------------------------------------------------------------------
