@@ -51,7 +51,7 @@ struct SavedJob {
 class SavedChain {
 public:
     void add(const SavedJob& job);
-    void add_virtual_full() { full_ = newest_; } // later jobs build on it
+    void add_virtual_full(const SavedChain& state) { full_ = state.newest_; } // later Differentials build on it
 
     const SavedTree& newest() const { return newest_.tree; }
     const TreeState& last_seen() const { return newest_.seen; } // without what moved meanwhile

@@ -77,10 +77,15 @@ std::string StackSystem::ask(const std::string& command, const std::vector<std::
 
 int StackSystem::start_job(const std::string& command, const std::vector<std::string>& answers) {
     const std::string said = ask(command, answers);
+    const int JobId = job_in(said);
+    if (JobId == 0) throw std::runtime_error(command + " started no job: " + said);
+    return JobId;
+}
+
+int StackSystem::job_in(const std::string& said) {
     constexpr char QUEUED[] = "Job queued. JobId=";
     const size_t at = said.rfind(QUEUED);
-    if (at == said.npos) throw std::runtime_error(command + " started no job: " + said);
-    return atoi(said.c_str() + at + sizeof(QUEUED) - 1);
+    return at == said.npos ? 0 : atoi(said.c_str() + at + sizeof(QUEUED) - 1);
 }
 
 JobEnd StackSystem::wait_for(int JobId) {

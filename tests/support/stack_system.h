@@ -29,14 +29,14 @@ public:
     // What an operator types and what the director says. `answers` go to the questions that the command asks.
     std::string ask(const std::string& command, const std::vector<std::string>& answers = {});
     int start_job(const std::string& command, const std::vector<std::string>& answers = {}); // returns its JobId
+    static int job_in(const std::string& said); // the one that an answer of `ask` says it has started; 0: none
     JobEnd wait_for(int JobId);
 
     std::string saved_files() const; // in the catalog, a line each: JobId, file index, name, attributes
     std::string setting(const std::string& name) const { return env_.at(name); } // of DIR/env
+    std::string catalog(const std::string& query) const; // the rows, a line each, with tabs between the columns
 
 private:
-    std::string catalog(const std::string& query) const;
-
     const std::string folder_;
     std::map<std::string, std::string> env_;
 };

@@ -4,11 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <stdexcept>
 #include <thread>
 
@@ -57,20 +59,35 @@ private:
         int level;
         SavedChain chain;     // after this job
         bool is_whole = true; // none of the jobs that it builds on was removed
+        int first = 0;        // the JobId before a copy or a moved backup took its place
     };
 
     std::map<std::string, std::string> conditions();
     void tell(const std::string& line) { story_ += line + "\n"; }
     void back_up();
+    void note_backup(const JobEnd& end, SavedJob job, bool disturbed);
+    uint64_t place_of(int JobId) const;
     void make_full();
     void remove_backups();
+    void upset();
+    void purge_volume();
+    void prune_jobs();
+    void prune_volumes();
+    void copy_backups();
+    void move_backup();
+    void make_earlier_full();
+    void disable_volume();
+    void follow_removals(const std::set<int>& removed);
+    void follow_catalog();
+    void await_quiet();
+    std::vector<std::string> volumes();
     void run_disturbed(const std::string& command, SavedJob& job, JobEnd& end);
     JobEnd run_and_cancel(const std::string& command);
     int start_neighbour();
     void end_neighbour(int JobId, const State& state, bool is_full);
     std::set<ino_t> lock_files();
     void unlock_files();
-    void restore_beside(const State& state, bool is_newest);
+    void restore_beside(const State& state, bool is_newest, bool may_lack = false);
     void restore_in_place(const State& state, char letter, const std::string& rule);
     bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
     void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
@@ -81,6 +98,7 @@ private:
     const uint64_t accurate_jobs_; // in 100
     const bool is_calm_ = getenv("CALM") != nullptr;
     const bool removes_backups_ = getenv("REMOVE") != nullptr;
+    const bool is_upset_ = getenv("UPSET") != nullptr;
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -102,12 +120,20 @@ std::map<std::string, std::string> Play::conditions() {
     std::map<std::string, std::string> settings;
     std::filesystem::create_directories(folder_ + "/system/etc");
     std::ofstream(folder_ + "/system/etc/more-director.conf")
-        << "Pool { Name = Small; Pool Type = Backup; Label Format = Small-; Storage = storage; Maximum Volume Bytes = "
-        << 500'000 + random_.below(5'000'000) << " }\n"
+        << "Pool { Name = Small; Pool Type = Backup; Label Format = Small-; Storage = storage; Next Pool = Kept\n"
+        << "  Maximum Volume Bytes = " << 550'000 + random_.below(5'000'000) << " }\n"
         << "FileSet { Name = Neighbour; Include { Options { signature = MD5 }; File = " << neighbour_ << " } }\n"
         << "Job { Name = Neighbour; Type = Backup; Agent Type = file_system; Level = Full; Client = client\n"
-        << "  FileSet = Neighbour; Storage = storage; Pool = Small; Messages = Standard }\n";
-    devices_ = random_.chance(60) ? 1 : 3;
+        << "  FileSet = Neighbour; Storage = storage; Pool = Small; Messages = Standard }\n"
+        << "Pool { Name = Kept; Pool Type = Backup; Label Format = Kept-; Storage = storage }\n"
+        << "JobDefs { Name = Same; Client = client; FileSet = Listed; Storage = storage\n"
+        << "  Pool = Small; Messages = Standard }\n"
+        << "Job { Name = Other; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental }\n"
+        << "Job { Name = Copies; JobDefs = Same; Agent Type = file_system; Type = Copy; Selection Type = "
+           "PoolUncopiedJobs }\n"
+        << "Job { Name = Moves; JobDefs = Same; Agent Type = file_system; Type = Migrate; Selection Type = Job; Purge "
+           "Migration Job = yes }\n";
+    devices_ = random_.chance(60) && !is_upset_ ? 1 : 3;
     settings["STACK_DEVICES"] = std::to_string(devices_);
     settings["STACK_ENV_client"] = preload + "/unreadable_files.so UNREADABLE_FILES=" + locks_;
     constexpr const char* CLOCKS[] = {"0", "0", "0.3", "-0.3", "0.9", "-0.9", "2.5", "-400.5"};
@@ -204,12 +230,16 @@ void Play::back_up() {
     job.accurate = random_.below(100) < accurate_jobs_;
     const bool disturbed = random_.chance(25) && !is_calm_;
     changes_.show_moves(chain_.last_seen(), accurate_jobs_ == 100);
-    if (!disturbed && random_.chance(30)) job.unreadable = lock_files();
+    // What a Differential couldn't read lies in the backups before it, which may go.
+    const bool needs_others = is_upset_ && job.level == 'D';
+    if (!disturbed && !needs_others && random_.chance(30)) job.unreadable = lock_files();
 
     const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
-    std::string command =
-        std::string("run job=Backup level=") + level + " accurate=" + (job.accurate ? "yes" : "no") + " pool=Small";
-    JobEnd end;
+    const std::string how =
+        std::string(" level=") + level + " accurate=" + (job.accurate ? "yes" : "no") + " pool=Small";
+    const bool other_saves = is_upset_ && random_.chance(40); // the same file set
+    const std::string command = std::string("run job=") + (other_saves ? "Other" : "Backup") + how;
+    JobEnd end, twin;
     if (random_.chance(25) && !is_calm_) {
         end = run_and_cancel(command + " yes");
         tell(std::to_string(end.JobId) + ": cancelled");
@@ -220,10 +250,27 @@ void Play::back_up() {
     } else if (disturbed) {
         run_disturbed(command + " yes", job, end);
     } else {
-        end = system_.wait_for(system_.start_job(command + " yes"));
+        const int JobId = system_.start_job(command + " yes");
+        if (is_upset_ && random_.chance(25)) // both Jobs at once
+            twin = system_.wait_for(
+                system_.start_job("run job=" + std::string(other_saves ? "Backup" : "Other") + how + " yes"));
+        end = system_.wait_for(JobId);
     }
     job.seen = read_tree(tree_);
     unlock_files();
+    if (twin.JobId != 0 && place_of(twin.JobId) < place_of(end.JobId)) std::swap(end, twin);
+    note_backup(end, job, disturbed);
+    if (twin.JobId != 0) note_backup(twin, job, disturbed);
+    if (neighbour != 0) end_neighbour(neighbour, states_.back(), states_.back().level == 'F');
+}
+
+// In the order in which restores read them.
+uint64_t Play::place_of(int JobId) const {
+    return std::stoull(system_.catalog("SELECT JobTDate FROM Job WHERE JobId=" + std::to_string(JobId)));
+}
+
+void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed) {
+    const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
     tell(std::to_string(end.JobId) + ": " + level + (job.accurate ? ", accurate" : "") +
          (disturbed ? ", the folder changed meanwhile" : "") +
          (job.unreadable.empty() ? "" : ", " + std::to_string(job.unreadable.size()) + " files unreadable"));
@@ -236,7 +283,6 @@ void Play::back_up() {
     }
     chain_.add(job);
     states_.push_back({end.JobId, chain_.newest(), job.level, chain_});
-    if (neighbour != 0) end_neighbour(neighbour, states_.back(), job.level == 'F');
 }
 
 // Out of the earlier jobs, without the client: the state stays as it was.
@@ -246,44 +292,189 @@ void Play::make_full() {
     tell(std::to_string(end.JobId) + ": Virtual Full");
     if (end.status != 'T' && end.status != 'W')
         throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
-    chain_.add_virtual_full();
+    chain_.add_virtual_full(chain_);
     states_.push_back({end.JobId, chain_.newest(), 'F', chain_});
 }
 
 // Any of them but the first. The next backup has to make up for what only they held.
 void Play::remove_backups() {
     std::string jobs;
-    bool is_whole = true;
-    for (size_t i = 1; i < states_.size();) {
-        State& state = states_[i];
-        if (random_.chance(25)) {
-            jobs += (jobs.empty() ? "" : ",") + std::to_string(state.JobId);
-            states_.erase(states_.begin() + static_cast<std::ptrdiff_t>(i));
-            is_whole = false;
-            continue;
-        }
-        is_whole |= state.level == 'F';
-        state.is_whole &= is_whole;
-        i++;
+    std::set<int> removed;
+    for (size_t i = 1; i < states_.size(); i++) {
+        if (!random_.chance(25)) continue;
+        jobs += (jobs.empty() ? "" : ",") + std::to_string(states_[i].JobId);
+        removed.insert(states_[i].JobId);
     }
     if (jobs.empty()) return;
     tell("removed: " + jobs);
     system_.ask("delete jobid=" + jobs + " yes");
-    chain_ = states_.back().chain;
+    if (is_upset_) {
+        follow_catalog(); // copies may have taken their places
+    } else {
+        follow_removals(removed);
+    }
+}
+
+void Play::follow_removals(const std::set<int>& removed) {
+    if (removed.empty()) return;
+    bool is_whole = true;
+    for (State& state : states_) {
+        is_whole = !removed.contains(state.JobId) && (is_whole || state.level == 'F');
+        state.is_whole &= is_whole;
+    }
+    std::erase_if(states_, [&](const State& state) { return removed.contains(state.JobId); });
+    chain_ = states_.empty() ? SavedChain() : states_.back().chain;
+    for (const State& state : states_) {
+        if (state.level == 'F') chain_.add_virtual_full(state.chain);
+    }
+}
+
+// --- What an operator does with backups -------------------------------------------------------------------------------
+
+// Which of them are still there, and under which JobIds.
+void Play::follow_catalog() {
+    std::set<int> removed;
+    for (State& state : states_) {
+        const std::string id = std::to_string(state.JobId),
+                          first = std::to_string(state.first ? state.first : state.JobId);
+        const int now =
+            atoi(system_
+                     .catalog("SELECT JobId FROM Job WHERE Type='B' AND JobStatus IN ('T','W') AND (JobId=" + id +
+                              " OR PriorJobId IN (" + id + "," + first + ")) ORDER BY JobId<>" + id + " LIMIT 1")
+                     .c_str());
+        if (now == 0) {
+            removed.insert(state.JobId);
+            tell("gone: " + id);
+        } else if (now != state.JobId) {
+            tell(std::to_string(now) + " stands for " + id);
+            if (state.first == 0) state.first = state.JobId;
+            state.JobId = now;
+        }
+    }
+    follow_removals(removed);
+}
+
+void Play::await_quiet() {
+    while (system_.ask("status director").find("No Jobs running.") == std::string::npos) usleep(50'000);
+}
+
+std::vector<std::string> Play::volumes() {
+    std::istringstream lines(system_.catalog("SELECT VolumeName FROM Media ORDER BY MediaId"));
+    std::vector<std::string> all;
+    for (std::string line; std::getline(lines, line);) all.push_back(line);
+    return all;
+}
+
+void Play::purge_volume() {
+    const std::string volume = random_.one_of(volumes());
+    tell("purged: " + volume);
+    system_.ask("purge volume=" + volume + " yes");
+    follow_catalog();
+}
+
+// All jobs are old enough, but those that hold the newest state stay.
+void Play::prune_jobs() {
+    tell("pruned");
+    if (states_.empty()) return;
+    const int newest = states_.back().JobId;
+    const bool is_whole = states_.back().is_whole;
+    usleep(2'000'000);
+    for (const char* period : {"1 sec", "180 days"}) system_.ask("prune jobs client=client", {"mod", period, "yes"});
+    follow_catalog();
+    if (states_.empty() || states_.back().JobId != newest)
+        throw Fault("pruning took the newest backup, " + std::to_string(newest));
+    states_.back().is_whole = is_whole;
+    restore_beside(states_.back(), true, !is_whole);
+}
+
+// A volume may go with its jobs, whatever builds on them.
+void Play::prune_volumes() {
+    tell("pruned volumes");
+    system_.catalog("UPDATE Media SET VolRetention=1");
+    usleep(2'000'000);
+    for (const std::string& volume : volumes()) {
+        if (random_.chance(30)) system_.ask("prune volume=" + volume + " yes");
+    }
+    system_.catalog("UPDATE Media SET VolRetention=31536000");
+    follow_catalog();
+}
+
+void Play::copy_backups() {
+    tell("copied");
+    system_.wait_for(system_.start_job("run job=Copies yes"));
+    await_quiet();
+    follow_catalog();
+}
+
+void Play::move_backup() {
+    const std::string id = std::to_string(random_.one_of(states_).JobId);
+    tell("moved: " + id);
+    system_.wait_for(system_.start_job("run job=Moves jobid=" + id + " yes"));
+    await_quiet();
+    follow_catalog();
+}
+
+// What follows stays readable on top of it.
+void Play::make_earlier_full() {
+    const size_t at = random_.below(states_.size());
+    // A Differential that isn't accurate lets deleted files come back, by what Full it is read on.
+    const auto is_differential = [](const State& state) { return state.level == 'D'; };
+    if (accurate_jobs_ < 100 && std::any_of(states_.begin(), states_.end(), is_differential)) return;
+    const State earlier = states_[at];
+    const std::string id = std::to_string(earlier.JobId);
+    const JobEnd end = system_.wait_for(
+        system_.start_job("run job=Backup level=VirtualFull accurate=yes nextpool=Default jobid=" + id + " yes"));
+    tell(std::to_string(end.JobId) + ": Virtual Full of " + id);
+    if (end.status != 'T' && end.status != 'W') {
+        if (!earlier.is_whole) return;
+        throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
+    }
+    if (!earlier.is_whole) tell("though backups were removed");
+    SavedChain chain = earlier.chain;
+    chain.add_virtual_full(chain);
+    states_.insert(states_.begin() + static_cast<std::ptrdiff_t>(at) + 1, {end.JobId, earlier.tree, 'F', chain});
+    follow_removals({0}); // the next Differential may build on it
+}
+
+// Without what lies there the newest state comes as far as it can, and the console names the rest.
+void Play::disable_volume() {
+    const std::string volume = random_.one_of(volumes());
+    tell("disabled: " + volume);
+    system_.ask("update volume=" + volume + " enabled=no");
+    restore_beside(states_.back(), true, true);
+    system_.ask("update volume=" + volume + " enabled=yes");
+}
+
+void Play::upset() {
+    constexpr void (Play::*WAYS[])() = {&Play::remove_backups, &Play::purge_volume, &Play::prune_volumes,
+                                        &Play::prune_jobs,     &Play::copy_backups, &Play::move_backup,
+                                        &Play::disable_volume, &Play::copy_backups, &Play::make_earlier_full,
+                                        &Play::move_backup};
+    for (uint64_t count = random_.below(3); count > 0 && !states_.empty(); count--) (this->*random_.one_of(WAYS))();
 }
 
 // --- Restores -------------------------------------------------------------------------------------------------------
 
-void Play::restore_beside(const State& state, bool is_newest) {
+// `may_lack`: only if the console names the gap, or refuses.
+void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     const std::string where = folder_ + "/restored";
-    const std::string command = "restore client=client where=" + where;
+    std::string command = "restore client=client where=" + where;
     const std::string id = std::to_string(state.JobId);
-    const JobEnd end =
-        system_.wait_for(is_newest ? system_.start_job(command + " fileset=Listed select current all done yes")
-                                   : system_.start_job(command + " all done yes", {"12", id}));
+    if (is_newest) command += " fileset=Listed select current";
+    const std::string said = system_.ask(command + " all done yes",
+                                         is_newest ? std::vector<std::string>() : std::vector{std::string("12"), id});
+    bool is_told = false;
+    for (const char* words : {"These Jobs are left out", "have been removed", "o Full backup"})
+        is_told |= said.find(words) != said.npos;
+    if (is_told && !may_lack) throw Fault("the restore of the state of job " + id + " tells of a gap:\n" + said);
+    const int JobId = StackSystem::job_in(said);
+    if (JobId == 0 && is_told) return;
+    if (JobId == 0) throw Fault("the state of job " + id + " isn't restored:\n" + said);
+    const JobEnd end = system_.wait_for(JobId);
     const std::string what = "restore " + std::to_string(end.JobId) + " of the state of job " + id;
-    compare(state.tree, where + tree_, what);
-    if (!end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
+    is_told |= may_lack && !end.is_clean();
+    if (!is_told) compare(state.tree, where + tree_, what);
+    if (!is_told && !end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
     std::filesystem::remove_all(where);
 }
 
@@ -324,10 +515,11 @@ void Play::run() {
             if (state.is_whole) restore_in_place(state, rule.letter, rule.name);
         }
         if (removes_backups_ && steps > 1 && random_.chance(50)) remove_backups();
+        if (is_upset_) upset();
         changes_.change(static_cast<int>(3 + random_.below(15)));
     }
     for (const State& state : states_) {
-        if (state.is_whole) restore_beside(state, false);
+        if (state.is_whole || is_upset_) restore_beside(state, false, !state.is_whole);
     }
 }
 

@@ -180,6 +180,9 @@ TEST_F(RestoreCommand, JobsByTheirIds) {
     EXPECT_EQ(selected("client=alpha jobid=1,2", {"yes"}), "1:1-100 2:1-100");
     EXPECT_EQ(selected("client=alpha jobid=1", {"no", "a(", "^/etc", "x"}), "1:1-100");
     EXPECT_THAT(shown_, HasSubstr("Regex compile error: "));
+    sql("DELETE FROM Job WHERE JobId=1");
+    EXPECT_EQ(selected("client=alpha all done", {"12", "4"}), "");
+    EXPECT_THAT(shown_, HasSubstr("There is no Full backup below JobId 4 any more."));
 }
 
 TEST_F(RestoreCommand, FilesByTheirNames) {

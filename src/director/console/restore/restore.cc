@@ -395,6 +395,12 @@ Next Restore::select_state_of_job() {
         ua_->error_msg("%s\n", db_strerror(ua_->db));
         return Next::stop;
     }
+    if (jobs.count == 0) {
+        ua_->error_msg("There is no Full backup below JobId %u any more. \"restore jobid=%u\" brings back what it has "
+                       "itself.\n",
+                       jr.JobId, jr.JobId);
+        return Next::stop;
+    }
     *rx_.JobIds = 0;
     const char* position = jobs.list;
     for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
