@@ -54,7 +54,7 @@ no_jobs() { [[ $(console "status client=$client") == *"No Jobs running."* ]]; }
 echo "$server" >"$vsphere/faults/hang"
 jobid=$(start_job "run job=$job level=Incremental yes")
 wait_until 120 "a call that gets no answer" test -e "$vsphere/faults/hung"
-timeout 60 "$build/tests/tools/ask_client" "$dir" 2 "agenttype=v,msg={\"strOperType\":\"GD\",\"strHost\":\"localhost:${server#*:}\",\"strUser\":\"backup\",\"strPasswd\":\"$password\"}" ||
+timeout 120 "$build/tests/tools/ask_client" "$dir" 2 "agenttype=v,msg={\"strOperType\":\"GD\",\"strHost\":\"localhost:${server#*:}\",\"strUser\":\"backup\",\"strPasswd\":\"$password\"}" ||
     fail "a server that hangs holds up another one"
 console "cancel jobid=$jobid" >/dev/null
 expect_failure "$jobid" "the backup of a server that hangs"

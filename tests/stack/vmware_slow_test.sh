@@ -64,13 +64,18 @@ expect_state Full "$guest"
 restore_machine "$differential" D
 expect_state Differential "$guest"
 
+# It gets one of them back. Where that is restored, somebody's file has its usual name.
+echo "scsi0:2.fileName = \"${later##*/}\"" >>"$folder/$guest.vmx"
 touch "$folder/running"
 write_disk "$guest" 0 3000 100
 save_state Incremental "$guest"
 restore_machine "$full" F later
 restore_machine "$differential" D later
+echo somebody >"$vsphere/store/later/later_2.vmdk"
 restore_machine "$jobid" I later
 expect_state Incremental later
+cmp "$later" "$vsphere"/store/later/later_*_2.vmdk || fail "a disk that came after the Full isn't restored"
+[[ $(<"$vsphere/store/later/later_2.vmdk") == somebody ]] || fail "a file in the way of a restored disk is lost"
 
 # On a client that has lost its own files these come first.
 rm -r "$dir/data/policy"
