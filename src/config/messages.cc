@@ -78,9 +78,9 @@ static void route(const Destination& to, int type, bool removes) {
     }
 }
 
-// Reads "all, !skipped, ...". False after an error.
+// Reads "all, !skipped, ..." and the end of the statement. False after an error.
 static bool scan_types(LEX* lexer, const Destination& to) {
-    for (;;) {
+    do {
         if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
             return false;
         }
@@ -94,11 +94,8 @@ static bool scan_types(LEX* lexer, const Destination& to) {
             return false;
         }
         route(to, type->code, removes);
-        if (lexer->ch != ',') {
-            return true;
-        }
-        lex_get_token(lexer, T_EXPECT_ANY); // the comma
-    }
+    } while (lex_list_goes_on(lexer));
+    return true;
 }
 
 // Reads what stands between the two equals signs: a file name, or recipients with commas between them, which become
@@ -154,7 +151,6 @@ void store_msgs(LEX* lexer, RES_ITEM* item, int index, int pass) {
     default: LEX_ERROR(lexer, "Unknown item code: %d\n", item->code); return;
     }
     if (scan_types(lexer, to)) {
-        scan_to_eol(lexer);
         mark_item_present(index);
     }
 }

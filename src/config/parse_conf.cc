@@ -109,7 +109,8 @@ static void store_default(const RES_ITEM& item, int pass) {
         *static_cast<uint32_t*>(item.value) |= static_cast<uint32_t>(item.code);
     } else if (item.handler == store_bool) {
         *static_cast<bool*>(item.value) = true;
-    } else if (item.handler == store_pint32 || item.handler == store_int32 || item.handler == store_size32) {
+    } else if (item.handler == store_pint32 || item.handler == store_int32 || item.handler == store_size32 ||
+               item.handler == store_port) {
         *static_cast<int32_t*>(item.value) = value;
     } else if (item.handler == store_int64 || item.handler == store_size64 || item.handler == store_speed ||
                item.handler == store_time) {

@@ -91,9 +91,9 @@ const char* get_default_configdir();
 void prtmsg(void* context, const char* format, ...); // prints to standard output; a PRINT_HANDLER
 
 // --- Item handlers --------------------------------------------------------------------------------------------------
-// They read the value of an item, store it where `item->value` points, and skip the rest of the statement. Comments
+// They read the value of an item, store it where `item->value` points, and see that the statement ends there. Comments
 // name the field. A daemon's own handler keeps the same contract: read with lex_get_token, report with LEX_ERROR and
-// return, store in the pass that suits it, call scan_to_eol, then mark_item_present. The address handlers are in
+// return, store in the pass that suits it, call lex_end_whole_value, then mark_item_present. The address handlers are in
 // lib/net/address.h.
 
 MSG_RES_HANDLER store_name;      // char*: the resource's Name, checked
@@ -107,6 +107,7 @@ MSG_RES_HANDLER store_alist_str; // alist* of owned char*
 MSG_RES_HANDLER store_defs;      // nothing: a resource of type `code` must have that name
 MSG_RES_HANDLER store_int32;     // int32_t
 MSG_RES_HANDLER store_pint32;    // uint32_t
+MSG_RES_HANDLER store_port;      // uint32_t: at most 65535
 MSG_RES_HANDLER store_int64;     // int64
 MSG_RES_HANDLER store_size32;    // uint32_t: "10 MB", cut to 32 bits
 MSG_RES_HANDLER store_size64;    // uint64

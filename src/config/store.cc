@@ -1,4 +1,4 @@
-// The item handlers that all daemons share. Each reads its value, stores it, skips the rest of the statement and marks
+// The item handlers that all daemons share. Each reads its value, stores it, sees that the statement ends there and marks
 // the item. After an error, which the lexer counts, they return at once: the parse is over.
 #include "config/parse_conf.h"
 
@@ -18,6 +18,12 @@ void mark_item_present(int index) {
 }
 
 static void end_item(LEX* lexer, int index) {
+    lex_end_whole_value(lexer);
+    mark_item_present(index);
+}
+
+// In the pass that doesn't read the value.
+static void skip_item(LEX* lexer, int index) {
     scan_to_eol(lexer);
     mark_item_present(index);
 }
@@ -81,8 +87,7 @@ void store_dir(LEX* lexer, RES_ITEM* item, int index, int pass) {
         }
         set_text(item, lexer->str);
     }
-    lex_end_whole_value(lexer);
-    mark_item_present(index);
+    end_item(lexer, index);
 }
 
 void store_password(LEX* lexer, RES_ITEM* item, int index, int pass) {
@@ -134,44 +139,42 @@ static alist* list_for_statement(RES_ITEM* item) {
 }
 
 void store_alist_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (pass == 2) {
-        alist* list = list_for_statement(item);
-        if (!list) {
-            LEX_ERROR(lexer, "Too many %s directives. Max. is %d. line %d: %s\n", item->name, item->default_value,
+    if (pass == 1) {
+        return skip_item(lexer, index);
+    }
+    alist* list = list_for_statement(item);
+    if (!list) {
+        LEX_ERROR(lexer, "Too many %s directives. Max. is %d. line %d: %s\n", item->name, item->default_value,
+                  lexer->line_no, lex_shown_line(lexer));
+        return;
+    }
+    do {
+        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
+            return;
+        }
+        RES* resource = GetResWithName(item->code, lexer->str);
+        if (!resource) {
+            LEX_ERROR(lexer, "Could not find config Resource \"%s\" referenced on line %d : %s\n", lexer->str,
                       lexer->line_no, lex_shown_line(lexer));
             return;
         }
-        for (;;) {
-            if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-                return;
-            }
-            RES* resource = GetResWithName(item->code, lexer->str);
-            if (!resource) {
-                LEX_ERROR(lexer, "Could not find config Resource \"%s\" referenced on line %d : %s\n", lexer->str,
-                          lexer->line_no, lex_shown_line(lexer));
-                return;
-            }
-            list->append(resource);
-            if (lexer->ch != ',') {
-                break;
-            }
-            lex_get_token(lexer, T_EXPECT_ANY); // the comma
-        }
-    }
-    end_item(lexer, index);
+        list->append(resource);
+    } while (lex_list_goes_on(lexer));
+    mark_item_present(index);
 }
 
 void store_alist_str(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (pass == 2) {
-        if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-            return;
-        }
-        auto*& list = field<alist*>(item);
-        if (!list) {
-            list = new alist(10, true);
-        }
-        list->append(bstrdup(lexer->str));
+    if (pass == 1) {
+        return skip_item(lexer, index);
     }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
+        return;
+    }
+    auto*& list = field<alist*>(item);
+    if (!list) {
+        list = new alist(10, true);
+    }
+    list->append(bstrdup(lexer->str));
     end_item(lexer, index);
 }
 
@@ -184,13 +187,12 @@ void store_defs(LEX* lexer, RES_ITEM* item, int, int pass) {
                   lex_shown_line(lexer));
         return;
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 // --- Numbers --------------------------------------------------------------------------------------------------------
 
-// What follows a value up to the end of its statement is skipped. Behind a comma that would be a part of the number:
-// a retention of "1,5 years" must not become one of a second. True after an error.
+// A retention of "1,5 years" gets a message of its own. True after an error.
 static bool is_cut_by_comma(LEX* lexer) {
     if (lexer->ch != ',') {
         return false;
@@ -206,11 +208,24 @@ void store_int32(LEX* lexer, RES_ITEM* item, int index, int) {
     }
 }
 
-void store_pint32(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_PINT32) != T_ERROR && !is_cut_by_comma(lexer)) {
-        field<uint32_t>(item) = lexer->pint32_val;
-        end_item(lexer, index);
+static void store_up_to(uint32_t most, const char* expected, LEX* lexer, RES_ITEM* item, int index) {
+    if (lex_get_token(lexer, T_EXPECT_PINT32) == T_ERROR || is_cut_by_comma(lexer)) {
+        return;
     }
+    if (lexer->pint32_val > most) {
+        LEX_ERROR(lexer, "expected a %s, got: %u", expected, lexer->pint32_val);
+        return;
+    }
+    field<uint32_t>(item) = lexer->pint32_val;
+    end_item(lexer, index);
+}
+
+void store_pint32(LEX* lexer, RES_ITEM* item, int index, int) {
+    store_up_to(UINT32_MAX, "number", lexer, item, index);
+}
+
+void store_port(LEX* lexer, RES_ITEM* item, int index, int) {
+    store_up_to(UINT16_MAX, "port up to 65535", lexer, item, index);
 }
 
 void store_int64(LEX* lexer, RES_ITEM* item, int index, int) {
@@ -220,8 +235,9 @@ void store_int64(LEX* lexer, RES_ITEM* item, int index, int) {
     }
 }
 
-// Reads a value of several words, such as "10 MB", and joins them. False after an error, which names `kind`.
-static bool read_words(LEX* lexer, const char* kind, std::string* words, bool* at_end) {
+// Reads a value of several words, such as "10 MB", and joins them. `next` is the token behind them, or T_NONE while it wasn't
+// read. False after an error, which names `kind`.
+static bool read_words(LEX* lexer, const char* kind, std::string* words, int* next) {
     auto is_part = [](int token) { return token == T_NUMBER || token == T_IDENTIFIER || token == T_UNQUOTED_STRING; };
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
     if (!is_part(token)) {
@@ -238,10 +254,7 @@ static bool read_words(LEX* lexer, const char* kind, std::string* words, bool* a
         }
         *words += lexer->str;
     }
-    if (token == T_EOB) {
-        lex_unget_char(lexer); // it closes the block
-    }
-    *at_end = token == T_EOL;
+    *next = is_part(token) ? T_NONE : token;
     return token != T_ERROR;
 }
 
@@ -250,8 +263,8 @@ template<class T, class Convert>
 static bool read_with_unit(LEX* lexer, const char* kind, const char* kind_of_number, Convert convert, T* value,
                            int index) {
     std::string words;
-    bool at_end;
-    if (!read_words(lexer, kind, &words, &at_end) || is_cut_by_comma(lexer)) {
+    int next;
+    if (!read_words(lexer, kind, &words, &next) || is_cut_by_comma(lexer)) {
         return false;
     }
     std::string used_up = words;
@@ -259,9 +272,7 @@ static bool read_with_unit(LEX* lexer, const char* kind, const char* kind_of_num
         LEX_ERROR(lexer, "expected a %s, got: %s", kind_of_number, words.c_str());
         return false;
     }
-    if (!at_end) {
-        scan_to_eol(lexer);
-    }
+    next == T_NONE ? lex_end_whole_value(lexer) : lex_end_whole_value(lexer, next);
     mark_item_present(index);
     return true;
 }

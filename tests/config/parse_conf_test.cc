@@ -29,6 +29,7 @@ struct CLIENT {
     uint32_t flags;
     int32_t label;
     uint32_t jobs;
+    uint32_t port;
     int32_t priority;
     bool enabled;
     dlist* addresses;
@@ -62,6 +63,7 @@ static RES_ITEM client_items[] = {
     {"encrypt", store_bit, &res_all.client.flags, 2, 0, 0},
     {"label", store_label, &res_all.client.label, 0, 0, 0},
     {"maximumconcurrentjobs", store_pint32, &res_all.client.jobs, 0, ITEM_FLAG_DEFAULT, 20},
+    {"port", store_port, &res_all.client.port, 0, 0, 0},
     {"priority", store_int32, &res_all.client.priority, 0, 0, 0},
     {"enabled", store_bool, &res_all.client.enabled, 0, ITEM_FLAG_DEFAULT, 1},
     {"addresses", store_addresses, &res_all.client.addresses, 0, ITEM_FLAG_DEFAULT, 9102},
@@ -184,7 +186,7 @@ constexpr char whole_file[] = "\xEF\xBB\xBF# A comment\n"
                               "  Name = two-fd\n"
                               "  Password = x; Partner = three   # defined below\n"
                               "  @more.conf\n"
-                              "  Partners = one, three\n"
+                              "  Partners = \"one\" , three # and a remark\n"
                               "  Partners = two-fd\n"
                               "  Pair = one; Pair = three, two-fd\n"
                               "  Like = three\n"
@@ -295,6 +297,7 @@ TEST_F(ResourceFile, the_first_mistake_is_named_and_ends_the_parse) {
         {"Client { Name = a; Password = \"open }\n\n", "2:1 End of file within a text."},
         {"Client { Name = a; Maximum Concurrent Jobs = 5000000000\n }",
          "1:55 expected a positive integer number, got: 5000000000\n"},
+        {"Client { Name = a; Port = 65536 }", "1:31 expected a port up to 65535, got: 65536"},
         {"Client { Name = a; Priority = -1 }", "1:32 expected an integer number, got T_UNQUOTED_STRING: -1\n"},
         {"Client { Name = a; Size = abc }", "1:30 expected a size number, got: abc\n"},
         {"Client { Name = a; Size = \"10\" }", "1:30 expected a size, got: 10\n"},
@@ -303,6 +306,15 @@ TEST_F(ResourceFile, the_first_mistake_is_named_and_ends_the_parse) {
         {"Client { Name = a; Size = 10 GB , 5 }", "1:32 expected a number without a comma\n"},
         {"Client { Name = a; Maximum Concurrent Jobs = 1,000 }", "1:46 expected a number without a comma\n"},
         {"Client { Name = a; Folder = /my folder }", "1:39 unexpected text behind the value."},
+        {"Client { Name = a-1 Size = 5 }", "1:25 unexpected text behind the value."},
+        {"Client { Name = a; Description = \"b\" Size = 5 }", "1:42 unexpected text behind the value."},
+        {"Client { Name = a; Priority = 1 Size = 5 }", "1:37 unexpected text behind the value."},
+        {"Client { Name = a; Size = 5 \"MB\" }", "1:32 unexpected text behind the value."},
+        {"Client { Name = a; Password = x-1 Size = 5 }", "1:39 unexpected text behind the value."},
+        {"Client { Name = a; Password = x\n Partner = \"a\" Size = 5 }", "2:20 unexpected text behind the value."},
+        {"Client { Name = a; Password = x\n Partners = \"a\" , \"a\" Size = 5 }",
+         "2:27 unexpected text behind the value."},
+        {"Messages { Name = m; Stdout = all, !saved !skipped }", "1:50 unexpected text behind the value."},
         {"Client { Name = a; Enabled = maybe }", "1:35 Expect YES, NO, TRUE, or FALSE, got: maybe\n"},
         {"Client { Name = a; Label = none }", "1:32 Expected a Tape Label keyword, got: none\n"},
         {"Client { Name = a; Password = x\n Partner = A }",

@@ -184,6 +184,14 @@ void inherit(JOB* job) {
     set_regexwhere(job);
 }
 
+bool names_nothing(const FILESET* fileset) {
+    for (int i = 0; i < fileset->num_includes; i++) {
+        const INCEXE* block = fileset->include_items[i];
+        if (!block->name_list.empty() || !block->plugin_list.empty()) return false;
+    }
+    return true;
+}
+
 void check_job(JOB* job, ConfigProblems& problems) {
     if (job->jobdefs) {
         inherit(job);
@@ -196,6 +204,9 @@ void check_job(JOB* job, ConfigProblems& problems) {
             problems.add("\"%s\" directive in Job \"%s\" resource is required, but not found.\n", job_items[i].name,
                          job->hdr.name);
         }
+    }
+    if (job->type == JT_BACKUP && job->fileset && names_nothing(job->fileset)) {
+        problems.add("FileSet \"%s\" of Job \"%s\" names nothing to save.\n", job->fileset->hdr.name, job->hdr.name);
     }
     if (!job->storage && job->pool && !job->pool->storage) {
         problems.add("No storage specified in Job \"%s\" nor in Pool.\n", job->hdr.name);

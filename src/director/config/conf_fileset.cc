@@ -151,7 +151,7 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
         }
         bstrncpy(options->opts, letters.c_str(), sizeof(options->opts));
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 // Reads a pattern or a name of this kind. False after an error, which is reported with the format.
@@ -184,7 +184,7 @@ static void store_regex(LEX* lexer, FOPTS* options, int kind) {
         regfree(&compiled);
         add_text(kind == 0 ? options->regex : kind == 1 ? options->regexdir : options->regexfile, lexer->str);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_wild(LEX* lexer, FOPTS* options, int kind) {
@@ -196,7 +196,7 @@ static void store_wild(LEX* lexer, FOPTS* options, int kind) {
         alist& file = strpbrk(lexer->str, "/\\") ? options->wildfile : options->wildbase;
         add_text(kind == 0 ? options->wild : kind == 1 ? options->wilddir : file, lexer->str);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_fstype(LEX* lexer, FOPTS* options, int) {
@@ -204,7 +204,7 @@ static void store_fstype(LEX* lexer, FOPTS* options, int) {
         if (options) {
             add_text(options->fstype, lexer->str);
         }
-        scan_to_eol(lexer);
+        lex_end_whole_value(lexer);
     }
 }
 
@@ -213,7 +213,7 @@ static void store_drivetype(LEX* lexer, FOPTS* options, int) {
         if (options) {
             add_text(options->drivetype, lexer->str);
         }
-        scan_to_eol(lexer);
+        lex_end_whole_value(lexer);
     }
 }
 
@@ -222,7 +222,7 @@ static void store_base(LEX* lexer, FOPTS* options, int) {
         if (options) {
             add_text(options->base, lexer->str);
         }
-        scan_to_eol(lexer);
+        lex_end_whole_value(lexer);
     }
 }
 
@@ -232,7 +232,7 @@ static void store_plugin(LEX* lexer, FOPTS* options, int) {
             bfree_and_null(options->plugin);
             options->plugin = bstrdup(lexer->str);
         }
-        scan_to_eol(lexer);
+        lex_end_whole_value(lexer);
     }
 }
 
@@ -395,7 +395,7 @@ static void store_excludedir(LEX* lexer, const Block& to) {
         bfree_and_null(to.incexe->excludedircontaining);
         to.incexe->excludedircontaining = bstrdup(lexer->str);
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 struct BlockItem {
@@ -447,7 +447,6 @@ void store_inc(LEX* lexer, RES_ITEM* item, int index, int pass) {
         }
     }
     if (lexer->errors == 0) {
-        scan_to_eol(lexer);
         mark_item_present(index);
     }
 }

@@ -56,7 +56,7 @@ static void store_word(LEX* lexer, RES_ITEM* item, int index, const Row* rows, c
         return;
     }
     *static_cast<int32_t*>(item->value) = row->*value;
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
     mark_item_present(index);
 }
 
@@ -88,25 +88,22 @@ void store_actiononpurge(LEX* lexer, RES_ITEM* item, int index, int) {
         return;
     }
     *static_cast<int32_t*>(item->value) |= ON_PURGE_TRUNCATE;
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
     mark_item_present(index);
 }
 
 // --- Lists ----------------------------------------------------------------------------------------------------------
 
-// Reads "a, b, c" and hands each text on. False after an error.
+// Reads "a, b, c" and the end of the statement, and hands each text on.
 template<class Take>
-static bool read_list(LEX* lexer, int expectation, Take take) {
-    for (;;) {
+static void read_list(LEX* lexer, int index, int expectation, Take take) {
+    do {
         if (lex_get_token(lexer, expectation) == T_ERROR) {
-            return false;
+            return;
         }
         take(lexer->str);
-        if (lexer->ch != ',') {
-            return true;
-        }
-        lex_get_token(lexer, T_EXPECT_ANY); // the comma
-    }
+    } while (lex_list_goes_on(lexer));
+    mark_item_present(index);
 }
 
 static void define_device(const char* name) {
@@ -124,17 +121,13 @@ void store_device(LEX* lexer, RES_ITEM* item, int index, int pass) {
     if (pass == 2 && !names) {
         names = new alist(10, true);
     }
-    bool good = read_list(lexer, T_EXPECT_NAME, [&](const char* name) {
+    read_list(lexer, index, T_EXPECT_NAME, [&](const char* name) {
         if (pass == 1) {
             define_device(name);
         } else {
             names->append(bstrdup(name));
         }
     });
-    if (good) {
-        scan_to_eol(lexer);
-        mark_item_present(index);
-    }
 }
 
 void store_acl(LEX* lexer, RES_ITEM* item, int index, int pass) {
@@ -143,16 +136,12 @@ void store_acl(LEX* lexer, RES_ITEM* item, int index, int pass) {
         texts = new alist(10, true);
         DMSG(900, "Defined new ACL alist at %d\n", item->code);
     }
-    bool good = read_list(lexer, T_EXPECT_STRING, [&](const char* text) {
+    read_list(lexer, index, T_EXPECT_STRING, [&](const char* text) {
         if (pass == 1) {
             texts->append(bstrdup(text));
             DMSG(900, "Appended to %d %s\n", item->code, text);
         }
     });
-    if (good) {
-        scan_to_eol(lexer);
-        mark_item_present(index);
-    }
 }
 
 // --- Run scripts ----------------------------------------------------------------------------------------------------
@@ -233,7 +222,7 @@ static void store_runscript_target(LEX* lexer, RES_ITEM*, int, int pass) {
             return;
         }
     }
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_runscript_bool(LEX* lexer, RES_ITEM* item, int, int) {
@@ -246,7 +235,7 @@ static void store_runscript_bool(LEX* lexer, RES_ITEM* item, int, int) {
         return;
     }
     *static_cast<bool*>(item->value) = yes;
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static void store_runscript_when(LEX* lexer, RES_ITEM*, int, int) {
@@ -264,7 +253,7 @@ static void store_runscript_when(LEX* lexer, RES_ITEM*, int, int) {
         return;
     }
     res_runscript.when = moment->token;
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
 }
 
 static RES_ITEM runscript_items[] = {
@@ -312,7 +301,6 @@ void store_runscript(LEX* lexer, RES_ITEM* item, int index, int pass) {
             script->set_target(target);
             add_script(*static_cast<alist**>(item->value), script);
         }
-        scan_to_eol(lexer);
         mark_item_present(index);
     } else {
         free_runscripts(res_runscript.commands);

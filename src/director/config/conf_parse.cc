@@ -46,12 +46,8 @@ static void collect_error(const char*, int, LEX* lexer, const char* format, ...)
         return;
     }
     if (problems_of_parse->empty()) problems_of_parse->line = lexer->line_no;
-    char begin[100] = "";
-    if (lexer->line_no > lexer->begin_line_no) {
-        bsnprintf(begin, sizeof(begin), "Problem probably begins at line %d.\n", lexer->begin_line_no);
-    }
     problems_of_parse->add("Config error: %s\n            : line %d, col %d of file %s\n%s\n%s", message,
-                           lexer->line_no, lexer->col_no, lexer->fname, lex_shown_line(lexer), begin);
+                           lexer->line_no, lexer->col_no, lexer->fname, lex_shown_line(lexer), lex_hint(lexer).c_str());
 }
 
 // --- The scratch record ---------------------------------------------------------------------------------------------
@@ -83,6 +79,12 @@ bool is_given(const RES& header, const RES_ITEM* items, const RES_ITEM& item) {
     return false;
 }
 
+// An address without a text, above all, is that of this host.
+static bool is_empty_text(const RES_ITEM& item) {
+    const char* text = item.handler == store_str ? *static_cast<char**>(item.value) : nullptr;
+    return text && !*text;
+}
+
 static bool has_required_items(int type, const RES_ITEM* items) {
     if (type == R_JOBDEFS) {
         return true;
@@ -91,6 +93,10 @@ static bool has_required_items(int type, const RES_ITEM* items) {
     for (int i = 0; i < last && items[i].name; i++) {
         if ((items[i].flags & ITEM_FLAG_REQUIRED) && !is_given(res_all.hdr, items, items[i])) {
             CONFIG_ERROR("%s item is required in %s resource, but not found.\n", items[i].name, res_to_str(type));
+            return false;
+        }
+        if ((items[i].flags & ITEM_FLAG_REQUIRED) && is_empty_text(items[i])) {
+            CONFIG_ERROR("%s item is required in %s resource, but empty.\n", items[i].name, res_to_str(type));
             return false;
         }
     }

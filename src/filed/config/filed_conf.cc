@@ -46,7 +46,7 @@ static void store_code(LEX* lexer, RES_ITEM* item, int index, const KEYWORD_CODE
         return;
     }
     *static_cast<uint32_t*>(item->value) = static_cast<uint32_t>(codes->code);
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
     mark_item_present(index);
 }
 

@@ -252,7 +252,7 @@ uint16_t default_port_of(const RES_ITEM* item) {
 }
 
 void finish_item(LEX* lexer, int index) {
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
     if (mark_item_present) mark_item_present(index);
 }
 

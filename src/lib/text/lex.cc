@@ -151,6 +151,14 @@ void lex_hide_rest_of_line(LEX* lexer) {
 
 // --- Errors ---------------------------------------------------------------------------------------------------------
 
+std::string lex_hint(const LEX* lexer) {
+    if (lexer->line_no > lexer->begin_line_no)
+        return "Problem probably begins at line " + std::to_string(lexer->begin_line_no) + ".\n";
+    if (lexer->long_text_begin == 0) return "";
+    return "The quoted text that begins at line " + std::to_string(lexer->long_text_begin) + " ends only at line " +
+           std::to_string(lexer->long_text_end) + ". Its closing quote may be missing.\n";
+}
+
 static void s_err(const char* file, int line, LEX* lexer, const char* format, ...) {
     char message[500];
     va_list arguments;
@@ -163,12 +171,8 @@ static void s_err(const char* file, int line, LEX* lexer, const char* format, ..
         e_msg(file, line, type, 0, "Config error: %s\n", message);
         return;
     }
-    char more[100] = "";
-    if (lexer->line_no > lexer->begin_line_no) {
-        bsnprintf(more, sizeof(more), "Problem probably begins at line %d.\n", lexer->begin_line_no);
-    }
     e_msg(file, line, type, 0, "Config error: %s\n            : line %d, col %d of file %s\n%s\n%s", message,
-          lexer->line_no, lexer->col_no, lexer->fname, lex_shown_line(lexer), more);
+          lexer->line_no, lexer->col_no, lexer->fname, lex_shown_line(lexer), lex_hint(lexer).c_str());
 }
 
 void lex_set_default_error_handler(LEX* lexer) {
@@ -496,6 +500,10 @@ static int scan_token(LEX* lexer, bool skip_eol) {
         case lex_quoted_string: {
             bool literal = escaped;
             if (!in_quotes(ch, &escaped)) {
+                if (lexer->line_no > lexer->begin_line_no) {
+                    lexer->long_text_begin = lexer->begin_line_no;
+                    lexer->long_text_end = lexer->line_no;
+                }
                 lex_get_char(lexer);
                 return end_word(lexer, T_QUOTED_STRING);
             }
@@ -665,15 +673,24 @@ void scan_to_eol(LEX* lexer) {
     }
 }
 
-void lex_end_whole_value(LEX* lexer) {
-    int token = lex_get_token(lexer, T_EXPECT_ANY);
+void lex_end_whole_value(LEX* lexer, int token) {
     if (token == T_EOB) {
         lex_unget_char(lexer);
     } else if (token != T_EOL && token != T_EOF && token != T_ERROR) {
         LEX_ERROR(lexer,
-                  "unexpected text behind the value. A value with blanks or commas needs quotes, and a second one "
-                  "a line of its own.\n");
+                  "unexpected text behind the value. A value with blanks or commas needs quotes, and what follows it "
+                  "a ';' or a line of its own.\n");
     }
+}
+
+void lex_end_whole_value(LEX* lexer) {
+    lex_end_whole_value(lexer, lex_get_token(lexer, T_EXPECT_ANY));
+}
+
+bool lex_list_goes_on(LEX* lexer) {
+    int token = lex_get_token(lexer, T_EXPECT_ANY);
+    if (token != T_COMMA) lex_end_whole_value(lexer, token);
+    return token == T_COMMA;
 }
 
 int scan_to_next_not_eol(LEX* lexer) {

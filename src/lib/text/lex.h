@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdio>
+#include <string>
 
 #include "lib/core/memory.h"
 #include "lib/core/types.h"
@@ -85,6 +86,8 @@ struct s_lex_context : SMARTALLOC {
     int32_t line_no;       // from 1; 0 before anything was read
     int32_t col_no;        // index in `line` of the next character
     int32_t begin_line_no; // line on which the current token began
+    int32_t long_text_begin,
+        long_text_end; // lines of the last quoted text that goes on from one to another; 0: none did
     lex_state state;
     int32_t ch; // last character read; after a word, the one that followed it (0: the end of the line)
     int32_t token;
@@ -118,11 +121,17 @@ void lex_close_all(LEX* lexer); // closes every file that is open; null is fine
 // that kind: the error has been reported.
 int lex_get_token(LEX* lexer, int expectation);
 
-// Skips the rest of a statement, up to ';' or the end of the line. A '}' before that is left for the next call.
+// Skips the rest of a statement that isn't read, up to ';' or the end of the line. A '}' before that is left for the next
+// call.
 void scan_to_eol(LEX* lexer);
 
-// The same behind a value that must not lose its end, such as a file name or a command: more text is an error.
+// The end of a statement behind its value, in the same places. More text is an error: it would be the end of the value, or a
+// second statement whose ';' was forgotten. A remark behind '#' may follow.
 void lex_end_whole_value(LEX* lexer);
+void lex_end_whole_value(LEX* lexer, int token); // the one behind the value was read already
+
+// Behind an item of a list. True: a comma was read, and another item follows. False: the statement has ended, or an error.
+bool lex_list_goes_on(LEX* lexer);
 
 int scan_to_next_not_eol(LEX* lexer); // the first token that isn't T_EOL
 
@@ -138,6 +147,9 @@ int lex_set_error_handler_error_type(LEX* lexer, int type); // returns the previ
 // Removes what follows the current place from the line that messages quote: behind a keyword that nobody knows may
 // stand the value of a misspelt secret one. Only before giving up the file.
 void lex_hide_rest_of_line(LEX* lexer);
+
+// Where the mistake may really be, as a line for a message; empty when it will be in the quoted line.
+std::string lex_hint(const LEX* lexer);
 
 // The token's text for a message: "***" while the value is a secret. Both texts live until the next call on this
 // thread.

@@ -42,7 +42,7 @@ static void store_devtype(LEX* lexer, RES_ITEM* item, int index, int) {
         return;
     }
     *static_cast<int32_t*>(item->value) = type->type;
-    scan_to_eol(lexer);
+    lex_end_whole_value(lexer);
     mark_item_present(index);
 }
 
