@@ -17,6 +17,62 @@ still_backs_up() { # AFTER WHAT
 }
 still_backs_up "the first changes"
 
+# What somebody needs isn't deleted, and the answer names it.
+scratch=$(pool_request Add fed 30)
+answers 0 "a scratch pool" "$(pool_request Add scratch 30)"
+answers 0 "a pool that names it" "${scratch/scratchpool: \"\"/scratchpool: \"scratch\"}"
+for needed in "ResClient host" "ResStorageUnit unit" "ResPool pool" "ResPool scratch"; do
+    read -r table name <<<"$needed"
+    answer=$(manage "Del${table}Req { ${table,,}name: \"$name\" }")
+    [[ $answer == *"\"$name\""* ]] || fail "the deletion of $needed names nothing: $answer"
+    [[ $answer == *"errornum: 1007"* ]] || fail "$needed can be deleted: $answer"
+    (($(catalog "SELECT COUNT(*) FROM $table WHERE Name='$name'") == 1)) || fail "$needed is gone behind a refusal"
+done
+answers 0 "a scratch pool and all who name it" 'DelResPoolReq { respoolname: "scratch" respoolname: "fed" }'
+
+# Nothing that a refused change says reaches the volumes, or sends a job to another host.
+kept() { catalog "SELECT Recycle, VolRetention DIV 86400 FROM Media WHERE VolumeName='volume'"; }
+copies=$(pool_request Mod pool 1)
+copies=${copies/pooltype: \"Backup\" storage: \"\"/pooltype: \"Copy\" storage: \"nowhere\"}
+for request in "$(pool_request Mod pool "1 year")" "$(pool_request Mod pool "")" "$(pool_request Mod pool abc)" "$copies"; do
+    answers 1005 "a pool that can't be" "$request"
+    [[ $(kept) == $'1\t30' ]] || fail "the volume follows a refused change: $(kept): $request"
+    [[ $(console "show pools" | grep -A 2 "name=pool ") == *"VolRetention=1 month"* ]] ||
+        fail "the pool follows a refused change: $(console "show pools")"
+done
+answers 0 "the pool put right" "$(pool_request Mod pool 40)"
+[[ $(kept) == $'1\t40' ]] || fail "the volume doesn't follow its pool: $(kept)"
+host=$(client_request Mod host "$client_port")
+for nowhere in "${host/127.0.0.1/}" "${host/127.0.0.1/0.0.0.0}" "${host/usehostname: 0/usehostname: 1}"; do
+    answers 1005 "a client without an address" "$nowhere"
+done
+answers 1005 "a unit without an address" "$(unit_request lost "")"
+answers 0 "a client that is to prune" "${host/autoprune: 0/autoprune: 1}"
+[[ $(console "show clients" | grep -A 1 "name=host ") == *"AutoPrune=0"* ]] ||
+    fail "a client prunes what its pool keeps: $(console "show clients")"
+
+# A policy of which a part can't be used goes on as it was.
+plan=$(policy_request Mod policy pool "$tree") program='\\|touch'
+answers 1005 "a folder without a path among others" "$(policy_request Mod policy pool "$tree/1;etc")"
+answers 1005 "a program to run on the client" "${plan/\*.tmp/"$program"}"
+
+restore="RestoreReq { jobid: $(catalog "SELECT MIN(JobId) FROM Job WHERE Type='B'") resname: \"back\" srcclient: \"host\" desclient: \"host\" where: \"$work/back\"
+    replace: \"always\" before_script: \"\" after_script: \"\" unit_name: \"unit\" restore_option: \"\" restoreinfo: \"*\" }"
+answers 0 "a restore" "$restore"
+restored() { (($(catalog "SELECT COUNT(*) FROM Job WHERE Type='R' AND JobStatus='T'") == 1)); }
+wait_until 100 "the restore" restored
+answers 1005 "a restore below the client's program" "${restore/$work\//}"
+
+# A device whose name the daemon couldn't read again isn't taken.
+for name in disk@nas Süd "disk(1)" "$(printf 'long%.0s' {1..40})"; do
+    answer=$(manage "AddDiskDeviceReq { serverip: \"127.0.0.1\" serverport: \"$storage_port\" devicename: \"$name\"
+        devicepath: \"$dir/etc\" userid: 1 }")
+    [[ $answer != *"errornum: 0"* ]] || fail "the device $name is taken"
+done
+kill_daemon storage
+start_daemon storage
+still_backs_up "requests that were refused"
+
 # Refused changes
 answers 1005 "a port that is none" "$(client_request Mod host many)"
 answers 1005 "a pool that isn't there" "$(policy_request Mod policy typo "$tree")"
@@ -41,10 +97,10 @@ answers 0 "another address" "$(server_request Mod localhost)"
 [[ $(console "show storages") == *"name=unit address=localhost "* ]] || fail "the unit is still looked for at the old place: $(console "show storages")"
 
 # A policy that was switched off or on stays so when the configuration is read again.
-for state in 0 1; do
+for state in 0 1 2 1; do # only 1 is on
     answers 0 "state $state" "ChangeBackupPolicyStateReq { backuppolicyname: \"policy\" state: $state }"
     console reload >/dev/null
-    [[ $(shown) == *"Enabled=$state"* ]] || fail "a reload undoes the policy's state $state: $(shown)"
+    [[ $(shown) == *"Enabled=$((state == 1))"* ]] || fail "a reload undoes the policy's state $state: $(shown)"
 done
 still_backs_up "changes that came into force"
 
@@ -52,7 +108,4 @@ still_backs_up "changes that came into force"
 answers 1006 "a pool without volumes" "$(pool_request Mod other 3650)"
 answers 0 "its first volume" "$(volume_request other late)"
 [[ $(catalog "SELECT VolRetention DIV 86400 FROM Media WHERE VolumeName='late'") == 3650 ]] || fail "the new volume doesn't follow its pool"
-
-# What others need is missed when it goes.
-answers 1005 "a pool that a policy needs" 'DelResPoolReq { respoolname: "pool" }'
-answers 0 "one that nobody needs" 'DelResPoolReq { respoolname: "other" }'
+answers 0 "the end of it, which nobody needs" 'DelResPoolReq { respoolname: "other" }'

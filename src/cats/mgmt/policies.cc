@@ -47,7 +47,7 @@ constexpr Column backup_columns[] = {
     COLUMN(BACKUPPOLICY_DBR, RunBeforeScript),
     COLUMN(BACKUPPOLICY_DBR, RunAfterScript),
     COLUMN(BACKUPPOLICY_DBR, CreateTime, INSERTED | LISTED),
-    COLUMN(BACKUPPOLICY_DBR, BackupOption, INSERTED | LISTED),
+    COLUMN(BACKUPPOLICY_DBR, BackupOption, INSERTED | LISTED | SECRET),
     COLUMN(BACKUPPOLICY_DBR, ExternValue, EXTRA), // older catalogs lack it
     COLUMN(BACKUPPOLICY_DBR, Wild, LISTED),
     COLUMN(BACKUPPOLICY_DBR, Regex, LISTED),
@@ -86,7 +86,7 @@ constexpr Column copy_columns[] = {
     COLUMN(COPYPOLICY_DBR, RescheduleTimes),
     COLUMN(COPYPOLICY_DBR, RescheduleInterval),
     COLUMN(COPYPOLICY_DBR, CreateTime),
-    COLUMN(COPYPOLICY_DBR, ExternOption),
+    COLUMN(COPYPOLICY_DBR, ExternOption, ALWAYS | SECRET),
 };
 constexpr ManagementTable copies = {
     .name = "CopyPolicy",

@@ -1,7 +1,7 @@
 // The table ResPool, and what its changes mean for the rows of Pool and Media.
 #include "cats/mgmt/pools.h"
 
-#include <algorithm>
+#include <cstring>
 
 #include "cats/helpers.h"
 #include "cats/mgmt/table.h"
@@ -52,7 +52,6 @@ constexpr ManagementTable pools = {
 };
 
 constexpr uint64 DAY = 86400;
-constexpr uint64 MOST_DAYS = 1'000'000'000; // a retention is added to times
 
 } // namespace
 
@@ -68,18 +67,25 @@ bool db_list_all_respool_record(JCR* jcr, B_DB* db, alist* rlist, int32_t UserId
 }
 
 bool db_update_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr) {
-    CatalogLock lock(db);
-    if (!update_row(jcr, db, pools, pr)) return false;
+    return update_row(jcr, db, pools, pr);
+}
 
+std::optional<uint32_t> retention_days(const char* text) {
+    constexpr size_t MOST_DIGITS = 9;
+    size_t digits = strspn(text, "0123456789");
+    if (digits == 0 || digits > MOST_DIGITS || text[digits]) return std::nullopt;
+    return static_cast<uint32_t>(str_to_int64(text));
+}
+
+bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr) {
+    CatalogLock lock(db);
     LOGMSG(AL_DEBUG, "Update Media\n");
     EscapedText name(jcr, db, pr->Name);
-    uint64 days = std::min(static_cast<uint64>(str_to_int64(pr->VolumeRetention)), MOST_DAYS);
-    // A text that is no number would let every volume be written over at once.
-    int32_t recycle = isdigit(static_cast<unsigned char>(*pr->VolumeRetention)) ? pr->Recycle : 0;
-    Mmsg(db->cmd,
-         "UPDATE Media Set Recycle=%d,VolRetention='%llu' WHERE PoolId IN (SELECT PoolId FROM Pool WHERE "
-         "Name='%s')",
-         recycle, days * DAY, name.c_str());
+    std::optional<uint32_t> days = retention_days(pr->VolumeRetention);
+    std::string changes = "Recycle=" + std::to_string(days ? pr->Recycle : 0);
+    if (days) changes += ",VolRetention='" + std::to_string(*days * DAY) + "'";
+    Mmsg(db->cmd, "UPDATE Media Set %s WHERE PoolId IN (SELECT PoolId FROM Pool WHERE Name='%s')", changes.c_str(),
+         name.c_str());
     LOGMSG(AL_DEBUG, "Update Media:%s.", db->cmd);
     if (UPDATE_DB(jcr, db, db->cmd)) return true;
     if (sql_affected_rows(db) == 0) {

@@ -2,6 +2,8 @@
 // volumes belong. How the operations behave: cats/mgmt.h.
 #pragma once
 
+#include <optional>
+
 #include "cats/mgmt/users.h"
 
 // A row of ResPool.
@@ -39,9 +41,16 @@ struct RESPOOL_DBR {
 bool db_create_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr);
 bool db_delete_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr); // the row of Pool and its volumes stay
 
-// Changes the pool, and gives its volumes its Recycle and VolumeRetention; with one that isn't a number of days they aren't
-// recycled. False also when it has no volumes: then the pool was changed all the same.
+// Changes the pool alone.
 bool db_update_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr);
+
+// Gives its volumes its Recycle and VolumeRetention: only once the pool as it is now has come into force, since shorter ones
+// let go of backups. Without a number of days the volumes aren't recycled and keep their retention. False also when it has
+// no volumes.
+bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr);
+
+// A VolumeRetention as days; none when the text is anything but one number that times can be added to.
+std::optional<uint32_t> retention_days(const char* text);
 
 // The pools of this user, with 0 or less everybody's. Without `pool_rows_only` each with its NumVols, and only those
 // that the director has taken into Pool already.

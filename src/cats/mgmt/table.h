@@ -23,7 +23,7 @@ enum ColumnUse : unsigned {
     LISTED = 4,
     EXTRA = 8,   // listed only when the caller asks for it
     LETTER = 16, // one character; the field is an int32_t
-    SECRET = 32, // a password: no text that shows the statement has it
+    SECRET = 32, // a password, or options with one: no text that shows the statement has it; one column of a table
     ALWAYS = INSERTED | UPDATED | LISTED,
 };
 

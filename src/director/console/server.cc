@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <ctime>
 
@@ -201,10 +202,34 @@ int32_t receive(UAContext* ua, time_t begin) {
     return ua->sock->recv();
 }
 
+// The places of those who have sent a keep-alive and no login: only a part of all, so that others still find one.
+class StrangersPlaces {
+public:
+    ~StrangersPlaces() { leave(); }
+
+    // Takes one while the session is a stranger's. False: there is none left.
+    bool follow(const UAContext* ua) {
+        bool is_stranger = ua->conn_kind == ConnectionKind::management && !ua->mgmt_logged_in;
+        if (!is_stranger) leave();
+        if (!is_stranger || has_one_) return true;
+        has_one_ = true;
+        return ++taken_ <= std::max(1, static_cast<int>(director_of(ua->jcr->config)->maximumconsoleconnections) / 4);
+    }
+
+private:
+    void leave() {
+        if (has_one_) --taken_;
+        has_one_ = false;
+    }
+    static inline std::atomic<int> taken_{0};
+    bool has_one_ = false;
+};
+
 void serve_session(UAContext* ua) {
     const time_t begin = time(nullptr);
     if (!begin_session(ua)) return;
-    while (!ua->quit) {
+    StrangersPlaces places;
+    while (!ua->quit && places.follow(ua)) {
         ua->signal_kind(BNET_READY_PROMPT);
         if (receive(ua, begin) >= 0) {
             serve_message(ua);

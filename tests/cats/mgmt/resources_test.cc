@@ -73,13 +73,16 @@ TEST_F(ResourcesTest, APoolSetsItsVolumes) {
     auto retention = [&](const char* days) {
         strcpy(pool.VolumeRetention, days);
         EXPECT_TRUE(db_update_respool_record(jcr_, db_, &pool)) << db_strerror(db_);
+        EXPECT_TRUE(db_update_respool_volumes(jcr_, db_, &pool)) << db_strerror(db_);
         return sql("SELECT Recycle, VolRetention FROM Media ORDER BY VolumeName");
     };
     EXPECT_EQ(retention("30"), "1\t2592000\n0\t7\n");
-    EXPECT_EQ(retention("month"), "0\t0\n0\t7\n") << "written over at once";
-    EXPECT_EQ(retention("999999999999999999"), "1\t86400000000000\n0\t7\n");
+    for (const char* no_number : {"1 year", "", "-1", "99999999999999999999"})
+        EXPECT_EQ(retention(no_number), "0\t2592000\n0\t7\n") << no_number;
+    EXPECT_EQ(retention("999999999"), "1\t86399999913600\n0\t7\n");
     strcpy(pool.Name, "new");
-    EXPECT_FALSE(db_update_respool_record(jcr_, db_, &pool));
+    EXPECT_TRUE(db_update_respool_record(jcr_, db_, &pool));
+    EXPECT_FALSE(db_update_respool_volumes(jcr_, db_, &pool));
     EXPECT_THAT(db_strerror(db_), HasSubstr("Media record new no exists."));
     EXPECT_EQ(sql("SELECT Recycle FROM ResPool WHERE Name='new'"), "1\n");
 

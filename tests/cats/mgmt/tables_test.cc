@@ -76,7 +76,7 @@ const Table tables[] = {
         "ResPool", [](JCR* jcr, B_DB* db, alist* rlist) { return db_list_all_respool_record(jcr, db, rlist, 7, true); },
         db_create_respool_record,
         [](JCR* jcr, B_DB* db, RESPOOL_DBR* pr) { // it has no volumes: changed, and false
-            return db_update_respool_record(jcr, db, pr) || strstr(db_strerror(db), "Media");
+            return db_update_respool_record(jcr, db, pr);
         },
         db_delete_respool_record),
     table<BACKUPPOLICY_DBR>("BackupPolicy", of_user(db_list_all_backuppolicy_record), db_create_backuppolicy_record,

@@ -74,6 +74,7 @@ TEST_F(NextVolume, AFullPoolTakesNoScratchVolumeAndMakesNone) {
     sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
     EXPECT_EQ(next_volume(), "Spare Append");
     EXPECT_EQ(sql("SELECT PoolId,MaxVolBytes,RecyclePoolId,MaxVolJobs FROM Media WHERE MediaId=2"), "1\t77\t2\t5\n");
+    EXPECT_EQ(sql("SELECT NumVols FROM Pool WHERE PoolId<3 ORDER BY PoolId"), "2\n0\n");
 }
 
 TEST_F(NextVolume, TheChangersVolumesComeFirst) {

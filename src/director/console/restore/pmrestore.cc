@@ -31,6 +31,13 @@ struct RestoreRequest {
     bool in_place = false; // an empty `where` counts: it isn't left to the Job
 };
 
+// Empty: everything goes to where it was. Any other text that isn't absolute would lead below the folder of the file daemon's
+// program. The host may have drive letters.
+bool is_folder(const std::string& where) {
+    return where.empty() || where[0] == '/' ||
+           (where.size() >= 2 && isalpha(static_cast<unsigned char>(where[0])) && where[1] == ':');
+}
+
 class ProgramRestore {
 public:
     explicit ProgramRestore(UAContext* ua) : ua_(ua) {
@@ -94,6 +101,11 @@ public:
 
     // Starts the job. The JobId, or 0.
     uint32_t start(const RestoreRequest& request) {
+        if (jr.AgentType == 'F' && !is_folder(request.where)) {
+            ua_->error_msg("The folder to restore to is no absolute path: %s\n", request.where.c_str());
+            LOGMSG(AL_ERROR, "The folder to restore to is no absolute path: %s", request.where.c_str());
+            return 0;
+        }
         std::string user = number(jr.UserId), agent = number(jr.AgentType), level = number(jr.JobLevel);
         std::string files = number(rx.selected_files), size = number(static_cast<int64>(bytes));
         std::string location = number(jr.BackupLocation), session = number(jr.VolSessionId);

@@ -180,6 +180,7 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
         Qmsg(jcr, M_WARNING, 0, N_("Failed to move Scratch Volume. ERR=%s\n"), db_strerror(jcr->db));
         return false;
     }
+    for (POOL_DBR* changed : {&pool, &scratch}) db_get_pool_numvols(jcr, jcr->db, changed);
     Qmsg(jcr, M_INFO, 0, N_("Using Volume \"%s\" from 'Scratch' pool.\n"), mr->VolumeName);
     return true;
 }

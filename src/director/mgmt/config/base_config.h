@@ -3,6 +3,7 @@
 // (get_base_exepath in lib/process/install.h).
 #pragma once
 
+#include <set>
 #include <string>
 
 inline constexpr char GENERATED_CONFIG[] = "daruzuziduve.zeva";
@@ -33,3 +34,7 @@ bool load_conf_from_database();
 // Whether the last rebuild took this row as it stands: a "client", "storage unit", "pool" or "policy". False also for one
 // that is gone and that others still need.
 bool is_row_in_force(const char* kind, const char* name);
+
+// Who couldn't do without this row in the configuration in force, as messages name him: policy "nightly". Empty: nobody but
+// rows of the same kind that are in `going`.
+std::string user_of_row(const char* kind, const std::string& name, const std::set<std::string>& going);

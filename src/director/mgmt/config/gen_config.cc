@@ -10,6 +10,7 @@
 #include <cstring>
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "applog/clog.h"
@@ -30,10 +31,15 @@ struct Part {
     std::string row; // as messages name it
     std::vector<Name> defines;
     std::string text = "";
-    std::string fault = ""; // why the row can't be used at all
+    std::string fault = "";     // why the row can't be used at all
+    bool is_partly_bad = false; // something that the row says was reported, and is missing in the text
+    std::string rest = "";      // that text, while an earlier one stands in its place
+    std::string next_run = "";  // of a policy, by what the row says
     bool left_out = false;
     int first_line = 0;
 };
+
+std::set<std::string> bad_rows; // that were reported; only the rebuild at work uses it
 
 // --- Reading the catalog ----------------------------------------------------------------------------------------------
 
@@ -99,7 +105,6 @@ public:
                read_own_backup();
     }
     std::vector<Part> parts;
-    std::map<std::string, std::string> next_runs; // of backup policies
 
 private:
     template<class Record, class List, class Add>
@@ -152,6 +157,7 @@ private:
                     *pool->ScratchPool = 0;
                 }
                 print_respool_resource(ua_, part.text, pool);
+                part.is_partly_bad = pool->Recycle && !retention_days(pool->VolumeRetention);
                 parts.push_back(std::move(part));
             });
     }
@@ -164,11 +170,12 @@ private:
                 Part part{row_name("policy", policy->Name), job_names(policy->Name)};
                 part.defines.push_back({R_FILESET, policy->Name + std::string("_FileSet")});
                 print_backuppolicy_resource(ua_, part.text, policy);
+                part.is_partly_bad = bad_rows.count(part.row) > 0;
                 if (!saves_anything(policy)) part.fault = "it names nothing to save";
                 char next[NEXT_RUN_SIZE];
                 if (policy->Schedule && *policy->Schedule && getnextruntime(next, policy->Schedule)) {
                     LOGMSG(AL_DEBUG, "next run info:%s", next);
-                    next_runs[policy->Name] = next;
+                    part.next_run = next;
                 }
                 policy->free_buffers();
                 parts.push_back(std::move(part));
@@ -182,6 +189,7 @@ private:
             [&](COPYPOLICY_DBR* policy) {
                 Part part{row_name("policy", policy->Name), job_names(policy->Name)};
                 print_copypolicy_resource(ua_, part.text, policy);
+                part.is_partly_bad = bad_rows.count(part.row) > 0;
                 policy->free_buffers();
                 parts.push_back(std::move(part));
             });
@@ -215,8 +223,6 @@ private:
 // Parts that the parser has refused, by their texts: a row that stays bad costs one more parse only once.
 std::map<std::string, std::string> refused_texts; // and why; only the rebuild at work uses it
 
-std::set<std::string> bad_rows; // that were reported; again only for the rebuild at work
-
 std::string on_one_line(const std::string& text) {
     std::string line;
     for (char ch : text) {
@@ -236,6 +242,7 @@ public:
     bool put_in_force(const std::string& path);
 
 private:
+    std::string earlier_text(const Part& part);
     void refuse(Part& part, const std::string& why);
     void leave_out_incomplete();
 
@@ -252,9 +259,18 @@ void keep_state(std::string& earlier, const std::string& now) {
                     now.substr(state, now.find('\n', state + 1) - state));
 }
 
-void Rebuild::refuse(Part& part, const std::string& why) {
+std::string Rebuild::earlier_text(const Part& part) {
     std::string earlier = text_in(in_force_, part);
     keep_state(earlier, part.text);
+    return earlier;
+}
+
+void Rebuild::refuse(Part& part, const std::string& why) {
+    if (!part.rest.empty()) {
+        part.text = std::exchange(part.rest, "");
+        return;
+    }
+    std::string earlier = earlier_text(part);
     part.left_out = earlier.empty() || earlier == part.text || refused_texts.count(earlier) > 0;
     report_bad_row(part.row, part.left_out ? why : why + " (what it said before stays in force)");
     if (!part.left_out) part.text = earlier;
@@ -317,7 +333,12 @@ bool Rebuild::put_in_force(const std::string& path) {
     for (Part& part : parts_) {
         auto known = refused_texts.find(part.text);
         if (known != refused_texts.end()) part.fault = known->second;
-        if (!part.fault.empty()) refuse(part, part.fault);
+        if (!part.fault.empty()) {
+            refuse(part, part.fault);
+        } else if (std::string earlier = part.is_partly_bad ? earlier_text(part) : ""; !earlier.empty()) {
+            report_bad_row(part.row, "what it said before stays in force");
+            part.rest = std::exchange(part.text, earlier);
+        }
     }
     for (;;) {
         leave_out_incomplete();
@@ -339,7 +360,7 @@ bool Rebuild::put_in_force(const std::string& path) {
     }
 }
 
-void store_next_runs(UAContext* ua, const std::map<std::string, std::string>& next_runs) {
+void store_next_runs(UAContext* ua, const std::map<std::string, std::string>& next_runs) { // by the names of policies
     static std::map<std::string, std::string> stored; // by the rebuilds of this process
     bool begun = false;
     for (const auto& [policy, next] : next_runs) {
@@ -382,7 +403,12 @@ bool rebuild_from_catalog(const std::string& path) {
         good = Rebuild(tables.parts, last.empty() ? before : last).put_in_force(path);
         if (!good) replace_file(path, before);
         std::erase_if(refused_texts, [&](const auto& refused) { return !texts.count(refused.first); });
-        if (good) store_next_runs(ua, tables.next_runs);
+        std::map<std::string, std::string> next_runs;
+        for (const Part& part : tables.parts) { // a schedule that isn't in force says nothing
+            if (!part.next_run.empty() && !part.left_out && texts.count(part.text))
+                next_runs[part.defines.front().second] = part.next_run;
+        }
+        if (good) store_next_runs(ua, next_runs);
     }
     close_db(ua);
     free_ua_context(ua);
@@ -455,6 +481,34 @@ DirJcr* new_tmp_control_jcr(const char* name, int job_type) {
 bool is_row_in_force(const char* kind, const char* name) {
     MutexGuard guard(rebuild_mutex);
     return !last_bad_rows.count(row_name(kind, name));
+}
+
+std::string user_of_row(const char* kind, const std::string& name, const std::set<std::string>& going) {
+    auto is_it = [&](int type, const auto* resource) {
+        return resource && strcmp(kind_of(type), kind) == 0 && resource->hdr.name == name;
+    };
+    auto is_among = [&](const alist* storages) {
+        for (const STORE* storage : items_of<STORE>(storages)) {
+            if (is_it(R_STORAGE, storage)) return true;
+        }
+        return false;
+    };
+    std::string user;
+    ConfigGeneration* generation = pin_configuration();
+    for (RES* one = first_resource(generation, R_JOB); one && user.empty(); one = one->next) {
+        auto* job = reinterpret_cast<const JOB*>(one);
+        if (is_it(R_CLIENT, job->client) || is_it(R_POOL, job->pool) || is_it(R_POOL, job->nextpool) ||
+            is_among(job->storage))
+            user = row_name("policy", one->name);
+    }
+    for (RES* one = first_resource(generation, R_POOL); one && user.empty(); one = one->next) {
+        auto* pool = reinterpret_cast<const POOL*>(one);
+        bool stays = strcmp(kind, kind_of(R_POOL)) != 0 || !going.count(one->name);
+        if (stays && (is_it(R_POOL, pool->scratchpool) || is_among(pool->storage)))
+            user = row_name(kind_of(R_POOL), one->name);
+    }
+    unpin_configuration(generation);
+    return user;
 }
 
 std::string row_name(const char* kind, const char* name) {

@@ -1,4 +1,6 @@
 // One record of the management tables each as the resources that the director reads.
+#include <arpa/inet.h>
+
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -107,9 +109,10 @@ bool is_absolute_path(const std::string& item) {
     return item[0] == '/' || (item.size() >= 2 && isalpha(static_cast<unsigned char>(item[0])) && item[1] == ':');
 }
 
-// "|program" and "<file" would be run or read on this host.
+// "|program" and "<file" would be run or read on this host, and on the client with a backslash in front.
 bool is_pattern(const std::string& item) {
-    return item[0] != '|' && item[0] != '<';
+    size_t first = item[0] == '\\' ? 1 : 0;
+    return item[first] != '|' && item[first] != '<';
 }
 
 void files(std::string& out, const BACKUPPOLICY_DBR* policy, const char* text, bool accepts(const std::string& item),
@@ -228,10 +231,7 @@ void backup_job(std::string& out, const BACKUPPOLICY_DBR* policy) {
     number_above_zero(out, "   maximumbandwidth = %d Mb/s", more.bandwidth);
     if (more.retention > 0) line(out, "   prunejobs = yes\n   jobretention = %d days", more.retention);
     if (policy->AgentType == 'v' && more.streams > 1) parallel_runs(out, policy->Name, more.streams);
-    out += policy->Enabled < 1 ? "   enabled = no"
-                                 "\n"
-                               : "   enabled = yes"
-                                 "\n";
+    value(out, "enabled = ", policy->Enabled == 1 ? "yes" : "no");
     line(out, "   Messages = Standard\n}");
 }
 
@@ -318,8 +318,16 @@ const char* selection_type(const COPYPOLICY_DBR* policy) {
     return "Job";
 }
 
-bool is_number(const char* text) {
-    return *text && text[strspn(text, "0123456789")] == 0;
+// Empty for an address that stands for the director's own host, as none would: no client or unit is meant by it, and the
+// parser refuses a resource without one.
+std::string address(bool by_name, const char* name, const char* number) {
+    std::string text = by_name ? name : number;
+    in_addr address4;
+    in6_addr address6;
+    bool is_anywhere = (inet_aton(text.c_str(), &address4) && address4.s_addr == INADDR_ANY) ||
+                       (inet_pton(AF_INET6, text.c_str(), &address6) == 1 && IN6_IS_ADDR_UNSPECIFIED(&address6));
+    if (is_anywhere) return quoted("");
+    return by_name ? quoted(text) : word(text.c_str());
 }
 
 } // namespace
@@ -333,15 +341,12 @@ void print_resclient_resource(UAContext* ua, std::string& out, const RESCLIENT_D
     }
     line(out, "\nClient {");
     value(out, "Name = ", quoted(client->Name));
-    value(out, "Address =", client->UseHostName == 1 ? quoted(client->HostName) : word(client->Address));
+    value(out, "Address =", address(client->UseHostName == 1, client->HostName, client->Address));
     value(out, "FDPort =", word(client->FDPort));
     value(out, "Catalog = ", word(ua->jcr->catalog ? ua->jcr->catalog->hdr.name : "MyCatalog"));
     value(out, "Password =", quoted(client->Password));
     // A client that prunes its jobs would let go of volumes that their pool still keeps.
-    out += client->AutoPrune == 1 ? "   AutoPrune = yes\n}"
-                                    "\n"
-                                  : "   AutoPrune = no\n}"
-                                    "\n";
+    line(out, "   AutoPrune = no\n}");
 }
 
 void print_resstorageunit_resource(UAContext* ua, std::string& out, const RESSTORAGEUNIT_DBR* unit) {
@@ -354,7 +359,7 @@ void print_resstorageunit_resource(UAContext* ua, std::string& out, const RESSTO
     if (!db_get_resstorageserver_record(ua->jcr, ua->db, 0, &server)) server.clear();
     line(out, "\nStorage {");
     value(out, "Name = ", quoted(unit->Name));
-    value(out, "Address =", server.UseHostName ? quoted(server.HostName) : word(unit->Address));
+    value(out, "Address =", address(server.UseHostName != 0, server.HostName, unit->Address));
     value(out, "SDPort =", word(unit->SDPort));
     value(out, "Password =", quoted(unit->Password));
     for (const std::string& device : split_items(unit->Device, ',')) value(out, "Device = ", quoted(device));
@@ -374,13 +379,12 @@ void print_respool_resource(UAContext* ua, std::string& out, const RESPOOL_DBR* 
     line(out, "\nPool {");
     value(out, "Name = ", quoted(pool->Name));
     value(out, "Pool Type = ", word(type));
-    if (pool->Recycle && is_number(pool->VolumeRetention)) {
+    if (pool->Recycle && retention_days(pool->VolumeRetention)) {
         line(out, "   Recycle = yes\n   Volume Retention = %s days", pool->VolumeRetention);
-    } else {
+    } else { // without a time to keep it for, no volume may be written again
         line(out, "   Recycle = no");
         if (pool->Recycle) {
-            report_bad_row(row_name("pool", pool->Name),
-                           "its volume retention isn't a number of days: no volume will be written again");
+            report_bad_row(row_name("pool", pool->Name), "its volume retention isn't a number of days");
         }
     }
     if (*pool->ScratchPool) value(out, "ScratchPool = ", quoted(pool->ScratchPool));
@@ -428,10 +432,7 @@ void print_copypolicy_resource(UAContext* ua, std::string& out, const COPYPOLICY
     number_above_zero(out, "   Max Run Time = %d hours", policy->MaxRunTime);
     rescheduling(out, policy->RescheduleTimes, policy->RescheduleInterval);
     line(out, "   Maximum Concurrent Jobs = 5\n   Max Wait Time = 120 mins");
-    out += policy->Enabled < 1 ? "   enabled = no"
-                                 "\n"
-                               : "   enabled = yes"
-                                 "\n";
+    value(out, "enabled = ", policy->Enabled == 1 ? "yes" : "no");
     line(out, "   Messages = Standard\n}");
 }
 

@@ -8,7 +8,7 @@
 //    4  on weekdays          info: 0 (Sunday) to 6, with commas; or weeks of the month (1 to 5), an "@" and weekdays
 //    5  on days of the month info: the days, with commas
 //
-// Week w of a month is the w-th row of its calendar page, whose rows begin with Sunday.
+// Week w of a month are its w-th seven days, as the scheduler counts them: the 2nd sun is its second Sunday.
 #include "director/mgmt/config/policy_schedule.h"
 
 #include <algorithm>
@@ -97,9 +97,7 @@ std::string next_on_weekdays(time_t now, const Item& item) {
     std::vector<int> weekdays = numbers(parts.back());
     std::vector<int> weeks = parts.size() == 2 ? numbers(parts.front()) : std::vector<int>{};
     return next_day(now, item.time, [&](const tm& day) {
-        int first_weekday = (day.tm_wday - (day.tm_mday - 1) % 7 + 7) % 7;
-        int week = (day.tm_mday - 1 + first_weekday) / 7 + 1;
-        return contains(weekdays, day.tm_wday) && (weeks.empty() || contains(weeks, week));
+        return contains(weekdays, day.tm_wday) && (weeks.empty() || contains(weeks, (day.tm_mday - 1) / 7 + 1));
     });
 }
 
@@ -133,7 +131,10 @@ std::string next_time(time_t now, const Item& item) {
 } // namespace
 
 const char* getnextruntime(char* next_run, const char* schedule) {
-    return next_run_after(time(nullptr), next_run, schedule);
+    utime_t now = time(nullptr);
+    const char* next = next_run_after(now, next_run, schedule);
+    bool has_begun = next && std::string_view(next).ends_with(text_of(local_time(now), "%Y-%m-%d %H:%M"));
+    return has_begun ? next_run_after(now + 60, next_run, schedule) : next;
 }
 
 const char* next_run_after(utime_t now, char* next_run, const char* schedule) {

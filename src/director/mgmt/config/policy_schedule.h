@@ -9,9 +9,11 @@
 inline constexpr int NEXT_RUN_SIZE = 50;
 
 // When the policy runs next, as "level=F time=2023-12-21 22:00", into a buffer of NEXT_RUN_SIZE bytes. Null, and an
-// empty text there, when it never does.
+// empty text there, when it never does. What was due in this minute has begun.
 const char* getnextruntime(char* next_run, const char* schedule);
-const char* next_run_after(utime_t now, char* next_run, const char* schedule); // as seen at that moment
+
+// The same as seen at the beginning of the minute `now`.
+const char* next_run_after(utime_t now, char* next_run, const char* schedule);
 
 // Appends the Run lines of one item of a schedule text to a Schedule resource: none for an item that the scheduler
 // couldn't follow.

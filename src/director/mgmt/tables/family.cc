@@ -4,7 +4,9 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <set>
 
+#include "director/mgmt/config/gen_config.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
@@ -70,4 +72,21 @@ void set_failed_name(Message& reply, const char* name) {
         if (field->cpp_type() == field->CPPTYPE_STRING && field->name() != "sequence")
             return reply.GetReflection()->SetString(&reply, field, name);
     }
+}
+
+bool may_be_deleted(const char* kind, const google::protobuf::RepeatedPtrField<std::string>& names, Message& reply) {
+    std::set<std::string> going;
+    char name[MAX_NAME_LENGTH];
+    for (const std::string& text : names) {
+        copy_text(name, text);
+        going.insert(name);
+    }
+    for (const std::string& one : going) {
+        std::string user = user_of_row(kind, one, going);
+        if (user.empty()) continue;
+        LOGMSG(AL_ERROR, "%s is needed by %s.", row_name(kind, one.c_str()).c_str(), user.c_str());
+        set_failed_name(reply, one.c_str());
+        return false;
+    }
+    return true;
 }

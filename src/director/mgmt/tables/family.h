@@ -103,11 +103,18 @@ int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const R
 
 void set_failed_name(google::protobuf::Message& reply, const char* name); // in its one text beside `sequence`
 
-// Deletes the rows that `names_of` finds in the request until one fails; its name is then in the reply.
+// Whether nobody but each other needs these rows of that kind (RowChange). The first that somebody needs is in the reply.
+bool may_be_deleted(const char* kind, const google::protobuf::RepeatedPtrField<std::string>& names,
+                    google::protobuf::Message& reply);
+
+// Deletes the rows that `names_of` finds in the request until one fails; its name is then in the reply. When somebody needs
+// one of them, none is deleted.
 template<class Request, class Reply, class Record, class Names, class Operation>
 int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
                 const Names& (Request::*names_of)() const, Operation operation) {
     return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply& reply) {
+        if (change.kind && !may_be_deleted(change.kind, (request.*names_of)(), reply))
+            return failure(change.failed, change.error);
         for (const std::string& name : (request.*names_of)()) {
             Record record;
             copy_text(record.Name, name);

@@ -72,13 +72,6 @@ int process_add_respool_request(UAContext* ua) {
                                                                   &AddResPoolReq::respool, db_create_respool_record);
 }
 
-// A pool without volumes is told as a failure, but it has changed: the next volume must follow it, not what it said before.
-static bool update_pool(JCR* jcr, B_DB* db, RESPOOL_DBR* pool) {
-    if (db_update_respool_record(jcr, db, pool)) return true;
-    load_conf_from_database();
-    return false;
-}
-
 int process_mod_respool_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the mod respool message failed.",
@@ -92,8 +85,17 @@ int process_mod_respool_request(UAContext* ua) {
                                          .reload_failed = "mod respool failed.",
                                          .reserved = nullptr,
                                          .kind = "pool"};
-    return change_row<ModResPoolReq, ModResPoolResp, RESPOOL_DBR>(ua, 0x0037, texts, change, pool_fields(),
-                                                                  &ModResPoolReq::respool, update_pool);
+    return answer_request<ModResPoolReq, ModResPoolResp>(
+        ua, 0x0037, texts, [&](const ModResPoolReq& request, ModResPoolResp&) {
+            RESPOOL_DBR pool;
+            pool_fields().to_record(request.respool(), &pool);
+            if (!db_update_respool_record(ua->jcr, ua->db, &pool)) return failure(change.failed, change.error);
+            if (!put_in_force(change, std::vector<std::string>{pool.Name}))
+                return failure(change.reload_failed, MGMT_FAILED);
+            // A pool without volumes is told as a failure, though its next volume will follow it.
+            if (!db_update_respool_volumes(ua->jcr, ua->db, &pool)) return failure(change.failed, change.error);
+            return static_cast<int>(MGMT_OK);
+        });
 }
 
 int process_del_respool_request(UAContext* ua) {

@@ -9,6 +9,7 @@
 #include "applog/clog.h"
 #include "config/res.h"
 #include "lib/core/system.h"
+#include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/management/management.h"
 #include "storage/device/device.h"
@@ -22,7 +23,7 @@ bool is_cloud_device(const DEVRES* device) {
 
 namespace {
 
-constexpr size_t LONGEST_NAME = 127, LONGEST_PATH = 255;
+constexpr size_t LONGEST_VALUE = MAX_NAME_LENGTH - 1; // that the configuration's reader takes for a device
 
 bool is_folder(const char* path) {
     DIR* folder = opendir(path);
@@ -69,9 +70,14 @@ bool is_needed(const DEVRES* device) {
            (next_device(nullptr) == device && !device->hdr.next);
 }
 
-// A name that every road can carry: the director's lines, the configuration file, the daemon's own list.
+// A name that every road can carry: the director's lines, the configuration file, the daemon's own list. With one that the
+// reader of that file refuses, the daemon wouldn't start again.
 bool is_device_name(const char* name) {
-    return *name && strlen(name) <= LONGEST_NAME && !strpbrk(name, "/\"\\{}#;=,\n\r\t ");
+    return is_name_valid(name) && !strchr(name, ' ');
+}
+
+bool is_bucket_name(const std::string& name) {
+    return !name.empty() && name.size() <= LONGEST_VALUE && name.find_first_of("/\"\\{}#;=,\n\r\t ") == name.npos;
 }
 
 } // namespace
@@ -89,7 +95,7 @@ bool AddDiskDevice(BSOCK*, const std::string& argument, uint32_t& error) {
         error = ERR_DEVICE_EXISTS;
         return false;
     }
-    if (!is_device_name(name) || folder.size() > LONGEST_PATH || folder.find_first_of("\"\\\n") != std::string::npos) {
+    if (!is_device_name(name) || folder.size() > LONGEST_VALUE || folder.find_first_of("\"\\\n") != std::string::npos) {
         LOGMSG(AL_ERROR, "cmd msg invalid:%s.", argument.c_str());
         return false;
     }
@@ -123,8 +129,10 @@ bool AddCloudDevice(BSOCK*, const std::string& argument, uint32_t& error) {
         error = ERR_DEVICE_EXISTS;
         return false;
     }
-    if (!is_device_name(name) || !is_device_name(bucket) || JsonStrToCloudDeviceKeyInfo(key, &access) != 0 ||
-        !*access.cloud_node || !*access.cloud_keyid || !*access.cloud_keyinfo) {
+    auto is_value = [](const char* text) { return *text && strlen(text) <= LONGEST_VALUE; };
+    if (!is_device_name(name) || !is_bucket_name(with_blanks(bucket)) ||
+        JsonStrToCloudDeviceKeyInfo(with_blanks(key).c_str(), &access) != 0 || !is_value(access.cloud_node) ||
+        !is_value(access.cloud_keyid) || !is_value(access.cloud_keyinfo)) {
         LOGMSG(AL_ERROR, "The device %s lacks its bucket or its access data.", name);
         return false;
     }

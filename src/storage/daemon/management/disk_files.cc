@@ -1,6 +1,7 @@
 // Requests for the folders of disk devices: their space, the volumes in them, and the end of one.
 #include <dirent.h>
 #include <limits.h>
+#include <strings.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <unistd.h>
@@ -27,13 +28,15 @@ bool take_field(const std::string& argument, const char* name, std::string& valu
     return false;
 }
 
-// Whether a file lies in the folder of a disk device, and not only by its name.
+// Whether a file lies in the folder of a disk device, and not only by its name. That of the default device is everybody's.
 bool is_in_disk_device(const std::string& file) {
     size_t slash = file.rfind('/');
     if (slash == std::string::npos) return false;
     char folder[PATH_MAX], of_device[PATH_MAX];
     if (!realpath(file.substr(0, slash + 1).c_str(), folder)) return false;
+    bool is_marked = file.find(VOLUME_MARK, slash) != file.npos;
     for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
+        if (!is_marked && strcasecmp(device->hdr.name, DEFAULT_DEVICE) == 0) continue;
         if (is_disk_device(device) && realpath(device->device_name, of_device) && strcmp(folder, of_device) == 0)
             return true;
     }
