@@ -12,30 +12,30 @@
 #include "lib/net/login.h"
 #include "lib/net/socket.h"
 #include "lib/net/tls.h"
+#include "lib/net/visitors.h"
 #include "lib/text/scan.h"
 
 static constexpr int debug = 50;
 static constexpr int LOGIN_SECONDS = 600;
+static constexpr int CALLER_SECONDS = 8;
+static constexpr int LAST_CALLER_SECONDS = 30;
 static constexpr int FAILURE_SECONDS = 6;
 static constexpr int FD_VERSION = 5;
 
 // What an empty password looks like in its stored form: who has no password lets nobody in.
 static constexpr char MD5_OF_NOTHING[] = "d41d8cd98f00b204e9800998ecf8427e";
 
-// Failed logins are paid for one at a time, so that many connections don't make guessing faster.
-static void pay_for_failure() {
-    static pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
-    MutexGuard guard(mutex);
-    bmicrosleep(FAILURE_SECONDS, 0);
+// Null when both sides can agree, else what is wrong.
+static const char* tls_disagreement(int local_need, int remote_need) {
+    if (local_need == remote_need || local_need == TLS_NEED_OK || remote_need == TLS_NEED_OK) return nullptr;
+    DMSG(debug, "remote_need=%d local_need=%d\n", remote_need, local_need);
+    return remote_need < local_need ? "Authorization problem: Remote server did not advertize required TLS support.\n"
+                                    : "Authorization problem: Remote server requires TLS.\n";
 }
 
-static bool tls_needs_agree(JCR* jcr, int local_need, int remote_need) {
-    if (local_need == remote_need || local_need == TLS_NEED_OK || remote_need == TLS_NEED_OK) return true;
-    Jmsg(jcr, M_FATAL, 0, "%s",
-         remote_need < local_need ? "Authorization problem: Remote server did not advertize required TLS support.\n"
-                                  : "Authorization problem: Remote server requires TLS.\n");
-    DMSG(debug, "remote_need=%d local_need=%d\n", remote_need, local_need);
-    return false;
+template<class... Values>
+static void report(FD_JCR* jcr, checked_format<Values...> format, Values... values) {
+    if (may_report_visitor()) Jmsg(jcr, M_FATAL, 0, format, values...);
 }
 
 // --- A director -----------------------------------------------------------------------------------------------------
@@ -49,13 +49,13 @@ static DIRRES* find_director(FD_JCR* jcr, BSOCK* dir) {
     int32_t version;
     if (bsscanf(dir->msg, "Hello Director %s calling %d", name, &version) != 2 &&
         bsscanf(dir->msg, "Hello Director %s calling", name) != 1) {
-        Jmsg(jcr, M_FATAL, 0, "Bad Hello command from Director at %s: %.100s\n", who, dir->msg);
+        report(jcr, "Bad Hello command from Director at %s: %.100s\n", who, dir->msg);
         return nullptr;
     }
     unbash_spaces(name);
     auto* director = reinterpret_cast<DIRRES*>(GetResWithName(R_DIRECTOR, name));
     if (!director) {
-        Jmsg(jcr, M_FATAL, 0, "Connection from unknown Director %s at %s rejected.\n", name, who);
+        report(jcr, "Connection from unknown Director %s at %s rejected.\n", name, who);
     }
     return director;
 }
@@ -71,10 +71,12 @@ static bool log_in(FD_JCR* jcr, BSOCK* dir, const DIRRES* director) {
         ok = false;
     }
     if (!ok) {
-        Jmsg(jcr, M_FATAL, 0, "Incorrect password given by Director at %s.\n", dir->who());
+        report(jcr, "Incorrect password given by Director at %s.\n", dir->who());
         return false;
     }
-    return tls_needs_agree(jcr, TLS_NEED_NONE, remote_need);
+    const char* problem = tls_disagreement(TLS_NEED_NONE, remote_need);
+    if (problem) Jmsg(jcr, M_FATAL, 0, "%s", problem);
+    return !problem;
 }
 
 bool authenticate_director(FD_JCR* jcr) {
@@ -87,24 +89,24 @@ bool authenticate_director(FD_JCR* jcr) {
         dir->stop_timer();
     }
     if (!ok) {
-        pay_for_failure();
+        pause_after_refusal(FAILURE_SECONDS, true);
         dir->fsend("%s", "2999 Authentication failed.\n");
-        EMSG(M_FATAL, 0, "Unable to authenticate Director\n");
+        if (may_report_visitor()) EMSG(M_FATAL, 0, "Unable to authenticate Director\n");
         return false;
     }
+    static auto& places = *new Places(static_cast<int>(me->MaxConcurrentJobs));
+    let_visitor_in(&places);
     return dir->fsend("2000 OK Hello %d\n", FD_VERSION);
 }
 
 // --- A storage daemon -----------------------------------------------------------------------------------------------
 
-static bool log_in_to_storage(FD_JCR* jcr, BSOCK* sd) {
+// Null, or why the login failed; the text is empty when the job was interrupted.
+static const char* log_in_to_storage(FD_JCR* jcr, BSOCK* sd) {
     int local_need = me->tls_authenticate ? TLS_NEED_REQUIRED : TLS_NEED_NONE;
     int remote_need = TLS_NEED_NONE, compatible = 1;
-    if (jcr->is_job_canceled()) return false;
-    if (!jcr->sd_auth_key || !*jcr->sd_auth_key) {
-        Jmsg(jcr, M_FATAL, 0, "No authorization key for the Storage daemon.\n");
-        return false;
-    }
+    if (jcr->is_job_canceled()) return "";
+    if (!jcr->sd_auth_key || !*jcr->sd_auth_key) return "No authorization key for the Storage daemon.\n";
     sd->fsend("Hello Dozuze SD: Start Job %s %d\n", jcr->Job, FD_VERSION);
     DMSG(100, "Send to SD: %s\n", sd->msg);
 
@@ -115,34 +117,34 @@ static bool log_in_to_storage(FD_JCR* jcr, BSOCK* sd) {
         DMSG(debug, "cram_challenge failed for SD: %s\n", jcr->Job);
         ok = false;
     }
-    if (jcr->interrupted) return false;
-    if (!ok) {
-        Jmsg(jcr, M_FATAL, 0, "Authorization key rejected by Storage daemon.\nPlease see Software manual for help.\n");
-        return false;
-    }
+    if (jcr->interrupted) return "";
+    if (!ok) return "Authorization key rejected by Storage daemon.\nPlease see Software manual for help.\n";
     DMSG(40, "Authorization with SD is OK\n");
-    if (!tls_needs_agree(jcr, local_need, remote_need)) return false;
+    if (const char* problem = tls_disagreement(local_need, remote_need)) return problem;
     if (local_need != TLS_NEED_NONE && remote_need != TLS_NEED_NONE) {
-        if (!bnet_tls_client(me->tls_ctx, sd, nullptr)) {
-            Jmsg(jcr, M_FATAL, 0, "TLS negotiation failed.\n");
-            return false;
-        }
+        if (!bnet_tls_client(me->tls_ctx, sd, nullptr)) return "TLS negotiation failed.\n";
         if (me->tls_authenticate) sd->free_tls(); // only the login is protected
     }
     int32_t version;
-    if (sd->recv() <= 0 || bsscanf(sd->msg, "3000 OK Hello %d", &version) != 1) {
-        if (!jcr->interrupted) Jmsg(jcr, M_FATAL, 0, "Storage daemon did not accept the job.\n");
-        return false;
-    }
-    return true;
+    if (sd->recv() > 0 && bsscanf(sd->msg, "3000 OK Hello %d", &version) == 1) return nullptr;
+    return jcr->interrupted ? "" : "Storage daemon did not accept the job.\n";
 }
 
 bool authenticate_storagedaemon(FD_JCR* jcr) {
     BSOCK* sd = jcr->login_bsock;
-    sd->start_timer(LOGIN_SECONDS);
-    bool ok = log_in_to_storage(jcr, sd);
+    // One that has called has its answers ready, and the true one waits for a minute while others are tried.
+    sd->start_timer(!jcr->sd_calls_client ? LOGIN_SECONDS : has_caller(jcr) ? CALLER_SECONDS : LAST_CALLER_SECONDS);
+    const char* problem = log_in_to_storage(jcr, sd);
     sd->stop_timer();
+    if (problem && *problem && jcr->sd_calls_client && has_caller(jcr)) {
+        Jmsg(jcr, M_INFO, 0, "%s called as the Storage daemon of this job, but doesn't know its key.\n", sd->host());
+        return false;
+    }
     if (jcr->sd_auth_key) explicit_bzero(jcr->sd_auth_key, strlen(jcr->sd_auth_key));
-    if (!ok && !jcr->interrupted) pay_for_failure();
-    return ok;
+    if (!problem) return true;
+    if (*problem) {
+        Jmsg(jcr, M_FATAL, 0, "%s", problem);
+        pause_after_refusal(FAILURE_SECONDS, true);
+    }
+    return false;
 }

@@ -17,10 +17,13 @@
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
+#include "lib/net/visitors.h"
 #include "lib/text/scan.h"
 
 static constexpr int debug = 100;
 static constexpr int FIRST_MESSAGE_SECONDS = 30;
+static constexpr size_t MAX_STRANGERS = 100;
+static constexpr int REFUSAL_SECONDS = 5;
 static constexpr int MIN_FIRST_MESSAGE = 5;
 static constexpr int MAX_FIRST_MESSAGE = 500;
 
@@ -208,19 +211,22 @@ void* handle_storage_request(BSOCK* sd) {
     char name[MAX_NAME_LENGTH];
     int32_t version;
     if (bsscanf(sd->msg, "Hello FD: Dozuze Storage calling Start Job %127s %d\n", name, &version) != 2) {
-        Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Bad Hello command\n");
+        if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Bad Hello command\n");
+        pause_after_refusal(REFUSAL_SECONDS);
         sd->destroy();
         return nullptr;
     }
     DMSG(50, "%s", sd->msg);
     JcrRef jcr(get_jcr_by_full_name(name));
     if (!jcr || jcr->JobId == 0) {
-        Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Job name not found: %s\n", name);
+        if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Job name not found: %s\n", name);
         DMSG(3, "**** Job \"%s\" not found.\n", name);
+        pause_after_refusal(REFUSAL_SECONDS); // names aren't to be found out by trying
         sd->destroy();
         return nullptr;
     }
     DMSG(150, "Found Job %s\n", name);
+    let_visitor_in(); // the job has room for a few, and asks them for its key
     park_callback(fd(jcr.get()), sd);
     return nullptr;
 }
@@ -233,6 +239,7 @@ static bool begins(const BSOCK* socket, const char* text) {
 
 void* handle_connection_request(void* arg) {
     auto* socket = static_cast<BSOCK*>(arg);
+    Visitor visitor(socket, MAX_STRANGERS);
     set_jcr_in_tsd(NO_JCR_MARKER);
     socket->start_timer(FIRST_MESSAGE_SECONDS); // somebody who says nothing must not keep a worker
     int32_t length = socket->recv();
@@ -252,7 +259,7 @@ void* handle_connection_request(void* arg) {
     char who[128];
     if (socket->get_peer(who, sizeof(who)) != 0) bstrncpy(who, socket->who());
     DMSG(debug, "Bad command from %s. Len=%d.\n", who, length);
-    Jmsg(nullptr, M_FATAL, 0, "Bad command from %s. Len=%d.\n", who, length);
+    if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "Bad command from %s. Len=%d.\n", who, length);
     socket->destroy();
     return nullptr;
 }

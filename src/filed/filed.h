@@ -119,8 +119,8 @@ struct FD_JCR : JCR {
     POOLMEM* last_fname; // changed and read by others under the record's lock
     POOLMEM* job_metadata;
     pthread_cond_t job_start_wait; // a storage daemon has called back, or the job was cancelled
-    BSOCK* callback_bsock;         // a storage daemon that called and waits to be asked for the job key
-    BSOCK* login_bsock;            // the storage daemon that is being asked; changed under the record's lock
+    BSOCK* callers[5];  // those who called as its storage daemon and wait to be asked for the job key, newest first
+    BSOCK* login_bsock; // the storage daemon that is being asked; changed under the record's lock
     acl_data_t* acl_data;
     xattr_data_t* xattr_data;
     int32_t last_type;
@@ -188,8 +188,10 @@ int find_command(const char* beginning); // the first row whose word begins so, 
 int shown_length(const char* line);
 
 bool authenticate_director(FD_JCR* jcr);
-// Logs in to the storage daemon at `login_bsock` with the job's key, which is gone afterwards.
+// Logs in to the storage daemon at `login_bsock` with the job's key, which is gone afterwards. When that one doesn't know
+// the key, but others wait in `callers`, the key stays for them and the job hasn't failed yet.
 bool authenticate_storagedaemon(FD_JCR* jcr);
+bool has_caller(FD_JCR* jcr);
 void set_storage_auth_key(FD_JCR* jcr, const char* key);
 
 // Makes the job's thread leave whatever it waits for, now and from now on. Its status must say already why it ends.

@@ -20,6 +20,7 @@
 
 static constexpr int CALLBACK_SECONDS = 30 * 60;
 static constexpr int RETRY_SECONDS = 10;
+static constexpr int MAX_CALLERS_TRIED = 8;
 
 // --- The key --------------------------------------------------------------------------------------------------------
 
@@ -42,15 +43,21 @@ void set_storage_auth_key(FD_JCR* jcr, const char* key) {
 
 // --- A storage daemon that calls ------------------------------------------------------------------------------------
 
-// Guards `callback_bsock` of all jobs; nothing is locked under it.
+// Guards `callers` of all jobs; nothing is locked under it.
 static pthread_mutex_t callback_mutex = PTHREAD_MUTEX_INITIALIZER;
 
+// Whoever knows a job's name may call, so one call doesn't end another. One too many ends the oldest.
 void park_callback(FD_JCR* jcr, BSOCK* sd) {
     MutexGuard guard(callback_mutex);
-    std::swap(jcr->callback_bsock, sd); // one that calls again has given up its first connection
+    for (BSOCK*& caller : jcr->callers) std::swap(caller, sd);
     pthread_cond_signal(&jcr->job_start_wait);
     guard.unlock();
     if (sd) sd->destroy();
+}
+
+bool has_caller(FD_JCR* jcr) {
+    MutexGuard guard(callback_mutex);
+    return jcr->callers[0] != nullptr;
 }
 
 void wake_storage_wait(FD_JCR* jcr) {
@@ -63,12 +70,14 @@ static BSOCK* wait_for_callback(FD_JCR* jcr) {
     clock_gettime(CLOCK_MONOTONIC, &deadline);
     deadline.tv_sec += CALLBACK_SECONDS;
     MutexGuard guard(callback_mutex);
-    while (!jcr->callback_bsock && !jcr->interrupted) {
+    while (!jcr->callers[0] && !jcr->interrupted) {
         int status = pthread_cond_clockwait(&jcr->job_start_wait, &callback_mutex, CLOCK_MONOTONIC, &deadline);
         DMSG(800, "=== Auth cond errstat=%d\n", status);
         if (status == ETIMEDOUT || status == EINVAL || status == EPERM) break;
     }
-    return std::exchange(jcr->callback_bsock, nullptr);
+    BSOCK* newest = nullptr;
+    for (BSOCK** caller = std::end(jcr->callers); caller != jcr->callers;) std::swap(*--caller, newest);
+    return newest;
 }
 
 // --- The storage command --------------------------------------------------------------------------------------------
@@ -95,7 +104,10 @@ static bool log_in_to_storage(FD_JCR* jcr, BSOCK* sd) {
     jcr->login_bsock = sd; // from now on a cancel command reaches it
     jcr->unlock();
 
-    if (!authenticate_storagedaemon(jcr)) {
+    sd->suppress_error_messages(jcr->sd_calls_client); // a stranger's troubles aren't the job's
+    bool ok = authenticate_storagedaemon(jcr);
+    sd->suppress_error_messages(false);
+    if (!ok) {
         jcr->free_bsock(jcr->login_bsock);
         return false;
     }
@@ -131,13 +143,26 @@ static bool scan_storage_line(FD_JCR* jcr, char* line, int* port) {
 static bool reach_storage(FD_JCR* jcr, const char* line, int port) {
     choose_bandwidth(jcr);
     jcr->sd_calls_client = port == 0;
-    BSOCK* sd = port != 0 ? connect_to_storage(jcr, port) : wait_for_callback(jcr);
-    if (!sd && port == 0) {
+    if (port != 0) {
+        BSOCK* sd = connect_to_storage(jcr, port);
+        return sd && log_in_to_storage(jcr, sd);
+    }
+    BSOCK* sd = wait_for_callback(jcr);
+    if (!sd) {
         PMSG(0, "Failed connect from Storage daemon. SD bsock=NULL.\n");
         PMSG(0, "Storagecmd: %s\n", line);
         Jmsg(jcr, M_FATAL, 0, "Failed connect from Storage daemon. SD bsock=NULL.\n");
     }
-    return sd && log_in_to_storage(jcr, sd);
+    for (int tries = 1; sd && !log_in_to_storage(jcr, sd); tries++) {
+        sd = nullptr;
+        if (jcr->is_job_canceled() || !has_caller(jcr)) break;
+        if (tries < MAX_CALLERS_TRIED) {
+            sd = wait_for_callback(jcr);
+        } else {
+            Jmsg(jcr, M_FATAL, 0, "None of those who called as the Storage daemon knows the job's key.\n");
+        }
+    }
+    return sd != nullptr;
 }
 
 bool storage_cmd(FD_JCR* jcr) {
@@ -179,7 +204,7 @@ void filed_free_jcr(JCR* common) {
     FD_JCR* jcr = fd(common);
     jcr->free_bsock(jcr->dir_bsock);
     jcr->free_bsock(jcr->store_bsock);
-    jcr->free_bsock(jcr->callback_bsock);
+    for (BSOCK*& caller : jcr->callers) jcr->free_bsock(caller);
     forget_key(jcr);
     free_and_null_pool_memory(jcr->last_fname);
     free_and_null_pool_memory(jcr->unserved_command);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -252,7 +253,7 @@ int main(int argc, char* argv[]) {
     SetAppName(PROGRAM);
     LOGMSG(AL_STARTUP, "ZIdidar client start. Version: %s Bulid Vesrion:%s (Build Date:%s File Version:%s).",
            DOZUZE_VERSION, DOZUZE_BUILD_NUMBER, DOZUZE_BUILD_DATE, DOZUZE_FILE_VERSION);
-    bnet_thread_server(me->FDaddrs, static_cast<int>(me->MaxConcurrentJobs), &dir_workq, handle_connection_request);
+    bnet_thread_server(me->FDaddrs, INT_MAX, &dir_workq, handle_connection_request); // places are given at the login
     LOGMSG(AL_SHUTDOWN, "zazodevodovi stop.");
     report_end_of_connections();
     while (stopping) pause(); // the thread that stops the daemon ends the process

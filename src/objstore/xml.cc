@@ -36,10 +36,13 @@ std::vector<XmlElement> XmlElement::children(std::string_view name) const {
     return result;
 }
 
-// Nothing is fetched and no entity is replaced, whatever the document asks for.
+// Nothing is fetched, whatever the document asks for. No store's reply has a DOCTYPE: its entities could make gigabytes
+// out of a few lines as soon as a text is read.
 XmlDocument::XmlDocument(const std::string& text)
     : document_(xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr,
-                              XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING)) {}
+                              XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING)) {
+    if (document_ && document_->intSubset) document_.reset();
+}
 
 XmlElement XmlDocument::root() const {
     return XmlElement(document_ ? xmlDocGetRootElement(document_.get()) : nullptr);

@@ -53,19 +53,13 @@ TEST_F(JobSetup, AStorageDaemonMayCallBeforeItsKeyIsKnown) {
     director.set_up_job(7, "callback.1");
     auto session = std::async(std::launch::async, [] { return StorageDaemon::call("callback.1", "NEW-KEY"); });
     JcrRef job = record("callback.1");
-    while (!fd(job.get())->callback_bsock) std::this_thread::yield();
+    while (!has_caller(fd(job.get()))) std::this_thread::yield();
     EXPECT_FALSE(job->store_bsock);
     job.reset();
     EXPECT_EQ(director.ask("storage address=x port=0 ssl=0 Authorization=NEW-KEY"), "2000 OK storage\n");
     EXPECT_TRUE(session.get());
     EXPECT_TRUE(fd(record("callback.1").get())->multi_restore);
     director.peer->close();
-}
-
-TEST_F(JobSetup, ACallForAnUnknownJobIsClosed) {
-    auto peer = call_file_daemon();
-    peer->send("Hello FD: Dozuze Storage calling Start Job nobody.1 3\n");
-    EXPECT_EQ(peer->receive().signal, LOST);
 }
 
 TEST_F(JobSetup, LevelLines) {

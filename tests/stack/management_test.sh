@@ -44,12 +44,11 @@ for request in $requests; do
     expect "$request without a body" "${request}Resp {" "$answer"
 done
 
-# Those who keep alive and never log in have a quarter of the places, so the last of so many is turned away.
+# Those who keep alive and never log in take no places from others.
 for ((i = 0; i < 150; i++)); do
     exec {stranger}<>"/dev/tcp/127.0.0.1/$director_port"
     printf '\0\0\0\x0f\x0d\1\0\0\0\x15\0\0\0\0\x1d\1\0\0\0' >&"$stranger"
     [[ $(timeout 60 head -c 4 <&"$stranger" | wc -c) == 4 ]] || fail "a keep-alive has no reply"
 done
-timeout 60 cat <&"$stranger" >/dev/null || fail "strangers may take every place"
 expect "a text console beside them" "Version" "$(console version)"
 ! grep -r "Secret 1" "$dir"/log "$dir"/working || fail "the log holds a password"

@@ -12,6 +12,7 @@
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
+#include "lib/text/pattern.h"
 
 // --- Options --------------------------------------------------------------------------------------------------------
 
@@ -175,7 +176,7 @@ static void store_regex(LEX* lexer, FOPTS* options, int kind) {
     }
     if (options) {
         regex_t compiled;
-        if (int error = regcomp(&compiled, lexer->str, REG_EXTENDED)) {
+        if (int error = compile_pattern(&compiled, lexer->str, REG_EXTENDED)) {
             char reason[256];
             regerror(error, &compiled, reason, sizeof(reason));
             LEX_ERROR(lexer, "Regex compile error. ERR=%s\n", reason);

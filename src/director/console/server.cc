@@ -3,7 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <atomic>
+#include <climits>
 #include <cstring>
 #include <ctime>
 
@@ -12,6 +12,7 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
+#include "director/job/own_challenges.h"
 #include "director/mgmt/mgmt.h"
 #include "lib/core/system.h"
 #include "lib/core/version.h"
@@ -20,10 +21,12 @@
 #include "lib/net/login.h"
 #include "lib/net/server.h"
 #include "lib/net/tls.h"
+#include "lib/net/visitors.h"
 #include "lib/text/scan.h"
 
 namespace {
 
+constexpr size_t MAX_STRANGERS = 100;
 constexpr int CONSOLE_PROTOCOL_VERSION = 1;
 constexpr int FIRST_MESSAGE_SECONDS = 30;
 constexpr int LOGIN_SECONDS = 60;
@@ -39,8 +42,7 @@ bool listening = false;
 
 void* connect_thread(void* addresses) {
     set_jcr_in_tsd(NO_JCR_MARKER);
-    bnet_thread_server(static_cast<dlist*>(addresses), static_cast<int>(director->maximumconsoleconnections), &ua_workq,
-                       handle_UA_client_request);
+    bnet_thread_server(static_cast<dlist*>(addresses), INT_MAX, &ua_workq, handle_UA_client_request);
     return nullptr;
 }
 
@@ -75,12 +77,13 @@ void term_ua_server() {
 
 // --- The session's records ------------------------------------------------------------------------------------------
 
+// Without a base name the record isn't named yet.
 DirJcr* new_control_jcr(const char* base_name, int job_type) {
     DirJcr* jcr = new_dir_jcr();
     if (RES* job = first_resource(jcr->config, R_JOB)) set_jcr_defaults(jcr, reinterpret_cast<JOB*>(job));
     bfree_and_null(jcr->sd_auth_key);
     jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
-    create_unique_job_name(jcr, base_name);
+    if (base_name) create_unique_job_name(jcr, base_name);
     jcr->sched_time = jcr->start_time = time(nullptr);
     jcr->setJobType(job_type);
     jcr->setJobLevel(L_NONE);
@@ -202,34 +205,22 @@ int32_t receive(UAContext* ua, time_t begin) {
     return ua->sock->recv();
 }
 
-// The places of those who have sent a keep-alive and no login: only a part of all, so that others still find one.
-class StrangersPlaces {
-public:
-    ~StrangersPlaces() { leave(); }
-
-    // Takes one while the session is a stranger's. False: there is none left.
-    bool follow(const UAContext* ua) {
-        bool is_stranger = ua->conn_kind == ConnectionKind::management && !ua->mgmt_logged_in;
-        if (!is_stranger) leave();
-        if (!is_stranger || has_one_) return true;
-        has_one_ = true;
-        return ++taken_ <= std::max(1, static_cast<int>(director_of(ua->jcr->config)->maximumconsoleconnections) / 4);
-    }
-
-private:
-    void leave() {
-        if (has_one_) --taken_;
-        has_one_ = false;
-    }
-    static inline std::atomic<int> taken_{0};
-    bool has_one_ = false;
-};
+// Only now the session takes a place and a name: there are 60 names a second, and jobs wait for theirs.
+void welcome(UAContext* ua) {
+    static auto& places = *new Places(static_cast<int>(director->maximumconsoleconnections));
+    let_visitor_in(&places);
+    create_unique_job_name(ua->jcr, "-Console-");
+}
 
 void serve_session(UAContext* ua) {
     const time_t begin = time(nullptr);
     if (!begin_session(ua)) return;
-    StrangersPlaces places;
-    while (!ua->quit && places.follow(ua)) {
+    bool is_welcome = false;
+    while (!ua->quit) {
+        if (!is_welcome && (ua->conn_kind == ConnectionKind::console || ua->mgmt_logged_in)) {
+            welcome(ua);
+            is_welcome = true;
+        }
         ua->signal_kind(BNET_READY_PROMPT);
         if (receive(ua, begin) >= 0) {
             serve_message(ua);
@@ -244,10 +235,12 @@ void serve_session(UAContext* ua) {
 } // namespace
 
 void* handle_UA_client_request(void* socket) {
-    UAContext* ua = new_ua_context(new_control_jcr("-Console-", JT_CONSOLE));
+    auto* peer = static_cast<BSOCK*>(socket);
+    peer->suppress_error_messages(true); // a console may go at any time
+    Visitor visitor(peer, MAX_STRANGERS);
+    UAContext* ua = new_ua_context(new_control_jcr(nullptr, JT_CONSOLE));
     set_jcr_in_tsd(NO_JCR_MARKER);
-    ua->sock = static_cast<BSOCK*>(socket);
-    ua->sock->suppress_error_messages(true);                      // a console may go at any time
+    ua->sock = peer;
     ConfigGeneration* login = pin_configuration(ua->jcr->config); // has the Console that logs in
     serve_session(ua);
     DirJcr* jcr = ua->jcr;
@@ -299,16 +292,18 @@ bool log_in(BSOCK* peer, const Account& account) {
     PeerTimer timer(peer, LOGIN_SECONDS);
     int remote_need = TLS_NEED_NONE;
     int compatible = 0;
-    return cram_md5_challenge(peer, account.password, account.tls_need, 1) &&
-           cram_md5_respond(peer, account.password, &remote_need, &compatible) &&
+    return cram_md5_challenge(peer, account.password, account.tls_need, 1, &own_challenges) &&
+           cram_md5_respond(peer, account.password, &remote_need, &compatible, &own_challenges) &&
            agree_on_tls(peer, account, remote_need);
 }
 
 // The name in a hello. False: it is none.
 bool read_hello(BSOCK* peer, char (&name)[MAX_NAME_LENGTH]) {
     if (peer->msglen < SHORTEST_HELLO || peer->msglen > LONGEST_HELLO) {
-        EMSG(M_ERROR, 0, "UA Hello from %s:%s:%d is invalid. Len=%d\n", peer->who(), peer->host(), peer->port(),
-             peer->msglen);
+        if (may_report_visitor()) {
+            EMSG(M_ERROR, 0, "UA Hello from %s:%s:%d is invalid. Len=%d\n", peer->who(), peer->host(), peer->port(),
+                 peer->msglen);
+        }
         return false;
     }
     int32_t version;
@@ -316,8 +311,10 @@ bool read_hello(BSOCK* peer, char (&name)[MAX_NAME_LENGTH]) {
         bsscanf(peer->msg, "Hello %127s calling", name) == 1) {
         return true;
     }
-    EMSG(M_ERROR, 0, "UA Hello from %s:%s:%d is invalid. Got: %.100s\n", peer->who(), peer->host(), peer->port(),
-         peer->msg);
+    if (may_report_visitor()) {
+        EMSG(M_ERROR, 0, "UA Hello from %s:%s:%d is invalid. Got: %.100s\n", peer->who(), peer->host(), peer->port(),
+             peer->msg);
+    }
     return false;
 }
 
@@ -340,9 +337,11 @@ bool authenticate_user_agent(UAContext* ua) {
     }
     if (!known) {
         peer->fsend("1999 You are not authorized.\n");
-        EMSG(M_ERROR, 0, "Unable to authenticate console \"%s\" at %s:%s:%d.\n", name, peer->who(), peer->host(),
-             peer->port());
-        bmicrosleep(REFUSAL_PAUSE, 0);
+        if (may_report_visitor()) {
+            EMSG(M_ERROR, 0, "Unable to authenticate console \"%s\" at %s:%s:%d.\n", name, peer->who(), peer->host(),
+                 peer->port());
+        }
+        pause_after_refusal(REFUSAL_PAUSE);
         return false;
     }
     ua->console_res = console;

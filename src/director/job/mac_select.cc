@@ -14,6 +14,7 @@
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
+#include "lib/text/pattern.h"
 
 namespace {
 
@@ -234,7 +235,7 @@ constexpr NameKind name_kinds[] = {
 // Leaves the names that the Job's pattern matches.
 bool Selection::drop_unmatched(std::set<std::string>& names) {
     regex_t pattern;
-    if (int error = regcomp(&pattern, job_->selectionpattern, REG_EXTENDED)) {
+    if (int error = compile_pattern(&pattern, job_->selectionpattern, REG_EXTENDED)) {
         char reason[500];
         regerror(error, &pattern, reason, sizeof(reason));
         Jmsg(jcr_, M_FATAL, 0, "Could not compile regex pattern \"%s\" ERR=%s\n", job_->selectionpattern, reason);

@@ -205,7 +205,9 @@ bool copies_jobs(const DirJcr* jcr) {
 }
 
 const char* client_shown(const DirJcr* jcr) {
-    if (copies_jobs(jcr) && jcr->rstore && jcr->wjcr && jcr->wjcr->wstore) return jcr->wjcr->wstore->hdr.name;
+    const STORE* target =
+        copies_jobs(jcr) && jcr->rstore && jcr->wjcr ? jcr->wjcr->wstore : nullptr; // the job may clear it
+    if (target) return target->hdr.name;
     return jcr->client ? jcr->client->hdr.name : "";
 }
 

@@ -20,6 +20,7 @@
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
 #include "lib/process/child.h"
+#include "lib/text/pattern.h"
 #include "lib/text/scan.h"
 
 enum FilesetState : int { state_none = 0, state_options = 1, state_include = 2, state_error = 3 };
@@ -196,7 +197,7 @@ int add_regex_to_fileset(FD_JCR* jcr, const char* item, int type) {
                                 : nullptr;
     if (!list) return state_error;
     auto* expression = static_cast<regex_t*>(bcalloc(1, sizeof(regex_t)));
-    int status = regcomp(expression, item, REG_EXTENDED | (options->flags & FO_IGNORE_CASE ? REG_ICASE : 0));
+    int status = compile_pattern(expression, item, REG_EXTENDED | (options->flags & FO_IGNORE_CASE ? REG_ICASE : 0));
     if (status != 0) {
         char text[500];
         regerror(status, expression, text, sizeof(text));

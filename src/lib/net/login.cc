@@ -5,6 +5,7 @@
 #include <sys/random.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -15,6 +16,7 @@
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
 #include "lib/net/tls.h"
+#include "lib/net/visitors.h"
 #include "lib/text/codec.h"
 #include "lib/text/scan.h"
 
@@ -27,7 +29,7 @@ constexpr int ANSWER_SECONDS = 180;
 
 // Each failure costs the peer 5 s, so that guessing is slow. Where this side gave up, there is nothing to slow down.
 bool refuse(const BSOCK* socket) {
-    if (!socket->is_timed_out()) bmicrosleep(5, 0);
+    if (!socket->is_timed_out()) pause_after_refusal(5);
     return false;
 }
 
@@ -91,7 +93,43 @@ void hmac_md5(const uint8_t* text, int text_length, const uint8_t* key, int key_
     explicit_bzero(pad, sizeof(pad));
 }
 
-bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, int compatible) {
+void OpenChallenges::add(const std::string& challenge) {
+    std::lock_guard guard(mutex_);
+    challenges_.push_back(challenge);
+}
+
+void OpenChallenges::remove(const std::string& challenge) {
+    std::lock_guard guard(mutex_);
+    std::erase(challenges_, challenge);
+}
+
+bool OpenChallenges::has(const std::string& challenge) const {
+    std::lock_guard guard(mutex_);
+    return std::find(challenges_.begin(), challenges_.end(), challenge) != challenges_.end();
+}
+
+namespace {
+
+// Keeps a challenge among the open ones while it lives.
+class Asking {
+public:
+    Asking(OpenChallenges* own, const char* challenge) : own_(own), challenge_(challenge) {
+        if (own_) own_->add(challenge_);
+    }
+    ~Asking() {
+        if (own_) own_->remove(challenge_);
+    }
+    Asking(const Asking&) = delete;
+    Asking& operator=(const Asking&) = delete;
+
+private:
+    OpenChallenges* own_;
+    std::string challenge_;
+};
+
+} // namespace
+
+bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, int compatible, OpenChallenges* own) {
     char host[MAX_CHALLENGE], challenge[MAX_CHALLENGE];
     if (gethostname(host, sizeof(host)) != 0) bstrncpy(host, my_name);
     host[sizeof(host) - 1] = 0;
@@ -99,6 +137,7 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
     if (getentropy(&number, sizeof(number)) != 0) return false; // a challenge that can be foreseen proves nothing
     bsnprintf(challenge, sizeof(challenge), "<%u.%u@%s>", number, static_cast<uint32_t>(time(nullptr)), host);
 
+    Asking asking(own, challenge);
     DMSG(debug, "send: auth cram-md5 challenge %s ssl=%d\n", challenge, tls_local_need);
     if (!socket->fsend("auth cram-md5 %s ssl=%d\n", challenge, tls_local_need)) {
         DMSG(debug, "Send challenge comm error. ERR=%s\n", socket->bstrerror());
@@ -128,7 +167,8 @@ bool cram_md5_challenge(BSOCK* socket, const char* secret, int tls_local_need, i
     return socket->fsend("1000 OK auth\n");
 }
 
-bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, int* compatible) {
+bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, int* compatible,
+                      const OpenChallenges* own) {
     char challenge[MAX_CHALLENGE];
     *compatible = 0;
     if (socket->recv() <= 0) return refuse(socket);
@@ -146,6 +186,12 @@ bool cram_md5_respond(BSOCK* socket, const char* secret, int* tls_remote_need, i
         *tls_remote_need = need;
     } else if (bsscanf(socket->msg, "auth cram-md5 %499s\n", challenge) != 1) {
         DMSG(debug, "Cannot scan received response to challenge: %s", socket->msg);
+        socket->fsend("1999 Authorization failed.\n");
+        return refuse(socket);
+    }
+
+    if (own && own->has(challenge)) {
+        DMSG(debug, "The peer has sent a challenge of this side\n");
         socket->fsend("1999 Authorization failed.\n");
         return refuse(socket);
     }

@@ -554,6 +554,7 @@ static int parse_input(var_t* var, var_parse_st& ctx, const char* begin, const c
                 tokenbuf_t value;
                 rc = parse_variable(var, ctx, position, end, value);
                 output += value.value_or("");
+                check_expanded(output.size());
             }
         }
         if (rc < 0) return rc;
@@ -575,7 +576,7 @@ var_rc_t var_expand(var_t* var, const char* input, int input_length, char** resu
         rc = parse_input(var, ctx, input, input + input_length, output, false, position);
     } catch (const std::bad_alloc&) {
         rc = VAR_ERR_OUT_OF_MEMORY;
-    } catch (const std::length_error&) { // a width that no text can have
+    } catch (const std::length_error&) { // check_expanded
         rc = VAR_ERR_OUT_OF_MEMORY;
     }
     if (rc < 0) {

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "lib/text/expand_parts.h"
+#include "lib/text/pattern.h"
 
 // --- Arguments ------------------------------------------------------------------------------------------------------
 
@@ -87,6 +88,7 @@ static int op_offset(const char* begin, const char* end, tokenbuf_t& value) {
 }
 
 static std::string filled(const std::string& fill, int length) {
+    check_expanded(static_cast<size_t>(length));
     std::string text;
     text.reserve(static_cast<size_t>(length));
     while (text.size() < static_cast<size_t>(length)) {
@@ -156,6 +158,7 @@ static std::string replace_plain(const std::string& text, const std::string& sea
             continue;
         }
         result += replacement;
+        check_expanded(result.size());
         at += search.size();
         if (!flags.global) break;
     }
@@ -178,6 +181,7 @@ static int parse_regex_replace(const char* text, const std::string& replacement,
             const regmatch_t& group = match[c - '0'];
             if (group.rm_so < 0) return VAR_ERR_SUBMATCH_OUT_OF_RANGE;
             result.append(text + group.rm_so, text + group.rm_eo);
+            check_expanded(result.size());
         } else {
             return VAR_ERR_UNKNOWN_QUOTED_PAIR_IN_REPLACE;
         }
@@ -189,7 +193,7 @@ static int replace_regex(std::string& value, const std::string& search, const st
                          const ReplaceFlags& flags) {
     Regex regex;
     int options = REG_EXTENDED | (flags.lines ? REG_NEWLINE : 0) | (flags.any_case ? REG_ICASE : 0);
-    if (regcomp(&regex.compiled, search.c_str(), options) != 0) return VAR_ERR_INVALID_REGEX_IN_REPLACE;
+    if (compile_pattern(&regex.compiled, search.c_str(), options) != 0) return VAR_ERR_INVALID_REGEX_IN_REPLACE;
     regex.valid = true;
 
     std::string result;
@@ -204,6 +208,7 @@ static int replace_regex(std::string& value, const std::string& search, const st
         if (flags.lines && empty && p + match[0].rm_so == end) break;
         result.append(p, p + match[0].rm_so);
         if (int rc = parse_regex_replace(p, replacement, match, result); rc < 0) return rc;
+        check_expanded(result.size());
         p += match[0].rm_eo;
         if (empty && p != end && flags.global) result += *p++; // or the same place would match again
     } while (flags.global && p != end);

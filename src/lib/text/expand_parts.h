@@ -6,6 +6,7 @@
 #pragma once
 
 #include <optional>
+#include <stdexcept>
 #include <string>
 
 #include "lib/text/expand.h"
@@ -34,6 +35,13 @@ struct var_parse_st {
     int loop_index;
     int depth;
 };
+
+// No text that the expansion makes gets longer than this by much: a few characters of a template may ask for gigabytes.
+// var_expand turns the exception into VAR_ERR_OUT_OF_MEMORY.
+inline constexpr size_t MAX_EXPANDED = 1000000;
+inline void check_expanded(size_t length) {
+    if (length > MAX_EXPANDED) throw std::length_error("expanded text");
+}
 
 // Refuses input that is nested too deeply for the stack.
 class Nesting {

@@ -3,9 +3,14 @@
 
 #include <libintl.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "lib/messages/report.h"
+#include "lib/text/pattern.h"
+
+// A rule may repeat a name any number of times. What is longer than this is cut; no system takes such a name either way.
+static constexpr size_t LONGEST_RESULT = 200000;
 
 static constexpr char strip_prefix_rule[] = "!%s!!i";
 static constexpr char add_suffix_rule[] = "!([^/])$!$1%s!";
@@ -70,7 +75,7 @@ bool BREGEXP::extract_regexp(const char* source) {
             break; // whatever stands between two rules
         }
     }
-    if (int error = regcomp(&preg, expr, options); error != 0) {
+    if (int error = compile_pattern(&preg, expr, options); error != 0) {
         char text[500];
         regerror(error, &preg, text, sizeof(text));
         DMSG(100, "bregexp: compile error: %s\n", text);
@@ -125,20 +130,22 @@ static void expand(const char* subst, const char* fname, const regmatch_t* match
 
 int BREGEXP::compute_dest_len(const char* fname, const regmatch_t* match) const {
     if (!fname || !match || match[0].rm_so < 0) return 0;
-    int length = static_cast<int>(strlen(fname)) - (match[0].rm_eo - match[0].rm_so) + 1;
-    expand(subst, fname, match, [&](const char*, int count) { length += count; });
-    return length;
+    size_t length = strlen(fname) - static_cast<size_t>(match[0].rm_eo - match[0].rm_so);
+    expand(subst, fname, match, [&](const char*, int count) { length += static_cast<size_t>(count); });
+    return static_cast<int>(std::min(length, LONGEST_RESULT)) + 1;
 }
 
 char* BREGEXP::edit_subst(const char* fname, const regmatch_t* match) {
     char* target = result;
-    auto add = [&](const char* text, int count) {
-        memcpy(target, text, static_cast<size_t>(count));
+    auto add = [&](const char* text, size_t count) {
+        count = std::min(count, LONGEST_RESULT - static_cast<size_t>(target - result));
+        memcpy(target, text, count);
         target += count;
     };
-    add(fname, match[0].rm_so);
-    expand(subst, fname, match, add);
-    strcpy(target, fname + match[0].rm_eo);
+    add(fname, static_cast<size_t>(match[0].rm_so));
+    expand(subst, fname, match, [&](const char* text, int count) { add(text, static_cast<size_t>(count)); });
+    add(fname + match[0].rm_eo, strlen(fname + match[0].rm_eo));
+    *target = 0;
     return result;
 }
 
@@ -151,6 +158,7 @@ void BREGEXP::debug() const {
 // --- Lists of rules -------------------------------------------------------------------------------------------------
 
 alist* get_bregexps(const char* source) {
+    if (!is_affordable_pattern(source)) return nullptr; // as many rules as one could write cost more than one
     auto* rules = new alist(10, false);
     BREGEXP* rule;
     do {

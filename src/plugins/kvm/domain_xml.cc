@@ -64,7 +64,8 @@ void DomainXml::Free::operator()(xmlDoc* document) const {
 bool DomainXml::read(const std::string& text) {
     constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
     document_.reset(xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, nullptr, options));
-    return document_ && xmlDocGetRootElement(document_.get());
+    // libvirt writes no DOCTYPE, whose entities could make gigabytes out of a few lines.
+    return document_ && !document_->intSubset && xmlDocGetRootElement(document_.get());
 }
 
 std::string DomainXml::text() const {

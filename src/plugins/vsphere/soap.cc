@@ -127,7 +127,9 @@ static bool read_answer(const std::string& text, Element& answer) {
                                      XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING);
     if (!document) return false;
     Element envelope;
-    if (xmlNode* root = xmlDocGetRootElement(document)) read_element(root, envelope);
+    // No answer has a DOCTYPE, whose entities could make gigabytes out of a few lines.
+    xmlNode* root = document->intSubset ? nullptr : xmlDocGetRootElement(document);
+    if (root) read_element(root, envelope);
     xmlFreeDoc(document);
     const Element* body = envelope.child("Body");
     if (!body || body->children.empty()) return false;

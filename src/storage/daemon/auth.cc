@@ -8,6 +8,7 @@
 #include "lib/job/jobtext.h"
 #include "lib/net/login.h"
 #include "lib/net/tls.h"
+#include "lib/net/visitors.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
@@ -75,27 +76,32 @@ bool agree_on_tls(JCR* jcr, BSOCK* peer, const TlsWish& wish, int remote_need, S
 
 } // namespace
 
+template<class... Values>
+static void report(JCR* jcr, checked_format<Values...> format, Values... values) {
+    if (may_report_visitor()) Jmsg(jcr, M_FATAL, 0, format, values...);
+}
+
 // --- A director -----------------------------------------------------------------------------------------------------
 
 // The resource that the hello names. Null: the job has a message.
 static DIRECTORRES* greeted_director(SD_JCR* jcr, BSOCK* dir) {
     if (dir->msglen < 25 || dir->msglen > 500) {
-        Jmsg(jcr, M_FATAL, 0, "Bad Hello command from Director at %s. Len=%d.\n", dir->host(), dir->msglen);
+        report(jcr, "Bad Hello command from Director at %s. Len=%d.\n", dir->host(), dir->msglen);
         return nullptr;
     }
     char name[MAX_NAME_LENGTH];
     int32_t version;
     if (bsscanf(dir->msg, "Hello SD: Dozuze Director %127s calling %d", name, &version) != 2 &&
         bsscanf(dir->msg, "Hello SD: Dozuze Director %127s calling", name) != 1) {
-        Jmsg(jcr, M_FATAL, 0, "Bad Hello command from Director at %s: %.100s\n", dir->host(), dir->msg);
+        report(jcr, "Bad Hello command from Director at %s: %.100s\n", dir->host(), dir->msg);
         return nullptr;
     }
     unbash_spaces(name);
     for (DIRECTORRES* director = next_director(nullptr); director; director = next_director(director)) {
         if (strcasecmp(director->hdr.name, name) == 0) return director;
     }
-    Jmsg(jcr, M_FATAL, 0, "Connection from unknown Director %s at %s rejected.\nPlease see Software manual for help.\n",
-         name, dir->host());
+    report(jcr, "Connection from unknown Director %s at %s rejected.\nPlease see Software manual for help.\n", name,
+           dir->host());
     return nullptr;
 }
 
@@ -106,7 +112,7 @@ static bool log_in(SD_JCR* jcr, BSOCK* dir, const DIRECTORRES* director) {
     int remote_need = TLS_NEED_NONE, compatible = 1;
     if (!cram_md5_challenge(dir, password, wish.need, compatible) ||
         !cram_md5_respond(dir, password, &remote_need, &compatible)) {
-        Jmsg(jcr, M_FATAL, 0, "Incorrect password given by Director.\nPlease see Software manual for help.\n");
+        report(jcr, "Incorrect password given by Director.\nPlease see Software manual for help.\n");
         return false;
     }
     bool failed = false;
@@ -118,30 +124,34 @@ static bool log_in(SD_JCR* jcr, BSOCK* dir, const DIRECTORRES* director) {
 bool authenticate_director(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
     jcr->director = greeted_director(jcr, dir);
-    if (jcr->director && log_in(jcr, dir, jcr->director)) return dir->fsend("3000 OK Hello %d\n", SD_VERSION);
+    if (jcr->director && log_in(jcr, dir, jcr->director)) {
+        let_visitor_in();
+        return dir->fsend("3000 OK Hello %d\n", SD_VERSION);
+    }
     dir->fsend("3999 No go\n");
-    EMSG(M_ERROR, 0, "Unable to authenticate Director at %s.\n", dir->host());
-    bmicrosleep(5, 0);
+    if (may_report_visitor()) EMSG(M_ERROR, 0, "Unable to authenticate Director at %s.\n", dir->host());
+    pause_after_refusal(5);
     return false;
 }
 
 // --- A job's data ---------------------------------------------------------------------------------------------------
 
-bool authenticate_filed(JCR* jcr, BSOCK* fd, const char* key, int fd_version) {
+bool authenticate_filed(JCR* jcr, BSOCK* fd, const char* key, int fd_version, const std::function<bool()>& is_awaited) {
     LoginTimer timer(fd);
     const TlsWish wish = tls_wish(me);
     int remote_need = TLS_NEED_NONE, compatible = 1;
     bool failed = false;
-    bool ok = key && *key && cram_md5_challenge(fd, key, wish.need, compatible) &&
+    bool ok = key && *key && cram_md5_challenge(fd, key, wish.need, compatible) && is_awaited() &&
               cram_md5_respond(fd, key, &remote_need, &compatible) &&
               agree_on_tls(jcr, fd, wish, remote_need, bnet_tls_server, failed);
     if (failed) Jmsg(jcr, M_FATAL, 0, "TLS negotiation failed with FD at \"%s:%d\"\n", fd->host(), fd->port());
     if (!ok) {
-        Jmsg(jcr, M_FATAL, 0,
-             "Incorrect authorization key from File daemon at %s rejected.\nPlease see Software manual for help.\n",
-             fd->host());
+        report(jcr,
+               "Incorrect authorization key from File daemon at %s rejected.\nPlease see Software manual for help.\n",
+               fd->host());
         return false;
     }
+    let_visitor_in();
     return fd_version <= 4 || fd->fsend("3000 OK Hello %d\n", SD_VERSION);
 }
 

@@ -2,6 +2,8 @@
 // record of the connection, whose dir_bsock holds the line, and answers there; false ends the connection.
 #pragma once
 
+#include <functional>
+
 #include "lib/core/pool.h"
 #include "lib/core/types.h"
 
@@ -30,7 +32,8 @@ void* handle_connection_request(void* socket); // the listener's handler; owns t
 int shown_length(const char* line);            // of a line for a log or a reply: a job's key is left out
 bool authenticate_director(SD_JCR* jcr);
 // Logs in whoever brings a job's data. `jcr` gets the messages; null: they are the daemon's. An empty key fits nobody.
-bool authenticate_filed(JCR* jcr, BSOCK* fd, const char* key, int fd_version);
+// The peer may take long for his answer: then `is_awaited` is asked once more before he gets one from this side.
+bool authenticate_filed(JCR* jcr, BSOCK* fd, const char* key, int fd_version, const std::function<bool()>& is_awaited);
 bool authenticate_storagedaemon(SD_JCR* jcr, const char* Job); // on jcr->store_bsock; uses up the job's key
 void send_dir_busy_message(BSOCK* dir, DEVICE* dev);
 bool get_bootstrap_file(SD_JCR* jcr, BSOCK* socket);
@@ -55,6 +58,7 @@ void run_job(SD_JCR* jcr);
 void report_job_end(SD_JCR* jcr);               // the end line, after all messages; the job is over then
 void set_job_key(SD_JCR* jcr, const char* key); // null: none, and no file daemon can join the job any more
 void wake_job_start(SD_JCR* jcr);               // its thread may wait for the file daemon: something has changed
+void set_calls_client(SD_JCR* jcr, bool calls); // true: this daemon calls the job's client, and takes no calls for it
 // Takes over a data connection that greeted with a job's name.
 void handle_filed_connection(BSOCK* fd, const char* job_name, int fd_version, int sd_version);
 // Serves the session commands on jcr->file_bsock until one fails or the connection ends.

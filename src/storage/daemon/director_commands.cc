@@ -46,7 +46,7 @@ static void give_socket(SD_JCR* jcr, BSOCK*& place, BSOCK* socket) {
 bool client_cmd(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
     int32_t port, ssl;
-    jcr->sd_calls_client = true;
+    set_calls_client(jcr, true);
     BSOCK* fd = nullptr;
     if (bsscanf(dir->msg, "client address=%127s port=%d ssl=%d", jcr->client_addr, &port, &ssl) != 3) {
         pm_strcpy(jcr->errmsg, dir->msg);
@@ -67,12 +67,12 @@ bool client_cmd(SD_JCR* jcr) {
 // Brings jcr->store_bsock to the storage daemon that the line names. False: the job has a message.
 static bool reach_storage(SD_JCR* jcr, int port) {
     if (port != 0) {
-        jcr->sd_calls_client = false;
+        set_calls_client(jcr, false);
         BSOCK* sd = call(jcr, "Storage daemon", jcr->stored_addr, port);
         if (sd) give_socket(jcr, jcr->store_bsock, sd);
         return sd != nullptr;
     }
-    jcr->sd_calls_client = true;
+    set_calls_client(jcr, true);
     jcr->lock();
     if (jcr->file_bsock && !jcr->store_bsock) std::swap(jcr->store_bsock, jcr->file_bsock);
     jcr->unlock();

@@ -8,6 +8,7 @@
 #include "applog/clog.h"
 #include "lib/core/system.h"
 #include "lib/net/netsignals.h"
+#include "lib/net/visitors.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation/reservation.h"
@@ -15,6 +16,7 @@
 #include "storage/storage.h"
 
 static constexpr int debug = 100;
+static constexpr size_t MAX_STRANGERS = 2000; // all clients of a night may come in the same second
 static constexpr int GREETING_SECONDS = 30;
 static constexpr int REFUSAL_SECONDS = 5;
 static constexpr int MIN_FIRST_MESSAGE = 6;
@@ -116,7 +118,7 @@ static void handle_director(BSOCK* dir) {
         berrno be;
         Jmsg(jcr, M_FATAL, 0, "Unable to init job cond variable: ERR=%s\n", be.bstrerror(error));
     } else if (!authenticate_director(jcr)) {
-        Jmsg(jcr, M_FATAL, 0, "Unable to authenticate Director\n");
+        if (may_report_visitor()) Jmsg(jcr, M_FATAL, 0, "Unable to authenticate Director\n");
     } else {
         set_jcr_in_tsd(jcr);
         while (dir->recv() > 0 && handle_line(jcr, dir)) {
@@ -144,7 +146,7 @@ static bool is_job_connection(BSOCK* peer) {
 }
 
 static void refuse(BSOCK* peer) {
-    bmicrosleep(REFUSAL_SECONDS, 0);
+    pause_after_refusal(REFUSAL_SECONDS);
     peer->destroy();
 }
 
@@ -157,17 +159,20 @@ static void notice_vanished_peer(const BSOCK* peer) {
 
 void* handle_connection_request(void* socket) {
     auto* peer = static_cast<BSOCK*>(socket);
+    Visitor visitor(peer, MAX_STRANGERS);
     notice_vanished_peer(peer);
     set_jcr_in_tsd(NO_JCR_MARKER);
     peer->start_timer(GREETING_SECONDS); // somebody who says nothing must not keep a worker
     int32_t length = peer->recv();
     peer->stop_timer();
     if (length <= 0) {
-        EMSG(M_ERROR, 0, "Connection request from %s failed.\n", peer->host());
+        if (may_report_visitor()) EMSG(M_ERROR, 0, "Connection request from %s failed.\n", peer->host());
         refuse(peer);
     } else if (length < MIN_FIRST_MESSAGE || length > MAX_FIRST_MESSAGE) {
-        DMSG(0, "<filed: %.100s", peer->msg);
-        EMSG(M_ERROR, 0, "Invalid connection from %s. Len=%d\n", peer->host(), length);
+        if (may_report_visitor()) {
+            DMSG(0, "<filed: %.100s", peer->msg);
+            EMSG(M_ERROR, 0, "Invalid connection from %s. Len=%d\n", peer->host(), length);
+        }
         refuse(peer);
     } else if (!is_job_connection(peer)) {
         LOGMSG(AL_DEBUG, "bs-msg:%s", peer->msg);

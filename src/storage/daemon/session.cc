@@ -14,6 +14,7 @@
 #include "lib/job/jobtext.h"
 #include "lib/net/address.h"
 #include "lib/net/netsignals.h"
+#include "lib/net/visitors.h"
 #include "lib/process/process.h"
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
@@ -26,6 +27,7 @@
 #include "storage/volume/spool.h"
 
 static constexpr int MAX_KEY = 200;
+static constexpr int REFUSAL_SECONDS = 5;
 static constexpr int DIRECTOR_CHECK_SECONDS = 30;
 
 static pthread_mutex_t job_start_mutex = PTHREAD_MUTEX_INITIALIZER;
@@ -116,11 +118,20 @@ bool job_cmd(SD_JCR* jcr) {
 
 // --- The file daemon's arrival --------------------------------------------------------------------------------------
 
-// The key with which somebody may bring the data of this job now; false when nobody may. A job that calls another
-// storage daemon itself waits for nobody, and its key is known outside.
+void set_calls_client(SD_JCR* jcr, bool calls) {
+    MutexGuard guard(job_start_mutex);
+    jcr->sd_calls_client = calls;
+}
+
+// Somebody may bring the data of this job now. A job that calls its client or another storage daemon itself waits for
+// nobody: whoever comes carries the questions of one daemon to the other. Taken under the job-start mutex.
+static bool is_open_to_callers(const SD_JCR* jcr) {
+    return !jcr->authenticated && !jcr->sd_client && !jcr->sd_calls_client && jcr->sd_auth_key && *jcr->sd_auth_key;
+}
+
 static bool copy_awaited_key(SD_JCR* jcr, char (&key)[MAX_KEY]) {
     MutexGuard guard(job_start_mutex);
-    if (jcr->authenticated || jcr->sd_client || !jcr->sd_auth_key || !*jcr->sd_auth_key) return false;
+    if (!is_open_to_callers(jcr)) return false;
     bstrncpy(key, jcr->sd_auth_key);
     return true;
 }
@@ -128,7 +139,7 @@ static bool copy_awaited_key(SD_JCR* jcr, char (&key)[MAX_KEY]) {
 // Gives a connection that has logged in to its job. False: the job waits no longer.
 static bool hand_over(SD_JCR* jcr, BSOCK* fd, int fd_version, int sd_version) {
     MutexGuard guard(job_start_mutex);
-    if (jcr->authenticated || !*jcr->sd_auth_key || jcr->is_job_canceled()) return false;
+    if (!is_open_to_callers(jcr) || jcr->is_job_canceled()) return false;
     fd->set_jcr(jcr);
     jcr->lock();
     bool is_free = !jcr->file_bsock;
@@ -153,13 +164,21 @@ void handle_filed_connection(BSOCK* fd, const char* job_name, int fd_version, in
     char key[MAX_KEY] = "";
     bool taken = false;
     if (!jcr || jcr->JobId == 0) {
-        Jmsg(nullptr, M_FATAL, 0, "FD connect failed: Job name not found: %s\n", job_name);
+        if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "FD connect failed: Job name not found: %s\n", job_name);
+        pause_after_refusal(REFUSAL_SECONDS); // names aren't to be found out by trying
     } else if (jcr->authenticated) {
-        Jmsg(nullptr, M_FATAL, 0, "Hey!!!! JobId %u Job %s already authenticated.\n", jcr->JobId.get(), jcr->Job);
+        if (may_report_visitor()) {
+            Jmsg(nullptr, M_FATAL, 0, "Hey!!!! JobId %u Job %s already authenticated.\n", jcr->JobId.get(), jcr->Job);
+        }
+        pause_after_refusal(REFUSAL_SECONDS);
     } else {
-        taken = copy_awaited_key(jcr, key) && authenticate_filed(nullptr, fd, key, fd_version) &&
+        auto is_awaited = [jcr] {
+            MutexGuard guard(job_start_mutex);
+            return is_open_to_callers(jcr);
+        };
+        taken = copy_awaited_key(jcr, key) && authenticate_filed(nullptr, fd, key, fd_version, is_awaited) &&
                 hand_over(jcr, fd, fd_version, sd_version);
-        if (!taken) Jmsg(nullptr, M_FATAL, 0, "Unable to authenticate File daemon\n");
+        if (!taken && may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "Unable to authenticate File daemon\n");
     }
     explicit_bzero(key, sizeof(key));
     if (!taken) fd->destroy();
@@ -202,7 +221,7 @@ static bool greet_called_client(SD_JCR* jcr) {
         Jmsg(jcr, M_FATAL, 0, "Bad Hello from Client: %s.\n", fd->msg);
         return false;
     }
-    if (jcr->authenticated || !authenticate_filed(jcr, fd, jcr->sd_auth_key, jcr->FDVersion)) {
+    if (jcr->authenticated || !authenticate_filed(jcr, fd, jcr->sd_auth_key, jcr->FDVersion, [] { return true; })) {
         Jmsg(jcr, M_FATAL, 0, "Unable to authenticate File daemon\n");
         return false;
     }

@@ -52,7 +52,13 @@ bool check_tls(Resource* resource, const char* kind, bool good) {
     resource->tls_ctx =
         new_tls_context(resource->tls_ca_certfile, resource->tls_ca_certdir, resource->tls_certfile,
                         resource->tls_keyfile, nullptr, nullptr, resource->tls_dhfile, resource->tls_verify_peer);
-    if (resource->tls_ctx) return true;
+    if (resource->tls_ctx) {
+        Jmsg(nullptr, M_WARNING, 0,
+             "%s \"%s\" in %s enables TLS, but only peers that ask for it get it. Directors, clients and other storage "
+             "daemons don't: what they send crosses the network in clear.\n",
+             kind, name, configfile);
+        return true;
+    }
     Jmsg(nullptr, M_FATAL, 0, "Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, name, configfile);
     return false;
 }

@@ -147,6 +147,26 @@ TEST(Login, WhoGetsInAndWhoDoesNot) {
             });
     });
 
+    exchanges.emplace_back([] { // a stranger whom this program calls twice, and who knows no secret
+        OpenChallenges own;
+        talk([&own](BSOCK* s) { EXPECT_FALSE(cram_md5_challenge(s, "topsecretvalue", 0, 0, &own)); },
+             [&own](BSOCK* s) {
+                 ASSERT_GT(s->recv(), 0);
+                 const std::string challenge = s->msg;
+                 talk(
+                     [&](BSOCK* inner) {
+                         inner->fsend("%s", challenge.c_str());
+                         EXPECT_GT(inner->recv(), 0);
+                         EXPECT_STREQ("1999 Authorization failed.\n", inner->msg);
+                         s->fsend("%s", inner->msg);
+                     },
+                     [&own](BSOCK* inner) {
+                         int need, compatible;
+                         EXPECT_FALSE(cram_md5_respond(inner, "topsecretvalue", &need, &compatible, &own));
+                     });
+             });
+    });
+
     const struct {
         std::string message;
         const char* reply; // null: none

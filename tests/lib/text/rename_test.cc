@@ -57,6 +57,16 @@ TEST(Rename, Table) {
     for (const auto& c : cases) {
         EXPECT_EQ(renamed(c.rules, c.name, c.count), c.result) << c.rules;
     }
+    // Rules that would cost a daemon its stack or its host the memory.
+    std::string many_rules = "/a/b/";
+    for (int i = 0; i < 2000; i++) many_rules += ",/a?/b/";
+    for (const std::string& rules : {"!" + std::string(25000, '(') + "!b!", "!a" + std::string(26, '+') + "!b!",
+                                     std::string("!(a{200}){200}!b!"), many_rules}) {
+        EXPECT_EQ(renamed(rules.c_str(), "a"), "none") << rules.substr(0, 50);
+    }
+    std::string repeated = "/^.*$/";
+    for (int i = 0; i < 600000; i++) repeated += "$0";
+    EXPECT_LT(renamed((repeated + "/").c_str(), std::string(5000, 'a').c_str()).size(), 1000000u);
     // A result longer than the buffer that it starts with.
     EXPECT_EQ(renamed("/(a+)/$1$1$1/", std::string(3000, 'a').c_str()), std::string(9000, 'a'));
     close_memory_pool();

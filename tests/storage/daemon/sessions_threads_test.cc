@@ -147,6 +147,7 @@ TEST_F(Sessions, OneStorageDaemonCopiesToAnother) {
 
 TEST_F(Sessions, CancelGetsAJobOutOfEveryWait) {
     for (bool has_file_daemon : {false, true}) {
+        EXPECT_TRUE(daemon_is_idle()); // the first job of this name has gone
         DirectorLink director, canceller;
         std::string key = director.start_job(60, "slow");
         std::unique_ptr<FileLink> file;

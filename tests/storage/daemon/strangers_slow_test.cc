@@ -57,3 +57,20 @@ TEST(Strangers, AFileDaemonThatDoesntComeEndsTheWait) {
     FileLink late("alone", key);
     EXPECT_EQ(late.greeting, "");
 }
+
+// Otherwise somebody could stand between the two and carry the questions of one to the other.
+TEST(Strangers, AJobWhoseClientIsCalledTakesNoCalls) {
+    start_storage_daemon("Client Connect Wait = 2");
+    DirectorLink director;
+    std::string reply = director.ask(DirectorLink::job_line(62, "called"));
+    const std::string key = reply.substr(reply.rfind('=') + 1, 39);
+    Link early; // was asked for the key before the client was called, and answers late
+    early.send("Hello Dozuze SD: Start Job called 5\n");
+    EXPECT_EQ(early.socket->wait_data(60), 1);
+    EXPECT_EQ(director.ask("client address=127.0.0.1 port=" + std::to_string(accept_one()) + " ssl=0\n"),
+              "3000 OK client command\n");
+    EXPECT_FALSE(early.log_in(key));
+    EXPECT_EQ(FileLink("called", key).greeting, "");
+    director.close();
+    EXPECT_TRUE(daemon_is_idle());
+}

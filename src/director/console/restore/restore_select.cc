@@ -16,6 +16,7 @@
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
+#include "lib/text/pattern.h"
 
 // --- Lists of jobs --------------------------------------------------------------------------------------------------
 
@@ -96,7 +97,7 @@ bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
     if (ua->pint32_value == 1) return true;
     while (get_cmd(ua, "\nRegexp matching files to restore? (empty to abort): ") && *ua->cmd) {
         regex_t compiled;
-        int error = regcomp(&compiled, ua->cmd, REG_EXTENDED | REG_NOSUB);
+        int error = compile_pattern(&compiled, ua->cmd, REG_EXTENDED | REG_NOSUB);
         if (error == 0) {
             regfree(&compiled);
             bfree_and_null(rx->bsr->fileregex);

@@ -425,8 +425,8 @@ private:
 
     void use(UAContext* ua, DirJcr* jcr) const {
         std::string rules_text = text();
+        if (!may_restore_to(ua, rules_text.c_str())) return;
         bool usable = Rules(get_bregexps(rules_text.c_str())) != nullptr;
-        if (usable && !may_restore_to(ua, rules_text.c_str())) return;
         set_where(jcr, nullptr, usable ? rules_text.c_str() : nullptr);
         if (!usable) ua->send_msg("Cannot use your regexp.\n");
     }

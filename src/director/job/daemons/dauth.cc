@@ -1,6 +1,7 @@
 // The login of the director at a storage or file daemon. Both go the same way, so one function does it and says how far
 // it came; what a job is told about a failure differs.
 #include "director/job/daemon_links.h"
+#include "director/job/own_challenges.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/net/login.h"
@@ -10,6 +11,8 @@
 #include <cctype>
 #include <string>
 #include <string_view>
+
+OpenChallenges& own_challenges = *new OpenChallenges; // never destroyed: logins may go on while the process ends
 
 namespace {
 
@@ -66,11 +69,11 @@ Login log_in(BSOCK* socket, const char* director_name, const Account& account, i
     int need = account.tls_need;
     int daemon_need = TLS_NEED_NONE;
     int compatible = 1;
-    if (!cram_md5_respond(socket, account.password, &daemon_need, &compatible)) {
+    if (!cram_md5_respond(socket, account.password, &daemon_need, &compatible, &own_challenges)) {
         DMSG(50, "The answer to the challenge of %s failed\n", socket->who());
         return Login::refused;
     }
-    if (!cram_md5_challenge(socket, account.password, need, compatible)) {
+    if (!cram_md5_challenge(socket, account.password, need, compatible, &own_challenges)) {
         DMSG(50, "The challenge to %s failed\n", socket->who());
         return Login::refused;
     }

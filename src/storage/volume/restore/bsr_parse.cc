@@ -8,6 +8,7 @@
 #include "lib/core/system.h"
 #include "lib/job/attr.h"
 #include "lib/text/lex.h"
+#include "lib/text/pattern.h"
 #include "storage/storage.h"
 #include "storage/volume/restore/bootstrap.h"
 
@@ -144,7 +145,7 @@ void store_fileregex(Parser& parser) {
     bfree_and_null(bsr->fileregex);
     bsr->fileregex = bstrdup(parser.lexer->str);
     regex_t pattern;
-    int error = regcomp(&pattern, bsr->fileregex, REG_EXTENDED | REG_NOSUB);
+    int error = compile_pattern(&pattern, bsr->fileregex, REG_EXTENDED | REG_NOSUB);
     if (error == 0) {
         bsr->fileregex_re = static_cast<regex_t*>(bmalloc(sizeof(regex_t)));
         *bsr->fileregex_re = pattern;

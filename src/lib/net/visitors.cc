@@ -1,0 +1,141 @@
+// The strangers of a daemon, the places of those who have logged in, and what may be logged of them.
+#include "lib/net/visitors.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <list>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "lib/core/system.h"
+#include "lib/messages/report.h"
+#include "lib/net/socket.h"
+
+using Clock = std::chrono::steady_clock;
+
+static constexpr int REPORTED_PER_ADDRESS = 10, REPORTED = 100; // visitors in a minute
+static constexpr std::chrono::seconds LONGEST_TURN(60);
+
+struct Visitor::Record {
+    BSOCK* socket;
+    std::string host;
+    int fd; // a duplicate, since the handler may close its own at any time; -1: no stranger any more
+    bool was_suppressed;
+    bool is_sent_away = false;
+    enum { not_asked, yes, no } is_reported = not_asked;
+    Places* places = nullptr;
+};
+
+// Never destroyed: a daemon ends while some are still being served.
+static std::mutex strangers_mutex; // guards the list and the `fd` and `is_sent_away` of all records
+static auto& sent_away = *new std::condition_variable;
+static auto& strangers = *new std::list<Visitor::Record*>; // oldest first
+static thread_local Visitor::Record* current;
+
+void Places::take() {
+    std::unique_lock lock(mutex_);
+    given_back_.wait(lock, [this] { return free_ > 0; });
+    free_--;
+}
+
+void Places::give_back() {
+    std::lock_guard lock(mutex_);
+    free_++;
+    given_back_.notify_one();
+}
+
+static void send_one_away() {
+    std::map<std::string_view, int> counts;
+    int most = 0;
+    for (const auto* record : strangers) most = std::max(most, ++counts[record->host]);
+    auto oldest = std::find_if(strangers.begin(), strangers.end(),
+                               [&](const auto* record) { return counts[record->host] == most; });
+    shutdown((*oldest)->fd, SHUT_RDWR);
+    (*oldest)->is_sent_away = true;
+    strangers.erase(oldest);
+    sent_away.notify_all();
+}
+
+Visitor::Visitor(BSOCK* socket, size_t most)
+    : record_(
+          new Record{socket, socket->host(), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0), socket->m_suppress_error_msgs}) {
+    socket->suppress_error_messages(true);
+    current = record_.get();
+    std::lock_guard lock(strangers_mutex);
+    if (record_->fd < 0) return;
+    if (strangers.size() >= most) send_one_away();
+    strangers.push_back(current);
+}
+
+static void end_strangeness(Visitor::Record* record) {
+    std::lock_guard lock(strangers_mutex);
+    if (record->fd < 0) return;
+    strangers.remove(record);
+    close(record->fd);
+    record->fd = -1;
+}
+
+Visitor::~Visitor() {
+    end_strangeness(record_.get());
+    if (record_->places) record_->places->give_back();
+    current = nullptr;
+}
+
+void let_visitor_in(Places* places) {
+    if (!current) return;
+    end_strangeness(current);
+    current->socket->suppress_error_messages(current->was_suppressed);
+    if (!places || current->places) return;
+    places->take();
+    current->places = places;
+}
+
+void pause_after_refusal(int seconds, bool in_turn) {
+    static Clock::time_point last_turn; // guarded by strangers_mutex
+    std::unique_lock lock(strangers_mutex);
+    Clock::time_point end = Clock::now() + std::chrono::seconds(seconds);
+    if (in_turn)
+        last_turn = end = std::min(std::max(end, last_turn + std::chrono::seconds(seconds)), end + LONGEST_TURN);
+    if (current && current->fd >= 0) {
+        sent_away.wait_until(lock, end, [] { return current->is_sent_away; });
+        return;
+    }
+    lock.unlock();
+    auto left = std::chrono::duration_cast<std::chrono::microseconds>(end - Clock::now()).count();
+    if (left > 0) bmicrosleep(static_cast<int32_t>(left / 1000000), static_cast<int32_t>(left % 1000000));
+}
+
+bool may_report_visitor() {
+    static std::mutex mutex; // guards these
+    static Clock::time_point minute;
+    static auto& reported = *new std::map<std::string, int>;
+    static int all, left_out;
+    if (!current) return true;
+    if (current->is_reported != Visitor::Record::not_asked) return current->is_reported == Visitor::Record::yes;
+    int to_tell = 0;
+    {
+        std::lock_guard lock(mutex);
+        if (Clock::now() - minute > std::chrono::minutes(1)) {
+            minute = Clock::now();
+            reported.clear();
+            all = 0;
+        }
+        bool ok = all < REPORTED && reported[current->host] < REPORTED_PER_ADDRESS;
+        current->is_reported = ok ? Visitor::Record::yes : Visitor::Record::no;
+        if (!ok) {
+            left_out++;
+            return false;
+        }
+        all++;
+        reported[current->host]++;
+        to_tell = std::exchange(left_out, 0);
+    }
+    if (to_tell > 0) Jmsg(nullptr, M_WARNING, 0, "%d more connections were refused without a message.\n", to_tell);
+    return true;
+}

@@ -1,0 +1,57 @@
+// Who calls a daemon is a stranger until he has proved who he is. Strangers may be many, silent, or wrong on purpose: they
+// take no places from those who log in, and fill no log.
+//
+//    void* handle_connection(void* socket) {
+//        Visitor visitor(socket, 100);  // so many strangers are heard at once; one more sends away the oldest
+//        ...
+//        let_visitor_in(&places);       // he knows the password; waits while as many as may are served already
+//        ...                            // his place is free again when the handler returns
+//    }
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "lib/core/types.h"
+
+// How many who have logged in are served at once. Make it with new and keep it: a daemon ends while some wait.
+class Places {
+public:
+    explicit Places(int count) : free_(count) {}
+    void take();
+    void give_back();
+
+private:
+    std::mutex mutex_; // guards the number
+    std::condition_variable given_back_;
+    int free_;
+};
+
+// One connection and the thread that serves it: on the stack of its handler, which may close and destroy the socket. Of
+// too many, the oldest of the address with the most is cut off: his receives fail and his pauses end. Socket errors of
+// strangers aren't reported. `most`: not less than may honestly log in at the same moment.
+class Visitor {
+public:
+    Visitor(BSOCK* socket, size_t most);
+    ~Visitor();
+    Visitor(const Visitor&) = delete;
+    Visitor& operator=(const Visitor&) = delete;
+
+    struct Record;
+
+private:
+    std::unique_ptr<Record> record_;
+};
+
+// The visitor of this thread is no stranger any more. `places`: he needs one of them; may be null. Call it while his
+// socket lives. Does nothing on a thread without a visitor.
+void let_visitor_in(Places* places = nullptr);
+
+// What a refusal costs, so that guessing is slow. `in_turn`: one after the other, so that many connections don't make it
+// faster. A stranger who is sent away pauses no longer.
+void pause_after_refusal(int seconds, bool in_turn = false);
+
+// Asked before anything is logged about the visitor of this thread: false when his address has caused enough lines in
+// this minute.
+bool may_report_visitor();
