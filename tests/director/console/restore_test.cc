@@ -18,7 +18,7 @@ Client { Name = beta; Address = localhost; Password = fdpw; Catalog = Real }
 Pool { Name = Monthly; Pool Type = Backup }
 Storage { Name = Spare; Address = localhost; Password = sdpw; Device = Disk2; Media Type = File2 }
 Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system }
-Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
+Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = alpha; StorageACL = *all*; PoolACL = *all*
   FileSetACL = Etc; CatalogACL = *all*; CommandACL = restore; WhereACL = /tmp/mine }
 )";
 
@@ -148,6 +148,10 @@ TEST_F(RestoreCommand, OnlyJobsThatBelongTogether) {
     std::string select = "client=alpha fileset=Etc select all done";
     EXPECT_EQ(selected(select), "3:1 8:1");
     EXPECT_EQ(selected(select + " pool=Monthly"), "9:1");
+    EXPECT_EQ(selected(select + " storage=Spare"), "3:1 8:1");
+    std::ifstream list(list_);
+    EXPECT_THAT(std::string(std::istreambuf_iterator<char>(list), {}),
+                AllOf(HasSubstr("Storage=\"Spare\"\n"), Not(HasSubstr("Storage=\"File\"\n"))));
     sql("DELETE FROM Pool WHERE Name='Monthly'");
     EXPECT_EQ(selected(select + " pool=Monthly"), "3:1 8:1");
     EXPECT_THAT(shown_, HasSubstr("Pool \"Monthly\" not found, using any pool.\n"));
@@ -158,8 +162,9 @@ TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
     add_job(1, 'B', 1, {{"/base", 1}, {"/changed", 2}});
     add_job(2, 'F', 2, {{"/changed", 1}}, 1, "HasBase=1");
     sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 1, 2, FileId, 1 FROM File WHERE JobId=1 "
-        "AND "
-        "FileIndex=1");
+        "AND FileIndex=1");
+    EXPECT_EQ(selected("client=alpha jobid=2 directory=/"), "1:1 2:1");
+    EXPECT_EQ(selected("client=alpha jobid=2 file=/base"), "1:1");
     EXPECT_EQ(selected("client=alpha select all done"), "1:1 2:1");
     EXPECT_THAT(shown_, HasSubstr("The restore will use the following job(s) as Base\n"));
 }
@@ -231,6 +236,7 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
         {"jobid", "Missing value for keyword: jobid\n"},
         {"jobid=1 nonsense=1", "Unknown keyword: nonsense\n"},
         {"before=yesterday", "Improper date format: yesterday\n"},
+        {"before=\"2026-24-12 00:00:00\"", "Improper date format: 2026-24-12 00:00:00\n"},
         {"pool=none", "Error: Pool resource \"none\" does not exist.\n"},
         {"jobid=1 comment=a<b", "Illegal character \"<\" in a comment.\n"},
         {"client=alpha jobid=1 done", "No files selected to be restored.\n"},
@@ -320,6 +326,14 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
                           Not(HasSubstr("OK to run?"))))
             << road;
     }
+    add_job(8, 'F', 12, {{"/of_beta", 1}}, 1, "ClientId=2");
+    add_job(9, 'F', 13, {{"/home", 1}}, 1, "FileSetId=2");
+    for (const char* road : {"jobid=8 all done", "jobid=9 all done", "file=/home", "jobid=9 directory=/"}) {
+        EXPECT_THAT(restore(road), AllOf(HasSubstr(" (Job \"Nightly\") not authorized. Not selected.\n"),
+                                         Not(HasSubstr("OK to run?"))))
+            << road;
+    }
+    EXPECT_THAT(type("restore client=alpha", {"2", "home", "13"}), Not(HasSubstr("/home")));
     EXPECT_THAT(restore("jobid=1,6 all done"), HasSubstr("\n5 files selected to be restored.\n"));
     EXPECT_THAT(restore("select all done"), HasSubstr("You have selected the following JobIds: 1,3,4,5,7\n"));
     EXPECT_THAT(type("restore client=alpha all done", {"12", "7", "no"}), Not(HasSubstr("OK to run?")));

@@ -2,8 +2,42 @@
 // name, so that no listing needs to know of access lists.
 #include "director/console/reports/catalog_view.h"
 
+#include <cstring>
 #include <string>
 #include <vector>
+
+namespace {
+
+// Whose a job is.
+constexpr char job_owners[] =
+    "SELECT DISTINCT Job.Name,Job.ClientId,Job.FileSetId,Client.Name,FileSet.FileSet FROM Job LEFT JOIN Client ON "
+    "Client.ClientId=Job.ClientId LEFT JOIN FileSet ON FileSet.FileSetId=Job.FileSetId";
+
+// Such a row. A job that failed before it had a client or a file set is nobody else's.
+bool may_see_owner(UAContext* ua, char** row) {
+    auto allowed = [ua](int acl, const char* id, const char* name) {
+        return !id || strcmp(id, "0") == 0 || (name && acl_access_ok(ua, acl, name));
+    };
+    return acl_access_ok(ua, Job_ACL, row[0]) && allowed(Client_ACL, row[1], row[3]) &&
+           allowed(FileSet_ACL, row[2], row[4]);
+}
+
+} // namespace
+
+bool may_see_job(UAContext* ua, JobId_t JobId) {
+    if (!ua->console_res) return true;
+    struct Answer {
+        UAContext* ua;
+        bool allowed = false;
+    } answer{ua};
+    auto take = [](void* context, int, char** row) {
+        auto* answer = static_cast<Answer*>(context);
+        answer->allowed = may_see_owner(answer->ua, row);
+        return 0;
+    };
+    const std::string query = job_owners + (" WHERE JobId=" + std::to_string(JobId));
+    return db_sql_query(ua->db, query.c_str(), take, &answer) && answer.allowed;
+}
 
 CatalogView::CatalogView(UAContext* ua) : ua_(ua), db_(db_clone_database_connection(ua->db, ua->jcr, true)) {
     if (db_ && db_open_database(ua->jcr, db_) && (!ua->console_res || hide_rows())) return;
@@ -20,9 +54,8 @@ CatalogView::~CatalogView() {
 
 bool CatalogView::hide_rows() {
     // The copies must not lock the rows that jobs change meanwhile.
-    return db_sql_query(db_, "SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED") &&
-           hide_names("Job", "JobId", Job_ACL) && hide_names("Client", "ClientId", Client_ACL) &&
-           hide_names("Pool", "PoolId", Pool_ACL) &&
+    return db_sql_query(db_, "SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED") && hide_jobs() &&
+           hide_names("Client", "ClientId", Client_ACL) && hide_names("Pool", "PoolId", Pool_ACL) &&
            db_sql_query(db_, "CREATE TEMPORARY TABLE Media (PRIMARY KEY (MediaId)) AS SELECT Media.* FROM Media JOIN "
                              "Pool USING (PoolId)");
 }
@@ -32,6 +65,27 @@ bool CatalogView::hide_stretches() {
     return !ua_->console_res ||
            db_sql_query(db_, "CREATE TEMPORARY TABLE IF NOT EXISTS JobMedia (KEY (MediaId)) AS SELECT JobMedia.* FROM "
                              "JobMedia JOIN Job USING (JobId)");
+}
+
+bool CatalogView::hide_jobs() {
+    struct Allowed {
+        UAContext* ua;
+        B_DB* db;
+        std::string owners = "('',0,0)";
+    } allowed{ua_, db_};
+    auto collect = [](void* context, int, char** row) {
+        auto* allowed = static_cast<Allowed*>(context);
+        if (!may_see_owner(allowed->ua, row)) return 0;
+        CatalogLock lock(allowed->db);
+        EscapedText name(allowed->ua->jcr, allowed->db, row[0]);
+        allowed->owners += std::string(",('") + name.c_str() + "'," + row[1] + "," + row[2] + ")";
+        return 0;
+    };
+    if (!db_sql_query(db_, job_owners, collect, &allowed)) return false;
+    const std::string copy = "CREATE TEMPORARY TABLE Job (PRIMARY KEY (JobId)) AS SELECT * FROM Job WHERE "
+                             "(Name,ClientId,FileSetId) IN (" +
+                             allowed.owners + ")";
+    return db_sql_query(db_, copy.c_str());
 }
 
 // The names are compared by the one rule that there is for access lists.

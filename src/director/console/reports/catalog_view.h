@@ -1,11 +1,15 @@
 // The catalog as one console may see it, for commands that list it. It is a connection of the command's own: a console
 // that stops reading in the middle of a list holds up nobody else.
 //
-// A console with access lists finds only the jobs, clients and pools there that they allow, and the volumes of these
-// pools, whatever statement asks for them.
+// A console with access lists finds only the jobs (see may_see_job), clients and pools there that they allow, and the
+// volumes of these pools, whatever statement asks for them.
 #pragma once
 
 #include "director/console/console.h"
+
+// True when the console's access lists allow the Job, the client and the file set of this job. Whatever shows or
+// restores what a job saved asks this.
+bool may_see_job(UAContext* ua, JobId_t JobId);
 
 class CatalogView {
 public:
@@ -25,6 +29,7 @@ public:
 
 private:
     bool hide_rows();
+    bool hide_jobs();
     bool hide_names(const char* table, const char* id, int acl);
 
     UAContext* ua_;

@@ -85,15 +85,11 @@ public:
     // The storage that is read: `wanted`, which then holds for every volume, or that of the volumes.
     std::string settle_storage(const std::string& wanted) {
         std::string storage = wanted;
+        if (!wanted.empty()) read_all_from(rx.bsr, wanted.c_str());
         for (RBSR* bsr = rx.bsr; bsr; bsr = bsr->next) {
             for (int i = 0; i < bsr->NumVolParams; i++) {
-                char(&of_volume)[MAX_NAME_LENGTH] = bsr->VolParams[i].Storage;
-                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, of_volume);
-                if (!wanted.empty()) {
-                    bstrncpy(of_volume, wanted.c_str());
-                } else {
-                    storage = of_volume;
-                }
+                storage = bsr->VolParams[i].Storage;
+                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, storage.c_str());
             }
         }
         return storage;

@@ -13,6 +13,7 @@
 #include "config/res.h"
 #include "director/console/commands.h"
 #include "director/console/purge/purge.h"
+#include "director/console/reports/catalog_view.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
 #include "director/console/run/run_ctx.h"
@@ -88,11 +89,12 @@ private:
     void tell_gap();
     Next select_files();
     bool order_jobs();
+    void tell_other_clients();
     bool write_bootstrap();
     bool start();
 
     bool may_use_sql();
-    Next list(const char* query);
+    Next list(B_DB* db, const char* query);
     Next list_jobs_of_file();
     Next ask_jobids();
     Next ask_sql();
@@ -220,7 +222,7 @@ bool Restore::read_condition(const char* keyword, const char* value) {
         has_date_ = true;
     } else if (is(keyword, "before")) {
         if (has_date_) return false;
-        utime_t when = str_to_utime(value);
+        utime_t when = read_date(value);
         if (when == 0) {
             ua_->error_msg("Improper date format: %s\n", value);
             return false;
@@ -297,7 +299,7 @@ Next Restore::ask_menu() {
 
 Next Restore::choose(int item) {
     switch (item) {
-    case 0: return may_use_sql() ? list(uar_list_jobs) : Next::stop;
+    case 0: return may_use_sql() ? list(ua_->db, uar_list_jobs) : Next::stop;
     case 1: return list_jobs_of_file();
     case 2: return ask_jobids();
     case 3: return ask_sql();
@@ -319,10 +321,10 @@ bool Restore::may_use_sql() {
     return false;
 }
 
-Next Restore::list(const char* query) {
+Next Restore::list(B_DB* db, const char* query) {
     bool gui = ua_->jcr->gui;
     ua_->jcr->gui = true;
-    db_list_sql_query(ua_->jcr, ua_->db, query, prtit, ua_, true, HORZ_LIST);
+    db_list_sql_query(ua_->jcr, db, query, prtit, ua_, true, HORZ_LIST);
     ua_->jcr->gui = gui;
     return Next::menu;
 }
@@ -331,7 +333,8 @@ Next Restore::list_jobs_of_file() {
     if (!need_client() || !get_cmd(ua_, "Enter Filename (no path):")) return Next::stop;
     EscapedText client(ua_->jcr, ua_->db, rx_.ClientName), name(ua_->jcr, ua_->db, ua_->cmd);
     Mmsg(rx_.query, runtime_format(uar_file[db_get_type_index(ua_->db)]), client.c_str(), name.c_str());
-    return list(rx_.query);
+    CatalogView view(ua_);
+    return view.db() ? list(view.db(), rx_.query) : Next::stop;
 }
 
 Next Restore::ask_jobids() {
@@ -343,7 +346,7 @@ Next Restore::ask_jobids() {
 Next Restore::ask_sql() {
     if (!may_use_sql() || !get_cmd(ua_, "Enter SQL list command: ")) return Next::stop;
     std::string query = ua_->cmd;
-    return list(query.c_str());
+    return list(ua_->db, query.c_str());
 }
 
 Next Restore::select_before_date(bool ask_date, Next found) {
@@ -454,6 +457,19 @@ bool Restore::order_jobs() {
     return true;
 }
 
+// A mistyped JobId brings another host's files, perhaps over this one's own.
+void Restore::tell_other_clients() {
+    EscapedText client(ua_->jcr, ua_->db, rx_.ClientName);
+    Mmsg(rx_.query,
+         "SELECT DISTINCT Client.Name FROM Job JOIN Client USING (ClientId) WHERE JobId IN (%s) AND Client.Name<>'%s'",
+         rx_.JobIds, client.c_str());
+    alist names(10, true);
+    if (!db_sql_query(ua_->db, rx_.query, db_string_list_handler, &names)) return;
+    for (const char* name : items_of<const char>(names)) {
+        ua_->warning_msg("These are files of Client \"%s\", not of \"%s\".\n", name, rx_.ClientName);
+    }
+}
+
 bool Restore::write_bootstrap() {
     if (rx_.bsr->JobId == 0) {
         ua_->warning_msg("No files selected to be restored.\n");
@@ -488,6 +504,7 @@ bool Restore::start() {
     bool named = find_arg_with_value(ua_, "restorejob") > 0;
     JOB* job = rx_.restore_jobs == 1 && !named ? rx_.restore_job : get_restore_job(ua_);
     if (!job || !need_client()) return false;
+    tell_other_clients();
     char files[EDIT_BUFFER_SIZE];
     std::vector<Argument> arguments = {
         {"run", nullptr},

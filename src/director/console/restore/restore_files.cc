@@ -160,11 +160,13 @@ bool add_names_of_links(UAContext* ua, RBSR* bsr, const std::vector<LinkedData>&
     return true;
 }
 
-// Into the bootstrap records, as far as the session may read the jobs. Of those that hold the data of others, `unasked` are
+// Into the bootstrap records, as far as the session may read the jobs; what these took over from a base job is theirs. Of those that hold the data of others, `unasked` are
 // needed for these alone, and `chosen_data` not.
 void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
                std::vector<LinkedData> unasked = {}, const std::vector<SavedFile>& chosen_data = {}) {
     std::map<JobId_t, bool> may_read;
+    const char* position = rx->BaseJobIds;
+    for (uint32_t base; get_next_jobid_from_list(&position, &base) > 0;) may_read[base] = true;
     for (const SavedFile& file : files) {
         auto [job, is_new] = may_read.try_emplace(file.JobId, false);
         if (is_new) {
@@ -187,7 +189,12 @@ void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
 void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const char* date, const char* shown) {
     EscapedText client(ua->jcr, ua->db, rx->ClientName), before(ua->jcr, ua->db, date);
     POOL_MEM jobs(PM_MESSAGE);
-    if (*rx->JobIds) {
+    if (*rx->JobIds && *rx->BaseJobIds) {
+        Mmsg(jobs,
+             "Job.JobId IN (%s,%s) AND (Job.JobId IN (%s) OR EXISTS (SELECT 1 FROM BaseFiles WHERE BaseFiles.JobId IN "
+             "(%s) AND BaseFiles.BaseJobId=File.JobId AND BaseFiles.FileIndex=File.FileIndex))",
+             rx->JobIds, rx->BaseJobIds, rx->JobIds, rx->JobIds);
+    } else if (*rx->JobIds) {
         Mmsg(jobs, "Job.JobId IN (%s)", rx->JobIds);
     } else {
         pm_strcpy(jobs, "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')");

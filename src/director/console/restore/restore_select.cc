@@ -11,6 +11,7 @@
 #include "cats/client_state.h"
 #include "config/res.h"
 #include "director/console/console.h"
+#include "director/console/reports/catalog_view.h"
 #include "director/console/restore/restore_select.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
@@ -38,9 +39,15 @@ bool may_read_job(UAContext* ua, JobId_t JobId, JOB_DBR* jr) {
         ua->error_msg("Unable to get Job record for JobId=%s: ERR=%s\n", number, db_strerror(ua->db));
         return false;
     }
-    if (acl_access_ok(ua, Job_ACL, jr->Name)) return true;
+    if (may_see_job(ua, JobId)) return true;
     ua->error_msg("Access to JobId=%s (Job \"%s\") not authorized. Not selected.\n", number, jr->Name);
     return false;
+}
+
+static void find_base_jobs(UAContext* ua, RESTORE_CTX* rx) {
+    db_list_ctx base;
+    if (!db_get_used_base_jobids(ua->jcr, ua->db, rx->JobIds, &base)) ua->warning_msg("%s", db_strerror(ua->db));
+    pm_strcpy(rx->BaseJobIds, base.list);
 }
 
 bool check_jobids(UAContext* ua, RESTORE_CTX* rx) {
@@ -69,20 +76,18 @@ bool check_jobids(UAContext* ua, RESTORE_CTX* rx) {
         ua->warning_msg("No Jobs selected.\n");
         return false;
     }
+    find_base_jobs(ua, rx);
     return true;
 }
 
 void get_and_display_basejobs(UAContext* ua, RESTORE_CTX* rx) {
-    db_list_ctx base;
-    if (!db_get_used_base_jobids(ua->jcr, ua->db, rx->JobIds, &base)) ua->warning_msg("%s", db_strerror(ua->db));
-    if (base.count > 0) {
-        HeldOutput held(ua);
-        POOL_MEM query(PM_MESSAGE);
-        Mmsg(query, uar_print_jobs, base.list);
-        ua->send_msg("The restore will use the following job(s) as Base\n");
-        db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
-    }
-    pm_strcpy(rx->BaseJobIds, base.list);
+    find_base_jobs(ua, rx);
+    if (!*rx->BaseJobIds) return;
+    HeldOutput held(ua);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, uar_print_jobs, rx->BaseJobIds);
+    ua->send_msg("The restore will use the following job(s) as Base\n");
+    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
 }
 
 bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
@@ -252,10 +257,22 @@ bool get_client_name(UAContext* ua, RESTORE_CTX* rx) {
     return true;
 }
 
+utime_t read_date(const char* text) {
+    int year, month, day, hour, minute, second;
+    utime_t time = str_to_utime(text);
+    if (time == 0 || sscanf(text, "%d-%d-%d %d:%d:%d", &year, &month, &day, &hour, &minute, &second) != 6) return 0;
+    const time_t when = time;
+    struct tm local;
+    // Of an hour that clocks leave out in spring, the next one is meant.
+    bool exists = localtime_r(&when, &local) && local.tm_year + 1900 == year && local.tm_mon + 1 == month &&
+                  local.tm_mday == day && local.tm_min == minute && local.tm_sec == second;
+    return exists ? time : 0;
+}
+
 bool get_date(UAContext* ua, char* date, int date_len) {
     ua->send_msg("The restored files will the most current backup\nBEFORE the date you specify below.\n\n");
     while (get_cmd(ua, "Enter date as YYYY-MM-DD HH:MM:SS :")) {
-        if (utime_t time = str_to_utime(ua->cmd)) {
+        if (utime_t time = read_date(ua->cmd)) {
             bstrutime(date, date_len, time);
             return true;
         }
@@ -265,6 +282,12 @@ bool get_date(UAContext* ua, char* date, int date_len) {
 }
 
 // --- The storage to read from ---------------------------------------------------------------------------------------
+
+void read_all_from(RBSR* bsr, const char* storage) {
+    for (; bsr; bsr = bsr->next) {
+        for (int i = 0; i < bsr->NumVolParams; i++) bstrncpy(bsr->VolParams[i].Storage, storage);
+    }
+}
 
 namespace {
 
@@ -283,6 +306,7 @@ void override_storage(UAContext* ua, RESTORE_CTX& rx, const char* MediaType) {
     if (!store || store == rx.store || !may_use(ua, store)) return;
     ua->info_msg("\nWarning Storage is overridden by \"%s\" on the command line.\n", store->hdr.name);
     rx.store = store;
+    read_all_from(rx.bsr, store->hdr.name);
     bstrncpy(rx.MediaType, MediaType);
     if (strcmp(MediaType, store->mediatype) != 0) {
         ua->info_msg("This may not work because of two different MediaTypes:\n  Storage MediaType=\"%s\"\n"

@@ -11,16 +11,22 @@ struct TREE_CTX; // console/restore/tree.h
 // --- Jobs (restore_select.cc) ---------------------------------------------------------------------------------------
 
 // Leaves in rx->JobIds the jobs that exist and that the session may read, each once, and adds their files to
-// TotalFiles. False after a message: there is none, or the list isn't one.
+// TotalFiles; those that they build on come to BaseJobIds. False after a message: there is none, or the list isn't one.
 bool check_jobids(UAContext* ua, RESTORE_CTX* rx);
 bool may_read_job(UAContext* ua, JobId_t JobId, JOB_DBR* jr); // reads the record; false after a message
 
-// Names the base jobs that the jobs build on, and leaves them in rx->BaseJobIds.
+// "YYYY-MM-DD HH:MM:SS", or 0: there is no such time. str_to_utime takes the 12th of a 24th month as one of the next year.
+utime_t read_date(const char* text);
+
+// Names the base jobs that the jobs of rx->JobIds build on, and leaves them in rx->BaseJobIds.
 void get_and_display_basejobs(UAContext* ua, RESTORE_CTX* rx);
 
 // Asks what to do when the catalog has no files of the jobs any more. True: restore all of them, or those that match
 // rx->bsr->fileregex.
 bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx);
+
+// Has the volumes of all records read by this storage, whatever the catalog says.
+void read_all_from(RBSR* bsr, const char* storage);
 
 void add_jobid(RESTORE_CTX* rx, JobId_t JobId); // unless it is in the list
 
