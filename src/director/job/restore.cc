@@ -52,7 +52,8 @@ void build_restore_command(DirJcr* jcr, POOL_MEM& command) {
     Target target = target_of(jcr);
     POOL_MEM where(PM_FNAME), options(PM_FNAME);
     pm_strcpy(where, target.text);
-    pm_strcpy(options, jcr->plugin_options ? jcr->plugin_options : "");
+    const char* own_options = jcr->job->pluginoptions ? jcr->job->pluginoptions : "";
+    pm_strcpy(options, jcr->plugin_options ? jcr->plugin_options : own_options);
     bash_spaces(where);
     bash_spaces(options);
     char files[40] = "";

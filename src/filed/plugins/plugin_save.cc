@@ -11,6 +11,7 @@
 #include "lib/core/pool.h"
 #include "lib/job/attr.h"
 #include "lib/messages/report.h"
+#include "lib/process/plugin.h"
 
 static constexpr int debug = 150;
 static constexpr int FT_PLUGIN_OBJECT = 28; // no job saves it
@@ -188,14 +189,23 @@ private:
 
 } // namespace
 
+// What is to be said behind a message that a command's plug-in isn't there.
+static std::string why_missing(FD_JCR* jcr, const char* command) {
+    int length = 0;
+    if (!get_plugin_name(jcr, command, &length)) return "";
+    const std::string reason = why_not_loaded({command, static_cast<size_t>(length)});
+    return reason.empty() ? "" : " This client could not load it: " + reason;
+}
+
 // Makes the plug-in of a command the current one. False after a fatal message.
 static bool begin_command(FD_JCR* jcr, const char* command) {
     if (!bplugin_list || !jcr->plugin_ctx_list) {
-        Jmsg(jcr, M_FATAL, 0, "Command plugin \"%s\" requested, but is not loaded.\n", command);
+        Jmsg(jcr, M_FATAL, 0, "Command plugin \"%s\" requested, but is not loaded.%s\n", command,
+             why_missing(jcr, command).c_str());
         return false;
     }
     if (!select_plugin(jcr, command)) {
-        Jmsg(jcr, M_FATAL, 0, "Command plugin \"%s\" not found.\n", command);
+        Jmsg(jcr, M_FATAL, 0, "Command plugin \"%s\" not found.%s\n", command, why_missing(jcr, command).c_str());
         return false;
     }
     jcr->cmd_plugin = true;

@@ -7,6 +7,8 @@
 
 #include <cerrno>
 #include <cstring>
+#include <functional>
+#include <map>
 
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
@@ -18,6 +20,8 @@ alist* bplugin_list = nullptr;
 namespace {
 
 constexpr int debug = 50;
+
+std::map<std::string, std::string, std::less<>> loader_errors; // by the plug-in's name
 
 dbg_plugin_hook_t* dbg_plugin_hooks[DBG_MAX_HOOK];
 int dbg_plugin_hook_count = 0;
@@ -59,6 +63,7 @@ bool start_plugin(Plugin* plugin, const char* path, void* daemon_info, void* dae
     plugin->pHandle = dlopen(path, RTLD_NOW);
     if (!plugin->pHandle) {
         const char* error = loader_error();
+        loader_errors[std::string(plugin->file, static_cast<size_t>(plugin->file_len))] = error;
         Jmsg(nullptr, M_ERROR, 0, "dlopen plugin %s failed: ERR=%s\n", path, error);
         DMSG(debug, "dlopen plugin %s failed: ERR=%s\n", path, error);
         return false;
@@ -197,6 +202,11 @@ bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* fol
     static const bool shown_in_dumps = (dbg_plugin_add_hook(dump_info), true);
     (void)shown_in_dumps;
     return true;
+}
+
+std::string why_not_loaded(std::string_view name) {
+    auto error = loader_errors.find(name);
+    return error == loader_errors.end() ? "" : error->second;
 }
 
 void unload_plugins() {

@@ -11,6 +11,8 @@
 #pragma once
 
 #include <cstdio>
+#include <string>
+#include <string_view>
 
 #include "lib/core/list.h"
 #include "lib/core/types.h"
@@ -47,6 +49,10 @@ bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* fol
 
 // For `is_compatible`: whether the plug-in's information record is one for this daemon. False after an error message.
 bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version);
+
+// What the loader said of a plug-in that it couldn't load, by the name that stands before the suffix; empty: nothing.
+// Mostly a library of the system is missing.
+std::string why_not_loaded(std::string_view name);
 
 void unload_plugins(); // also deletes the list
 

@@ -81,7 +81,10 @@ static bool has_dots(const std::string& path) {
 bRC MachineRestore::createFile(restore_pkt* rp) {
     location_ = rp->where;
     while (location_.ends_with('/')) location_.pop_back();
-    if (!is_over_ && location_.empty()) return fail("restorePath is null when restore mode is not R"), bRC_Error;
+    if (!is_over_ && location_.empty()) {
+        JOB_MESSAGE(job_->context, JOB_INFO, "A new machine needs a folder for its disks: use where=.\n");
+        return fail("restorePath is null when restore mode is not R"), bRC_Error;
+    }
 
     // <location>/@VIRTUAL/QEMU/web01/$/var/lib/libvirt/images/web01.qcow2
     const std::string name = rp->ofname;

@@ -167,7 +167,9 @@ bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& fo
     }
     if (!folder.empty() && !logs.has(name)) return true;
     if (!context->res_log) {
-        error = "The server has a log of its own of that name. Restore this one to another folder.";
+        error =
+            "The server has a log of its own of that name. Restore this one to another folder, or have it replayed: "
+            "pluginoptions=\"mysql:I&A&NO\".";
         return false;
     }
     if (!GetClientBasePath(folder)) return false;

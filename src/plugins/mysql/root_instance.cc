@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "plugins/mysql/binlog_nodes.h"
 #include "plugins/mysql/commands.h"
@@ -19,6 +20,10 @@ root_node_t::root_node_t(const char* name) : mysql_node_t(name, ROOT_NODE) {
 
 bRC root_node_t::check_name(mysql_fd_context_t* context, const char* what) {
     if (name == ROOT_NAME) return bRC_OK;
+    if (strcmp(what, "restore") == 0) {
+        JOB_MESSAGE(context->context, JOB_INFO,
+                    "The Restore Job's folder stands in front of the names: use where=/.\n");
+    }
     return fail_node(context, this,
                      std::string("Root Node Invalid ") + what + " path specified, must start with '/@MYSQL/'");
 }

@@ -94,6 +94,9 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
     }
     std::string path;
     if (ScriptError error = CreateBackupScripts(context, path); error != SCRIPT_WRITTEN) {
+        if (error == NO_SUCH_INSTANCE) {
+            JOB_MESSAGE(context->context, JOB_INFO, "This client has no such Oracle instance: register it first.\n");
+        }
         JOB_MESSAGE(context->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));
         return bRC_Error;
     }

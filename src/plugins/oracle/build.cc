@@ -33,6 +33,9 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
         CreateBackupScripts(fields[1], fields[2], fields[3], level_to_run(context), command_line, context->jobid);
     if (error != SCRIPT_WRITTEN) {
         script_ended(context->jobid, false);
+        if (error == NO_SUCH_INSTANCE) {
+            JOB_MESSAGE(context->context, JOB_INFO, "This client has no such Oracle instance: register it first.\n");
+        }
         JOB_MESSAGE(context->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));
         return bRC_Error;
     }

@@ -38,6 +38,8 @@ TEST(plugin, takes_what_fits_and_unloads_the_rest) {
     EXPECT_NE(plugin->pinfo, nullptr);
     EXPECT_NE(record[1], nullptr); // the refusing one was told to go
     EXPECT_EQ(record[0], nullptr);
+    EXPECT_NE(why_not_loaded("broken").find("broken-plugin.so"), std::string::npos);
+    EXPECT_EQ(why_not_loaded("good"), "");
 
     char* dump = nullptr;
     size_t length = 0;

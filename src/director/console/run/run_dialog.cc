@@ -346,7 +346,7 @@ bool change_jobid(UAContext* ua, DirJcr* jcr, run_ctx&) {
 }
 
 bool show_plugin_options(UAContext* ua, DirJcr*, run_ctx&) {
-    ua->send_msg("Plugin options are given with the pluginoptions keyword.\n");
+    ua->send_msg("Plugin options are given with the pluginoptions keyword of the run command, or in the Job.\n");
     return true;
 }
 
