@@ -129,7 +129,12 @@ int db_get_type_index(B_DB* db) {
     return db->db_get_type_index();
 }
 const char* db_strerror(B_DB* db) {
-    return db->errmsg;
+    // The handle's own text changes, and moves, as soon as another thread's statement fails.
+    static thread_local std::string text;
+    if (!rwl_is_init(&db->lock)) return db->errmsg; // it was never open
+    CatalogLock lock(db);
+    text = db->errmsg;
+    return text.c_str();
 }
 void db_escape_string(JCR* jcr, B_DB* db, char* dest, const char* src, int len) {
     db->db_escape_string(jcr, dest, src, len);

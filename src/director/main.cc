@@ -23,6 +23,7 @@
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
+#include "lib/net/server.h"
 #include "lib/process/process.h"
 
 namespace {
@@ -146,6 +147,7 @@ void start_serving() {
     p_sql_escape = dir_sql_escape;
     start_reload_thread();
     init_console_msg(working_directory);
+    report_ended_jobs();
     start_watchdog();
     init_jcr_subsystem();
     init_job_server(static_cast<int>(director->maximumconcurrentjobs));
@@ -153,6 +155,7 @@ void start_serving() {
     DMSG(200, "Start UA server\n");
     start_UA_server(listen_addresses()); // whoever connects may run a job at once
     note_serving();
+    wait_for_thread_server(); // without its port this may be a second director, whose jobs would run twice
 }
 
 // Queues the jobs that are due. With -r only the one named there, and waits for its end.

@@ -14,6 +14,7 @@
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
+#include "lib/net/peer.h"
 #include "lib/net/socket.h"
 #include "lib/process/process.h"
 #include "lib/text/scan.h"
@@ -66,14 +67,17 @@ void wake_storage_wait(FD_JCR* jcr) {
 }
 
 static BSOCK* wait_for_callback(FD_JCR* jcr) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += CALLBACK_SECONDS;
+    timespec next_look;
+    clock_gettime(CLOCK_MONOTONIC, &next_look);
+    const time_t deadline = next_look.tv_sec + CALLBACK_SECONDS;
     MutexGuard guard(callback_mutex);
-    while (!jcr->callers[0] && !jcr->interrupted) {
-        int status = pthread_cond_clockwait(&jcr->job_start_wait, &callback_mutex, CLOCK_MONOTONIC, &deadline);
+    while (!jcr->callers[0] && !jcr->interrupted && next_look.tv_sec < deadline && !has_lost_director(jcr)) {
+        next_look.tv_sec += RETRY_SECONDS;
+        int status = 0;
+        while (status == 0 && !jcr->callers[0] && !jcr->interrupted) {
+            status = pthread_cond_clockwait(&jcr->job_start_wait, &callback_mutex, CLOCK_MONOTONIC, &next_look);
+        }
         DMSG(800, "=== Auth cond errstat=%d\n", status);
-        if (status == ETIMEDOUT || status == EINVAL || status == EPERM) break;
     }
     BSOCK* newest = nullptr;
     for (BSOCK** caller = std::end(jcr->callers); caller != jcr->callers;) std::swap(*--caller, newest);

@@ -87,6 +87,7 @@ wait_until 60 "data of the slow job" data_flows
 kill_daemon director
 start_daemon director
 must_fail "$slow" "the director was killed"
+grep -q "have failed: Slow (JobId $slow)" "$dir/log/director.log" || fail "nobody was told that JobId $slow has failed"
 next_job_works "the director was killed"
 
 cut=$(start_job "run job=Backup level=Full pool=Cut yes")

@@ -51,7 +51,10 @@ enum cat_op {
 // belong to the caller or are pinned. Also fills in the StorageId of storages and the values of counters.
 bool check_catalog(RES* const* heads, cat_op operation, ConfigProblems& problems);
 
-// The same for the configuration in force, at the director's start. A fault ends the process with a message.
+// Names the jobs that CAT_UPDATE_AND_FIX has ended, in one message of the daemon: nobody else tells how they did.
+void report_ended_jobs();
+
+// check_catalog for the configuration in force, at the director's start. A fault ends the process with a message.
 void prepare_catalogs(cat_op operation);
 
 // The rename rules that strip prefix, add prefix and add suffix stand for, when the Job has them and no rules of its

@@ -10,8 +10,11 @@
 
 #include <set>
 #include <string>
+#include <vector>
 
 namespace {
+
+std::vector<std::string> ended_jobs; // as they are shown
 
 class CatalogCheck {
 public:
@@ -149,6 +152,11 @@ void CatalogCheck::prepare_counter(COUNTER* counter) {
 void CatalogCheck::end_old_jobs() {
     char now[MAX_TIME_LENGTH];
     bstrutime(now, sizeof(now), time(nullptr));
+    auto note = [](void*, int, char** row) {
+        ended_jobs.push_back(std::string(row[1]) + " (JobId " + row[0] + ")");
+        return 0;
+    };
+    db_sql_query(db, "SELECT JobId, Name FROM Job WHERE JobStatus IN ('C','R') ORDER BY JobId", note, nullptr);
     const std::string begin = std::string("LEAST(SchedTime,'") + now + "')"; // its time may not have come yet
     for (const std::string& statement :
          {"UPDATE Job SET JobStatus='f', StartTime=" + begin + ", EndTime=" + begin + " WHERE JobStatus = 'C'",
@@ -160,6 +168,19 @@ void CatalogCheck::end_old_jobs() {
 }
 
 } // namespace
+
+void report_ended_jobs() {
+    constexpr size_t longest_list = 4000; // of a message
+    if (ended_jobs.empty()) return;
+    std::string list;
+    size_t named = 0;
+    for (; named < ended_jobs.size() && list.size() + ended_jobs[named].size() < longest_list; named++) {
+        list += (named == 0 ? "" : ", ") + ended_jobs[named];
+    }
+    if (named < ended_jobs.size()) list += " and " + std::to_string(ended_jobs.size() - named) + " more";
+    EMSG(M_ERROR, -1, "The director had ended before these jobs did, so they have failed: %s\n", list.c_str());
+    ended_jobs.clear();
+}
 
 bool check_catalog(RES* const* heads, cat_op operation, ConfigProblems& problems) {
     for (RES* catalog = heads[R_CATALOG - R_FIRST]; catalog; catalog = catalog->next) {

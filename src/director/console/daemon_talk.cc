@@ -41,7 +41,7 @@ BSOCK* call_storage(UAContext* ua, STORE* store, bool announce) {
 }
 
 void relay_answers(UAContext* ua, BSOCK* daemon) {
-    while (bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
+    while (!has_left(ua) && bget_msg(daemon) >= 0) ua->send_msg("%s", daemon->msg);
 }
 
 void relay_report(UAContext* ua, BSOCK* daemon) {
@@ -52,7 +52,7 @@ void relay_report(UAContext* ua, BSOCK* daemon) {
         if (daemon->is_timed_out()) ua->error_msg(N_("%s has stopped answering.\n"), daemon->who());
         daemon->stop_timer();
         if (length >= 0) ua->send_msg("%s", daemon->msg);
-    } while (length >= 0);
+    } while (length >= 0 && !has_left(ua));
 }
 
 void hang_up(UAContext* ua, BSOCK*& daemon) {

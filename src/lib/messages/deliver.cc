@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <string>
+#include <vector>
 
 #include "lib/core/system.h"
 #include "lib/core/times.h"
@@ -15,6 +17,7 @@
 #include "lib/messages/msgfile.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
+#include "lib/process/starter.h"
 #include "lib/text/numbers.h"
 
 char con_fname[500];
@@ -324,6 +327,52 @@ static void report_lost_message(FILE* stream, const char* name) {
     delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), name, be.bstrerror());
 }
 
+// Mail files that are being sent on threads of their own. Guarded by fides_mutex.
+static int mails_on_their_way = 0;
+
+// Takes the mail that the daemon's resource has collected out of it, so that others can go on writing.
+static std::vector<DEST> take_daemon_mail(MSGS* resource) {
+    std::vector<DEST> mails;
+    Turn turn(resource);
+    if (!turn) return mails; // it is being closed, and its mail sent
+    for (DEST* d = resource->dest_chain; d; d = d->next) {
+        if (!d->fd || !d->mail_filename) continue;
+        const std::string name = std::string(d->mail_filename) + ".sent.mail"; // the next one gets this one's name
+        if (rename(d->mail_filename, name.c_str()) == 0) pm_strcpy(d->mail_filename, name.c_str());
+        mails.push_back(*d);
+        d->fd = nullptr;
+        d->mail_filename = nullptr;
+    }
+    return mails;
+}
+
+static void count_mail(int change) {
+    MutexGuard state(fides_mutex);
+    mails_on_their_way += change;
+    pthread_cond_broadcast(&state_changed);
+}
+
+static void* send_daemon_mail(void*) {
+    bmicrosleep(daemon_mail_delay, 0);
+    count_mail(1);
+    if (ResourceInUse resource(nullptr); resource.get()) { // else the daemon's end has sent it
+        for (DEST& mail : take_daemon_mail(resource.get())) {
+            send_collected_mail(nullptr, 0, &mail, message_job_code_callback);
+        }
+    }
+    count_mail(-1);
+    return nullptr;
+}
+
+// A job's mail goes out at its end, but a daemon runs for months. What comes within a minute goes along.
+static void send_mail_soon(const MSGS* resource) {
+    MutexGuard state(fides_mutex);
+    const bool is_own = resource == daemon_msgs;
+    state.unlock();
+    pthread_t thread;
+    if (is_own && pthread_create(&thread, nullptr, send_daemon_mail, nullptr) == 0) pthread_detach(thread);
+}
+
 static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
     Turn turn(resource);
     if (!turn) {
@@ -342,6 +391,7 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
         }
         d->mail_filename = get_pool_memory(PM_MESSAGE);
         pm_strcpy(d->mail_filename, name.c_str());
+        send_mail_soon(resource);
     }
     if (!write_through(d->fd, message)) report_lost_message(d->fd, d->mail_filename);
     int length = static_cast<int>(strlen(message.time_text) + strlen(message.text));
@@ -498,6 +548,11 @@ static void deliver(MSGS* resource, DEST* d, const Message& message) {
     }
 }
 
+// Whoever starts a daemon should see what is wrong with it, wherever its messages go.
+static bool wants_starter(int type) {
+    return type == M_ABORT || type == M_ERROR_TERM || type == M_FATAL || type == M_ERROR || type == M_WARNING;
+}
+
 void dispatch_message(JCR* jcr, int type, utime_t mtime, const char* text) {
     DMSG(850, "Enter dispatch_msg type=%d msg=%s", type, text);
     if (message_callback) {
@@ -523,6 +578,7 @@ void dispatch_message(JCR* jcr, int type, utime_t mtime, const char* text) {
             syslog(LOG_DAEMON | LOG_ERR, "%s", text);
         }
     }
+    if (!jcr && wants_starter(type)) show_to_starter(text);
     ResourceInUse resource(jcr);
     if (!resource.get()) {
         message.write(stderr); // the daemon has only just started
@@ -584,6 +640,9 @@ void close_msg(JCR* jcr) {
 void term_msg() {
     DMSG(850, "Enter term_msg\n");
     replace_daemon_resource(nullptr);
+    MutexGuard state(fides_mutex);
+    while (mails_on_their_way > 0) pthread_cond_wait(&state_changed, &fides_mutex); // the process ends soon
+    state.unlock();
     if (con_fd) {
         fclose(con_fd);
         con_fd = nullptr;

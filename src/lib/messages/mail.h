@@ -15,6 +15,9 @@ BPIPE* open_mail_pipe(JCR* jcr, POOL_MEM& command, const DEST* d, job_code_callb
 // `status`: with which the job has ended; 0 when there was none.
 void send_collected_mail(JCR* jcr, int status, DEST* d, job_code_callback_t* callback);
 
+// How long the daemon's own mail waits for more, from its first message on. Seconds.
+inline int daemon_mail_delay = 60;
+
 // Reports a failed delivery on standard output and in the system log, and nowhere else: a failing destination must not
 // cause messages for itself.
 void delivery_error_text(const char* text);

@@ -14,6 +14,7 @@
 #include "lib/core/timers.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
+#include "lib/net/peer.h"
 #include "lib/net/socket.h"
 #include "lib/net/socket_link.h"
 #include "lib/net/tls.h"
@@ -170,6 +171,11 @@ void BSOCK::destroy() {
 
 // --- Connecting -----------------------------------------------------------------------------------------------------
 
+bool has_hung_up(const BSOCK* connection) {
+    pollfd peer{connection->m_fd, POLLRDHUP, 0};
+    return connection->is_stop() || poll(&peer, 1, 0) > 0;
+}
+
 bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_t heart_beat, const char* name,
                     const char* host, const char* service, int port, int verbose) {
     const utime_t give_up = time(nullptr) + max_retry_time;
@@ -195,7 +201,7 @@ bool BSOCK::connect(JCR* jcr, int retry_interval, utime_t max_retry_time, utime_
         }
         // In short steps, since a signal that comes just before a sleep doesn't end it.
         for (int i = 0; i < retry_interval && !(jcr && jcr->is_job_canceled()); i++) bmicrosleep(1, 0);
-        if (jcr && jcr->is_job_canceled()) break;
+        if ((jcr && jcr->is_job_canceled()) || has_lost_director(jcr)) break;
         if (time(nullptr) >= give_up) {
             Qmsg(jcr, M_FATAL, 0, "Unable to connect to %s on %s:%d. ERR=%s\n", name, host, port, be.bstrerror());
             break;

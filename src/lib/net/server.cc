@@ -15,10 +15,12 @@
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
 #include "lib/net/socket.h"
+#include "lib/process/starter.h"
 
 namespace {
 
 std::atomic<bool> quit;           // never cleared again
+std::atomic<bool> listening;      // or it was stopped before
 std::atomic<int> stop_event = -1; // readable once `quit` is set, so that no wait can miss it
 
 struct Listener {
@@ -152,6 +154,10 @@ int set_socket_errno(int status) {
     return status;
 }
 
+void wait_for_thread_server() {
+    listening.wait(false);
+}
+
 void bnet_stop_thread_server(pthread_t /*listener*/) {
     quit = true;
     int event = stop_event;
@@ -178,6 +184,10 @@ void bnet_thread_server(dlist* addresses, int max_clients, workq_t* queue, void*
         berrno be;
         EMSG(M_ABORT, 0, "Could not init client queue: ERR=%s\n", be.bstrerror(status));
     }
+
+    if (!quit) tell_starter_of_success();
+    listening = true;
+    listening.notify_all();
 
     std::vector<pollfd> waits{{stop_event, POLLIN, 0}};
     for (const Listener& listener : listeners) waits.push_back({listener.fd, POLLIN, 0});

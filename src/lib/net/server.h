@@ -10,8 +10,12 @@
 // Serves until it is stopped. `queue` is initialised and destroyed here, with at most `max_clients` workers that run
 // `handler(socket)`; the handler closes and destroys the socket. Give the first receive a time limit (start_timer), or
 // silent peers occupy the workers. Raises the process's limit of open descriptors as far as it may. A port that stays
-// busy for a minute, or no address at all, ends the daemon.
+// busy for a minute, or no address at all, ends the daemon. Once it listens, the daemon's start is told as done
+// (lib/process/starter.h).
 void bnet_thread_server(dlist* addresses, int max_clients, workq_t* queue, void* handler(void* socket));
+
+// Returns when the server listens on all its addresses, or was stopped before it did.
+void wait_for_thread_server();
 
 // Ends the server that runs on `listener`, whose thread returns soon. Callable from any thread. Once stopped, this
 // process serves no more.

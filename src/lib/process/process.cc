@@ -14,14 +14,18 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "lib/core/system.h"
+#include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
+#include "lib/process/starter.h"
 
 namespace {
 
 int pid_file = -1; // written and locked by this process
-int starter = -1;  // the process that waits in daemon_start reads its other end
+int starter = -1;  // the process that waits in daemon_start reads its other end; guarded by starter_mutex
+pthread_mutex_t starter_mutex = PTHREAD_MUTEX_INITIALIZER;
 
 void pid_file_name(POOL_MEM& path, const char* folder, const char* name, int port) {
     Mmsg(path, "%s/%s.%d.pid", folder, name, port);
@@ -43,18 +47,34 @@ void close_descriptors(int kept) {
 
 // In the starting process: its exit status says whether there is a daemon now.
 [[noreturn]] static void wait_for_daemon(pid_t daemon, int pipe) {
-    char ready;
+    char text[4096]; // of messages; a zero byte says that the daemon is ready
     ssize_t count;
-    while ((count = read(pipe, &ready, 1)) < 0 && errno == EINTR) {
+    while ((count = read(pipe, text, sizeof(text))) > 0 || (count < 0 && errno == EINTR)) {
+        if (count < 0) continue;
+        const bool ready = text[count - 1] == 0;
+        fwrite(text, 1, static_cast<size_t>(count - ready), stderr);
+        if (ready) _exit(0);
     }
-    if (count == 1) _exit(0);
     int status = 0;
     waitpid(daemon, &status, 0);
     fprintf(stderr, "%s has ended at its start; its messages say why.\n", my_name);
     _exit(WIFEXITED(status) && WEXITSTATUS(status) != 0 ? WEXITSTATUS(status) : 1);
 }
 
-static void tell_starter() {
+void show_to_starter(const char* text) {
+    // One that has ended gives an error only: the daemon ignores the signal.
+    MutexGuard guard(starter_mutex);
+    for (size_t left = strlen(text); starter >= 0 && left > 0;) {
+        ssize_t written = write(starter, text, left);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return;
+        text += written;
+        left -= static_cast<size_t>(written);
+    }
+}
+
+void tell_starter_of_success() {
+    MutexGuard guard(starter_mutex);
     if (starter < 0) return;
     if (write(starter, "", 1) != 1) DMSG(50, "The starting process has ended.\n");
     close(starter);
@@ -63,7 +83,8 @@ static void tell_starter() {
 
 void daemon_start() {
     DMSG(900, "Enter daemon_start\n");
-    fflush(nullptr); // or both would write what is buffered
+    close_msg(nullptr); // its files would stay open here, and their numbers belong to others soon
+    fflush(nullptr);    // or both would write what is buffered
     int ends[2];
     pid_t pid = pipe2(ends, O_CLOEXEC) == 0 ? fork() : -1;
     if (pid < 0) {
@@ -127,7 +148,6 @@ void create_pid_file(const char* folder, const char* name, int port) {
         EMSG(M_ERROR_TERM, 0, "Could not open pid file. %s ERR=%s\n", path.c_str(), be.bstrerror());
     }
     pid_file = fd;
-    tell_starter();
 }
 
 bool delete_pid_file(const char* folder, const char* name, int port) {

@@ -14,8 +14,8 @@
 #include "lib/process/crash.h"
 
 // Detaches the process into the background; returns in the child. Closes all descriptors, so call it before anything
-// that must stay open is opened. The starting process waits until the child has its pid file, and ends with its status
-// when it ends before.
+// that must stay open is opened. The starting process waits until the child serves (lib/process/starter.h), and ends
+// with its status when it ends before.
 void daemon_start();
 
 // Switches the process to this user and group; null for both does nothing. Ends the daemon when it can't.

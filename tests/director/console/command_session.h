@@ -171,6 +171,15 @@ protected:
         return output_;
     }
 
+    // Runs the command for a console that has gone. Nothing can be typed afterwards.
+    void run_for_nobody(const std::string& line) {
+        ConfigurationHold hold(ua->jcr->config);
+        shutdown(ua->sock->m_fd, SHUT_RDWR);
+        pm_strcpy(ua->cmd, line.c_str());
+        parse_ua_args(ua);
+        do_a_command(ua);
+    }
+
     // While it is locked, the console reads nothing.
     std::mutex reading;
 

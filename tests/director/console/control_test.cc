@@ -112,6 +112,8 @@ TEST_F(Control, AnEstimateAsksTheClient) {
     EXPECT_THAT(client.received(), HasSubstr("\nestimate listing=1\n"));
     EXPECT_EQ(type("estimate job=Nobody"), "Job \"Nobody\" not found.\n");
     EXPECT_EQ(type("estimate client"), "Client name missing.\n");
+    client.reply("estimate", {"/etc/one\n", "/etc/two\n"}); // and so on
+    run_for_nobody("estimate job=Nightly listing accurate=no");
 }
 
 TEST_F(Control, AFailedReloadIsTold) {

@@ -20,6 +20,7 @@ using Lines = std::vector<std::string>;
 
 constexpr char JOBS[] = R"(
 Job { Name = Restore; Type = Restore; JobDefs = Common; AgentType = file_system; Client = scripted; Storage = Scripted
+  Plugin Options = own
   Regex Where = "!/home!/old!"; Prefix Links = yes }
 )";
 
@@ -141,7 +142,7 @@ protected:
 
 constexpr char SEVERAL[] = "Storage=\"Scripted\"\nVolume=\"Vol1\"\nStorage=\"Alias\"\nVolume=\"Vol2\"\n"
                            "Storage=\"Other\"\nVolume=\"Vol3\"\nStorage=\"Other\"\nVolume=\"Vol4\"\n";
-constexpr char WHERE[] = "restore replace=a prelinks=1 pluginoptions= where=/tmp/a\1"
+constexpr char WHERE[] = "restore replace=a prelinks=1 pluginoptions=own where=/tmp/a\1"
                          "b\n";
 
 TEST_F(Restore, EachStorageDaemonGetsItsPart) {
@@ -172,8 +173,9 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
     daemons->file.welcome = "2000 OK Hello 7\n";
     client_end.replace(client_end.find("JobFiles=10"), 11, "JobFiles=9");
     EXPECT_EQ(row(restore("Volume=\"Vol1\"\n")), "T\t1\n");
-    EXPECT_THAT(sent_to_client,
-                ElementsAre(address, "restore files=10 replace=a prelinks=1 pluginoptions= regexwhere=!/home!/old!\n"));
+    EXPECT_THAT(
+        sent_to_client,
+        ElementsAre(address, "restore files=10 replace=a prelinks=1 pluginoptions=own regexwhere=!/home!/old!\n"));
     EXPECT_THAT(told(), HasSubstr("Master Server termination status: Restore OK -- warning file count mismatch\n"));
 
     auto from_cloud = [](DirJcr* jcr) {

@@ -17,6 +17,7 @@
 
 #include "lib/job/jcr.h"
 #include "lib/messages/deliver.h"
+#include "lib/messages/mail.h"
 #include "lib/net/socket.h"
 
 // The system log, in place of the machine's.
@@ -222,6 +223,25 @@ TEST_F(Report, MailDependsOnTheEnd) {
         EXPECT_NE(system(("ls " + folder_ + "/*.mail > /dev/null 2>&1").c_str()), 0);
         EXPECT_NE(stat(mail.c_str(), &status), 0);
     }
+}
+
+TEST_F(Report, TheDaemonsMailDoesntWaitForItsEnd) {
+    daemon_mail_delay = 0;
+    MSGS configured{};
+    add_msg_dest(&configured, MD_MAIL, M_ERROR, path("mail").c_str(), "/bin/cp /dev/stdin %r");
+    init_msg(nullptr, &configured);
+    for (const char* text : {"first\n", "second\n"}) {
+        EMSG(M_ERROR, -1, "%s", text);
+        for (int i = 0; i < 3000 && !read_file(path("mail")).ends_with(text); i++) usleep(10000);
+        EXPECT_TRUE(read_file(path("mail")).ends_with(std::string("tester: ERROR: ") + text))
+            << read_file(path("mail"));
+    }
+    bfree(configured.dest_chain->where);
+    bfree(configured.dest_chain->mail_cmd);
+    bfree(configured.dest_chain);
+    term_msg(); // waits for the mails' end
+    EXPECT_NE(system(("ls " + folder_ + "/*.mail > /dev/null 2>&1").c_str()), 0);
+    init_msg(nullptr, nullptr);
 }
 
 // A mail program may leave another one running that has its output open, and the job ends all the same.

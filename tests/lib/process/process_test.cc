@@ -9,16 +9,24 @@
 #include <fstream>
 #include <functional>
 #include <grp.h>
+#include <netinet/in.h>
 #include <string>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 #include <gtest/gtest.h>
 
 #include "lib/core/memory.h"
 #include "lib/core/system.h"
+#include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
+#include "lib/net/address.h"
+#include "lib/net/server.h"
+#include "lib/net/socket.h"
+#include "lib/process/starter.h"
+#include "support/held_port.h"
 
 namespace fs = std::filesystem;
 
@@ -196,6 +204,7 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
         });
         daemon_start();
         create_pid_file(folder.c_str(), "fd", 9102);
+        tell_starter_of_success();
         std::ofstream(pid_path + ".new") << getpid() << " " << getsid(0);
         fs::rename(pid_path + ".new", pid_path);
         for (;;) pause();
@@ -225,7 +234,40 @@ TEST_F(process, a_start_that_fails_is_told) {
         create_pid_file("/no/such/folder", "fd", 9102);
     });
     EXPECT_EQ(WEXITSTATUS(starter.status), 1);
+    EXPECT_NE(starter.output.find("Could not open pid file. /no/such/folder/"), std::string::npos) << starter.output;
     EXPECT_NE(starter.output.find(" has ended at its start"), std::string::npos) << starter.output;
+}
+
+// The start lasts until the daemon has its port, and whoever waits for it learns why.
+TEST_F(process, a_start_waits_for_a_taken_port_and_says_so) {
+    const std::string log = file("log");
+    Ended starter = run([&] {
+        daemon_start();
+        const HeldPort port;
+        int other = socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in place{};
+        place.sin_family = AF_INET;
+        place.sin_port = htons(static_cast<uint16_t>(port.number));
+        int on = 1;
+        setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        if (bind(other, reinterpret_cast<sockaddr*>(&place), sizeof(place)) != 0 || listen(other, 1) != 0) _exit(2);
+        MSGS messages{};
+        add_msg_dest(&messages, MD_APPEND, M_WARNING, log.c_str(), nullptr);
+        init_msg(nullptr, &messages);
+        std::thread([&] {
+            while (!fs::exists(log) || fs::file_size(log) == 0) usleep(10000);
+            close(other);
+            wait_for_thread_server();
+            _exit(0);
+        }).detach();
+        const char* error = nullptr;
+        dlist* addresses = bnet_host2ipaddrs("127.0.0.1", AF_INET, &error);
+        for (IPADDR* address : items_of<IPADDR>(addresses)) address->set_port_net(place.sin_port);
+        workq_t queue;
+        bnet_thread_server(addresses, 1, &queue, [](void*) -> void* { return nullptr; });
+    });
+    EXPECT_EQ(starter.status, 0);
+    EXPECT_NE(starter.output.find("Cannot bind port"), std::string::npos) << starter.output;
 }
 
 TEST_F(process, the_call_stack_names_the_program) {

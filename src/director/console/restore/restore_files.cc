@@ -160,8 +160,8 @@ bool add_names_of_links(UAContext* ua, RBSR* bsr, const std::vector<LinkedData>&
     return true;
 }
 
-// Into the bootstrap records, as far as the session may read the jobs; what these took over from a base job is theirs. Of those that hold the data of others, `unasked` are
-// needed for these alone, and `chosen_data` not.
+// Into the bootstrap records, as far as the session may read the jobs; what these took over from a base job is theirs.
+// Of those that hold the data of others, `unasked` are needed for these alone, and `chosen_data` not.
 void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
                std::vector<LinkedData> unasked = {}, const std::vector<SavedFile>& chosen_data = {}) {
     std::map<JobId_t, bool> may_read;

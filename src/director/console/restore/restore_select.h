@@ -15,7 +15,7 @@ struct TREE_CTX; // console/restore/tree.h
 bool check_jobids(UAContext* ua, RESTORE_CTX* rx);
 bool may_read_job(UAContext* ua, JobId_t JobId, JOB_DBR* jr); // reads the record; false after a message
 
-// "YYYY-MM-DD HH:MM:SS", or 0: there is no such time. str_to_utime takes the 12th of a 24th month as one of the next year.
+// "YYYY-MM-DD HH:MM:SS", or 0: there is no such time. str_to_utime takes a 24th month as one of the next year.
 utime_t read_date(const char* text);
 
 // Names the base jobs that the jobs of rx->JobIds build on, and leaves them in rx->BaseJobIds.

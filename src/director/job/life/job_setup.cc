@@ -274,6 +274,7 @@ bool open_catalog(DirJcr* jcr) {
         return true;
     }
     Jmsg(jcr, M_FATAL, 0, "Could not open database \"%s\".\n", catalog->dbname);
+    Jmsg(jcr, M_FATAL, 0, "Job \"%s\" can't run without it, and no list of jobs will show that.\n", jcr->job->hdr.name);
     if (jcr->db) {
         Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
         db_close_database(jcr, jcr->db);
