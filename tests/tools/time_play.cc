@@ -259,6 +259,11 @@ void Play::back_up() {
     job.seen = read_tree(tree_);
     unlock_files();
     if (twin.JobId != 0 && place_of(twin.JobId) < place_of(end.JobId)) std::swap(end, twin);
+    const bool is_whole = !states_.empty() && states_.back().is_whole;
+    for (const JobEnd& one : {end, twin}) {
+        if (is_whole && one.report.find("builds on have been removed") != one.report.npos)
+            throw Fault("job " + std::to_string(one.JobId) + " sees a gap where none is:\n" + one.report);
+    }
     note_backup(end, job, disturbed);
     if (twin.JobId != 0) note_backup(twin, job, disturbed);
     if (neighbour != 0) end_neighbour(neighbour, states_.back(), states_.back().level == 'F');
