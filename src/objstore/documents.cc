@@ -38,6 +38,15 @@ StoreReply list_objects(const std::function<StoreReply(const StoreRequest&)>& se
     }
 }
 
+StoreReply find_any_object(const std::function<StoreReply(const StoreRequest&)>& send, const std::string& bucket,
+                           const std::string& prefix, bool& found) {
+    StoreReply reply = send({.bucket = bucket, .query = {{"max-keys", "1"}, {"prefix", prefix}}});
+    XmlDocument document;
+    read_document(reply, "ListBucketResult", document);
+    found = reply.is_good() && document.root().child("Contents");
+    return reply;
+}
+
 void read_bucket_list(StoreReply& reply, BucketList& buckets) {
     XmlDocument document;
     read_document(reply, "ListAllMyBucketsResult", document);

@@ -15,6 +15,10 @@ void read_document(StoreReply& reply, const char* root, XmlDocument& document);
 StoreReply list_objects(const std::function<StoreReply(const StoreRequest&)>& send, const std::string& bucket,
                         const std::string& prefix, int page_size, ObjectList& objects);
 
+// Whether there is any such object. Returns the reply.
+StoreReply find_any_object(const std::function<StoreReply(const StoreRequest&)>& send, const std::string& bucket,
+                           const std::string& prefix, bool& found);
+
 // The names of the account's buckets, from the reply to a question for the store itself.
 void read_bucket_list(StoreReply& reply, BucketList& buckets);
 

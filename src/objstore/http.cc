@@ -126,10 +126,14 @@ size_t FileBody::read(char* to, size_t room) {
 
 // --- Replies --------------------------------------------------------------------------------------------------------
 
+bool names_passing_trouble(std::string_view text) {
+    static constexpr std::string_view names[] = {"RequestTimeout", "OperationAborted", "SlowDown"};
+    return std::any_of(std::begin(names), std::end(names), [text](auto name) { return text.find(name) != text.npos; });
+}
+
 bool StoreReply::is_passing_trouble() const {
-    static constexpr const char* names[] = {"RequestTimeout", "OperationAborted", "SlowDown"};
     return code == NO_CONNECTION || code == BROKEN_OFF || code == WRONG_RANGE || code >= 500 || code == 429 ||
-           std::find(std::begin(names), std::end(names), error_code) != std::end(names);
+           names_passing_trouble(error_code);
 }
 
 std::string StoreReply::header(const char* name) const {

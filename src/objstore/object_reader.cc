@@ -161,6 +161,10 @@ bool ObjectReader::take_next_range() {
     return true;
 }
 
+const std::string& ObjectReader::current_name() const {
+    return current_ ? objects_[current_->index].getKey() : place_.name;
+}
+
 bool ObjectReader::skip() {
     if (!error_.empty() && !is_only_object_) return false;
     std::unique_lock lock(mutex_);

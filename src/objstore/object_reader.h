@@ -30,6 +30,7 @@ public:
     int read(char* to, uint32_t length);
     // Goes on behind the current object, after a failure behind the one that failed. False: others would fail as well.
     bool skip();
+    const std::string& current_name() const;                // of the object that was read last, or the place's
     const std::string& error() const { return error_; }     // of the last failure
     bool is_only_object() const { return is_only_object_; } // the failure was that of one object
 

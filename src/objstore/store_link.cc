@@ -50,7 +50,8 @@ bool concerns_object(const HttpStatus& status) {
 // The store understood the request and won't have it.
 static bool is_refused(const HttpStatus& status) {
     const int code = code_of(status);
-    return code >= 400 && code < 500 && code != 408 && code != 429;
+    return code >= 400 && code < 500 && code != 408 && code != 429 &&
+           !names_passing_trouble(status.getErrorCode() + status.getErrorMsg());
 }
 
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,

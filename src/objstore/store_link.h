@@ -49,6 +49,7 @@ public:
     virtual bool read_start(int64_t length, std::string& data, int64_t& size, HttpStatus& status) = 0;
     virtual bool read_range(const std::string& name, BlockInfo range, std::string& data, HttpStatus& status) = 0;
     virtual bool list(ObjectList& objects, HttpStatus& status) = 0; // those whose names begin with the object's
+    virtual bool find_any(bool& found, HttpStatus& status) = 0;     // whether there is one of them
 
     // Requests end when this turns true: the job is cancelled, or nobody wants their results any more. What has to be said
     // to the store even then gets some seconds.
@@ -111,6 +112,9 @@ public:
     }
     bool list(ObjectList& objects, HttpStatus& status) override {
         return helper_.getBucketObjects(place_.bucket, place_.name, objects, status);
+    }
+    bool find_any(bool& found, HttpStatus& status) override {
+        return helper_.findBucketObject(place_.bucket, place_.name, found, status);
     }
 
 protected:

@@ -279,7 +279,7 @@ TEST_F(S3, PassingTroubles) {
     EXPECT_EQ(range("digits", 0, 3), "unchanged");
     EXPECT_EQ(server.requests().size(), 3u + MOST_TRIES);
     EXPECT_EQ(status.getErrorCode(), "500 ");
-    EXPECT_EQ(status.getErrorMsg(), "ErrorInternalError");
+    EXPECT_EQ(status.getErrorMsg(), "ErrorInternalError: It is so.");
     server.trouble(Trouble::error, "partNumber");
     EXPECT_FALSE(upload("once", {"x"})); // parts are sent once
 }

@@ -35,9 +35,11 @@ for type in ali_dev s3_dev; do
 Pool { Name = $type; Pool Type = Backup; Storage = $type }"
 done >"$dir/etc/more-director.conf"
 cat >>"$dir/etc/more-director.conf" <<CONF
-FileSet { Name = Both; Include { Options { signature = SHA1 }; File = "$tree"; Plugin = "sample:$work/items" } }
+FileSet { Name = Both; Include { Options { signature = SHA1; Base Job = pmugs1; Accurate = mcs }; File = "$tree"; Plugin = "sample:$work/items" } }
 Job { Name = Both; Type = Backup; Agent Type = file_system; Client = client; FileSet = Both; Storage = storage
   Pool = Default; Messages = Standard }
+Job { Name = OnBase; Type = Backup; Agent Type = file_system; Client = client; FileSet = Both; Storage = storage
+  Pool = Default; Messages = Standard; Accurate = yes; Base = Both }
 CONF
 console reload
 catalog "INSERT INTO User (Name, PassWord) VALUES ('anna', 'Secret 1')"
@@ -126,8 +128,23 @@ for kind in oss s3; do
     ask calm >/dev/null
     start_daemon $victim
 done
+
+# What a Full leaves to its base job lies among the objects of that one.
+backup Base "pool=$type"
+echo new >"$tree/new"
+entries "$tree" >"$work/saved"
+job=OnBase
 backup Full "pool=$type"
+(($(catalog "SELECT COUNT(*) FROM BaseFiles WHERE JobId = $jobid") > 50)) || fail "the Full saved what its base job has"
 restore_tree "$jobid"
+
+# A catalog that begins anew gives the same numbers again: what the bucket has under one stays.
+kept=$(ask keys "$jobid/")
+catalog "DELETE FROM Job WHERE JobId >= $jobid; ALTER TABLE Job AUTO_INCREMENT = $jobid"
+[[ $(end_of_job "$(start_job "run job=Both level=Full pool=$type yes")") == [fE] ]] ||
+    fail "a job took a number that the bucket knows"
+(($(ask keys "$jobid/") == kept)) || fail "the objects of an older catalog aren't what they were"
+grep -rqs "already holds a backup with the JobId $jobid" "$dir/log" || fail "nobody says whose objects are in the way"
 
 # Every line of the application log was wanted.
 grep -rqs "cloud_open(bucket_name = backup" "$dir/log" || fail "no application log"

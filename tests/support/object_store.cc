@@ -425,6 +425,7 @@ Reply ObjectStore::Inside::answer(Request& request) {
         switch (fault.kind) {
         case Trouble::error: return error(500, "InternalError");
         case Trouble::denied: return error(403, "AccessDenied");
+        case Trouble::hurried: return error(400, "RequestTimeout");
         case Trouble::late_error: return error(200, "InternalError");
         case Trouble::silence: return {.code = 0};
         case Trouble::whole_object: request.headers.erase("range"); break;

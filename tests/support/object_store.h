@@ -58,6 +58,7 @@ public:
         late_error,   // 200, and then an error document
         lost_part,    // a list of parts without its first one
         replaced,     // a good reply, and then the object has another content of the same length
+        hurried,      // 400: the request came too slowly, which is a passing one
     };
     // The next `times` requests that hold `part` go wrong; -1: all of them. The troubles are looked through in order.
     void trouble(Trouble trouble, const std::string& part, int times = 1);

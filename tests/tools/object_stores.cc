@@ -20,8 +20,8 @@
 
 #include "support/object_store.h"
 
-static const char* const kinds[] = {"error",       "denied",      "cut",        "silence",   "whole_object",
-                                    "short_range", "other_range", "late_error", "lost_part", "replaced"};
+static const char* const kinds[] = {"error",       "denied",     "cut",       "silence",  "whole_object", "short_range",
+                                    "other_range", "late_error", "lost_part", "replaced", "hurried"};
 
 static std::string show(ObjectStore& store, const std::string& name) {
     const std::string content = store.content("data", name);

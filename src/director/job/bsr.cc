@@ -121,7 +121,9 @@ bool complete_bsr(UAContext* ua, RBSR* bsr) {
         if (job.JobFiles == 0) continue;
         if (job.BackupLocation == LOCATION_OSS || job.BackupLocation == LOCATION_S3) {
             ua->error_msg("JobId %u lies in a bucket, which can't be read here. Restore it, and what belongs to it, "
-                          "Job by Job with the management console, the oldest first.\n",
+                          "Job by Job with the management console (RestoreReq), the oldest first. A single file comes "
+                          "back in place with\n"
+                          "orarestore restoreclient=CLIENT backupclient=CLIENT storage=STORAGE include=/PATH\n",
                           job.JobId);
             return false;
         }

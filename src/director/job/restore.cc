@@ -261,7 +261,7 @@ bool restore_fromcloud(DirJcr* jcr) {
         return false;
     };
     LOGMSG(AL_DEBUG, "restore_fromcloud");
-    note_chosen_objects(jcr);
+    if (!note_chosen_objects(jcr)) return false;
     jcr->setJobStatus(JS_WAIT_SD);
     LOGMSG(AL_DEBUG, "connect_to_storage_daemon");
     tell(N_("Start connecting the Device server.\n"));

@@ -2,9 +2,12 @@
 // The catalog is asked only for what seems to be missing.
 #include "director/job/restore_check.h"
 
+#include <algorithm>
 #include <charconv>
 #include <climits>
+#include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string_view>
 
 #include "director/console/restore/restore_ctx.h"
@@ -45,14 +48,107 @@ bool note_files_without_volume(DirJcr* jcr, B_DB* db, const RBSR* bsr) {
     return true;
 }
 
-void note_chosen_objects(DirJcr* jcr) {
+namespace {
+
+// Objects' names have 1,023 bytes at most, and of a longer one some 950 remain: then it may not begin with its folder's.
+// Each byte may become three.
+bool may_be_cut(const std::string& folder) {
+    constexpr size_t LONGEST = 900;
+    size_t length = folder.size();
+    for (char character : folder) {
+        if (static_cast<signed char>(character) < ' ' || character == 0x7F) length += 2;
+    }
+    return length > LONGEST;
+}
+
+struct ObjectChoice {
+    explicit ObjectChoice(const std::vector<std::string>& names) {
+        for (const std::string& name : names) (name.ends_with('/') ? folders : files).insert(name);
+    }
+    bool holds(const std::string& name) const {
+        return files.contains(name) || std::any_of(folders.begin(), folders.end(), [&name](const std::string& folder) {
+                   return folder == "/" || name.starts_with(folder);
+               });
+    }
+    std::set<std::string> files, folders;
+};
+
+struct FoundObjects {
+    const ObjectChoice& choice;
+    int32_t location; // only backups there can be read
+    std::vector<ObjectsOfBackup>& backups;
+};
+
+// JobId, VolSessionId, VolSessionTime, BackupLocation, name; in the order of the first
+int take_object(void* context, int, char** row) {
+    auto& found = *static_cast<FoundObjects*>(context);
+    const std::string name = row[4];
+    if (atoi(row[3]) != found.location || !found.choice.holds(name)) return 0;
+    auto number = [row](int column) { return static_cast<uint32_t>(str_to_uint64(row[column])); };
+    if (found.backups.empty() || found.backups.back().JobId != number(0)) {
+        found.backups.push_back({number(0), number(1), number(2), {}});
+    }
+    found.backups.back().names.push_back(name);
+    return 0;
+}
+
+bool find_objects(DirJcr* jcr, const std::string& tables, const std::string& condition, const ObjectChoice& choice,
+                  std::vector<ObjectsOfBackup>& backups) {
+    const std::string query =
+        "SELECT Job.JobId,VolSessionId,VolSessionTime,BackupLocation,CONCAT(Path,Filename.Name) FROM " + tables +
+        " JOIN Job ON (Job.JobId=File.JobId) JOIN Path ON (Path.PathId=File.PathId) JOIN "
+        "Filename ON (Filename.FilenameId=File.FilenameId) WHERE File.FileIndex>0 AND " +
+        condition + " ORDER BY Job.JobId,File.FileIndex";
+    FoundObjects found{choice, jcr->BackupLocation, backups};
+    if (db_sql_query(jcr->db, query.c_str(), take_object, &found)) return true;
+    Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+    return false;
+}
+
+} // namespace
+
+bool note_chosen_objects(DirJcr* jcr) {
     File file(jcr->RestoreBootstrap ? fopen(jcr->RestoreBootstrap, "re") : nullptr);
-    if (!file) return; // the job fails when it sends the list
+    if (!file) return true; // the job fails when it sends the list
+    RestoreCheck& check = restore_check(jcr);
     POOL_MEM line(PM_MESSAGE);
     while (bfgets(*line.addr(), file.get())) {
         strip_trailing_newline(line.c_str());
-        restore_check(jcr).objects.emplace_back(line.c_str());
+        check.objects.emplace_back(line.c_str());
     }
+
+    const std::string JobId = std::to_string(jcr->CloudJobId);
+    std::vector<ObjectsOfBackup> backups;
+    if (!find_objects(jcr, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)", "BaseFiles.JobId=" + JobId,
+                      ObjectChoice(check.objects), backups)) {
+        return false;
+    }
+    std::set<std::string> elsewhere;
+    for (const ObjectsOfBackup& base : backups) elsewhere.insert(base.names.begin(), base.names.end());
+
+    // An older storage daemon knows only the last one of several lists.
+    ObjectsOfBackup own{jcr->CloudJobId, jcr->CloudVolSessionId, jcr->CloudVolSessionTime, {}};
+    std::vector<std::string> long_folders;
+    for (const std::string& name : check.objects) {
+        if (name.ends_with('/') && may_be_cut(name)) {
+            long_folders.push_back(name);
+        } else if (!elsewhere.contains(name)) {
+            own.names.push_back(name);
+        }
+    }
+    if (backups.empty() && long_folders.empty()) return true;
+    if (!long_folders.empty()) {
+        std::vector<ObjectsOfBackup> found;
+        if (!find_objects(jcr, "File", "File.JobId=" + JobId, ObjectChoice(long_folders), found)) return false;
+        // Without its files the catalog knows only the folder.
+        if (found.empty()) own.names.insert(own.names.end(), long_folders.begin(), long_folders.end());
+        for (const ObjectsOfBackup& each : found) {
+            own.names.insert(own.names.end(), each.names.begin(), each.names.end());
+        }
+    }
+    if (!own.names.empty()) backups.push_back(std::move(own));
+    check.backups = std::move(backups);
+    return true;
 }
 
 // --- What the storage daemons have sent ------------------------------------------------------------------------------
@@ -79,14 +175,16 @@ static void add_ranges(std::string_view text, IndexRanges& ranges) {
 
 bool take_sent_files(DirJcr* jcr, const char* text) {
     uint32_t id, time;
-    if (strncmp(text, "sent ", 5) != 0) return false;
+    const bool is_bare = strncmp(text, "bare ", 5) == 0;
+    if (!is_bare && strncmp(text, "sent ", 5) != 0) return false;
     const char* indexes = strstr(text, "FileIndex=");
-    if (!jcr->restore_check || !indexes || bsscanf(text, "sent VolSessionId=%u VolSessionTime=%u ", &id, &time) != 2) {
+    if (!jcr->restore_check || !indexes || bsscanf(text + 5, "VolSessionId=%u VolSessionTime=%u ", &id, &time) != 2) {
         return true;
     }
     std::lock_guard guard(jcr->restore_check->mutex);
-    jcr->restore_check->is_told = true;
-    add_ranges(strchr(indexes, '=') + 1, jcr->restore_check->sent[{time, id}]);
+    RestoreCheck& check = *jcr->restore_check;
+    check.is_told = true;
+    add_ranges(strchr(indexes, '=') + 1, (is_bare ? check.bare : check.sent)[{time, id}]);
     return true;
 }
 
@@ -166,6 +264,17 @@ std::string below_folders(DirJcr* jcr, const std::vector<std::string>& objects) 
     return any.empty() ? " AND FALSE" : " AND (" + any + ")";
 }
 
+// What hasn't changed since a base job lies among the objects of that one.
+bool add_missing_base_objects(DirJcr* jcr, RestoreCheck& check, const std::string& chosen, LostFiles& lost) {
+    std::string condition = "BaseFiles.JobId=" + std::to_string(jcr->CloudJobId) + chosen;
+    for (const ObjectsOfBackup& base : check.backups) {
+        const IndexRanges& sent = check.sent[{base.VolSessionTime, base.VolSessionId}];
+        if (base.JobId != jcr->CloudJobId && !sent.empty())
+            condition += " AND NOT (" + files_with_indexes(base.JobId, sent) + ")";
+    }
+    return add_listed_files(jcr->db, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)", condition, lost);
+}
+
 // A bucket is read by listing what it still has.
 bool add_missing_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
     const std::string chosen = below_folders(jcr, check.objects);
@@ -176,9 +285,19 @@ bool add_missing_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
                                "Later.FileIndex>File.FileIndex)";
     return (rest.empty() ||
             add_listed_files(jcr->db, "File", files_with_indexes(jcr->CloudJobId, rest) + chosen + newest, lost)) &&
-           // What hasn't changed since the base job lies among that one's objects.
-           add_listed_files(jcr->db, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)",
-                            "BaseFiles.JobId=" + std::to_string(jcr->CloudJobId) + chosen, lost);
+           add_missing_base_objects(jcr, check, chosen, lost);
+}
+
+// Objects without their end, which held the digest that the catalog has as well.
+bool add_cut_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& cut) {
+    std::vector<ObjectsOfBackup> backups = check.backups;
+    if (backups.empty()) backups.push_back({jcr->CloudJobId, jcr->CloudVolSessionId, jcr->CloudVolSessionTime, {}});
+    return std::all_of(backups.begin(), backups.end(), [&](const ObjectsOfBackup& backup) {
+        const IndexRanges& bare = check.bare[{backup.VolSessionTime, backup.VolSessionId}];
+        return bare.empty() ||
+               add_listed_files(jcr->db, "File",
+                                files_with_indexes(backup.JobId, bare) + " AND File.MD5 NOT IN ('','0')", cut);
+    });
 }
 
 } // namespace
@@ -191,8 +310,9 @@ bool is_restore_whole(DirJcr* jcr) {
     uint64 sent = 0;
     for (const auto& [session, indexes] : check.sent) sent += indexes.count();
     bool is_known = true;
+    LostFiles cut;
     if (check.is_told && is_bucket(jcr->BackupLocation)) {
-        is_known = add_missing_objects(jcr, check, lost);
+        is_known = add_missing_objects(jcr, check, lost) && add_cut_objects(jcr, check, cut);
     } else if (check.is_told && jcr->RestoreBootstrap && sent < jcr->ExpectedFiles) {
         is_known = add_unread_files(jcr, check, lost);
     }
@@ -201,10 +321,14 @@ bool is_restore_whole(DirJcr* jcr) {
         Jmsg(jcr, M_ERROR, 0, "%llu of the files that were to be restored are missing: %s\n", lost.count,
              lost.text().c_str());
     }
+    if (cut.count > 0) {
+        Jmsg(jcr, M_ERROR, 0, "The bucket has only a part of %llu of the restored files: %s\n", cut.count,
+             cut.text().c_str());
+    }
     const bool is_taken = !check.is_told || jcr->JobFiles >= sent;
     if (!is_taken) {
         Jmsg(jcr, M_ERROR, 0, "The client has restored only %u of the %llu files that it got.\n", jcr->JobFiles.get(),
              sent);
     }
-    return is_known && lost.count == 0 && is_taken;
+    return is_known && lost.count == 0 && cut.count == 0 && is_taken;
 }

@@ -5,6 +5,9 @@
 //
 //    Progress Job=<name> sent VolSessionId=5 VolSessionTime=1700000000 FileIndex=1-35,40-62
 //
+// and the same with "bare" for regular files from a bucket that came without a digest: where the catalog has one, the end of
+// their object is missing.
+//
 // What a rule of the restore skips on the client has been sent and counts as there.
 #pragma once
 
@@ -18,12 +21,21 @@
 
 struct RBSR;
 
+// What a restore reads from a bucket of one backup: files, and folders with a '/' at their end.
+struct ObjectsOfBackup {
+    uint32_t JobId, VolSessionId, VolSessionTime;
+    std::vector<std::string> names;
+};
+
 struct RestoreCheck {
     LostFiles lost;                   // before the restore began
-    std::vector<std::string> objects; // what is read from a bucket: files, and folders with a '/' at their end
+    std::vector<std::string> objects; // what was chosen of a backup in a bucket
+    std::vector<ObjectsOfBackup>
+        backups; // where that lies; none: all in the one backup, under the names that were chosen
 
     std::mutex mutex; // guards the rest, which comes on the thread that serves the storage daemon
     std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sent; // by the time and the id of the session
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> bare; // of them, those that came without a digest
     bool is_told = false;                                      // an older storage daemon doesn't tell
 };
 
@@ -39,8 +51,10 @@ bool note_files_without_volume(DirJcr* jcr, B_DB* db, const RBSR* bsr);
 // For the dispatcher of messages: `text` begins behind the job's name. False: it is another message.
 bool take_sent_files(DirJcr* jcr, const char* text);
 
-// Notes what the job will read from a bucket, while its list is still there.
-void note_chosen_objects(DirJcr* jcr);
+// Notes what the job will read from a bucket, while its list is still there. What hasn't changed since a base job lies among
+// the objects of that one; and a folder whose objects' names may have been cut is read file by file. False: the catalog
+// can't tell, and the job knows.
+bool note_chosen_objects(DirJcr* jcr);
 
 // At the end of a restore, when both daemons have ended it and its bootstrap file is still there. False: an error of the
 // job names the first files that are missing.

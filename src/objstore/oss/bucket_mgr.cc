@@ -55,6 +55,11 @@ bool OSSBucketMgr::list(const std::string& bucket, const std::string& prefix, in
     return getHttpStatus(list_objects(send, bucket, prefix, page_size, objects), status);
 }
 
+bool OSSBucketMgr::findObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status) {
+    auto send = [this](const StoreRequest& request) { return client_.send(request); };
+    return getHttpStatus(find_any_object(send, bucket, prefix, found), status);
+}
+
 bool OSSBucketMgr::listBucket(BucketList& buckets, HttpStatus& status) {
     buckets.clear();
     StoreReply reply = client_.send({});

@@ -13,6 +13,7 @@ public:
     bool getBucketInfo(const std::string& bucket, HttpStatus& status);
     bool listObject(const std::string& bucket, ObjectList& objects, HttpStatus& status);
     bool listObject(const std::string& bucket, const std::string& prefix, ObjectList& objects, HttpStatus& status);
+    bool findObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status);
     bool listBucket(BucketList& buckets, HttpStatus& status);
     bool putBucketLifecycle(const std::string& bucket, const BucketLifeCycleList& rules, HttpStatus& status);
     bool getBucketLifecycle(const std::string& bucket, BucketLifeCycleList& rules, HttpStatus& status);

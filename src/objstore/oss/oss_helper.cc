@@ -40,6 +40,10 @@ bool OssHelper::getBucketObjects(const string& bucket, const string& prefix, Obj
     return m_ossBucketMgr->listObject(bucket, prefix, objects, status);
 }
 
+bool OssHelper::findBucketObject(const string& bucket, const string& prefix, bool& found, HttpStatus& status) {
+    return m_ossBucketMgr->findObject(bucket, prefix, found, status);
+}
+
 bool OssHelper::createBucket(const string& bucket, HttpStatus& status) {
     return m_ossBucketMgr->createBucket(bucket, status);
 }

@@ -49,6 +49,8 @@ public:
     bool getBucketObjects(const std::string& bucket, ObjectList& objects, HttpStatus& status);
     bool getBucketObjects(const std::string& bucket, const std::string& prefix, ObjectList& objects,
                           HttpStatus& status);
+    // Whether there is any object whose name begins with `prefix`.
+    bool findBucketObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status);
     bool createBucket(const std::string& bucket, HttpStatus& status); // a private one
     bool createBucket(const std::string& bucket, BucketAttr& attributes, HttpStatus& status);
     bool getBucketInfo(const std::string& bucket, HttpStatus& status);                  // only whether it is there

@@ -28,6 +28,11 @@ bool S3BucketMgr::listObject(const std::string& bucket, const std::string& prefi
     return set_status(list_objects(send, bucket, prefix, 0, objects), status);
 }
 
+bool S3BucketMgr::findObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status) {
+    auto send = [this](const StoreRequest& request) { return client_.send_patiently(request); };
+    return set_status(find_any_object(send, bucket, prefix, found), status);
+}
+
 // Whether the name may stand before a store's host name.
 static bool is_valid_name(const std::string& bucket) {
     static const std::regex labels("[a-z0-9]([a-z0-9-]*[a-z0-9])?(\\.[a-z0-9]([a-z0-9-]*[a-z0-9])?)*");

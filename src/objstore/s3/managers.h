@@ -12,6 +12,7 @@ public:
     explicit S3BucketMgr(const S3Client& client) : client_(client) {}
     bool listBucket(BucketList& buckets, HttpStatus& status); // also prints them
     bool listObject(const std::string& bucket, const std::string& prefix, ObjectList& objects, HttpStatus& status);
+    bool findObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status);
     bool createBucket(const std::string& bucket, HttpStatus& status);
     bool deleteBucket(const std::string& bucket, HttpStatus& status);
 

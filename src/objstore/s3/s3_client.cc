@@ -107,6 +107,7 @@ static std::string name_of_trouble(const StoreReply& reply) {
 bool set_status(const StoreReply& reply, HttpStatus& status) {
     if (reply.is_good()) return true;
     status.setErrorCode(std::to_string(reply.code) + " ");
-    status.setErrorMsg(name_of_trouble(reply));
+    const bool has_words = !reply.error_message.empty() && reply.error_code != "HttpError";
+    status.setErrorMsg(name_of_trouble(reply) + (has_words ? ": " + reply.error_message : ""));
     return false;
 }

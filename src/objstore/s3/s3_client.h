@@ -32,5 +32,5 @@ private:
 // The region that a store's name tells, as in "s3.eu-west-1.example.com"; "us-east-1" when there is none.
 std::string region_of(const std::string& host);
 
-// Names the trouble in the caller's status. Returns whether there was none.
+// Names the trouble in the caller's status, with what the store or the network says of it. Returns whether there was none.
 bool set_status(const StoreReply& reply, HttpStatus& status);

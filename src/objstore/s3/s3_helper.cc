@@ -70,6 +70,10 @@ bool S3Helper::getBucketObjects(const string& bucket, const string& prefix, Obje
     return bucket_mgr_->listObject(bucket, prefix, objects, status);
 }
 
+bool S3Helper::findBucketObject(const string& bucket, const string& prefix, bool& found, HttpStatus& status) {
+    return bucket_mgr_->findObject(bucket, prefix, found, status);
+}
+
 bool S3Helper::createBucket(const string& bucket, HttpStatus& status) {
     return bucket_mgr_->createBucket(bucket, status);
 }

@@ -3,7 +3,8 @@
 // - An instance remembers the parts that it has sent, and completes an upload with them.
 // - Requests that change nothing when they come twice are tried again while the store has a passing trouble. Parts and
 //   whole files are sent once: whether to try again is the caller's decision.
-// - On failure `status` holds a number and a blank as error code, and the name of the trouble as message. Nothing else.
+// - On failure `status` holds a number and a blank as error code, and as message the name of the trouble, ": " and the
+//   store's own words. Nothing else.
 // - Listings add to what their result already holds.
 // - What this client can't do returns false, sends nothing and leaves everything as it is; these operations stand at the
 //   end of the class.
@@ -36,6 +37,7 @@ public:
     bool getAllBuckets(BucketList& buckets, HttpStatus& status);
     bool getBucketObjects(const std::string& bucket, const std::string& prefix, ObjectList& objects,
                           HttpStatus& status);
+    bool findBucketObject(const std::string& bucket, const std::string& prefix, bool& found, HttpStatus& status);
     // A private one. Its name must be fit for a host name.
     bool createBucket(const std::string& bucket, HttpStatus& status);
     bool createBucket(const std::string& bucket, BucketAttr& attributes, HttpStatus& status); // creates it, then fails

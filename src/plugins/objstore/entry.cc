@@ -58,17 +58,19 @@ static bRC refuse(oss_fd_context_t* job, JobMessageType type, const std::string&
     return bRC_Error;
 }
 
-// "objstore:/ANYTHING/INSTANCE/BUCKET/OBJECT"; a second colon ends it, and so does one last '/'.
-static bRC parse_command(oss_fd_context_t* job, const char* command) {
+// "objstore:/ANYTHING/INSTANCE/BUCKET/OBJECT"; a second colon ends it, and so does one last '/'. What stands behind the colon
+// was meant as a part of the object's name, so nothing is saved under the shorter one; older backups have done so, and what
+// they saved comes back to where it was.
+static bRC parse_command(oss_fd_context_t* job, const char* command, bool is_restore) {
     job->root_node.reset();
     const std::vector<std::string> parts = splitString(command, ':', 3);
     std::string path = parts.size() > 1 ? parts[1] : "";
     trace(job->context, "path = ", path.c_str());
     if (!path.starts_with('/')) return refuse(job, JOB_ERROR, "Path does not begin with a '/'");
     if (path.ends_with('/')) path.pop_back();
-    if (parts.size() > 2) {
-        JOB_MESSAGE(job->context, JOB_WARNING, "Oss_Log: What stands behind %s in the command is left out.\n",
-                    path.c_str());
+    if (parts.size() > 2 && !parts[2].empty() && !is_restore) {
+        return refuse(job, JOB_ERROR,
+                      std::string("Oss_Log: An object whose name has a colon can't be saved: ") + command);
     }
 
     size_t slashes[4] = {};
@@ -124,7 +126,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventRestoreCommand:
         if (!job->plugin_active) break;
         trace(context, event->eventType == bEventRestoreCommand ? "restore command=" : "backup command=", text);
-        return parse_command(job, text);
+        return parse_command(job, text, event->eventType == bEventRestoreCommand);
     case bEventCancelCommand:
         trace(context, "Job cancel");
         if (job->plugin_active) job->jobcancel = true;

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 
 // --- The store ----------------------------------------------------------------------------------------------------------
 
@@ -147,7 +149,48 @@ bRC ObjectNodeInfo::endBackupFile() {
 
 // --- Restore ------------------------------------------------------------------------------------------------------------
 
+// "Tue, 05 Mar 2030 07:08:09 GMT"; 0: it's something else.
+static time_t time_of(const std::string& http_date) {
+    static constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    tm utc = {};
+    char month[4];
+    if (sscanf(http_date.c_str(), "%*3s, %d %3s %d %d:%d:%d", &utc.tm_mday, month, &utc.tm_year, &utc.tm_hour,
+               &utc.tm_min, &utc.tm_sec) != 6) {
+        return 0;
+    }
+    const size_t at = months.find(month);
+    utc.tm_mon = static_cast<int>(at / 3);
+    utc.tm_year -= 1900;
+    return at == months.npos ? 0 : timegm(&utc);
+}
+
+// The letters are those of create_file. What was saved is as old as its backup.
+bool ObjectNodeInfo::is_kept(const restore_pkt* rp, const MetaInfoMap& existing) {
+    const time_t changed = time_of(header_of(existing, "Last-Modified")), saved = rp->statp.st_mtime;
+    const char* why = rp->replace == 'n'                       ? "Already exists"
+                      : rp->replace == 'w' && changed >= saved ? "Not newer"
+                      : rp->replace == 'o' && changed <= saved ? "Not older"
+                                                               : nullptr;
+    if (why) JOB_MESSAGE(job_->context, JOB_INFO, "Oss_Log: Object skipped. %s: %s\n", why, name_.c_str());
+    return why;
+}
+
 bRC ObjectNodeInfo::createFile(restore_pkt* rp) {
+    std::string_view target = rp->ofname ? rp->ofname : name_.c_str();
+    while (target.starts_with("//")) target.remove_prefix(1);
+    if (target != name_) {
+        return fail("createFile", "An object comes back only to its own bucket. Restore it with where=/");
+    }
+    if (rp->replace == 'n' || rp->replace == 'w' || rp->replace == 'o') {
+        MetaInfoMap existing;
+        HttpStatus status;
+        const bool exists = persist(link_, MOST_TRIES, status, [&] { return link_.read_headers(existing, status); });
+        if (!exists && status.getStatusCode() != 404) return fail("createFile", reason_of(status));
+        if (exists && is_kept(rp, existing)) {
+            rp->create_status = CREATE_SKIP;
+            return bRC_OK;
+        }
+    }
     is_created_ = true;
     rp->create_status = CREATE_WITH_DATA;
     return bRC_OK;

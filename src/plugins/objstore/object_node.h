@@ -26,6 +26,7 @@ public:
     // The steps of an item, in the order of the daemon's calls. What fails is told to the job, once.
     bRC startBackupFile(save_pkt* sp);
     bRC endBackupFile();
+    // Refuses another place than the object's own, and skips one that the job's replace rule keeps.
     bRC createFile(restore_pkt* rp);
     // Only now the object is in the store, and only if all of it has come. A cancelled job leaves the old one.
     bRC endRestoreFile();
@@ -50,6 +51,7 @@ private:
     bRC fail(const char* operation, const std::string& why);
     bRC fail_io(io_pkt* io, int error, const char* operation, const std::string& why);
     bool is_unchanged();
+    bool is_kept(const restore_pkt* rp, const MetaInfoMap& existing); // by the replace rule
     bool begin_restore();
 
     oss_fd_context_t* const job_;

@@ -15,6 +15,7 @@
 #include "lib/text/scan.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
+#include "storage/volume/cloud/cloud_objects.h"
 #include "storage/volume/restore/bootstrap.h"
 
 bool die_cmd(SD_JCR*) {
@@ -245,22 +246,20 @@ bool bootstrap_cmd(SD_JCR* jcr) {
 
 // --- Objects of a cloud restore -------------------------------------------------------------------------------------
 
+// One list for each backup. All are kept in one, as they came.
 bool cloudflist_cmd(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
-    delete jcr->cloudflist;
-    jcr->cloudflist = nullptr;
     LOGMSG(AL_DEBUG, "cloudflist_cmd.recv:%s.", dir->msg);
-    if (bsscanf(dir->msg, "cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", &jcr->cloud_VolSessionId,
-                &jcr->cloud_VolSessionTime, &jcr->CloudJobId) != 3) {
+    if (!ChosenObjects().take_head(dir->msg)) {
         dir->fsend("3905 Error cloudflist\n");
         LOGMSG(AL_ERROR, "3905 Error cloudflist\n");
         return false;
     }
-    jcr->cloudflist = new alist(20, true);
-    while (dir->recv() >= 0) {
+    if (!jcr->cloudflist) jcr->cloudflist = new alist(20, true);
+    do {
         LOGMSG(AL_DEBUG, "cloudflist_cmd.recv:%s.", dir->msg);
         jcr->cloudflist->append(bstrdup(dir->msg));
-    }
+    } while (dir->recv() >= 0);
     return dir->fsend("3000 OK cloudflist\n");
 }
 

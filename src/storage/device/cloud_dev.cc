@@ -109,6 +109,47 @@ static int fail(const std::string& reason) {
     return -1;
 }
 
+ObjectPlace cloud_dev::place_of(uint32_t JobId, const std::string& name) const {
+    static constexpr RequestLog log = {[] { return LogWanted(AL_DEBUG); },
+                                       [](const std::string& line) { LOGMSG(AL_DEBUG, "%s", line.c_str()); }};
+    return {device_class_, bucket_, static_cast<int>(JobId), name, &log};
+}
+
+std::unique_ptr<StoreLink> cloud_dev::link_for(const ObjectPlace& place) {
+    return new_link(OssUserInfo(endpoint_, key_id_, key_secret_), place,
+                    [jcr = get_jcr_from_tsd()] { return jcr && jcr->is_job_canceled(); });
+}
+
+// False after a failure, which the job knows.
+bool cloud_dev::owns_number(uint32_t JobId) {
+    const JCR* jcr = get_jcr_from_tsd();
+    if (jcr && jcr->rerunning) return true; // what it has saved before is its own
+    const std::pair<uint32_t, uint32_t> session(jcr ? jcr->VolSessionId : 0, jcr ? jcr->VolSessionTime : 0);
+    {
+        MutexGuard guard(objects_mutex_);
+        auto owner = owners_.find(JobId);
+        if (owner != owners_.end() && owner->second == session) return true;
+    }
+    const std::string number = std::to_string(static_cast<int32_t>(JobId));
+    const ObjectPlace place = place_of(JobId, number + "/");
+    const std::unique_ptr<StoreLink> link = link_for(place);
+    HttpStatus status;
+    bool found = false;
+    if (!persist(*link, link->tries, status, [&] { return link->find_any(found, status); })) {
+        fail(place.name + ": " + reason_of(status));
+        return false;
+    }
+    if (found) {
+        fail("the bucket " + bucket_ + " already holds a backup with the JobId " + number +
+             ", which belongs to another catalog, or to a lost one, and would be overwritten. Each catalog needs a "
+             "bucket of its own");
+        return false;
+    }
+    MutexGuard guard(objects_mutex_);
+    owners_[JobId] = session;
+    return true;
+}
+
 int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     const std::string name = makeObjectName(JobId, path);
     if (LogWanted(AL_DEBUG)) {
@@ -120,12 +161,10 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     if (!writes && path[strlen(path) - 1] == '/' && name.back() != '/') return fail("a folder with too long a name");
 
     const JCR* jcr = get_jcr_from_tsd();
+    if (writes && !owns_number(JobId)) return -1;
     auto object = std::make_unique<OpenObject>();
-    static constexpr RequestLog log = {[] { return LogWanted(AL_DEBUG); },
-                                       [](const std::string& line) { LOGMSG(AL_DEBUG, "%s", line.c_str()); }};
-    object->place = {device_class_, bucket_, static_cast<int>(JobId), name, &log};
-    object->link = new_link(OssUserInfo(endpoint_, key_id_, key_secret_), object->place,
-                            [jcr] { return jcr && jcr->is_job_canceled(); });
+    object->place = place_of(JobId, name);
+    object->link = link_for(object->place);
     object->place.say("cloud_open", ")");
     if (writes) {
         object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
@@ -168,6 +207,11 @@ int cloud_dev::cloud_read(uint32_t JobId, const char* path, char* buffer, uint32
 int cloud_dev::cloud_skip(uint32_t JobId, const char* path) {
     OpenObject* object = getOssObject(makeObjectName(JobId, path), "cloud_read");
     return object && object->reader && object->reader->skip() ? 1 : -1;
+}
+
+std::string cloud_dev::cloud_object(uint32_t JobId, const char* path) {
+    const OpenObject* object = getOssObject(makeObjectName(JobId, path), "cloud_read");
+    return object && object->reader ? object->reader->current_name() : path;
 }
 
 int cloud_dev::cloud_close(uint32_t JobId, const char* path) {

@@ -39,6 +39,8 @@ public:
     // An object stays open for the job that opened it, until it closes or abandons it. OPEN_WRITE_ONLY begins a new one;
     // all other modes read, and then a name that ends in '/' stands for all objects below that folder. That an object isn't
     // there shows when it is read.
+    // Before a job's first object the store is asked whether it has any under the job's number, which begins their names:
+    // they belong to another catalog that uses the bucket, or to one that was lost, and stay.
     // After a failure (-1) the job's errmsg says why.
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
@@ -46,6 +48,7 @@ public:
     // After a failed read, or records that are damaged: the next read begins the next object of the folder, or finds the
     // end. -1: the trouble is with the store, and the others can't be read either.
     int cloud_skip(uint32_t JobId, const char* path) override;
+    std::string cloud_object(uint32_t JobId, const char* path);   // in a folder, the one that was read last
     int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object that was written isn't there
     int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
     // Small objects are completed while the job goes on, several at a time. Only this call tells that all are there; -1: one
@@ -74,6 +77,9 @@ private:
         std::deque<size_t> sizes;
         size_t bytes = 0;
     };
+    ObjectPlace place_of(uint32_t JobId, const std::string& name) const;
+    std::unique_ptr<StoreLink> link_for(const ObjectPlace& place); // which ends with the calling job
+    bool owns_number(uint32_t JobId);
     int complete_beside(std::unique_ptr<OpenObject> object);
     static std::optional<std::string> wait_for_oldest(Closing& closing);
     using Key = std::pair<const JCR*, std::string>; // several jobs may read the same object
@@ -86,4 +92,5 @@ private:
     pthread_mutex_t objects_mutex_ = PTHREAD_MUTEX_INITIALIZER;
     std::map<Key, std::unique_ptr<OpenObject>> objects_;
     std::map<const JCR*, Closing> closing_;
+    std::map<uint32_t, std::pair<uint32_t, uint32_t>> owners_; // by JobId the session that writes such objects
 };

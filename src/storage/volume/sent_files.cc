@@ -5,13 +5,17 @@
 #include "storage/storage.h"
 
 void SentFiles::report(SD_JCR* jcr) const {
+    report(jcr, "bare", bare_);
+    report(jcr, "sent", sessions_.empty() ? Sessions{{{0, 0}, {}}} : sessions_);
+}
+
+void SentFiles::report(SD_JCR* jcr, const char* word, const Sessions& sessions) {
     constexpr size_t LONGEST_TEXT = 4000;
-    auto send = [jcr](const auto& session, const std::string& indexes) {
-        jcr->dir_bsock->fsend("Progress Job=%s sent VolSessionId=%u VolSessionTime=%u FileIndex=%s\n", jcr->Job,
+    auto send = [jcr, word](const auto& session, const std::string& indexes) {
+        jcr->dir_bsock->fsend("Progress Job=%s %s VolSessionId=%u VolSessionTime=%u FileIndex=%s\n", jcr->Job, word,
                               session.second, session.first, indexes.c_str());
     };
-    if (sessions_.empty()) send(std::pair(0u, 0u), "");
-    for (const auto& [session, indexes] : sessions_) {
+    for (const auto& [session, indexes] : sessions) {
         std::string text;
         for (const auto& [first, last] : indexes) {
             if (text.size() > LONGEST_TEXT) {

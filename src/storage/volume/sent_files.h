@@ -17,10 +17,18 @@ public:
         const auto index = static_cast<uint32_t>(record->FileIndex);
         sessions_[{record->VolSessionTime, record->VolSessionId}].add(index, index);
     }
-    // Tells the director, in as many lines as it takes:
+    // Of the session that the record belongs to: regular files from a bucket that came without a digest. Whether they
+    // had one is what the catalog knows.
+    void add_bare(const DEV_RECORD* record, const IndexRanges& indexes) {
+        IndexRanges& bare = bare_[{record->VolSessionTime, record->VolSessionId}];
+        for (const auto& [first, last] : indexes) bare.add(first, last);
+    }
+    // Tells the director, in as many lines as it takes; those with the word "bare" first:
     //    Progress Job=<name> sent VolSessionId=5 VolSessionTime=1700000000 FileIndex=1-35,40-62
     void report(SD_JCR* jcr) const;
 
 private:
-    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sessions_; // by the time and the id of the session
+    using Sessions = std::map<std::pair<uint32_t, uint32_t>, IndexRanges>; // by the time and the id of the session
+    static void report(SD_JCR* jcr, const char* word, const Sessions& sessions);
+    Sessions sessions_, bare_;
 };

@@ -35,11 +35,12 @@ protected:
     void read(Talk& talk, Lines& lines) {
         talk.answer("JobId=", "3000 OK Job SDid=5 SDtime=6 Authorization=K-E-Y\n");
         std::string next = talk.receive();
-        if (next.starts_with("cloudflist")) {
+        while (next.starts_with("cloudflist")) {
             for (; next != "<-1>"; next = talk.receive()) lines.push_back(next);
             talk.send("3000 OK cloudflist\n");
+            next = talk.receive();
         }
-        talk.await("<-1>");
+        if (next != "<-1>") talk.await("<-1>");
         talk.answer("<-1>", "3000 OK use device device=Disk1\n");
         next = talk.receive();
         if (next.starts_with("bootstrap")) {
@@ -56,6 +57,7 @@ protected:
         for (const std::string& indexes : sent_files) {
             talk.send("Progress Job=x sent VolSessionId=5 VolSessionTime=6 FileIndex=" + indexes + "\n");
         }
+        for (const std::string& line : more_progress) talk.send("Progress Job=x " + line + "\n");
         talk.send(storage_end);
         talk.await("<");
     }
@@ -134,6 +136,7 @@ protected:
 
     Lines sent_to_storage, sent_to_other, sent_to_client;
     Lines sent_files; // as the storage daemon tells them; older ones don't
+    Lines more_progress;
     std::string last_words;
     std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=9 JobBytes=4100 JobErrors=0\n";
     std::string client_end =
@@ -272,6 +275,33 @@ TEST_F(Restore, EndsWellOnlyWhenAllThatWasChosenHasCome) {
     sent_files = {"1-10"};
     EXPECT_EQ(row(restore("/\n", in_bucket)), "E\t1\n");
     EXPECT_THAT(told(), HasSubstr("missing: /home/x/11\n"));
+
+    // What lies in a base job of the same kind of bucket is read from there.
+    sql("UPDATE Job SET BackupLocation=2 WHERE JobId IN (900,901)");
+    more_progress = {"sent VolSessionId=4 VolSessionTime=6 FileIndex=11"};
+    client_end = "2800 End Job TermCode=84 JobFiles=11 ReadBytes=0 JobBytes=4000 Errors=0 VSS=0 Encrypt=0\n";
+    EXPECT_EQ(row(restore("/\n", in_bucket)), "T\t1\n") << told();
+    EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=4 VolSessionTime=6 jobid=901 ", "/home/x/11",
+                                             "cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", "/"));
+    sent_files = {"1"};
+    EXPECT_EQ(row(restore("/home/x/11\n/etc/1\n", in_bucket)), "T\t1\n") << told();
+    EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=4 VolSessionTime=6 jobid=901 ", "/home/x/11",
+                                             "cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", "/etc/1"));
+
+    // Two came without a digest, and one of them had one.
+    sql("UPDATE File SET MD5='digest' WHERE FileId=3");
+    sent_files = {"1-10"};
+    more_progress.push_back("bare VolSessionId=5 VolSessionTime=6 FileIndex=2-3");
+    EXPECT_EQ(row(restore("/\n", in_bucket)), "E\t1\n");
+    EXPECT_THAT(told(), HasSubstr("only a part of 1 of the restored files: /etc/3\n"));
+
+    // Names in a bucket may be too long to begin with their folder's.
+    const std::string folder = "/" + std::string(950, 'f') + "/";
+    sql("INSERT INTO Path (PathId,Path) VALUES (104,'" + folder + "'); UPDATE File SET PathId=104 WHERE FileId=1");
+    sent_files = {"1"};
+    more_progress.clear();
+    EXPECT_EQ(row(restore(folder + "\n", in_bucket)), "T\t1\n") << told();
+    EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", folder + "1"));
 }
 
 TEST_F(Restore, NoFailureOfADaemonEndsWell) {

@@ -143,3 +143,41 @@ TEST_F(Objects, StayAsTheyAreWhenNotAllComesBack) {
     EXPECT_EQ(store.content("data", "one"), "old");
     EXPECT_EQ(store.unfinished_uploads(), 0u);
 }
+
+// A restore may only touch what its rule gives it: the object in the store may be newer than the saved one, or its owner
+// expects the copy elsewhere.
+TEST_F(Objects, ObeyTheRulesOfTheRestore) {
+    constexpr time_t saved = 1900000000; // 17 March 2030, 17:46:40
+    const char *before = "Sun, 17 Mar 2030 17:46:39 GMT", *after = "Sun, 17 Mar 2030 17:46:41 GMT";
+    const struct {
+        int replace;
+        const char* changed; // null: there is no object
+        const char* target;
+        int status; // 0: refused
+    } cases[] = {
+        {'a', after, "/@OBJSTORE/shop/data/one", CREATE_WITH_DATA},
+        {'n', before, "/@OBJSTORE/shop/data/one", CREATE_SKIP},
+        {'n', nullptr, "//@OBJSTORE/shop/data/one", CREATE_WITH_DATA},
+        {'w', before, "/@OBJSTORE/shop/data/one", CREATE_WITH_DATA},
+        {'w', after, "/@OBJSTORE/shop/data/one", CREATE_SKIP},
+        {'o', before, "/@OBJSTORE/shop/data/one", CREATE_SKIP},
+        {'o', after, "/@OBJSTORE/shop/data/one", CREATE_WITH_DATA},
+        {'a', before, "/restored/@OBJSTORE/shop/data/one", 0},
+    };
+    for (const auto& each : cases) {
+        store.remove_bucket("data");
+        store.create_bucket("data");
+        if (each.changed) store.put("data", "one", "live", {{"Last-Modified", each.changed}});
+        auto job = new_job(RESTORE_JOB);
+        restore_pkt file = {};
+        file.replace = each.replace;
+        file.ofname = each.target;
+        file.statp.st_mtime = saved;
+        EXPECT_EQ(job->root_node->createFile(&file), each.status ? bRC_OK : bRC_Error) << each.target;
+        EXPECT_EQ(file.create_status, each.status) << static_cast<char>(each.replace) << (each.changed ?: "");
+    }
+    store.trouble(ObjectStore::Trouble::denied, "HEAD");
+    restore_pkt file = {};
+    file.replace = 'n';
+    EXPECT_EQ(new_job(RESTORE_JOB)->root_node->createFile(&file), bRC_Error);
+}

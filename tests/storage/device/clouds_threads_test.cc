@@ -130,6 +130,7 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     const string content = random_bytes(5000);
     this->server.trouble(Trouble::error, "?uploads");
     this->server.trouble(Trouble::error, "partNumber=3&", 3);
+    this->server.trouble(Trouble::hurried, "partNumber=4&", 2);
     this->server.trouble(Trouble::error, "partNumber=5&");
     this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
     EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
@@ -159,6 +160,23 @@ TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
         EXPECT_STRNE(this->jcr->errmsg, "") << each.request;
     }
     EXPECT_THAT(this->server.keys("bucket"), ElementsAre());
+}
+
+// Another catalog counts its jobs from 1 as well.
+TYPED_TEST(Clouds, AJobTakesNoNumberThatTheBucketKnows) {
+    this->server.put("bucket", "77/a", "another job's");
+    EXPECT_TRUE(this->store("/a", "1")) << this->jcr->errmsg;
+    EXPECT_TRUE(this->store("/b", "2")) << this->jcr->errmsg;
+    this->jcr->VolSessionId = 5; // a job of the same number
+    EXPECT_FALSE(this->store("/b", "3"));
+    EXPECT_THAT(this->jcr->errmsg, testing::HasSubstr("JobId 7, which belongs to another catalog"));
+    EXPECT_EQ(this->server.content("bucket", "7/b"), "2");
+
+    this->server.remove_bucket("bucket");
+    this->server.create_bucket("bucket");
+    this->server.trouble(Trouble::denied, "prefix=7/", -1);
+    EXPECT_FALSE(this->store("/a", "4"));
+    EXPECT_THAT(this->jcr->errmsg, testing::HasSubstr("It is so.")); // the store's own words
 }
 
 TYPED_TEST(Clouds, AbandonedObjectsDontAppear) {

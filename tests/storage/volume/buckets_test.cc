@@ -1,9 +1,11 @@
 // Backups into a bucket and restores from it: which records make one object, and what becomes of failures.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <set>
 
+#include "lib/crypto/crypto.h"
 #include "support/sd_jobs.h"
 
 using namespace sd_harness;
@@ -75,7 +77,35 @@ protected:
         }
     };
 
+    struct Choice {
+        std::string backup;
+        unsigned long JobId;
+        std::vector<std::string> names;
+    };
+    // The end line of the restore.
+    std::string restore(const std::string& name, const std::vector<Choice>& choices, Records& back) {
+        Job job(catalog, name, 'R');
+        for (const Choice& choice : choices) {
+            const auto [id, time] = catalog.session(choice.backup);
+            job.send("cloudflist VolSessionId=" + std::to_string(id) + " VolSessionTime=" + std::to_string(time) +
+                     " jobid=" + std::to_string(choice.JobId) + " ");
+            for (const std::string& object : choice.names) job.send(object);
+            job.socket->signal(BNET_EOD);
+        }
+        job.run();
+        FileLink file(name, job.key);
+        file.ask("read open session = DummyVolume 1 2 0 0 0 0\n");
+        EXPECT_EQ(file.ask("read data 1\n"), "3000 OK data\n");
+        back = fetch_records(file);
+        file.ask("read close session 1\n");
+        file.close();
+        job.wait_for_end();
+        messages = testing::PrintToString(job.messages);
+        return job.end;
+    }
+
     Catalog catalog;
+    std::string messages; // of the last restore
 };
 
 static std::string attributes(int32_t index, const std::string& name, const std::string& type = "3") {
@@ -128,22 +158,7 @@ TEST_F(Buckets, EachFileIsAnObject) {
     EXPECT_EQ(pieces_of((++object)->second), Records(sent.begin() + 8, sent.end() - 1));
 
     auto restore = [&](const std::string& name, Records& back) {
-        Job job(catalog, name, 'R');
-        job.send("cloudflist VolSessionId=" + std::to_string(catalog.session("bucket.1").first) + " VolSessionTime=" +
-                 std::to_string(catalog.session("bucket.1").second) + " jobid=" + std::to_string(JobId) + " ");
-        job.send("/link");
-        job.send("/b");
-        job.send("/a");
-        job.socket->signal(BNET_EOD);
-        job.run();
-        FileLink file(name, job.key);
-        file.ask("read open session = DummyVolume 1 2 0 0 0 0\n");
-        EXPECT_EQ(file.ask("read data 1\n"), "3000 OK data\n");
-        back = fetch_records(file);
-        file.ask("read close session 1\n");
-        file.close();
-        job.wait_for_end();
-        return job.end;
+        return this->restore(name, {{"bucket.1", JobId, {"/link", "/b", "/a"}}}, back);
     };
     Records back;
     EXPECT_THAT(restore("bucket.2", back), HasSubstr(" JobStatus=84 JobFiles=3 "));
@@ -154,13 +169,77 @@ TEST_F(Buckets, EachFileIsAnObject) {
 
     std::string& first = objects.begin()->second;
     const std::string whole = first;
-    for (size_t size : {size_t{10}, whole.size() - 1}) {
+    for (size_t size : {size_t{0}, size_t{10}, whole.size() - 1}) {
         first = whole.substr(0, size);
         EXPECT_THAT(restore("cut." + std::to_string(size), back), HasSubstr(" JobStatus=69 "));
     }
     first = whole;
     first[3] ^= 1; // another session
     EXPECT_THAT(restore("foreign", back), HasSubstr(" JobStatus=69 "));
+}
+
+static std::string digest_of(crypto_digest_t kind, const std::string& data) {
+    DIGEST* digest = crypto_digest_new(nullptr, kind);
+    crypto_digest_update(digest, reinterpret_cast<const uint8_t*>(data.data()), static_cast<uint32_t>(data.size()));
+    uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
+    uint32_t length = sizeof bytes;
+    crypto_digest_finalize(digest, bytes, &length);
+    crypto_digest_free(digest);
+    return {reinterpret_cast<char*>(bytes), length};
+}
+
+static std::string compressed(const std::string& data) {
+    std::string result(compressBound(data.size()), '\0');
+    uLongf length = result.size();
+    compress(reinterpret_cast<Bytef*>(result.data()), &length, reinterpret_cast<const Bytef*>(data.data()),
+             data.size());
+    return result.substr(0, length);
+}
+
+// Two backups, as a Full and its base job are, are read by one restore; each file's data must fit the digest behind them.
+TEST_F(Buckets, ChangedDataAreNoticed) {
+    const std::string data = "all the data of a file", half = data.substr(0, 10), rest = data.substr(10);
+    const std::string start(8, '\0'), at_rest = "\0\0\0\0\0\0\0\x0A"s, behind_hole = "\0\0\0\0\0\0\1\0"s;
+    const struct {
+        int stream;
+        std::vector<std::string> pieces;
+        bool is_seen;
+    } cases[] = {{STREAM_FILE_DATA, {half, rest}, true},
+                 {STREAM_GZIP_DATA, {compressed(half), compressed(rest)}, true},
+                 {STREAM_SPARSE_DATA, {start + half, at_rest + rest}, true},
+                 {STREAM_SPARSE_GZIP_DATA, {start + compressed(half), at_rest + compressed(rest)}, true},
+                 {STREAM_SPARSE_DATA, {start + half, behind_hole + rest}, false}};
+    Records plain = {{1, STREAM_UNIX_ATTRIBUTES, attributes(1, "/base")},
+                     {1, STREAM_FILE_DATA, "x"},
+                     {1, STREAM_MD5_DIGEST, digest_of(CRYPTO_DIGEST_MD5, "x")}};
+    {
+        Job job(catalog, "base.1", 'B');
+        back_up(job, plain);
+    }
+    const unsigned long base = std::stoul(objects.begin()->first);
+    for (size_t i = 0; i < std::size(cases); i++) {
+        SCOPED_TRACE(i);
+        Records file = {{1, STREAM_UNIX_ATTRIBUTES, attributes(1, "/f")}};
+        for (const std::string& piece : cases[i].pieces) file.push_back({1, cases[i].stream, piece});
+        file.push_back({1, STREAM_SHA1_DIGEST, digest_of(CRYPTO_DIGEST_SHA1, data)});
+        const std::string name = "digest." + std::to_string(i);
+        {
+            Job job(catalog, name, 'B');
+            EXPECT_EQ(back_up(job, file), "3000 OK append data\n");
+        }
+        const auto object =
+            std::find_if(objects.begin(), objects.end(), [](const auto& each) { return each.first.ends_with("/f"); });
+        const std::vector<Choice> choices = {{name, std::stoul(object->first), {"/f"}}, {"base.1", base, {"/base"}}};
+        Records back, both = file;
+        both.insert(both.end(), plain.begin(), plain.end());
+        EXPECT_THAT(restore(name + ".good", choices, back), HasSubstr(" JobStatus=84 JobFiles=2 ")) << messages;
+        EXPECT_EQ(back, both);
+        object->second.back() ^= 1; // of the digest
+        EXPECT_THAT(restore(name + ".bad", choices, back),
+                    HasSubstr(cases[i].is_seen ? " JobStatus=69 " : " JobStatus=84 "));
+        EXPECT_EQ(messages.find("/f from the bucket") != messages.npos, cases[i].is_seen) << messages;
+        objects.erase(object);
+    }
 }
 
 TEST_F(Buckets, WhatFailsThereFailsTheBackup) {

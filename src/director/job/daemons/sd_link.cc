@@ -5,6 +5,7 @@
 #include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/files.h"
+#include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
@@ -13,6 +14,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <string>
@@ -63,7 +65,23 @@ bool send_list(DirJcr* jcr, BSOCK* sd, File file, bool keep_newlines) {
     return complete && sent;
 }
 
+bool send_objects(DirJcr* jcr, BSOCK* sd, const ObjectsOfBackup& backup) {
+    sd->fsend("cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", backup.VolSessionId, backup.VolSessionTime,
+              backup.JobId);
+    sd->start_gathering();
+    const bool ok = std::all_of(backup.names.begin(), backup.names.end(), [sd](const std::string& name) {
+        return sd->send_data(name.c_str(), static_cast<int32_t>(name.size()));
+    });
+    sd->signal(BNET_EOD);
+    return sd->stop_gathering() && ok && response(jcr, sd, "3000 OK cloudflist\n", "Cloudflist", true);
+}
+
 bool send_cloud_list(DirJcr* jcr, BSOCK* sd) {
+    if (jcr->restore_check && !jcr->restore_check->backups.empty()) {
+        const std::vector<ObjectsOfBackup>& backups = jcr->restore_check->backups;
+        return std::all_of(backups.begin(), backups.end(),
+                           [&](const ObjectsOfBackup& backup) { return send_objects(jcr, sd, backup); });
+    }
     sd->fsend("cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", jcr->CloudVolSessionId,
               jcr->CloudVolSessionTime, jcr->CloudJobId);
     if (!jcr->RestoreBootstrap) return false;

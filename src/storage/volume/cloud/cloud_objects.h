@@ -8,6 +8,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "lib/job/attr.h"
 #include "storage/storage.h"
@@ -48,5 +49,15 @@ private:
     bool is_held_ = false;
 };
 
-// Reads the objects of jcr->cloudflist in order and hands their records to `send` (cloud_read.cc).
+// What a restore reads of one backup. Each list comes in a message "cloudflist VolSessionId=5 VolSessionTime=1700000000
+// jobid=7 " and one for each name; a name that ends in '/' stands for all below that folder.
+struct ChosenObjects {
+    uint32_t JobId = 0, VolSessionId = 0, VolSessionTime = 0;
+    std::vector<std::string> names;
+    bool take_head(const char* message); // false: it is no such message
+};
+
+int saved_file_type(const DEV_RECORD* record); // FT_REG and the like, from a record of attributes
+
+// Reads the objects of jcr->cloudflist, which holds all these messages, in order and hands their records to `send` (cloud_read.cc).
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record));

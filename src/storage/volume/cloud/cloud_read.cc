@@ -9,9 +9,21 @@
 #include "applog/clog.h"
 #include "findlib/streams.h"
 #include "lib/job/attr.h"
+#include "lib/text/scan.h"
+#include "storage/device/cloud_dev.h"
 #include "storage/volume/cloud/cloud_objects.h"
+#include "storage/volume/cloud/data_digest.h"
+#include "storage/volume/sent_files.h"
 
 using Send = bool(DCR* dcr, DEV_RECORD* record);
+
+int saved_file_type(const DEV_RECORD* record) {
+    const std::string_view text(record->data, record->data_len);
+    const size_t blank = std::min(text.find(' '), text.size());
+    int type = 0;
+    std::from_chars(text.data() + std::min(blank + 1, text.size()), text.data() + text.size(), type);
+    return type & ~AR_DATA_STREAM;
+}
 
 namespace {
 
@@ -23,17 +35,18 @@ public:
         index_ = record->FileIndex;
         if (record->StreamType == STREAM_PLUGIN_NAME) is_plugins_ = true;
         if (record->StreamType == STREAM_UNIX_ATTRIBUTES || record->StreamType == STREAM_UNIX_ATTRIBUTES_EX) {
-            is_link_ = !is_plugins_ && file_type(record) == FT_LNKSAVED;
+            is_link_ = !is_plugins_ && saved_file_type(record) == FT_LNKSAVED;
         }
         if (!is_link_) return send(dcr, record);
-        kept_.push_back({record->FileIndex, record->Stream, std::string(record->data, record->data_len)});
+        kept_.push_back({record->VolSessionId, record->VolSessionTime, record->FileIndex, record->Stream,
+                         std::string(record->data, record->data_len)});
         return true;
     }
     bool send_kept(DCR* dcr, Send* send) {
-        DEV_RECORD record{};
-        record.VolSessionId = dcr->jcr->cloud_VolSessionId;
-        record.VolSessionTime = dcr->jcr->cloud_VolSessionTime;
+        DEV_RECORD record{}; // the same one for all: `send` counts files with it
         return std::all_of(kept_.begin(), kept_.end(), [&](Kept& kept) {
+            record.VolSessionId = kept.VolSessionId;
+            record.VolSessionTime = kept.VolSessionTime;
             record.FileIndex = kept.index;
             record.Stream = kept.stream;
             record.StreamType = kept.stream & STREAMMASK_TYPE;
@@ -45,18 +58,10 @@ public:
 
 private:
     struct Kept {
+        uint32_t VolSessionId, VolSessionTime;
         int32_t index, stream;
         std::string data;
     };
-    // The second number of the record.
-    static int file_type(const DEV_RECORD* record) {
-        const std::string_view text(record->data, record->data_len);
-        const size_t blank = std::min(text.find(' '), text.size());
-        int type = 0;
-        std::from_chars(text.data() + std::min(blank + 1, text.size()), text.data() + text.size(), type);
-        return type & ~AR_DATA_STREAM;
-    }
-
     int32_t index_ = 0; // of the file whose records come
     bool is_plugins_ = false, is_link_ = false;
     std::vector<Kept> kept_;
@@ -64,71 +69,146 @@ private:
 
 } // namespace
 
-// A damaged object leaves no reason in errmsg.
-static bool fail(DCR* dcr, const char* name) {
+// `name`: of the object. `reason`: null when the device has left one in errmsg.
+static bool fail(DCR* dcr, const char* name, const char* reason = nullptr) {
     SD_JCR* jcr = dcr->jcr;
     LOGMSG(AL_ERROR, "ok=false or nreadlen <0");
     if (!jcr->is_job_canceled() && !jcr->file_bsock->is_error()) {
         Jmsg(jcr, M_ERROR, 0, "Error reading %s from the bucket of device %s: ERR=%s\n", name, dcr->dev->print_name(),
-             *jcr->errmsg ? jcr->errmsg : "what it holds are no records of this backup");
+             reason ? reason : jcr->errmsg);
     }
     *jcr->errmsg = 0;
     return false;
 }
 
-// All records of the open object, or of all below a folder. One that can't be read is reported and left out. `is_whole`
-// becomes false then. False: nothing more can be read or sent.
-static bool read_object(DCR* dcr, const char* name, DEV_RECORD* record, LinksLast& records, Send* send,
-                        bool& is_whole) {
-    SD_JCR* jcr = dcr->jcr;
+namespace {
+
+// Reads what is chosen of one backup.
+class BackupReader {
+public:
+    BackupReader(DCR* dcr, const ChosenObjects& chosen, LinksLast& records, Send* send)
+        : dcr_(dcr), chosen_(chosen), records_(records), send_(send), record_(new_record()) {
+        record_->VolSessionId = chosen.VolSessionId;
+        record_->VolSessionTime = chosen.VolSessionTime;
+    }
+    ~BackupReader() { free_record(record_); }
+    BackupReader(const BackupReader&) = delete;
+    BackupReader& operator=(const BackupReader&) = delete;
+
+    // False: nothing more can be read or sent.
+    bool read() {
+        const bool ok = std::all_of(chosen_.names.begin(), chosen_.names.end(),
+                                    [this](const std::string& name) { return read_name(name.c_str()); });
+        if (dcr_->jcr->sent_files) dcr_->jcr->sent_files->add_bare(record_, digest_.files_without());
+        return ok;
+    }
+    bool is_whole() const { return is_whole_; } // what couldn't be read, or is damaged, has been reported
+
+private:
+    bool read_name(const char* name);
+    bool read_records(const char* name);
+    bool pass(const char* name);
+    // The one that is being read, also below a folder.
+    std::string current_object(const char* name) const {
+        auto* bucket = dynamic_cast<cloud_dev*>(dcr_->dev);
+        return bucket ? bucket->cloud_object(chosen_.JobId, name) : name;
+    }
+
+    DCR* dcr_;
+    const ChosenObjects& chosen_;
+    LinksLast& records_;
+    Send* send_;
+    DEV_RECORD* record_;
+    DataDigest digest_;
+    bool is_whole_ = true;
+};
+
+} // namespace
+
+// The client gets damaged data, too: nobody else has the file.
+bool BackupReader::pass(const char* name) {
+    if (!digest_.add(record_)) {
+        const std::string object = current_object(name);
+        is_whole_ = fail(dcr_, object.c_str(), "its data have changed since they were saved");
+    }
+    if (records_.pass(dcr_, record_, send_)) return true;
+    LOGMSG(AL_ERROR, "Error sending to File daemon. ERR=%s", dcr_->jcr->file_bsock->bstrerror());
+    return false;
+}
+
+// All records of the open object, or of all below a folder. One that can't be read is reported and left out.
+bool BackupReader::read_records(const char* name) {
+    SD_JCR* jcr = dcr_->jcr;
+    bool is_empty = !std::string_view(name).ends_with('/'); // a folder without objects is the director's affair
     while (!jcr->is_job_canceled()) {
-        int length = dcr->read_cloud_record(jcr->CloudJobId, name, record);
+        const int length = dcr_->read_cloud_record(chosen_.JobId, name, record_);
         if (length < 0) {
-            is_whole = fail(dcr, name);
-            if (dcr->dev->cloud_skip(jcr->CloudJobId, name) == -1) return false;
+            const std::string object = current_object(name);
+            const bool has_reason = *jcr->errmsg; // which names the object
+            is_whole_ = fail(dcr_, has_reason ? name : object.c_str(),
+                             has_reason ? nullptr : "what it holds are no records of this backup");
+            if (dcr_->dev->cloud_skip(chosen_.JobId, name) == -1) return false;
+            is_empty = false;
             continue;
         }
-        if (record->state_bits & REC_EMPTY) return true;
-        if (record->FileIndex < 0) {
+        if (record_->state_bits & REC_EMPTY) {
+            if (is_empty) is_whole_ = fail(dcr_, name, "it is empty");
+            return true;
+        }
+        is_empty = false;
+        if (record_->FileIndex < 0) {
             LOGMSG(AL_DEBUG, "rec->FileIndex < 0");
             continue;
         }
-        if (!records.pass(dcr, record, send)) {
-            LOGMSG(AL_ERROR, "Error sending to File daemon. ERR=%s", jcr->file_bsock->bstrerror());
-            return false;
-        }
+        if (!pass(name)) return false;
     }
     return false;
 }
 
-static bool restore_object(DCR* dcr, const char* name, LinksLast& records, Send* send, bool& is_whole) {
-    SD_JCR* jcr = dcr->jcr;
-    int backup_id = static_cast<int>(jcr->CloudJobId);
+bool BackupReader::read_name(const char* name) {
+    SD_JCR* jcr = dcr_->jcr;
+    const int backup_id = static_cast<int>(chosen_.JobId);
     *jcr->errmsg = 0;
     LOGMSG(AL_DEBUG, "cloud_open. resjobid:%d, filename:%s.", backup_id, name);
-    if (dcr->dev->cloud_open(jcr->CloudJobId, name, OPEN_READ_ONLY) == -1) {
+    if (dcr_->dev->cloud_open(chosen_.JobId, name, OPEN_READ_ONLY) == -1) {
         LOGMSG(AL_ERROR, "cloud_open. resjobid:%d,filename:%s failed.", backup_id, name);
-        return fail(dcr, name);
+        return fail(dcr_, name);
     }
-    DEV_RECORD* record = new_record();
-    record->VolSessionId = jcr->cloud_VolSessionId;
-    record->VolSessionTime = jcr->cloud_VolSessionTime;
-    const bool ok = read_object(dcr, name, record, records, send, is_whole);
-    free_record(record);
+    const bool ok = read_records(name);
     LOGMSG(AL_DEBUG, "cloud_close. resjobid:%d, filename:%s.", backup_id, name);
-    if (dcr->dev->cloud_close(jcr->CloudJobId, name) == -1) {
+    if (dcr_->dev->cloud_close(chosen_.JobId, name) == -1) {
         LOGMSG(AL_ERROR, "cloud_close. jobid:%d,filename:%s.", static_cast<int>(jcr->JobId), name);
         return false;
     }
     return ok;
 }
 
+bool ChosenObjects::take_head(const char* message) {
+    return bsscanf(message, "cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", &VolSessionId, &VolSessionTime,
+                   &JobId) == 3;
+}
+
+static std::vector<ChosenObjects> chosen_objects(const SD_JCR* jcr) {
+    std::vector<ChosenObjects> backups;
+    for (const char* message : items_of<const char>(jcr->cloudflist)) {
+        ChosenObjects next;
+        if (next.take_head(message)) {
+            backups.push_back(std::move(next));
+        } else if (!backups.empty()) {
+            backups.back().names.emplace_back(message);
+        }
+    }
+    return backups;
+}
+
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record)) {
     SD_JCR* jcr = dcr->jcr;
     LinksLast records;
     bool ok = true, is_whole = true;
-    for (const char* name : items_of<const char>(jcr->cloudflist)) {
-        ok = restore_object(dcr, name, records, send, is_whole);
+    for (const ChosenObjects& chosen : chosen_objects(jcr)) {
+        BackupReader backup(dcr, chosen, records, send);
+        ok = backup.read();
+        is_whole = is_whole && backup.is_whole();
         if (!ok) break;
     }
     ok = ok && records.send_kept(dcr, send);
