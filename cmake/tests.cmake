@@ -121,9 +121,9 @@ foreach(source ${tool_sources})
     set_target_properties(tool_${name} PROPERTIES
         OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/tools)
     target_include_directories(tool_${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_link_libraries(tool_${name} PRIVATE test_support lib_plain director_proto director_proto_headers OpenSSL::Crypto)
+    target_link_libraries(tool_${name} PRIVATE test_support lib_plain OpenSSL::Crypto)
 endforeach()
-install(TARGETS tool_console tool_ask_client RUNTIME DESTINATION bin) # an administrator's, too
+target_link_libraries(tool_any_requests PRIVATE management_client)
 
 # tests/standin/NAME/ stands in for a program or a library that cannot be had here; it is built into tests/standin.
 add_executable(standin_rman tests/standin/rman/rman.cc)

@@ -46,6 +46,8 @@ struct CallSite {
 };
 thread_local CallSite call_site;
 
+thread_local LoggedErrors* collector = nullptr;
+
 std::atomic<LogHome> log_home{LogHome::beside_program};
 
 class Guard {
@@ -122,6 +124,13 @@ void LogSetOutputLevel(unsigned mask) {
 
 bool LogWanted(unsigned level) {
     return CLog::Instance().Wants(level);
+}
+
+LoggedErrors::LoggedErrors() : older_(collector) {
+    collector = this;
+}
+LoggedErrors::~LoggedErrors() {
+    collector = older_;
 }
 
 std::string LogFormatString(int size, const char* format, ...) {
@@ -286,6 +295,15 @@ int CLog::Output(unsigned level, const char* format, ...) {
 
 void CLog::OutputImpl(unsigned level, const char* format, va_list arguments) {
     KeepErrno keep;
+    if (level == AL_ERROR && collector) {
+        char line[1024];
+        va_list again;
+        va_copy(again, arguments);
+        vsnprintf(line, sizeof(line), format, again);
+        va_end(again);
+        collector->text_ += std::string(line) + "\n";
+        keep.restore();
+    }
     refresh_settings();
     if ((level & level_mask_) == 0) {
         return;

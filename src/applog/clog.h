@@ -64,6 +64,23 @@ void LogSetOutputLevel(unsigned mask);
 // often that even LOGMSG's look at the settings would cost too much.
 bool LogWanted(unsigned level);
 
+// The errors that the calling thread logs while this lives, one to a line, for somebody else who has to hear why his request
+// was refused. They are collected whatever the settings say. The newer of two in a thread takes all.
+class LoggedErrors {
+public:
+    LoggedErrors();
+    ~LoggedErrors();
+    LoggedErrors(const LoggedErrors&) = delete;
+    LoggedErrors& operator=(const LoggedErrors&) = delete;
+
+    const std::string& text() const { return text_; }
+
+private:
+    friend class CLog;
+    LoggedErrors* older_;
+    std::string text_;
+};
+
 // A text of exactly `size` characters: the formatted text, cut or filled up with NULs.
 std::string LogFormatString(int size, const char* format, ...) __attribute__((format(printf, 2, 3)));
 

@@ -5,7 +5,8 @@
 //                                                     plug-in that the letter means to the request TEXT
 //
 // Blanks in ANYTHING and TEXT are in disguise (bash_spaces). After the answers comes "Master cmd handle ok\n" or "Master cmd
-// handle failed\n"; why it failed is in the application log. A request may carry somebody's password, so none is logged.
+// handle failed\n", and then why, as the application log has it; a director has hung up by then. A request may carry somebody's
+// password, so none is logged.
 #include <strings.h>
 #include <sys/utsname.h>
 
@@ -78,7 +79,10 @@ static bool get_plugin_list(BSOCK* socket, const char* request, char agent_type)
         return false;
     }
     const char* file = plugin_file(agent_type);
-    if (!file) return false;
+    if (!file) {
+        LOGMSG(AL_ERROR, "No plug-in has the letter %c.", agent_type);
+        return false;
+    }
     LOGMSG(AL_DEBUG, "Agent filename:%s.", file);
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         if (strncasecmp(plugin->file, file, strlen(file)) != 0) continue;
@@ -129,18 +133,21 @@ static bool serve(BSOCK* socket, const std::string& line) {
         if (GetApmInfo(socket, word)) return true;
         LOGMSG(AL_ERROR, "Get client agent backup context failed.");
         return false;
-    default: LOGMSG(AL_WARNING, "Request type %d has no handler.", type); return false;
+    default: LOGMSG(AL_ERROR, "Request type %d has no handler.", type); return false;
     }
 }
 
 int handle_master_request(BSOCK* socket) {
     LOGMSG(AL_TRACE, "Begin handle_master_request");
     const std::string line = socket->msg; // the answers take its place
+    const LoggedErrors errors;
     if (serve(socket, line)) {
         LOGMSG(AL_TRACE, "End handle_master_request");
         socket->fsend("Master cmd handle ok\n");
     } else {
         socket->fsend("Master cmd handle failed\n");
+        socket->suppress_error_messages(true);
+        socket->send_data(errors.text().data(), static_cast<int32_t>(errors.text().size()));
     }
     return 0;
 }

@@ -16,13 +16,16 @@ using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::MatchesRegex;
+using testing::Not;
 using testing::SizeIs;
 
 namespace {
 
 constexpr char OK[] = "Master cmd handle ok\n";
-constexpr char REFUSED[] = "Master cmd handle failed\n";
+// The refusal, and then why.
+const auto REFUSES = ElementsAre("Master cmd handle failed\n", Not(IsEmpty()));
 
 // All answers to the request.
 std::vector<std::string> ask(const std::string& line) {
@@ -50,7 +53,7 @@ TEST_F(Browse, ARequestEndsWithWhetherItWasServed) {
     for (const std::string& line :
          {std::string("Master type=3 cmd=x"), std::string("Master type=1"), std::string("Master type=2 cmd=agenttype="),
           "Master type=2 cmd=agenttype=F,msg=" + tree / "missing"}) {
-        EXPECT_THAT(ask(line), ElementsAre(REFUSED)) << line;
+        EXPECT_THAT(ask(line), REFUSES) << line;
     }
 }
 
@@ -84,15 +87,15 @@ TEST_F(Browse, AHundredThousandFiles) {
 }
 
 TEST_F(Browse, APluginAnswersForItself) {
-    EXPECT_THAT(browse('M', "GI"), ElementsAre(REFUSED)); // none is loaded at all
+    EXPECT_THAT(browse('M', "GI"), REFUSES); // none is loaded at all
     std::filesystem::copy(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/sample-plugin.so",
                           tree / "SbtLink-plugin.so");
     load_fd_plugins(tree.root.c_str());
     EXPECT_THAT(browse('O', "two words"), ElementsAre("two", "words", OK));
     EXPECT_THAT(browse('O', std::string(5000, 'x')), ElementsAre(std::string(5000, 'x'), OK));
-    EXPECT_THAT(browse('O', "refuse"), ElementsAre(REFUSED));
+    EXPECT_THAT(browse('O', "refuse"), REFUSES);
     EXPECT_THAT(browse('v', "GV"), ElementsAre(OK)); // not this one
-    EXPECT_THAT(browse('Z', "GV"), ElementsAre(REFUSED));
+    EXPECT_THAT(browse('Z', "GV"), REFUSES);
     EXPECT_TRUE(daemon_is_idle());
     unload_plugins();
 }

@@ -109,7 +109,7 @@ start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]
     start_job "run job=Restore client=$client restoreclient=$client storage=$storage bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" yes"
 }
 
-# Asks the file daemon for the management console: see tests/tools/ask_client.cc.
+# Asks the file daemon for the management console: see src/tools/ask_client.cc.
 ask_client() { "$build/tests/tools/ask_client" "$dir" "$@"; }
 
 # One line for each entry of a folder: all that a restore has to bring back. Times count in whole seconds, those of links

@@ -118,7 +118,7 @@ expect "a volume without a name" "errornum: 1007" "$(manage 'DelMediaReq { volum
 [[ $(sql "SELECT COUNT(*) FROM Media") == 1 ]] || fail "a deletion without a name took a volume"
 expect "a job without a number" "errornum: 1019" "$(manage 'CancelJobReq { jobid: 0 }')"
 for seed in 1 2 3; do
-    manage --any $seed 9 clientip=127.0.0.1 clientport="$client_port" serverip=127.0.0.1 serverport="$storage_port" >"$work/any" 2>&1 ||
+    "$build/tests/tools/any_requests" "$dir" $seed 9 clientip=127.0.0.1 clientport="$client_port" serverip=127.0.0.1 serverport="$storage_port" >"$work/any" 2>&1 ||
         fail "not every request has a reply: $(tail -n 1 "$work/any")"
 done
 succeeds 'RunBackupPolicyReq { backuppolicyname: "nightly" level: 70 }'

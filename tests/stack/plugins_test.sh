@@ -51,5 +51,8 @@ backup Incremental
 [[ $(ask_client 1) == "clientinfo hostname=\"$(uname -n)\" osinfo=\"Linux "* ]] || fail "no client information"
 [[ $(ask_client 2 "agenttype=F,msg=") == '{"fileinfo":"/","ostype":1}' ]] || fail "where the browsing begins"
 [[ $(ask_client 2 "agenttype=M,msg=two words") == $'two\nwords' ]] || fail "the plug-in's answers"
-! ask_client 2 "agenttype=M,msg=refuse" || fail "a refused request counts as served"
+! ask_client 2 "agenttype=M,msg=refuse" 2>"$work/reason" || fail "a refused request counts as served"
+grep -q "browse failed" "$work/reason" || fail "a refusal doesn't tell why"
+echo 'odd=a"b\c' >>"$dir/env" # a password stays in the file, and is a JSON text in the request
+[[ $(ask_client 2 'agenttype=M,msg="@odd@":@odd@:@none@') == '"a\"b\\c":a"b\c:@none@' ]] || fail "a request with a password"
 ! ask_client 2 "agenttype=F,msg=$work/nothing here" || fail "a folder that isn't there can be listed"

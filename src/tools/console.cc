@@ -1,4 +1,4 @@
-// A text console for the director: what an operator types, and what tests and scripts send.
+// A text console for the director: what an operator types, and what scripts send.
 //
 //   console DIR                    reads commands, and the answers to their questions, from standard input
 //   console DIR "COMMAND" ...      sends these; while a command asks, the next argument is the answer, and when there is
@@ -6,37 +6,23 @@
 //
 // After ".api 1" the director says by signals what each text is: they are shown by their names, as <ERROR_TEXT>.
 //
-// DIR/env names the director (console_host=, console_port=) and the password (console_password=); console_name= logs in
-// to a Console of that name instead of the default one. Exit status: 0 when the director took the login and answered to
+// DIR/env has the password (console_password=) and names the director (console_host= and console_port=, this host and 9801
+// unless set); console_name= logs in to a Console of that name instead of the default one. Exit status: 0 when the director took the login and answered to
 // the end, 1 when it couldn't be reached or refused the login, 2 when the conversation broke off.
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <iostream>
-#include <map>
 #include <string>
 
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 #include "lib/net/login.h"
 #include "lib/net/socket.h"
+#include "tools/settings.h"
 
 namespace {
-
-std::map<std::string, std::string> read_settings(const std::string& file) {
-    std::map<std::string, std::string> settings;
-    std::ifstream in(file);
-    std::string line;
-    while (std::getline(in, line)) {
-        size_t equals = line.find('=');
-        if (equals != std::string::npos) {
-            settings[line.substr(0, equals)] = line.substr(equals + 1);
-        }
-    }
-    return settings;
-}
 
 class Lines {
 public:
@@ -137,20 +123,27 @@ int main(int argc, char* argv[]) {
     }
     my_name_is(argc, argv, "console");
     init_msg(nullptr, nullptr);
-    auto settings = read_settings(std::string(argv[1]) + "/env");
-    std::string host = settings["console_host"];
-    std::string name = settings.count("console_name") ? settings["console_name"] : "*UserAgent*";
+    const Settings settings(argv[1]);
+    const std::string host = settings.get("console_host", "127.0.0.1"), port = settings.get("console_port", "9801"),
+                      name = settings.get("console_name", "*UserAgent*"), password = settings.need("console_password");
 
     BSOCK* director = new_bsock();
     char reply[1024];
-    if (!director->connect(nullptr, 1, 5, 0, "Director", host.c_str(), nullptr, atoi(settings["console_port"].c_str()),
-                           0)) {
+    if (!director->connect(nullptr, 1, 5, 0, "Director", host.c_str(), nullptr, atoi(port.c_str()), 0)) {
+        fprintf(stderr,
+                "console: no director answers at %s, port %s: start it there, or set console_host= and console_port= "
+                "in %s\n",
+                host.c_str(), port.c_str(), settings.file().c_str());
         director->destroy();
         return 1;
     }
-    if (!director->authenticate_director(name.c_str(), stored_password(settings["console_password"]).c_str(), nullptr,
-                                         reply, sizeof(reply))) {
+    if (!director->authenticate_director(name.c_str(), stored_password(password).c_str(), nullptr, reply,
+                                         sizeof(reply))) {
         fputs(reply, stderr);
+        fprintf(stderr,
+                "console: console_password= in %s has to be the Password of the Director, or of the Console that "
+                "console_name= names\n",
+                settings.file().c_str());
         director->destroy();
         return 1;
     }
