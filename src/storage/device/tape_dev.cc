@@ -60,7 +60,6 @@ static Attempt try_to_open(DEVICE* dev) {
     const int fd = dev->d_open(dev->dev_name, dev->oflags);
     dev->dev_errno = fd < 0 ? errno : 0;
     if (!dev->is_tape()) dev->d_close(probe);
-    // A child of another thread, which is about to run a changer program, holds the drive for a moment.
     if (fd < 0) return dev->dev_errno == EBUSY ? Attempt::again : Attempt::hopeless;
     dev->m_fd = fd;
     return Attempt::done;
@@ -76,9 +75,12 @@ void DEVICE::open_tape_device(DCR* dcr, int mode) {
     openmode = mode;
     set_mode(mode);
     if (is_fifo()) tid = start_thread_timer(dcr ? dcr->jcr : nullptr, pthread_self(), timeout);
+    // Another thread's child holds the drive until it begins its program, say the changer's: that is soon over.
+    int moments = 40;
     while (try_to_open(this) == Attempt::again) {
-        bmicrosleep(drive_pause, 0);
-        if (deadline_in(0).tv_sec >= end.tv_sec) break;
+        const bool is_moment = dev_errno == EBUSY && moments-- > 0;
+        is_moment ? bmicrosleep(0, 25000) : bmicrosleep(drive_pause, 0);
+        if (!is_moment && deadline_in(0).tv_sec >= end.tv_sec) break;
         if (dcr && dcr->jcr && dcr->jcr->is_job_canceled()) break;
     }
     if (is_open()) {

@@ -69,7 +69,9 @@ TEST_F(CatalogSession, PruningAfterAJobHoldsUpNoOtherJob) {
     jcr_->job = &job;
     jcr_->client = &client_;
     std::thread pruning(do_autoprune, jcr_);
-    while (sql("SELECT COUNT(*) FROM information_schema.INNODB_LOCK_WAITS") == "0\n") usleep(10000);
+    const std::string waits =
+        "SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE 'DELETE FROM File %'";
+    while (sql(waits) == "0\n") usleep(10000);
     auto other_job = std::async([this] { return db_sql_query(jcr_->db, "SELECT 1"); });
     EXPECT_EQ(other_job.wait_for(std::chrono::seconds(20)), std::future_status::ready); // a lock is given up after 50
     EXPECT_TRUE(db_sql_query(reader, "COMMIT"));
