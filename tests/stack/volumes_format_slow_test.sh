@@ -45,10 +45,12 @@ if ! grep -q 'lib[at]san' "/proc/$storage_pid/maps"; then
     ((used < 20000 + 8 * 2 * 504)) || fail "eight jobs take $used kB of the storage daemon's memory"
 fi
 
-# Two volumes take three backups: the first is used again from its beginning.
+# Two volumes take three backups: the first is used again from its beginning. Of jobs that end within one second the later
+# ones are dated on.
+retention_is_over() { (($(catalog "SELECT MAX(JobTDate) + 2 FROM Job") < EPOCHSECONDS)); }
 for ((i = 0; i < 3; i++)); do
     backup Full pool=Ring
-    sleep 2.1 # until the retention is over, in whole seconds
+    wait_until 60 "the end of the retention" retention_is_over
 done
 grep -q 'Recycled volume "Ring-' "$dir/log/director.log" || fail "no volume was used again"
 expect_saved "$jobid" "$volumes"/Ring-*

@@ -106,17 +106,28 @@ bool InstanceDump::weigh_uncovered(std::string& error) {
 
 // --- The moment ---------------------------------------------------------------------------------------------------------
 
-// Not every server has such a lock, and another backup may hold it: then a change of tables fails the dump.
+// Not every server has such a lock, and another backup may hold it: then a change of tables fails the dump. So it does when
+// tables are changed all the time: a change that had begun before ends with its table locked and waits for our lock, while
+// the dump would wait for the table.
 bool InstanceDump::hold_definitions() {
+    constexpr int TRIES = 30;
     CMySqlWrapper& lock = context_->tables_lock;
-    if (!lock.openConnection()) return false;
-    for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 10", "backup stage start",
-                                  "backup stage flush", "backup stage block_ddl"}) {
-        if (lock.runSQLCommand2(statement)) continue;
+    for (int i = 1; i <= TRIES; i++) {
+        if (!lock.openConnection()) return false;
+        for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 10",
+                                      "backup stage start", "backup stage flush", "backup stage block_ddl"}) {
+            if (lock.runSQLCommand2(statement)) continue;
+            lock.destroyConnection();
+            return false;
+        }
+        if (lock.runSQLCommand("select id from information_schema.processlist where id <> connection_id() and info "
+                               "regexp '^[[:space:]]*(alter|optimize|(create|drop)[[:space:]].*index)' limit 1") &&
+            lock.getResult().empty())
+            return true;
         lock.destroyConnection();
-        return false;
+        if (!context_->pause(20 * i)) return false;
     }
-    return true;
+    return false;
 }
 
 // While the lock waits for a long statement, all others wait for the lock: so it gives up soon and tries again later.
