@@ -48,7 +48,7 @@ fi
 # Two volumes take three backups: the first is used again from its beginning. Of jobs that end within one second the later
 # ones are dated on.
 retention_is_over() { (($(catalog "SELECT MAX(JobTDate) + 2 FROM Job") < EPOCHSECONDS)); }
-for ((i = 0; i < 3; i++)); do
+for _ in 1 2 3; do
     backup Full pool=Ring
     wait_until 60 "the end of the retention" retention_is_over
 done
