@@ -16,7 +16,7 @@ namespace {
 // One build at a time, and none while the tables are emptied. Order: lib/lock_order.h
 pthread_mutex_t build_mutex = PTHREAD_MUTEX_INITIALIZER;
 
-constexpr size_t FOLDERS_AT_ONCE = 2000; // in memory, and in one statement
+constexpr size_t FOLDERS_AT_ONCE = 500; // in memory, and in one statement; a path may have 64 KB
 
 // The folders that have their parent: none of their ancestors has to be looked at again.
 class pathid_cache {
@@ -46,7 +46,6 @@ private:
     JCR* jcr_;
     B_DB* db_;
     pathid_cache linked_;
-    TextTable paths_{"Path", "PathId", "Path", "More than one Path!: %d for path: %s\n"};
 };
 
 // Gives each folder its parent, then the parents theirs, up to the root.
@@ -55,7 +54,7 @@ bool CacheBuild::link(std::vector<Folder>& folders) {
         std::vector<std::string_view> parents;
         for (const Folder& folder : folders) parents.push_back(bvfs_parent_dir(folder.path));
         std::vector<uint32_t> ids;
-        if (!paths_.resolve(jcr_, db_, parents, ids)) return false;
+        if (!db_->file_writer->resolve_paths(jcr_, db_, parents, ids)) return false;
 
         std::string insert = "INSERT IGNORE INTO PathHierarchy (PathId, PPathId) VALUES ";
         std::vector<Folder> above;

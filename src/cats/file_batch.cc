@@ -112,6 +112,9 @@ bool db_disable_batch_insert(bool enabled) {
 
 bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     DMSG(100, "Fname=%s\n", ar->fname);
+    // The move finds rows by the indexes of their texts. Those that these don't lead to go the direct road.
+    SplitName name(ar->fname);
+    if (PATHS.is_long(name.path) || NAMES.is_long(name.file)) return db_create_file_attributes_record(jcr, db, ar);
     if (!db_open_batch_connexion(jcr, db)) return false;
     // Only this job uses the connection, but a cancelled one may end before the thread that gives its files.
     CatalogLock batch_lock(jcr->db_batch);
@@ -127,16 +130,18 @@ bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
 }
 
 bool db_write_batch_file_records(JCR* jcr) {
-    if (!jcr->batch_started) {
-        if (!jcr->db) return true;
+    bool ok = true;
+    if (jcr->db) {
         CatalogLock lock(jcr->db);
-        return jcr->db->file_writer->finish(jcr, jcr->db);
+        ok = jcr->db->file_writer->finish(jcr, jcr->db);
     }
+    if (!jcr->batch_started) return ok;
     int32_t status = jcr->getJobStatus();
-    bool ok = false;
-    if (!jcr->is_job_canceled()) {
+    if (jcr->is_job_canceled()) {
+        ok = false;
+    } else {
         jcr->setJobStatus(JS_ATTR_INSERTING);
-        ok = wait_for_batch_mode(jcr) && move_batch(jcr);
+        ok = wait_for_batch_mode(jcr) && move_batch(jcr) && ok;
         // Never forced: a cancel that came meanwhile stays.
         if (ok) jcr->setJobStatus(status);
     }

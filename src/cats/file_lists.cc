@@ -218,9 +218,8 @@ bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db) {
     uint32_t JobId = jcr->JobId;
     Mmsg(db->cmd,
          "INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT B.JobId AS BaseJobId, %u AS JobId, "
-         "B.FileId, "
-         "B.FileIndex FROM basefile%u AS A, new_basefile%u AS B WHERE A.Path = B.Path AND A.Name = B.Name ORDER BY "
-         "B.FileId",
+         "B.FileId, B.FileIndex FROM new_basefile%u AS B STRAIGHT_JOIN basefile%u AS A FORCE INDEX (Digest) ON "
+         "(A.Digest = UNHEX(SHA1(CONCAT(B.Path,B.Name))) AND A.Path = B.Path AND A.Name = B.Name) ORDER BY B.FileId",
          JobId, JobId, JobId);
     bool ok = db_sql_query(db, db->cmd);
     if (!ok) db_report(jcr, M_FATAL, db);

@@ -13,10 +13,12 @@
 
 namespace {
 
-constexpr size_t MAX_WAITING = 1000;      // files of one job
-constexpr size_t MAX_BYTES = 1 << 20;     // of their texts, far below what a server takes in one statement
-constexpr time_t MAX_SECONDS = 5;         // a file that waited longer takes the others with it when the next one comes
-constexpr size_t MAX_REMEMBERED = 100000; // texts of one table
+constexpr size_t MAX_WAITING = 1000;  // files of one job
+constexpr size_t MAX_BYTES = 1 << 20; // of their texts, far below what a server takes in one statement
+constexpr time_t MAX_SECONDS = 5;     // a file that waited longer takes the others with it when the next one comes
+constexpr size_t MAX_REMEMBERED = 16 << 20; // of texts of one table
+constexpr size_t TEXT_OVERHEAD = 64;        // what remembering one costs beside its bytes
+constexpr int ROWS_TO_NOTE = 10000;         // at once: nobody waits long for the handle
 
 pthread_mutex_t names_mutex = PTHREAD_MUTEX_INITIALIZER;
 
@@ -43,11 +45,10 @@ void append_texts(JCR* jcr, B_DB* db, std::string& statement, const std::vector<
     }
 }
 
-// Shows the first rows of the statement.
-bool report_failure(JCR* jcr, B_DB* db, const char* table, const std::string& statement, const char* reason) {
+// Leaves the reason in errmsg, with the first rows of the statement.
+bool fail(B_DB* db, const char* table, const std::string& statement, const char* reason) {
     std::string shown = statement.size() < 300 ? statement : statement.substr(0, 300) + "...";
     Mmsg(db->errmsg, "Create db %s record %s failed. ERR=%s\n", table, shown.c_str(), reason);
-    db_report(jcr, M_FATAL, db);
     return false;
 }
 
@@ -63,68 +64,130 @@ CatalogNamesLock::~CatalogNamesLock() {
 // --- Path and Filename ----------------------------------------------------------------------------------------------
 
 bool TextTable::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts, std::vector<uint32_t>& ids) {
-    if (known_.size() > MAX_REMEMBERED) known_.clear();
-    ids.assign(texts.size(), 0);
-    std::vector<std::string_view> unknown;
-    auto look_up = [&] {
-        unknown.clear();
-        for (size_t i = 0; i < texts.size(); i++) {
-            if (ids[i] != 0) continue;
-            auto known = known_.find(texts[i]);
-            if (known == known_.end()) {
-                unknown.push_back(texts[i]);
-            } else {
-                ids[i] = known->second;
-            }
+    forget_some();
+    Texts unknown;
+    std::copy_if(texts.begin(), texts.end(), std::back_inserter(unknown),
+                 [this](std::string_view text) { return !known_.contains(text); });
+    std::sort(unknown.begin(), unknown.end());
+    unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end());
+    for (auto next = unknown.begin(); next != unknown.end();) {
+        Texts some;
+        for (size_t bytes = 0; next != unknown.end() && bytes < MAX_BYTES; ++next) {
+            some.push_back(*next);
+            bytes += next->size();
         }
-        std::sort(unknown.begin(), unknown.end());
-        unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end());
-        return unknown.empty();
-    };
-    if (look_up()) return true;
+        CatalogNamesLock lock;
+        if (!search(jcr, db, some)) return false;
+        std::erase_if(some, [this](std::string_view text) { return known_.contains(text); });
+        if (!some.empty() && !insert(jcr, db, some)) return false;
+    }
+    ids.clear();
+    for (std::string_view text : texts) ids.push_back(known_.find(text)->second);
+    return true;
+}
 
-    CatalogNamesLock lock;
-    if (!search(jcr, db, unknown)) return false;
-    return look_up() || (insert(jcr, db, unknown) && look_up());
+bool TextTable::find(JCR* jcr, B_DB* db, std::string_view text, uint32_t& id) {
+    forget_some();
+    auto known = known_.find(text);
+    if (known == known_.end()) {
+        if (!search(jcr, db, {text})) return false;
+        known = known_.find(text);
+    }
+    id = known == known_.end() ? 0 : known->second;
+    return true;
+}
+
+void TextTable::forget_some() {
+    if (remembered_ <= MAX_REMEMBERED) return;
+    known_.clear();
+    remembered_ = 0;
+}
+
+void TextTable::forget() {
+    known_.clear();
+    remembered_ = 0;
+    has_digests_ = false;
+    noted_ = 0;
 }
 
 bool TextTable::select(JCR* jcr, B_DB* db, const std::string& statement) {
-    if (!QUERY_DB(jcr, db, statement.c_str())) return false;
+    if (!sql_query(db, statement.c_str(), QF_STORE_RESULT)) return fail(db, column_.table, statement, sql_strerror(db));
     ResultGuard result(db);
     std::map<std::string, int> twice;
     while (SQL_ROW row = sql_fetch_row(db)) {
         uint32_t id = static_cast<uint32_t>(str_to_uint64(row[0]));
         auto [known, added] = known_.emplace(row[1], id);
-        if (!added && known->second != id) {
+        if (added) {
+            remembered_ += known->first.size() + TEXT_OVERHEAD;
+        } else if (known->second != id) {
             twice.emplace(row[1], 1).first->second++;
             known->second = std::min(known->second, id);
         }
     }
-    for (const auto& [text, rows] : twice) Qmsg(jcr, M_WARNING, 0, runtime_format(twice_), rows, text.c_str());
+    for (const auto& [text, rows] : twice) Qmsg(jcr, M_WARNING, 0, runtime_format(column_.twice), rows, text.c_str());
     return true;
 }
 
-bool TextTable::search(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts) {
-    // Left to itself the server prefers to read the whole table once there are some hundred texts.
-    std::string statement = std::string("SELECT ") + id_ + "," + text_ + " FROM " + table_ + " FORCE INDEX (" + text_ +
-                            "Text) WHERE " + text_ + " IN ('";
-    append_texts(jcr, db, statement, texts, "','");
-    return select(jcr, db, statement + "')");
+bool TextTable::note_long(B_DB* db, bool& complete) {
+    const std::string table = column_.table, id = column_.id, text = column_.text;
+    db_int64_ctx last;
+    std::string statement = "SELECT MAX(" + id + ") FROM " + table;
+    bool ok = db_sql_query(db, statement.c_str(), db_int64_handler, &last);
+    if (ok && !has_digests_) {
+        statement = "CREATE TEMPORARY TABLE long_" + table +
+                    " (Digest BINARY(20) NOT NULL, Id INT UNSIGNED NOT NULL, KEY (Digest))";
+        ok = has_digests_ = db_sql_query(db, statement.c_str());
+    }
+    // What is new has higher ids than what was there, because of the names lock.
+    const uint64 end = std::min(noted_ + ROWS_TO_NOTE, static_cast<uint64>(last.value));
+    if (ok && end > noted_) {
+        statement = "INSERT INTO long_" + table + " SELECT UNHEX(SHA1(" + text + "))," + id + " FROM " + table +
+                    " WHERE " + id + " BETWEEN " + std::to_string(noted_ + 1) + " AND " + std::to_string(end) +
+                    " AND LENGTH(" + text + ")>" + std::to_string(column_.by_index);
+        ok = db_sql_query(db, statement.c_str());
+    }
+    if (!ok) return fail(db, column_.table, statement, sql_strerror(db));
+    noted_ = std::max(noted_, end);
+    complete = noted_ >= static_cast<uint64>(last.value);
+    return true;
 }
 
-bool TextTable::insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts) {
-    std::string statement = std::string("INSERT INTO ") + table_ + " (" + text_ + ") VALUES ('";
+bool TextTable::search(JCR* jcr, B_DB* db, const Texts& texts) {
+    const std::string table = column_.table, id = column_.id, text = column_.text;
+    Texts found_by_index, longer;
+    for (std::string_view value : texts) (column_.is_long(value) ? longer : found_by_index).push_back(value);
+    if (!found_by_index.empty()) {
+        // Left to itself the server prefers to read the whole table once there are some hundred texts.
+        std::string statement =
+            "SELECT " + id + "," + text + " FROM " + table + " FORCE INDEX (" + text + "Text) WHERE " + text + " IN ('";
+        append_texts(jcr, db, statement, found_by_index, "','");
+        if (!select(jcr, db, statement + "')")) return false;
+    }
+    if (longer.empty()) return true;
+    for (bool complete = false; !complete;) {
+        if (!note_long(db, complete)) return false;
+    }
+    std::string statement = "SELECT " + id + "," + text + " FROM long_" + table +
+                            " FORCE INDEX (Digest) STRAIGHT_JOIN " + table + " ON (" + id +
+                            "=Id) WHERE Digest IN (UNHEX(SHA1('";
+    append_texts(jcr, db, statement, longer, "')),UNHEX(SHA1('");
+    return select(jcr, db, statement + "')))");
+}
+
+bool TextTable::insert(JCR* jcr, B_DB* db, const Texts& texts) {
+    const std::string table = column_.table, id = column_.id, text = column_.text;
+    std::string statement = "INSERT INTO " + table + " (" + text + ") VALUES ('";
     append_texts(jcr, db, statement, texts, "'),('");
     statement += "')";
-    if (!sql_query(db, statement.c_str())) return report_failure(jcr, db, table_, statement, sql_strerror(db));
+    if (!sql_query(db, statement.c_str())) return fail(db, column_.table, statement, sql_strerror(db));
     // The new rows are the last ones, because of the names lock.
     if (!select(jcr, db,
-                std::string("SELECT ") + id_ + "," + text_ + " FROM " + table_ + " WHERE " + id_ +
+                "SELECT " + id + "," + text + " FROM " + table + " WHERE " + id +
                     ">=" + std::to_string(sql_insert_id(db)))) {
         return false;
     }
-    for (std::string_view text : texts) {
-        if (!known_.contains(text)) return report_failure(jcr, db, table_, statement, sql_strerror(db));
+    for (std::string_view value : texts) {
+        if (!known_.contains(value)) return fail(db, column_.table, statement, sql_strerror(db));
     }
     return true;
 }
@@ -133,6 +196,7 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& 
 
 bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name) {
     std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
+    bool has_long;
     {
         MutexGuard guard(mutex_);
         Job& job = jobs_[ar->JobId];
@@ -149,13 +213,27 @@ bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view pa
                               static_cast<uint32_t>(name.size()), static_cast<uint32_t>(attributes.size()),
                               static_cast<uint32_t>(digest.size())});
         files.texts.append(path).append(name).append(attributes).append(digest);
+        has_long = files.has_long |= PATHS.is_long(path) || NAMES.is_long(name);
         if (files.list.size() < MAX_WAITING && files.texts.size() < MAX_BYTES &&
             time(nullptr) - files.since < MAX_SECONDS) {
             return true;
         }
     }
+    if (has_long) note_long_texts(db);
     CatalogLock lock(db);
     return store(jcr, db, lock, ar->JobId);
+}
+
+// The first time after a start that takes a while, so others get the handle in between. A failure comes up again when the
+// files are stored.
+void FileWriter::note_long_texts(B_DB* db) {
+    for (TextTable* table : {&paths_, &names_}) {
+        for (bool complete = false; !complete;) {
+            CatalogLock lock(db);
+            check_connection(db);
+            if (!table->note_long(db, complete)) return;
+        }
+    }
 }
 
 // Gives the lock back as soon as it can. A cancelled job may end, and its entry go, whenever this thread doesn't hold it.
@@ -171,6 +249,7 @@ bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId) {
     bool ok = insert(jcr, db, lock, JobId, *job, files);
     files.list.clear();
     files.texts.clear();
+    files.has_long = false;
     MutexGuard guard(mutex_);
     auto found = jobs_.find(JobId);
     if (found == jobs_.end()) return ok;
@@ -179,17 +258,43 @@ bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId) {
     return ok;
 }
 
+// What the tables know holds for one connection: a new one lacks their work tables, and the server may have lost rows.
+void FileWriter::check_connection(B_DB* db) {
+    uint32_t connection = db_connection(db);
+    if (connection == connection_) return;
+    paths_.forget();
+    names_.forget();
+    connection_ = connection;
+}
+
+template<class Ask>
+bool FileWriter::ask(JCR* jcr, B_DB* db, Ask&& ask) {
+    bool ok;
+    do {
+        check_connection(db);
+        ok = ask();
+    } while (db_connection(db) != connection_);
+    if (!ok) db_report(jcr, M_FATAL, db);
+    return ok;
+}
+
 bool FileWriter::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
                          const std::vector<std::string_view>& names) {
-    do {
-        if (uint32_t connection = db_connection(db); connection != connection_) {
-            paths_.forget();
-            names_.forget();
-            connection_ = connection;
-        }
-        if (!paths_.resolve(jcr, db, paths, path_ids_) || !names_.resolve(jcr, db, names, name_ids_)) return false;
-    } while (connection_ != db->connections);
-    return true;
+    return ask(jcr, db,
+               [&] { return paths_.resolve(jcr, db, paths, path_ids_) && names_.resolve(jcr, db, names, name_ids_); });
+}
+
+bool FileWriter::resolve_paths(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
+                               std::vector<uint32_t>& ids) {
+    return ask(jcr, db, [&] { return paths_.resolve(jcr, db, paths, ids); });
+}
+
+bool FileWriter::find_path(JCR* jcr, B_DB* db, std::string_view path, uint32_t& id) {
+    return ask(jcr, db, [&] { return paths_.find(jcr, db, path, id); });
+}
+
+bool FileWriter::find_name(JCR* jcr, B_DB* db, std::string_view name, uint32_t& id) {
+    return ask(jcr, db, [&] { return names_.find(jcr, db, name, id); });
 }
 
 bool FileWriter::still_there(JCR* jcr, B_DB* db, JobId_t JobId, uint64 row) {
@@ -262,7 +367,9 @@ bool FileWriter::insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Jo
     inserting.unlock();
     if (row != 0) return true;
     CatalogLock again(db);
-    return report_failure(jcr, db, "File", statement, reason.c_str());
+    fail(db, "File", statement, reason.c_str());
+    db_report(jcr, M_FATAL, db);
+    return false;
 }
 
 FileWriter::Job* FileWriter::find(JobId_t JobId) {

@@ -24,29 +24,56 @@ public:
     CatalogNamesLock& operator=(const CatalogNamesLock&) = delete;
 };
 
+// A table of texts, each of which is there once.
+struct TextColumn {
+    const char *table, *id, *text;
+    uint32_t by_index; // the longest text that its index leads to: of a longer one it knows only the beginning
+    const char* twice; // the format of the warning for a text that has several rows (their number, the text)
+
+    bool is_long(std::string_view value) const { return value.size() > by_index; }
+};
+inline constexpr TextColumn PATHS = {"Path", "PathId", "Path", 699, "More than one Path!: %d for path: %s\n"};
+inline constexpr TextColumn NAMES = {"Filename", "FilenameId", "Name", 255,
+                                     "More than one Filename! %d for file: %s\n"};
+
 // The rows of Path or of Filename by their text. Remembers some of them.
+//
+// To find a long text by the index the server would read all that begin like it, and a deep tree has thousands. So the
+// connection keeps a temporary table with the digests of all long texts. It is made when the first one is asked for.
 class TextTable {
 public:
-    // "Path", "PathId", "Path" or "Filename", "FilenameId", "Name"; `twice` is the format of the warning for a text
-    // that has several rows (their number, the text).
-    TextTable(const char* table, const char* id, const char* text, const char* twice)
-        : table_(table), id_(id), text_(text), twice_(twice) {}
+    explicit TextTable(const TextColumn& column) : column_(column) {}
 
-    // Finds or makes the rows of all texts and gives their ids in the same order. False after a failed statement.
+    // False: a statement failed; db_strerror has the reason.
+
+    // Finds or makes the rows of all texts and gives their ids in the same order.
     bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts, std::vector<uint32_t>& ids);
-    void forget() { known_.clear(); }
+
+    // Finds the row of one text. 0: there is none.
+    bool find(JCR* jcr, B_DB* db, std::string_view text, uint32_t& id);
+
+    // Notes a part of the long texts that the table has got since it was last asked. `complete`: that was all.
+    bool note_long(B_DB* db, bool& complete);
+
+    void forget(); // the connection is a new one
 
 private:
     struct Hash {
         using is_transparent = void;
         size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
+    using Texts = std::vector<std::string_view>;
+    void forget_some();
     bool select(JCR* jcr, B_DB* db, const std::string& statement);
-    bool search(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts);
-    bool insert(JCR* jcr, B_DB* db, const std::vector<std::string_view>& texts);
+    bool search(JCR* jcr, B_DB* db, const Texts& texts);
+    bool insert(JCR* jcr, B_DB* db, const Texts& texts);
 
-    const char *table_, *id_, *text_, *twice_;
+    const TextColumn& column_;
     std::unordered_map<std::string, uint32_t, Hash, std::equal_to<>> known_;
+    size_t remembered_ = 0; // bytes in known_
+
+    bool has_digests_ = false; // the temporary table is there, and has the long texts up to this row
+    uint64 noted_ = 0;
 };
 
 // Jobs that share a handle get in each other's way as little as they can: most files are only noted, and the rows of
@@ -67,6 +94,15 @@ public:
     // No more files come from `jcr`: stores them, and forgets their jobs.
     bool finish(JCR* jcr, B_DB* db);
 
+    // These fail with a fatal message of the job.
+
+    // Finds or makes the rows of folders and gives their ids in the same order.
+    bool resolve_paths(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths, std::vector<uint32_t>& ids);
+
+    // Finds the row of a folder or a name. 0: there is none.
+    bool find_path(JCR* jcr, B_DB* db, std::string_view path, uint32_t& id);
+    bool find_name(JCR* jcr, B_DB* db, std::string_view name, uint32_t& id);
+
     // Sets the digest of the job's last file.
     bool set_digest(JCR* jcr, B_DB* db, JobId_t JobId, const char* digest);
 
@@ -79,6 +115,7 @@ private:
         std::vector<File> list;
         std::string texts;
         time_t since = 0; // when the first of them came
+        bool has_long = false;
     };
     struct Job {
         JobId_t giver = 0; // whose thread gives its files: a job that copies another gives those of its copy
@@ -93,6 +130,10 @@ private:
     bool insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files);
     bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
                  const std::vector<std::string_view>& names);
+    void note_long_texts(B_DB* db);
+    void check_connection(B_DB* db);
+    template<class Ask>
+    bool ask(JCR* jcr, B_DB* db, Ask&& ask);
     bool still_there(JCR* jcr, B_DB* db, JobId_t JobId, uint64 row);
     Job* find(JobId_t JobId);
     std::vector<JobId_t> jobs_of(const JCR* jcr); // null: all
@@ -106,8 +147,7 @@ private:
     pthread_mutex_t insert_mutex_ = PTHREAD_MUTEX_INITIALIZER;
 
     // With the handle locked:
-    TextTable paths_{"Path", "PathId", "Path", "More than one Path!: %d for path: %s\n"};
-    TextTable names_{"Filename", "FilenameId", "Name", "More than one Filename! %d for file: %s\n"};
+    TextTable paths_{PATHS}, names_{NAMES};
     std::vector<uint32_t> path_ids_, name_ids_; // what the last resolve found
     uint32_t connection_ = 0;                   // on which the two tables learnt what they know
 };

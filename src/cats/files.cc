@@ -113,6 +113,15 @@ void cache_path(B_DB* db, uint32_t PathId) {
 // Looks db->path up. 1: found, 0: there is none, -1: the row is unusable; the reason is in errmsg unless it was found.
 int find_path(JCR* jcr, B_DB* db, uint32_t& PathId) {
     PathId = 0;
+    if (std::string_view path(db->path, static_cast<size_t>(db->path_len)); PATHS.is_long(path)) {
+        if (!db->file_writer->find_path(jcr, db, path, PathId)) return 0;
+        if (PathId != 0) {
+            cache_path(db, PathId);
+            return 1;
+        }
+        Mmsg(db->errmsg, "Path record: %s not found.\n", db->path);
+        return 0;
+    }
     EscapedText escaped(jcr, db, db->path, db->path_len);
     Mmsg(db->cmd, "SELECT PathId FROM Path WHERE Path='%s'", escaped.c_str());
     if (!QUERY_DB(jcr, db, db->cmd)) {
@@ -183,6 +192,13 @@ namespace {
 
 // The id of db->fname, or 0 with the reason in errmsg.
 DBId_t get_filename_record(JCR* jcr, B_DB* db) {
+    if (std::string_view name(db->fname, static_cast<size_t>(db->fname_len)); NAMES.is_long(name)) {
+        DBId_t id = 0;
+        if (db->file_writer->find_name(jcr, db, name, id) && id == 0) {
+            Mmsg(db->errmsg, "Filename record: %s not found.\n", db->fname);
+        }
+        return id;
+    }
     EscapedText escaped(jcr, db, db->fname, db->fname_len);
     Mmsg(db->cmd, "SELECT FilenameId FROM Filename WHERE Name='%s'", escaped.c_str());
     if (!QUERY_DB(jcr, db, db->cmd)) {

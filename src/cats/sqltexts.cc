@@ -56,7 +56,8 @@ const SqlByKind select_recent_version = but_postgresql(
     "FROM File JOIN Job USING (JobId) WHERE JobId IN (%s) ORDER BY FilenameId, PathId, JobTDate DESC, JobId DESC");
 
 const SqlByKind create_temp_basefile = {{
-    "CREATE TEMPORARY TABLE basefile%lld (Path BLOB NOT NULL,Name BLOB NOT NULL,INDEX (Path(255), Name(255)))",
+    "CREATE TEMPORARY TABLE basefile%lld (Path BLOB NOT NULL,Name BLOB NOT NULL,Digest BINARY(20) AS "
+    "(UNHEX(SHA1(CONCAT(Path,Name)))) PERSISTENT,INDEX (Digest))",
     "CREATE TEMPORARY TABLE basefile%lld (Path TEXT, Name TEXT)",
     "CREATE TEMPORARY TABLE basefile%lld (Path TEXT, Name TEXT)",
 }};

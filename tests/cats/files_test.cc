@@ -218,6 +218,54 @@ TEST_F(FilesTest, OtherJobsWithTheSameFilesCostNothing) {
     EXPECT_LT(among_others, alone * 3 / 2);
 }
 
+// A deep tree has thousands of folders that begin alike, further than an index reaches. Each is found without reading the
+// others: by both roads, by a verify, and as what a base job has.
+TEST_F(FilesTest, FoldersThatBeginAlikeCostNoMore) {
+    constexpr int OTHERS = 5000, OWN = 200;
+    const std::string top = "/" + std::string(800, 'x') + "%\xFF'/";
+    sql("INSERT INTO Path (Path) SELECT CONCAT('/', REPEAT('x', 800), '%', X'FF', '\\'/', seq, '/') FROM seq_1_to_" +
+        std::to_string(OTHERS));
+    add_job(7, "2026-12-01 00:00:00", 'B');
+    add_job(8, "2026-12-02 00:00:00");
+    auto rows_read = [this] {
+        return std::stoll(sql("SELECT SUM(VARIABLE_VALUE) FROM information_schema.GLOBAL_STATUS WHERE VARIABLE_NAME "
+                              "LIKE 'Handler_read%'"));
+    };
+    auto folder = [&](int i) { return top + std::to_string(OTHERS - OWN / 2 + i) + "/"; }; // half of them are known
+    for (bool batch : {false, true}) {
+        db_close_database(jcr_, std::exchange(db_, open(true, !batch)));
+        jcr_->db = db_;
+        const long long before = rows_read();
+        for (int i = 1; i <= OWN; i++) {
+            ASSERT_TRUE(save(7 + batch, i, folder(i)));
+            ASSERT_TRUE(db_flush_file_records(jcr_, db_, 7));
+        }
+        EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(db_);
+        FILE_DBR file;
+        file.JobId = 7;
+        for (int i = 1; i <= OWN; i++) {
+            EXPECT_TRUE(db_get_file_attributes_record(jcr_, db_, folder(i).c_str(), nullptr, &file));
+        }
+        EXPECT_LT(rows_read() - before, 10 * OTHERS) << batch;
+    }
+    EXPECT_EQ(sql("SELECT COUNT(*), COUNT(DISTINCT Path) FROM Path; SELECT COUNT(*) FROM File"), "5101\t5101\n400\n");
+
+    ASSERT_TRUE(db_create_base_file_list(jcr_, db_, "7")) << db_strerror(db_);
+    const long long before = rows_read();
+    jcr_->HasBase = true;
+    ATTR_DBR ar;
+    ar.Stream = 1;
+    ar.FileType = 24;
+    for (int i = 1; i <= OWN; i++) {
+        std::string name = folder(i);
+        ar.fname = name.data();
+        EXPECT_TRUE(db_create_attributes_record(jcr_, db_, &ar));
+    }
+    EXPECT_TRUE(db_commit_base_file_attributes_record(jcr_, db_)) << db_strerror(db_);
+    EXPECT_EQ(jcr_->nb_base_files_used, static_cast<uint64>(OWN));
+    EXPECT_LT(rows_read() - before, 50 * OWN);
+}
+
 TEST_F(FilesTest, BaseJobSuppliesUnchangedFiles) {
     add_job(7, "2026-12-01 00:00:00", 'B');
     add_job(1, "2026-12-02 00:00:00");
