@@ -7,6 +7,10 @@ Job { Name = Exact; Type = Backup; Agent Type = file_system; Client = client; Fi
   Pool = Default; Messages = Standard; Accurate = yes }
 Job { Name = Check; Type = Verify; Agent Type = file_system; Level = DiskToCatalog; Client = client; FileSet = Listed
   Storage = storage; Pool = Default; Messages = Standard; Verify Job = Exact }
+Job { Name = Ground; Type = Backup; Agent Type = file_system; Level = Base; Client = client; FileSet = Listed; Storage = storage
+  Pool = Default; Messages = Standard; Accurate = yes }
+Job { Name = Upon; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
+  Pool = Default; Messages = Standard; Accurate = yes; Base = Ground }
 CONF
 start_system
 job=Exact
@@ -60,3 +64,11 @@ catalog "UPDATE File SET LStat=CONCAT(SUBSTRING_INDEX(LStat,' ',4),' BNI ',SUBST
     UPDATE File SET MD5=REVERSE(MD5) WHERE $(row content);
     UPDATE File SET FilenameId=(SELECT FilenameId FROM Filename WHERE Name='new') WHERE $(row goes)"
 expect_changes VolumeToCatalog goes new "jobid=$full"
+
+# A Full on a base job: its volume names the base's files too.
+job=Ground backup Base
+printf 'changed\n' >"$tree/other/stays"
+job=Upon backup Full
+(($(catalog "SELECT COUNT(*) FROM BaseFiles") > 40)) || fail "the Full has taken nothing from its base job"
+verify VolumeToCatalog T "jobid=$jobid"
+verify DiskToCatalog T "jobid=$jobid"

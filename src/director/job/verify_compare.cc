@@ -29,7 +29,6 @@ std::string_view EarlierFiles::keep(const char* text, const char* more) {
 }
 
 void EarlierFiles::add(char** row) {
-    if (only_ != 0 && strtoul(row[JOB_ID], nullptr, 10) != only_) return;
     const std::string_view name = keep(row[PATH], row[NAME]);
     auto [place, is_new] = files_.try_emplace(name, EarlierFile{name, {}, {}, false, nullptr});
     EarlierFile& file = place->second;
@@ -40,8 +39,7 @@ void EarlierFiles::add(char** row) {
     last_ = &file;
 }
 
-bool EarlierFiles::load(DirJcr* jcr, const char* jobs, JobId_t only) {
-    only_ = only;
+bool EarlierFiles::load(DirJcr* jcr, const char* jobs) {
     files_.reserve(jcr->previous_jr.JobFiles);
     // On a connection of the job's own: others needn't wait for a long list.
     if (!db_open_batch_connexion(jcr, jcr->db)) {
@@ -108,7 +106,7 @@ std::string number(uint64 value, Shown shown) {
 
 class Comparison {
 public:
-    Comparison(DirJcr* jcr, JobId_t only) : jcr_(jcr), only_(only) {}
+    explicit Comparison(DirJcr* jcr) : jcr_(jcr) {}
     void run(const char* jobs);
 
 private:
@@ -120,7 +118,6 @@ private:
     void report_missing();
 
     DirJcr* jcr_;
-    JobId_t only_;
     EarlierFiles files_;
     EarlierFile* file_ = nullptr; // the current one, while its digest is to be compared
 };
@@ -226,7 +223,7 @@ void Comparison::report_missing() {
 void Comparison::run(const char* jobs) {
     BSOCK* fd = jcr_->file_bsock;
     jcr_->FileIndex = 0;
-    if (!files_.load(jcr_, jobs, only_)) return;
+    if (!files_.load(jcr_, jobs)) return;
     if (!files_.first() && jcr_->previous_jr.JobFiles > 0) {
         Jmsg(jcr_, M_FATAL, 0, N_("The Catalog has no files of JobId=%u any more: there is nothing to compare with.\n"),
              jcr_->previous_jr.JobId);
@@ -247,6 +244,5 @@ void Comparison::run(const char* jobs) {
 } // namespace
 
 void get_attributes_and_compare_to_catalog(DirJcr* jcr, const char* jobs) {
-    const bool is_volume = jcr->getJobLevel() == L_VERIFY_VOLUME_TO_CATALOG;
-    Comparison(jcr, is_volume ? jcr->previous_jr.JobId : 0).run(jobs);
+    Comparison(jcr).run(jobs);
 }

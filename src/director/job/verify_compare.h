@@ -19,9 +19,9 @@ struct EarlierFile {
 // All files of the earlier jobs, in memory: some 300 bytes for each.
 class EarlierFiles {
 public:
-    // Reads the newest version of every file of these jobs (numbers, separated by commas). `only`: those that this one has
-    // saved itself; 0: all. False: the job has a message.
-    bool load(DirJcr* jcr, const char* jobs, JobId_t only);
+    // Reads the newest version of every file of these jobs (numbers, separated by commas) and of their base jobs. False: the
+    // job has a message.
+    bool load(DirJcr* jcr, const char* jobs);
     EarlierFile* find(std::string_view name);
     const EarlierFile* first() const { return first_; }
 
@@ -33,7 +33,6 @@ private:
     std::pmr::unordered_map<std::string_view, EarlierFile> files_{&memory_};
     EarlierFile* first_ = nullptr;
     EarlierFile* last_ = nullptr;
-    JobId_t only_ = 0;
 };
 
 // Takes the client's records up to their end and reports each difference, then the files that weren't among them. Any
