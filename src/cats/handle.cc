@@ -19,6 +19,13 @@ B_DB_PRIV* priv(B_DB* db) {
     return static_cast<B_DB_PRIV*>(db);
 }
 
+// What a thread's last operation left as errmsg: once it gives a shared handle back, others put their own texts there.
+struct LastText {
+    const B_DB* db = nullptr;
+    std::string text;
+};
+thread_local LastText last_text;
+
 } // namespace
 
 // --- Members --------------------------------------------------------------------------------------------------------
@@ -50,6 +57,10 @@ void B_DB::_db_lock(const char* file, int line) {
 }
 
 void B_DB::_db_unlock(const char* file, int line) {
+    if (lock.w_active == 1) {
+        last_text.db = this;
+        last_text.text = errmsg;
+    }
     if (int error = rwl_writeunlock(&lock)) {
         berrno be;
         e_msg(file, line, M_FATAL, 0, "rwl_writeunlock failure. stat=%d: ERR=%s\n", error, be.bstrerror(error));
@@ -129,11 +140,15 @@ int db_get_type_index(B_DB* db) {
     return db->db_get_type_index();
 }
 const char* db_strerror(B_DB* db) {
-    // The handle's own text changes, and moves, as soon as another thread's statement fails.
+    if (!rwl_is_init(&db->lock) || !db->is_connected()) return db->errmsg; // nobody else uses it yet
     static thread_local std::string text;
-    if (!rwl_is_init(&db->lock)) return db->errmsg; // it was never open
-    CatalogLock lock(db);
-    text = db->errmsg;
+    const bool has_own = last_text.db == db;
+    text = last_text.text;
+    {
+        CatalogLock lock(db);
+        if (!has_own || db->lock.w_active > 1) text = db->errmsg; // an operation of this thread goes on
+    }
+    last_text.text = text;
     return text.c_str();
 }
 void db_escape_string(JCR* jcr, B_DB* db, char* dest, const char* src, int len) {

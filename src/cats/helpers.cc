@@ -170,10 +170,11 @@ bool check_tables_version(JCR* jcr, B_DB* db) {
     uint32_t version = 0;
     if (db_sql_query(db, "SELECT VersionId FROM Version", db_int_handler, &version)) {
         if (version == CATALOG_VERSION) return true;
+        CatalogLock lock(db);
         Mmsg(db->errmsg, "Version error for database \"%s\". Wanted %d, got %d\n", db->get_db_name(), CATALOG_VERSION,
              version);
     }
-    Jmsg(jcr, M_FATAL, 0, "%s", db->errmsg);
+    Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(db));
     return false;
 }
 

@@ -49,6 +49,22 @@ TEST_F(MysqlTest, LockNestsAndExcludes) {
     EXPECT_TRUE(entered);
 }
 
+// Jobs share a handle: what one of them does next doesn't take away another one's reason.
+TEST_F(MysqlTest, AFailureKeepsItsReason) {
+    JOB_DBR job = {};
+    job.JobId = 77;
+    EXPECT_FALSE(db_get_job_record(jcr_, db_, &job));
+    std::thread([this] {
+        EXPECT_FALSE(db_sql_query(db_, "SELECT nothing"));
+        EXPECT_TRUE(db_sql_query(db_, "SELECT 1"));
+        EXPECT_STREQ(db_strerror(db_), "");
+    }).join();
+    for (int i = 0; i < 2; i++) EXPECT_STREQ(db_strerror(db_), "No Job found for JobId 77\n");
+    CatalogLock lock(db_);
+    pm_strcpy(db_->errmsg, "within");
+    EXPECT_STREQ(db_strerror(db_), "within");
+}
+
 TEST_F(MysqlTest, WrongVersionNeverOpens) {
     sql("UPDATE Version SET VersionId=13");
     B_DB* own = make(true);
