@@ -108,9 +108,7 @@ extern "C" LogOutput GenericLogImpl(const char* file, unsigned line, const char*
 }
 
 extern "C" const char* SetAppName(const char* name) {
-    if (name) {
-        CLog::Instance().SetAppName(name);
-    }
+    if (name) CLog::Instance().SetAppName(name);
     return name;
 }
 
@@ -162,9 +160,7 @@ std::string CLog::GetAppName() {
     char path[32], line[512] = "";
     snprintf(path, sizeof(path), "/proc/%u/stat", static_cast<unsigned>(getpid()));
     FILE* file = fopen(path, "re");
-    if (!file) {
-        return DEFAULT_NAME;
-    }
+    if (!file) return DEFAULT_NAME;
     bool read = fgets(line, sizeof(line), file) != nullptr;
     fclose(file);
     const char* start = read ? strrchr(line, '(') : nullptr;
@@ -212,9 +208,7 @@ void CLog::SetAppName(const char* name) {
 
 const char* CLog::LogLevelString(unsigned level) {
     for (const auto& key : level_keys) {
-        if (key.level == level) {
-            return key.name;
-        }
+        if (key.level == level) return key.name;
     }
     return "Unkown";
 }
@@ -233,12 +227,8 @@ unsigned CLog::LoadLogCfg(const char* path) {
     }
     header_parts_ |= (is_one("FileLine", false) ? with_place : 0) | (is_one("Function", false) ? with_function : 0);
     int days;
-    if (settings.GetPrivateProfileInt("Cfg", "SaveDays", days) && days > 0) {
-        save_days_ = days;
-    }
-    if (is_one("SysLog", false)) {
-        targets_ |= to_syslog;
-    }
+    if (settings.GetPrivateProfileInt("Cfg", "SaveDays", days) && days > 0) save_days_ = days;
+    if (is_one("SysLog", false)) targets_ |= to_syslog;
     if (is_one("DiskFile", true)) {
         targets_ |= to_file;
     } else {
@@ -251,12 +241,8 @@ unsigned CLog::LoadLogCfg(const char* path) {
 // may have changed; a file touched less than two seconds before the last reading may have changed since without a new
 // time stamp.
 void CLog::refresh_settings() {
-    if (process_ != forks) {
-        leave_parent();
-    }
-    if (watch_.quiet()) {
-        return;
-    }
+    if (process_ != forks) leave_parent();
+    if (watch_.quiet()) return;
     Guard guard(settings_lock_);
     watch_.start_reading(directory_, settings_path_);
     struct stat status;
@@ -305,9 +291,7 @@ void CLog::OutputImpl(unsigned level, const char* format, va_list arguments) {
         keep.restore();
     }
     refresh_settings();
-    if ((level & level_mask_) == 0) {
-        return;
-    }
+    if ((level & level_mask_) == 0) return;
     Guard guard(lock_);
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
@@ -315,9 +299,7 @@ void CLog::OutputImpl(unsigned level, const char* format, va_list arguments) {
     localtime_r(&now.tv_sec, &local);
     keep.restore(); // for a "%m" of the caller
     int length = build_line(level, local, static_cast<int>(now.tv_nsec / 1000000), format, arguments);
-    if (targets_ & to_file) {
-        write_file(local, length);
-    }
+    if (targets_ & to_file) write_file(local, length);
     if (targets_ & to_syslog) {
         openlog(application_.c_str(), 0, LOG_DAEMON);
         syslog(LOG_ERR, "%s", line_);
@@ -336,19 +318,11 @@ int CLog::build_line(unsigned level, const tm& time, int milliseconds, const cha
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-security"
-    if (parts & with_time) {
-        append(HEADER_TIMESTAMP, time.tm_hour, time.tm_min, time.tm_sec, milliseconds);
-    }
-    if (parts & with_thread) {
-        append(HEADER_THREADID, thread_id());
-    }
-    if (parts & with_place) {
-        append(HEADER_FILELINE, call_site.file, call_site.line);
-    }
+    if (parts & with_time) append(HEADER_TIMESTAMP, time.tm_hour, time.tm_min, time.tm_sec, milliseconds);
+    if (parts & with_thread) append(HEADER_THREADID, thread_id());
+    if (parts & with_place) append(HEADER_FILELINE, call_site.file, call_site.line);
     append(HEADER_LOGLEVEL, LogLevelString(level));
-    if (parts & with_function) {
-        append(HEADER_FUNCTION, call_site.function);
-    }
+    if (parts & with_function) append(HEADER_FUNCTION, call_site.function);
 #pragma GCC diagnostic pop
     int message = vsnprintf(line_ + length, static_cast<size_t>(MAX_LINE - length), format, arguments);
     length = std::min(length + std::max(message, 0), MAX_LINE - 1);
@@ -359,27 +333,19 @@ int CLog::build_line(unsigned level, const tm& time, int milliseconds, const cha
 
 void CLog::write_file(const tm& time, int length) {
     std::string day = day_name(time);
-    if (day != open_day_) {
-        open_day_file(day);
-    }
+    if (day != open_day_) open_day_file(day);
     const char* at = line_;
     while (file_ >= 0 && length > 0) {
         ssize_t count = write(file_, at, static_cast<size_t>(length));
-        if (count < 0 && errno == EINTR) {
-            continue;
-        }
-        if (count <= 0) {
-            break;
-        }
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) break;
         at += count;
         length -= static_cast<int>(count);
     }
 }
 
 void CLog::open_day_file(const std::string& day) {
-    if (file_ >= 0) {
-        close(file_);
-    }
+    if (file_ >= 0) close(file_);
     ClearOldLogFile(static_cast<unsigned>(save_days_));
     std::string path = directory_ + application_ + day;
     int flags = O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY | (shared_directory_ ? O_NOFOLLOW | O_NONBLOCK : 0);
@@ -401,9 +367,7 @@ void CLog::ClearOldLogFile(unsigned days) {
     std::string threshold = application_ + day_name(local);
 
     DIR* directory = opendir(directory_.c_str());
-    if (!directory) {
-        return;
-    }
+    if (!directory) return;
     while (dirent* entry = readdir(directory)) {
         std::string name = entry->d_name;
         if (name.find(".log") != std::string::npos && name.find(application_) != std::string::npos &&

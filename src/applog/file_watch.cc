@@ -15,9 +15,7 @@ bool FileWatch::quiet() const {
 
 void FileWatch::start_reading(const std::string& folder, const std::string& path) {
     int queue = queue_.exchange(-1); // others look at the file themselves meanwhile
-    if (queue < 0) {
-        queue = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    }
+    if (queue < 0) queue = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
     char notices[4096];
     while (read(queue, notices, sizeof(notices)) > 0) {
     }

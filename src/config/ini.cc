@@ -72,9 +72,7 @@ bool ini_store_int32(LEX* lexer, ConfigFile* file, ini_items* item) {
         Mmsg(file->value_text, "%d", item->option_value.int32val);
         return true;
     }
-    if (!read(lexer, T_EXPECT_INT32)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_INT32)) return false;
     item->option_value.int32val = lexer->int32_val;
     return finish(lexer);
 }
@@ -84,9 +82,7 @@ bool ini_store_pint32(LEX* lexer, ConfigFile* file, ini_items* item) {
         Mmsg(file->value_text, "%u", item->option_value.pint32val);
         return true;
     }
-    if (!read(lexer, T_EXPECT_PINT32)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_PINT32)) return false;
     item->option_value.pint32val = lexer->pint32_val;
     return finish(lexer);
 }
@@ -96,9 +92,7 @@ bool ini_store_int64(LEX* lexer, ConfigFile* file, ini_items* item) {
         Mmsg(file->value_text, "%lld", item->option_value.int64val);
         return true;
     }
-    if (!read(lexer, T_EXPECT_INT64)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_INT64)) return false;
     item->option_value.int64val = lexer->int64_val;
     return finish(lexer);
 }
@@ -108,9 +102,7 @@ bool ini_store_pint64(LEX* lexer, ConfigFile* file, ini_items* item) {
         Mmsg(file->value_text, "%llu", item->option_value.pint64val);
         return true;
     }
-    if (!read(lexer, T_EXPECT_PINT64_RANGE)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_PINT64_RANGE)) return false;
     if (lexer->token != T_EXPECT_PINT64) {
         LEX_ERROR(lexer, "expected a positive integer number, got: %s", "a range");
         return false;
@@ -124,9 +116,7 @@ bool ini_store_name(LEX* lexer, ConfigFile* file, ini_items* item) {
         print_text(file->value_text, item->option_value.nameval);
         return true;
     }
-    if (!read(lexer, T_EXPECT_NAME)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_NAME)) return false;
     bstrncpy(item->option_value.nameval, lexer->str);
     return finish(lexer);
 }
@@ -136,9 +126,7 @@ bool ini_store_str(LEX* lexer, ConfigFile* file, ini_items* item) {
         print_text(file->value_text, item->option_value.strval);
         return true;
     }
-    if (!read(lexer, T_EXPECT_STRING)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_STRING)) return false;
     bfree_and_null(item->option_value.strval);
     item->option_value.strval = bstrdup(lexer->str);
     return finish(lexer);
@@ -149,9 +137,7 @@ bool ini_store_bool(LEX* lexer, ConfigFile* file, ini_items* item) {
         pm_strcpy(file->value_text, item->option_value.boolval ? "yes" : "no");
         return true;
     }
-    if (!read(lexer, T_EXPECT_NAME)) {
-        return false;
-    }
+    if (!read(lexer, T_EXPECT_NAME)) return false;
     static constexpr const char* words[] = {"no", "false", "off", "yes", "true", "on"};
     for (int i = 0; i < 6; i++) {
         if (strcasecmp(lexer->str, words[i]) == 0) {
@@ -167,12 +153,8 @@ bool ini_store_alist_str(LEX* lexer, ConfigFile*, ini_items* item) {
     if (!lexer) {
         return true; // has no single text: dump_results writes each of its own
     }
-    if (!read(lexer, T_EXPECT_STRING)) {
-        return false;
-    }
-    if (!item->option_value.alistval) {
-        item->option_value.alistval = new alist(10, true);
-    }
+    if (!read(lexer, T_EXPECT_STRING)) return false;
+    if (!item->option_value.alistval) item->option_value.alistval = new alist(10, true);
     item->option_value.alistval->append(bstrdup(lexer->str));
     return finish(lexer);
 }
@@ -193,9 +175,7 @@ ConfigFile::~ConfigFile() {
 
 int ConfigFile::get_item(const char* name) const {
     for (int i = 0; option_table && i < MAX_INI_ITEMS && option_table[i].option_name; i++) {
-        if (strcasecmp(option_table[i].option_name, name) == 0) {
-            return i;
-        }
+        if (strcasecmp(option_table[i].option_name, name) == 0) return i;
     }
     return -1;
 }
@@ -244,20 +224,12 @@ static std::string quoted(const char* text) {
 }
 
 int ConfigFile::serialize(POOL_MEM& output) const {
-    if (!option_table) {
-        return output.strcpy("");
-    }
+    if (!option_table) return output.strcpy("");
     std::string text = file_header(header_version);
     for (const ini_items* item = option_table; item->option_name; item++) {
-        if (item->prompt_text) {
-            text += "OptPrompt=" + quoted(item->prompt_text) + "\n";
-        }
-        if (item->default_text) {
-            text += "OptDefault=" + quoted(item->default_text) + "\n";
-        }
-        if (item->is_required) {
-            text += "OptRequired=yes\n";
-        }
+        if (item->prompt_text) text += "OptPrompt=" + quoted(item->prompt_text) + "\n";
+        if (item->default_text) text += "OptDefault=" + quoted(item->default_text) + "\n";
+        if (item->is_required) text += "OptRequired=yes\n";
         const char* code = ini_get_store_code(item->kind_handler);
         text += std::string(item->option_name) + "=" + (code ? code : "") + "\n\n";
     }
@@ -268,34 +240,24 @@ int ConfigFile::serialize(POOL_MEM& output) const {
 static bool write_file(const char* filename, const char* text, size_t length) {
     int fd = open(filename, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     FILE* file = fd < 0 ? nullptr : fdopen(fd, "wb");
-    if (!file) {
-        return false;
-    }
+    if (!file) return false;
     bool written = fwrite(text, 1, length, file) == length;
     return fclose(file) == 0 && written;
 }
 
 bool ConfigFile::serialize(const char* filename) const {
-    if (!option_table) {
-        return false;
-    }
+    if (!option_table) return false;
     POOL_MEM text(PM_MESSAGE);
     int length = serialize(text);
     return write_file(filename, text.c_str(), static_cast<size_t>(length));
 }
 
 int ConfigFile::dump_results(POOL_MEM& output) {
-    if (!option_table) {
-        return output.strcpy("");
-    }
+    if (!option_table) return output.strcpy("");
     std::string text = file_header(header_version);
     for (ini_items* item = option_table; item->option_name; item++) {
-        if (!item->is_set) {
-            continue;
-        }
-        if (item->prompt_text && *item->prompt_text) {
-            text += "# " + std::string(item->prompt_text) + "\n";
-        }
+        if (!item->is_set) continue;
+        if (item->prompt_text && *item->prompt_text) text += "# " + std::string(item->prompt_text) + "\n";
         if (item->kind_handler == ini_store_alist_str) {
             for (char* each : items_of<char>(item->option_value.alistval)) {
                 print_text(value_text, each);
@@ -352,9 +314,7 @@ bool ConfigFile::open(const char* filename) {
 
 static bool read_equals(LEX* lexer) {
     int token = lex_get_token(lexer, T_EXPECT_ANY);
-    if (token != T_EQUALS && token != T_ERROR) {
-        LEX_ERROR(lexer, "expected an equals, got: %s", lex_shown_text(lexer));
-    }
+    if (token != T_EQUALS && token != T_ERROR) LEX_ERROR(lexer, "expected an equals, got: %s", lex_shown_text(lexer));
     return token == T_EQUALS;
 }
 
@@ -364,13 +324,9 @@ bool ConfigFile::read_description(int* count) {
     int token;
     bool good = true;
     for (*count = 0; (token = lex_get_token(lexer, T_EXPECT_ANY)) != T_EOF;) {
-        if (token == T_EOL) {
-            continue;
-        }
+        if (token == T_EOL) continue;
         good = false;
-        if (token == T_ERROR || *count == MAX_INI_ITEMS) {
-            return false;
-        }
+        if (token == T_ERROR || *count == MAX_INI_ITEMS) return false;
         ini_items* item = &option_table[*count];
         if (strcasecmp(lexer->str, "optrequired") == 0) {
             item->is_required = true; // of the option whose name must follow
@@ -381,9 +337,7 @@ bool ConfigFile::read_description(int* count) {
                              : strcasecmp(lexer->str, "optdefault") == 0 ? &item->default_text
                                                                          : &item->option_name;
         std::string name = lexer->str;
-        if (!read_equals(lexer) || lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-            return false;
-        }
+        if (!read_equals(lexer) || lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return false;
         bool is_name = field == &item->option_name;
         if (is_name) {
             item->kind_handler = ini_get_store_handler(lexer->str);
@@ -402,17 +356,13 @@ bool ConfigFile::read_description(int* count) {
 }
 
 bool ConfigFile::unserialize(const char* filename) {
-    if (!open(filename)) {
-        return false;
-    }
+    if (!open(filename)) return false;
     free_items();
     option_table = static_cast<ini_items*>(bcalloc(MAX_INI_ITEMS + 1, sizeof(ini_items)));
     owns_items = true;
     int count;
     bool good = read_description(&count);
-    if (!good) {
-        free_descriptions(option_table, MAX_INI_ITEMS);
-    }
+    if (!good) free_descriptions(option_table, MAX_INI_ITEMS);
     lexer = lex_close_file(lexer);
     return good;
 }
@@ -421,34 +371,24 @@ bool ConfigFile::read_values() {
     int token;
     bool good = false;
     while ((token = lex_get_token(lexer, T_EXPECT_ANY)) != T_EOF) {
-        if (token == T_EOL) {
-            continue;
-        }
+        if (token == T_EOL) continue;
         int index = token == T_ERROR ? -1 : get_item(lexer->str);
         if (index < 0) {
-            if (token != T_ERROR) {
-                LEX_ERROR(lexer, "Keyword %s not found", lex_shown_text(lexer));
-            }
+            if (token != T_ERROR) LEX_ERROR(lexer, "Keyword %s not found", lex_shown_text(lexer));
             return false;
         }
-        if (!read_equals(lexer)) {
-            return false;
-        }
+        if (!read_equals(lexer)) return false;
         ini_items* item = &option_table[index];
         lexer->secret = lex_is_secret_keyword(item->option_name);
         good = item->is_set = item->kind_handler(lexer, this, item);
         lexer->secret = false;
-        if (!good) {
-            return false;
-        }
+        if (!good) return false;
     }
     return good && lexer->errors == 0;
 }
 
 bool ConfigFile::parse(const char* filename) {
-    if (!option_table || !open(filename)) {
-        return false;
-    }
+    if (!option_table || !open(filename)) return false;
     bool good = read_values();
     for (const ini_items* item = option_table; item->option_name; item++) {
         if (item->is_required && !item->is_set) {

@@ -64,9 +64,7 @@ struct Destination {
 } // namespace
 
 static void route(const Destination& to, int type, bool removes) {
-    if (!to.resource) {
-        return;
-    }
+    if (!to.resource) return;
     if (type == M_ALL) {
         for (int each = 1; each < M_ALL; each++) {
             add_msg_dest(to.resource, to.code, each, to.where, to.mail_command);
@@ -81,9 +79,7 @@ static void route(const Destination& to, int type, bool removes) {
 // Reads "all, !skipped, ..." and the end of the statement. False after an error.
 static bool scan_types(LEX* lexer, const Destination& to) {
     do {
-        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-            return false;
-        }
+        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return false;
         bool removes = lexer->str[0] == '!';
         const KEYWORD_CODE* type = msg_types;
         while (type->name && strcasecmp(type->name, lexer->str + removes) != 0) {
@@ -102,19 +98,13 @@ static bool scan_types(LEX* lexer, const Destination& to) {
 // words. False after an error.
 static bool scan_where(LEX* lexer, bool several, std::string* where) {
     for (;;) {
-        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-            return false;
-        }
+        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return false;
         *where += where->empty() ? "" : " ";
         *where += lexer->str;
         int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
-        if (token == T_EQUALS) {
-            return true;
-        }
+        if (token == T_EQUALS) return true;
         if (token != T_COMMA || !several) {
-            if (token != T_ERROR) {
-                LEX_ERROR(lexer, "expected an =, got: %s", lexer->str);
-            }
+            if (token != T_ERROR) LEX_ERROR(lexer, "expected an =, got: %s", lexer->str);
             return false;
         }
     }
@@ -135,22 +125,16 @@ void store_msgs(LEX* lexer, RES_ITEM* item, int index, int pass) {
     case MD_OPERATOR:
     case MD_MAIL_ON_ERROR:
     case MD_MAIL_ON_SUCCESS:
-        if (!scan_where(lexer, true, &where)) {
-            return;
-        }
+        if (!scan_where(lexer, true, &where)) return;
         to.where = where.c_str();
         to.mail_command = item->code == MD_OPERATOR ? resource->operator_cmd : resource->mail_cmd;
         break;
     case MD_FILE:
     case MD_APPEND:
-        if (!scan_where(lexer, false, &where)) {
-            return;
-        }
+        if (!scan_where(lexer, false, &where)) return;
         to.where = where.c_str();
         break;
     default: LEX_ERROR(lexer, "Unknown item code: %d\n", item->code); return;
     }
-    if (scan_types(lexer, to)) {
-        mark_item_present(index);
-    }
+    if (scan_types(lexer, to)) mark_item_present(index);
 }

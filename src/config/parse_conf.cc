@@ -76,9 +76,7 @@ const char* get_default_configdir() {
 void find_config_file(const char* name, char* path, int size) {
     const char* folder = strchr(name, '/') ? "" : default_configdir;
     const char* slash = *folder ? "/" : "";
-    if (bsnprintf(path, size, "%s%s%s", folder, slash, name) >= size) {
-        EMSG(M_ABORT, 0, "Config filename too long.\n");
-    }
+    if (bsnprintf(path, size, "%s%s%s", folder, slash, name) >= size) EMSG(M_ABORT, 0, "Config filename too long.\n");
 }
 
 // --- Errors ---------------------------------------------------------------------------------------------------------
@@ -126,13 +124,9 @@ static void begin_scratch(const CONFIG* config, const RES_TABLE& type, int pass)
     header->rcode = type.rcode;
     header->refcnt = 1;
     for (int i = 0; type.items[i].name; i++) {
-        if (i >= MAX_RES_ITEMS) {
-            EMSG(M_ERROR_TERM, 0, "Too many items in %s resource\n", type.name);
-        }
+        if (i >= MAX_RES_ITEMS) EMSG(M_ERROR_TERM, 0, "Too many items in %s resource\n", type.name);
         const RES_ITEM& item = type.items[i];
-        if ((item.flags & ITEM_FLAG_DEFAULT) && item.default_value != 0) {
-            store_default(item, pass);
-        }
+        if ((item.flags & ITEM_FLAG_DEFAULT) && item.default_value != 0) store_default(item, pass);
     }
 }
 
@@ -205,9 +199,7 @@ bool Pass::parse_file() {
             free_scratch(*type);
             return false;
         }
-        if (!save(*type)) {
-            return false;
-        }
+        if (!save(*type)) return false;
     }
 }
 
@@ -220,9 +212,7 @@ bool Pass::parse_block(const RES_TABLE& type) {
         case T_EOL: break;
         case T_ERROR: return false;
         case T_IDENTIFIER:
-            if (!parse_item(type)) {
-                return false;
-            }
+            if (!parse_item(type)) return false;
             break;
         case T_EOB:
             level--;
@@ -257,9 +247,7 @@ bool Pass::parse_item(const RES_TABLE& type) {
     }
     lexer->secret = item->handler == store_password || lex_is_secret_keyword(item->name);
     if (!(item->flags & ITEM_FLAG_NO_EQUALS) && lex_get_token(lexer, T_EXPECT_SKIP_EOL) != T_EQUALS) {
-        if (lexer->errors == 0) {
-            SYNTAX_ERROR("expected an equals, got: %s", lex_shown_text(lexer));
-        }
+        if (lexer->errors == 0) SYNTAX_ERROR("expected an equals, got: %s", lex_shown_text(lexer));
         return false;
     }
     DMSG(800, "calling handler for %s\n", item->name);
@@ -287,9 +275,7 @@ static void report_unreadable_file(const CONFIG* config, char* path) {
     lexer.fname = path;
     lexer.line = lexer.str = nothing;
     lex_set_default_error_handler(&lexer);
-    if (config->m_scan_error) {
-        lexer.scan_error = config->m_scan_error;
-    }
+    if (config->m_scan_error) lexer.scan_error = config->m_scan_error;
     lexer.err_type = config->m_err_type;
     LEX_ERROR(&lexer, "Cannot open config file \"%s\": %s\n", path, be.bstrerror());
 }
@@ -308,9 +294,7 @@ int CONFIG::parse_config() {
         lex_set_error_handler_error_type(lexer, m_err_type);
         bool good = Pass(this, lexer, number, level).parse_file();
         lex_close_all(lexer);
-        if (!good) {
-            return 0;
-        }
+        if (!good) return 0;
     }
     if (debug_wanted(900)) {
         for (int type = m_r_first; type <= m_r_last; type++) {

@@ -41,9 +41,7 @@ static void set_text(RES_ITEM* item, const char* text) {
 }
 
 void store_name(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     POOL_MEM reason(PM_EMSG);
     if (!is_name_valid(lexer->str, reason.addr())) {
         LEX_ERROR(lexer, "%s\n", reason.c_str());
@@ -58,54 +56,36 @@ void store_name(LEX* lexer, RES_ITEM* item, int index, int) {
 }
 
 void store_strname(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
-    if (pass == 1) {
-        set_text(item, lexer->str);
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
+    if (pass == 1) set_text(item, lexer->str);
     end_item(lexer, index);
 }
 
 void store_str(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
-    if (pass == 1) {
-        set_text(item, lexer->str);
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
+    if (pass == 1) set_text(item, lexer->str);
     end_item(lexer, index);
 }
 
 void store_dir(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
     if (pass == 1) {
-        if (lexer->str[0] != '|') {
-            do_shell_expansion(lexer->str, sizeof_pool_memory(lexer->str));
-        }
+        if (lexer->str[0] != '|') do_shell_expansion(lexer->str, sizeof_pool_memory(lexer->str));
         set_text(item, lexer->str);
     }
     end_item(lexer, index);
 }
 
 void store_password(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
-    if (pass == 1) {
-        set_text(item, stored_password({lexer->str, static_cast<size_t>(lexer->str_len)}).c_str());
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
+    if (pass == 1) set_text(item, stored_password({lexer->str, static_cast<size_t>(lexer->str_len)}).c_str());
     end_item(lexer, index);
 }
 
 // --- References -----------------------------------------------------------------------------------------------------
 
 void store_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     if (pass == 2) {
         RES* resource = GetResWithName(item->code, lexer->str);
         if (!resource) {
@@ -131,17 +111,13 @@ static alist* list_for_statement(RES_ITEM* item) {
         while (slot != end && *slot) {
             slot++;
         }
-        if (slot == end) {
-            return nullptr;
-        }
+        if (slot == end) return nullptr;
     }
     return *slot ? *slot : *slot = new alist(10, false);
 }
 
 void store_alist_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (pass == 1) {
-        return skip_item(lexer, index);
-    }
+    if (pass == 1) return skip_item(lexer, index);
     alist* list = list_for_statement(item);
     if (!list) {
         LEX_ERROR(lexer, "Too many %s directives. Max. is %d. line %d: %s\n", item->name, item->default_value,
@@ -149,9 +125,7 @@ void store_alist_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
         return;
     }
     do {
-        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-            return;
-        }
+        if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
         RES* resource = GetResWithName(item->code, lexer->str);
         if (!resource) {
             LEX_ERROR(lexer, "Could not find config Resource \"%s\" referenced on line %d : %s\n", lexer->str,
@@ -164,24 +138,16 @@ void store_alist_res(LEX* lexer, RES_ITEM* item, int index, int pass) {
 }
 
 void store_alist_str(LEX* lexer, RES_ITEM* item, int index, int pass) {
-    if (pass == 1) {
-        return skip_item(lexer, index);
-    }
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
+    if (pass == 1) return skip_item(lexer, index);
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
     auto*& list = field<alist*>(item);
-    if (!list) {
-        list = new alist(10, true);
-    }
+    if (!list) list = new alist(10, true);
     list->append(bstrdup(lexer->str));
     end_item(lexer, index);
 }
 
 void store_defs(LEX* lexer, RES_ITEM* item, int, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     if (pass == 2 && !GetResWithName(item->code, lexer->str)) {
         LEX_ERROR(lexer, "Missing config Resource \"%s\" referenced on line %d : %s\n", lexer->str, lexer->line_no,
                   lex_shown_line(lexer));
@@ -194,9 +160,7 @@ void store_defs(LEX* lexer, RES_ITEM* item, int, int pass) {
 
 // A retention of "1,5 years" gets a message of its own. True after an error.
 static bool is_cut_by_comma(LEX* lexer) {
-    if (lexer->ch != ',') {
-        return false;
-    }
+    if (lexer->ch != ',') return false;
     LEX_ERROR(lexer, "expected a number without a comma");
     return true;
 }
@@ -209,9 +173,7 @@ void store_int32(LEX* lexer, RES_ITEM* item, int index, int) {
 }
 
 static void store_up_to(uint32_t most, const char* expected, LEX* lexer, RES_ITEM* item, int index) {
-    if (lex_get_token(lexer, T_EXPECT_PINT32) == T_ERROR || is_cut_by_comma(lexer)) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_PINT32) == T_ERROR || is_cut_by_comma(lexer)) return;
     if (lexer->pint32_val > most) {
         LEX_ERROR(lexer, "expected a %s, got: %u", expected, lexer->pint32_val);
         return;
@@ -241,17 +203,13 @@ static bool read_words(LEX* lexer, const char* kind, std::string* words, int* ne
     auto is_part = [](int token) { return token == T_NUMBER || token == T_IDENTIFIER || token == T_UNQUOTED_STRING; };
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
     if (!is_part(token)) {
-        if (token != T_ERROR) {
-            LEX_ERROR(lexer, "expected a %s, got: %s", kind, lexer->str);
-        }
+        if (token != T_ERROR) LEX_ERROR(lexer, "expected a %s, got: %s", kind, lexer->str);
         return false;
     }
     *words = lexer->str;
     while (lexer->ch == ' ' || lexer->ch == '\t') {
         token = lex_get_token(lexer, T_EXPECT_ANY);
-        if (!is_part(token)) {
-            break;
-        }
+        if (!is_part(token)) break;
         *words += lexer->str;
     }
     *next = is_part(token) ? T_NONE : token;
@@ -264,9 +222,7 @@ static bool read_with_unit(LEX* lexer, const char* kind, const char* kind_of_num
                            int index) {
     std::string words;
     int next;
-    if (!read_words(lexer, kind, &words, &next) || is_cut_by_comma(lexer)) {
-        return false;
-    }
+    if (!read_words(lexer, kind, &words, &next) || is_cut_by_comma(lexer)) return false;
     std::string used_up = words;
     if (!convert(used_up.data(), static_cast<int>(words.size()), value)) {
         LEX_ERROR(lexer, "expected a %s, got: %s", kind_of_number, words.c_str());
@@ -286,39 +242,27 @@ void store_size32(LEX* lexer, RES_ITEM* item, int index, int) {
 
 void store_size64(LEX* lexer, RES_ITEM* item, int index, int) {
     uint64 value;
-    if (read_with_unit(lexer, "size", "size number", size_to_uint64, &value, index)) {
-        field<uint64>(item) = value;
-    }
+    if (read_with_unit(lexer, "size", "size number", size_to_uint64, &value, index)) field<uint64>(item) = value;
 }
 
 void store_speed(LEX* lexer, RES_ITEM* item, int index, int) {
     uint64 value;
-    if (read_with_unit(lexer, "speed", "speed number", speed_to_uint64, &value, index)) {
-        field<uint64>(item) = value;
-    }
+    if (read_with_unit(lexer, "speed", "speed number", speed_to_uint64, &value, index)) field<uint64>(item) = value;
 }
 
 void store_time(LEX* lexer, RES_ITEM* item, int index, int) {
     utime_t value;
     auto convert = [](char* text, int, utime_t* seconds) { return duration_to_utime(text, seconds); };
-    if (read_with_unit(lexer, "time period", "time period", convert, &value, index)) {
-        field<utime_t>(item) = value;
-    }
+    if (read_with_unit(lexer, "time period", "time period", convert, &value, index)) field<utime_t>(item) = value;
 }
 
 // --- Choices --------------------------------------------------------------------------------------------------------
 
 // 1 for yes, 0 for no, -1 after an error.
 static int read_yes_or_no(LEX* lexer) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return -1;
-    }
-    if (strcasecmp(lexer->str, "yes") == 0 || strcasecmp(lexer->str, "true") == 0) {
-        return 1;
-    }
-    if (strcasecmp(lexer->str, "no") == 0 || strcasecmp(lexer->str, "false") == 0) {
-        return 0;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return -1;
+    if (strcasecmp(lexer->str, "yes") == 0 || strcasecmp(lexer->str, "true") == 0) return 1;
+    if (strcasecmp(lexer->str, "no") == 0 || strcasecmp(lexer->str, "false") == 0) return 0;
     LEX_ERROR(lexer, "Expect %s, got: %s", "YES, NO, TRUE, or FALSE", lexer->str);
     return -1;
 }
@@ -350,9 +294,7 @@ static const KEYWORD_CODE* find_keyword(const KEYWORD_CODE* table, const char* n
 const KEYWORD_CODE tapelabels[] = {{"dozuze", 0}, {"ansi", 1}, {"ibm", 2}, {nullptr, 0}};
 
 void store_label(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     const KEYWORD_CODE* label = find_keyword(tapelabels, lexer->str);
     if (!label) {
         LEX_ERROR(lexer, "Expected a Tape Label keyword, got: %s", lexer->str);

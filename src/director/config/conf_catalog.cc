@@ -58,12 +58,8 @@ void CatalogCheck::run(cat_op operation) {
         PMSG(-1, "Warning, settings problem for Catalog=%s\n", catalog->hdr.name);
         PMSG(-1, "%s", db_strerror(db));
     }
-    if (operation != CAT_TEST) {
-        prepare();
-    }
-    if (operation == CAT_UPDATE_AND_FIX) {
-        end_old_jobs();
-    }
+    if (operation != CAT_TEST) prepare();
+    if (operation == CAT_UPDATE_AND_FIX) end_old_jobs();
     set_db_type(db_get_type(db));
     db_close_database(nullptr, db);
 }
@@ -135,18 +131,14 @@ void CatalogCheck::prepare_counter(COUNTER* counter) {
         bstrncpy(row.Counter, counter->hdr.name);
         row.MinValue = row.CurrentValue = counter->minimum;
         row.MaxValue = counter->maximum;
-        if (counter->wrapcounter) {
-            bstrncpy(row.WrapCounter, counter->wrapcounter->hdr.name);
-        }
+        if (counter->wrapcounter) bstrncpy(row.WrapCounter, counter->wrapcounter->hdr.name);
         if (db_create_counter_record(nullptr, db, &row)) {
             counter->CurrentValue = row.CurrentValue;
             counter->created = true;
             DMSG(100, "Create counter %s val=%d\n", counter->hdr.name, row.CurrentValue);
         }
     }
-    if (!counter->created) {
-        counter->CurrentValue = counter->minimum;
-    }
+    if (!counter->created) counter->CurrentValue = counter->minimum;
 }
 
 void CatalogCheck::end_old_jobs() {

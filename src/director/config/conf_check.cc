@@ -51,18 +51,12 @@ void check_own_tls(const char* kind, T* resource, const char* file, ConfigProble
     TlsSettings tls = tls_of(kind, resource);
     tls.verifies = resource->tlsverifypeer;
     tls.dh_file = resource->tlsdhfile;
-    if (tls.required) {
-        problems.add("TLS required but not configured in Dozuze.\n");
-    }
-    if (!tls.wanted) {
-        return;
-    }
+    if (tls.required) problems.add("TLS required but not configured in Dozuze.\n");
+    if (!tls.wanted) return;
     if (!tls.certificate) {
         problems.add("\"TLS Certificate\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
     }
-    if (!tls.key) {
-        problems.add("\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
-    }
+    if (!tls.key) problems.add("\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
     if (!tls.ca_file && !tls.ca_folder && tls.verifies) {
         problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s. "
                      "At least one CA certificate store is required when using \"TLS Verify Peer\".\n",
@@ -76,12 +70,8 @@ void check_own_tls(const char* kind, T* resource, const char* file, ConfigProble
 template<class T>
 void check_peer_tls(const char* kind, T* resource, const char* file, ConfigProblems& problems) {
     TlsSettings tls = tls_of(kind, resource);
-    if (tls.required) {
-        problems.add("TLS required but not configured in Dozuze.\n");
-    }
-    if (!tls.wanted) {
-        return;
-    }
+    if (tls.required) problems.add("TLS required but not configured in Dozuze.\n");
+    if (!tls.wanted) return;
     if (!tls.ca_file && !tls.ca_folder) {
         problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s.\n",
                      kind, tls.name, file);
@@ -104,9 +94,7 @@ void check_director(const char* file, ConfigProblems& problems) {
     if (!director->messages && !(director->messages = first<MSGS>(R_MSGS))) {
         problems.add("No Messages resource defined in %s\n", file);
     }
-    if (director->hdr.next) {
-        problems.add("Only one Director resource permitted in %s\n", file);
-    }
+    if (director->hdr.next) problems.add("Only one Director resource permitted in %s\n", file);
     check_own_tls("Director", director, file, problems);
 }
 
@@ -158,9 +146,7 @@ void take_lists(JOB* job, const JOB* defaults) {
         }
     }
     for (auto* script : items_of<RUNSCRIPT>(defaults->runscript)) {
-        if (!job->runscript) {
-            job->runscript = new alist(10, false);
-        }
+        if (!job->runscript) job->runscript = new alist(10, false);
         job->runscript->append(copy_runscript(script));
     }
 }
@@ -177,9 +163,7 @@ void inherit(JOB* job) {
             continue;
         }
         DMSG(400, "Job \"%s\", field \"%s\": getting default.\n", job->hdr.name, item.name);
-        if (copy_value(job, defaults, item)) {
-            set_bit(i, job->hdr.item_present);
-        }
+        if (copy_value(job, defaults, item)) set_bit(i, job->hdr.item_present);
     }
     set_regexwhere(job);
 }
@@ -193,12 +177,8 @@ bool names_nothing(const FILESET* fileset) {
 }
 
 void check_job(JOB* job, ConfigProblems& problems) {
-    if (job->jobdefs) {
-        inherit(job);
-    }
-    if (!job->replace) {
-        job->replace = 'a';
-    }
+    if (job->jobdefs) inherit(job);
+    if (!job->replace) job->replace = 'a';
     for (int i = 0; job_items[i].name; i++) {
         if ((job_items[i].flags & ITEM_FLAG_REQUIRED) && !bit_is_set(i, job->hdr.item_present)) {
             problems.add("\"%s\" directive in Job \"%s\" resource is required, but not found.\n", job_items[i].name,
@@ -217,9 +197,7 @@ void check_job(JOB* job, ConfigProblems& problems) {
 
 // The digest of the definition as text, by which the catalog tells the versions of a file set.
 static void complete_digest(FILESET* fileset) {
-    if (!fileset->have_MD5) {
-        return;
-    }
+    if (!fileset->have_MD5) return;
     MD5Context running = fileset->md5c;
     uint8_t digest[MD5_DIGEST_SIZE];
     MD5Final(digest, &running);
@@ -228,9 +206,7 @@ static void complete_digest(FILESET* fileset) {
 
 bool check_resources(const char* file, ConfigProblems& problems) {
     check_director(file, problems);
-    if (!first<JOB>(R_JOB)) {
-        problems.add("No Job records defined in %s\n", file);
-    }
+    if (!first<JOB>(R_JOB)) problems.add("No Job records defined in %s\n", file);
     JOB* job;
     foreach_res(job, R_JOB) {
         check_job(job, problems);

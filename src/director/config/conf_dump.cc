@@ -39,9 +39,7 @@ private:
     }
     template<class... A>
     void line_if(bool wanted, checked_format<A...> format, A... args) {
-        if (wanted) {
-            print(context, format.text, args...);
-        }
+        if (wanted) print(context, format.text, args...);
     }
     bool may_see(int type, const char* name);
 
@@ -104,9 +102,7 @@ void Printer::chain(int type, RES* first) {
 }
 
 void Printer::one(int type, RES* resource) {
-    if (!may_see(type, resource->name)) {
-        return;
-    }
+    if (!may_see(type, resource->name)) return;
     switch (type) {
     case R_DIRECTOR: return show(reinterpret_cast<DIRECTOR*>(resource));
     case R_CLIENT: return show(reinterpret_cast<CLIENT*>(resource));
@@ -164,9 +160,7 @@ void Printer::show(CAT* catalog) {
 void Printer::show_bits(const char* title, const unsigned char* bits, int count) {
     std::string text = title;
     for (int i = 0; i < count; i++) {
-        if (bit_is_set(i, bits)) {
-            text += std::to_string(i) + ' ';
-        }
+        if (bit_is_set(i, bits)) text += std::to_string(i) + ' ';
     }
     line("%s\n", text.c_str());
 }
@@ -254,9 +248,7 @@ void Printer::show(POOL* pool) {
     line("      JobRetention=%s FileRetention=%s\n", duration(pool->jobretention).text,
          duration(pool->fileretention).text);
     auto named = [this](checked_format<const char*> format, const auto* resource) {
-        if (resource) {
-            print(context, format.text, resource->hdr.name);
-        }
+        if (resource) print(context, format.text, resource->hdr.name);
     };
     named("      NextPool=%s\n", pool->nextpool);
     named("      RecyclePool=%s\n", pool->recyclepool);

@@ -122,9 +122,7 @@ static std::string option_letters(LEX* lexer, int keyword) {
     default: break;
     }
     for (const OptionValue* row = FS_options; row->name; row++) {
-        if (row->keyword == keyword && strcasecmp(row->name, lexer->str) == 0) {
-            return row->letters;
-        }
+        if (row->keyword == keyword && strcasecmp(row->name, lexer->str) == 0) return row->letters;
     }
     LEX_ERROR(lexer, "Expected a FileSet option keyword, got:%s:", lexer->str);
     return {};
@@ -138,12 +136,8 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
     bool read = lex_get_token(lexer, T_EXPECT_STRING) != T_ERROR;
     std::string letters = read ? option_letters(lexer, keyword) : "";
     lexer->options = lexer_options;
-    if (letters.empty()) {
-        return;
-    }
-    if (lexer->ch == ',') {
-        lex_get_token(lexer, T_EXPECT_ANY);
-    }
+    if (letters.empty()) return;
+    if (lexer->ch == ',') lex_get_token(lexer, T_EXPECT_ANY);
     if (options) {
         letters.insert(0, options->opts);
         if (letters.size() > MAX_FOPTS_LETTERS) { // one that is left out would change what is saved
@@ -171,9 +165,7 @@ static void add_text(alist& list, const char* text) {
 }
 
 static void store_regex(LEX* lexer, FOPTS* options, int kind) {
-    if (!read_pattern(lexer, "Expected a regex string, got: %s\n")) {
-        return;
-    }
+    if (!read_pattern(lexer, "Expected a regex string, got: %s\n")) return;
     if (options) {
         regex_t compiled;
         if (int error = compile_pattern(&compiled, lexer->str, REG_EXTENDED)) {
@@ -189,9 +181,7 @@ static void store_regex(LEX* lexer, FOPTS* options, int kind) {
 }
 
 static void store_wild(LEX* lexer, FOPTS* options, int kind) {
-    if (!read_pattern(lexer, "Expected a wild-card string, got: %s\n")) {
-        return;
-    }
+    if (!read_pattern(lexer, "Expected a wild-card string, got: %s\n")) return;
     if (options) {
         // A file pattern without a folder is compared with the last part of a name only.
         alist& file = strpbrk(lexer->str, "/\\") ? options->wildfile : options->wildbase;
@@ -202,27 +192,21 @@ static void store_wild(LEX* lexer, FOPTS* options, int kind) {
 
 static void store_fstype(LEX* lexer, FOPTS* options, int) {
     if (read_pattern(lexer, "Expected an fstype string, got: %s\n")) {
-        if (options) {
-            add_text(options->fstype, lexer->str);
-        }
+        if (options) add_text(options->fstype, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
 
 static void store_drivetype(LEX* lexer, FOPTS* options, int) {
     if (read_pattern(lexer, "Expected an drivetype string, got: %s\n")) {
-        if (options) {
-            add_text(options->drivetype, lexer->str);
-        }
+        if (options) add_text(options->drivetype, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
 
 static void store_base(LEX* lexer, FOPTS* options, int) {
     if (lex_get_token(lexer, T_EXPECT_NAME) != T_ERROR) {
-        if (options) {
-            add_text(options->base, lexer->str);
-        }
+        if (options) add_text(options->base, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
@@ -337,9 +321,7 @@ static void options_res(LEX* lexer, const Block& to) {
         LEX_ERROR(lexer, "Options section not permitted in Exclude\n");
         return;
     }
-    if (!expect_brace(lexer)) {
-        return;
-    }
+    if (!expect_brace(lexer)) return;
     FOPTS* options = nullptr;
     if (to.incexe) {
         options = to.incexe->current_opts = new_options();
@@ -357,9 +339,7 @@ static void options_res(LEX* lexer, const Block& to) {
 
 // Reads a name or a plug-in line and adds it to the list and to the digest.
 static void store_line(LEX* lexer, const Block& to, alist INCEXE::*list) {
-    if (!read_pattern(lexer, "Expected a filename, got: %s")) {
-        return;
-    }
+    if (!read_pattern(lexer, "Expected a filename, got: %s")) return;
     if (lexer->token != T_QUOTED_STRING && strchr(lexer->str, '\\')) {
         LEX_ERROR(lexer, "Backslash found. Use forward slashes or quote the string.: %s\n", lexer->str);
         return;
@@ -389,9 +369,7 @@ static void store_excludedir(LEX* lexer, const Block& to) {
         LEX_ERROR(lexer, "ExcludeDirContaining directive not permitted in Exclude.\n");
         return;
     }
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     if (to.incexe) {
         bfree_and_null(to.incexe->excludedircontaining);
         to.incexe->excludedircontaining = bstrdup(lexer->str);
@@ -423,9 +401,7 @@ void store_inc(LEX* lexer, RES_ITEM* item, int index, int pass) {
     auto* fileset = static_cast<FILESET*>(item->value);
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
     if (token != T_BOB) {
-        if (token != T_ERROR) {
-            LEX_ERROR(lexer, "Old style Include/Exclude not supported\n");
-        }
+        if (token != T_ERROR) LEX_ERROR(lexer, "Old style Include/Exclude not supported\n");
         return;
     }
     Block to = {fileset, nullptr, item->code != 0};
@@ -447,7 +423,5 @@ void store_inc(LEX* lexer, RES_ITEM* item, int index, int pass) {
             row->handler(lexer, to);
         }
     }
-    if (lexer->errors == 0) {
-        mark_item_present(index);
-    }
+    if (lexer->errors == 0) mark_item_present(index);
 }

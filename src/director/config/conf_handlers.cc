@@ -11,13 +11,9 @@
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
 bool next_keyword(LEX* lexer) {
-    if (lexer->errors != 0) {
-        return false;
-    }
+    if (lexer->errors != 0) return false;
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
-    if (token == T_EOB || token == T_EOF || token == T_ERROR) {
-        return false;
-    }
+    if (token == T_EOB || token == T_EOF || token == T_ERROR) return false;
     if (token != T_IDENTIFIER) {
         LEX_ERROR(lexer, "Expecting keyword, got: %s\n", lex_shown_text(lexer));
         return false;
@@ -27,17 +23,13 @@ bool next_keyword(LEX* lexer) {
 
 bool expect_equals(LEX* lexer) {
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
-    if (token != T_EQUALS && token != T_ERROR) {
-        LEX_ERROR(lexer, "expected an equals, got: %s", lex_shown_text(lexer));
-    }
+    if (token != T_EQUALS && token != T_ERROR) LEX_ERROR(lexer, "expected an equals, got: %s", lex_shown_text(lexer));
     return token == T_EQUALS;
 }
 
 bool expect_brace(LEX* lexer) {
     int token = lex_get_token(lexer, T_EXPECT_SKIP_EOL);
-    if (token != T_BOB && token != T_ERROR) {
-        LEX_ERROR(lexer, "Expecting open brace. Got %s", lex_shown_text(lexer));
-    }
+    if (token != T_BOB && token != T_ERROR) LEX_ERROR(lexer, "Expecting open brace. Got %s", lex_shown_text(lexer));
     return token == T_BOB;
 }
 
@@ -47,9 +39,7 @@ bool expect_brace(LEX* lexer) {
 template<class Row>
 static void store_word(LEX* lexer, RES_ITEM* item, int index, const Row* rows, const char* Row::*name,
                        int32_t Row::*value, checked_format<const char*> unknown) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     const Row* row = find_row(rows, name, lexer->str);
     if (!row) {
         LEX_ERROR(lexer, runtime_format(unknown.text), lexer->str);
@@ -80,9 +70,7 @@ void store_replace(LEX* lexer, RES_ITEM* item, int index, int) {
 }
 
 void store_actiononpurge(LEX* lexer, RES_ITEM* item, int index, int) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     if (strcasecmp(lexer->str, "truncate") != 0) {
         LEX_ERROR(lexer, "Expected one of: %s, got: %s", "Truncate", lexer->str);
         return;
@@ -98,9 +86,7 @@ void store_actiononpurge(LEX* lexer, RES_ITEM* item, int index, int) {
 template<class Take>
 static void read_list(LEX* lexer, int index, int expectation, Take take) {
     do {
-        if (lex_get_token(lexer, expectation) == T_ERROR) {
-            return;
-        }
+        if (lex_get_token(lexer, expectation) == T_ERROR) return;
         take(lexer->str);
     } while (lex_list_goes_on(lexer));
     mark_item_present(index);
@@ -118,9 +104,7 @@ static void define_device(const char* name) {
 
 void store_device(LEX* lexer, RES_ITEM* item, int index, int pass) {
     auto*& names = *static_cast<alist**>(item->value);
-    if (pass == 2 && !names) {
-        names = new alist(10, true);
-    }
+    if (pass == 2 && !names) names = new alist(10, true);
     read_list(lexer, index, T_EXPECT_NAME, [&](const char* name) {
         if (pass == 1) {
             define_device(name);
@@ -149,9 +133,7 @@ void store_acl(LEX* lexer, RES_ITEM* item, int index, int pass) {
 static constexpr char ON_CLIENT[] = "%c";
 
 static void add_script(alist*& scripts, RUNSCRIPT* script) {
-    if (!scripts) {
-        scripts = new alist(10, false);
-    }
+    if (!scripts) scripts = new alist(10, false);
     script->set_job_code_callback(job_code_callback_director);
     scripts->append(script);
     script->debug();
@@ -170,9 +152,7 @@ static constexpr ShortScript short_scripts[] = {
 };
 
 void store_short_runscript(LEX* lexer, RES_ITEM* item, int, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
     if (pass == 2) {
         const ShortScript* kind = find_row(short_scripts, &ShortScript::keyword, item->name);
         RUNSCRIPT* script = new_runscript();
@@ -181,9 +161,7 @@ void store_short_runscript(LEX* lexer, RES_ITEM* item, int, int pass) {
         script->on_success = kind->on_success;
         script->on_failure = kind->on_failure;
         script->old_proto = kind->on_client;
-        if (kind->on_client) {
-            script->set_target(ON_CLIENT);
-        }
+        if (kind->on_client) script->set_target(ON_CLIENT);
         add_script(*static_cast<alist**>(item->value), script);
     }
     lex_end_whole_value(lexer);
@@ -193,9 +171,7 @@ void store_short_runscript(LEX* lexer, RES_ITEM* item, int, int pass) {
 static RUNSCRIPT res_runscript;
 
 static void store_runscript_cmd(LEX* lexer, RES_ITEM* item, int, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
     if (pass == 2) {
         DMSG(1, "runscript cmd=%s type=%c\n", lexer->str, item->code);
         RUNSCRIPT* script = new_runscript();
@@ -206,9 +182,7 @@ static void store_runscript_cmd(LEX* lexer, RES_ITEM* item, int, int pass) {
 }
 
 static void store_runscript_target(LEX* lexer, RES_ITEM*, int, int pass) {
-    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_STRING) == T_ERROR) return;
     if (pass == 2) {
         if (strcmp(lexer->str, ON_CLIENT) == 0 || strcasecmp(lexer->str, "yes") == 0) {
             res_runscript.set_target(ON_CLIENT);
@@ -226,9 +200,7 @@ static void store_runscript_target(LEX* lexer, RES_ITEM*, int, int pass) {
 }
 
 static void store_runscript_bool(LEX* lexer, RES_ITEM* item, int, int) {
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     bool yes = strcasecmp(lexer->str, "yes") == 0 || strcasecmp(lexer->str, "true") == 0;
     if (!yes && strcasecmp(lexer->str, "no") != 0 && strcasecmp(lexer->str, "false") != 0) {
         LEX_ERROR(lexer, "Expect %s, got: %s", "YES, NO, TRUE, or FALSE", lexer->str);
@@ -244,9 +216,7 @@ static void store_runscript_when(LEX* lexer, RES_ITEM*, int, int) {
                                        {"aftervss", SCRIPT_AfterVSS},
                                        {"always", SCRIPT_Before | SCRIPT_After},
                                        {nullptr, 0}};
-    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) {
-        return;
-    }
+    if (lex_get_token(lexer, T_EXPECT_NAME) == T_ERROR) return;
     const s_kw* moment = find_row(moments, &s_kw::name, lexer->str);
     if (!moment) {
         LEX_ERROR(lexer, "Expect %s, got: %s", "Before, After, AfterVSS or Always", lexer->str);
@@ -285,9 +255,7 @@ static void read_runscript_block(LEX* lexer, int pass) {
 
 void store_runscript(LEX* lexer, RES_ITEM* item, int index, int pass) {
     DMSG(200, "store_runscript: begin store_runscript pass=%i\n", pass);
-    if (!expect_brace(lexer)) {
-        return;
-    }
+    if (!expect_brace(lexer)) return;
     res_runscript.reset_default(true);
     res_runscript.commands = new alist(10, false);
     read_runscript_block(lexer, pass);

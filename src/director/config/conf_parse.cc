@@ -63,18 +63,14 @@ static RES* take_scratch(int type) {
 
 // Frees whatever the handlers have stored there and nobody has taken over.
 static void clear_scratch() {
-    if (auto type = static_cast<int>(res_all.hdr.rcode)) {
-        free_resource(take_scratch(type), type);
-    }
+    if (auto type = static_cast<int>(res_all.hdr.rcode)) free_resource(take_scratch(type), type);
 }
 
 // --- Saving ---------------------------------------------------------------------------------------------------------
 
 bool is_given(const RES& header, const RES_ITEM* items, const RES_ITEM& item) {
     for (int i = 0; items[i].name; i++) {
-        if (items[i].value == item.value && bit_is_set(i, header.item_present)) {
-            return true;
-        }
+        if (items[i].value == item.value && bit_is_set(i, header.item_present)) return true;
     }
     return false;
 }
@@ -86,9 +82,7 @@ static bool is_empty_text(const RES_ITEM& item) {
 }
 
 static bool has_required_items(int type, const RES_ITEM* items) {
-    if (type == R_JOBDEFS) {
-        return true;
-    }
+    if (type == R_JOBDEFS) return true;
     int last = type == R_JOB ? 1 : MAX_RES_ITEMS; // the others of a Job may come from its JobDefs
     for (int i = 0; i < last && items[i].name; i++) {
         if ((items[i].flags & ITEM_FLAG_REQUIRED) && !is_given(res_all.hdr, items, items[i])) {
@@ -196,9 +190,7 @@ void save_resource(int32_t type, RES_ITEM* items, int32_t pass) {
         return;
     }
     if (pass == 1) {
-        if (has_required_items(type, items)) {
-            append_scratch(type);
-        }
+        if (has_required_items(type, items)) append_scratch(type);
     } else {
         complete_record(type);
         clear_scratch();
@@ -211,18 +203,14 @@ void set_regexwhere(JOB* job) {
         job->regexwhere = static_cast<char*>(bmalloc(static_cast<size_t>(size)));
         bregexp_build_where(job->regexwhere, size, job->stripprefix, job->addprefix, job->addsuffix);
     }
-    if (job->regexwhere) {
-        bfree_and_null(job->where);
-    }
+    if (job->regexwhere) bfree_and_null(job->where);
 }
 
 bool parse_dir_config(CONFIG* parser, const char* file, ConfigProblems& problems) {
     problems_of_parse = &problems;
     parser->init(file, collect_error, M_ERROR, &res_all, res_all_size, r_first, r_last, resources, res_head);
     bool good = parser->parse_config() != 0;
-    if (!good) {
-        problems.type = M_ERROR;
-    }
+    if (!good) problems.type = M_ERROR;
     clear_scratch();
     problems_of_parse = nullptr;
     return good;

@@ -141,13 +141,9 @@ const s_jl* find_level(const char* name) {
 // Stands on the first word of the calendar afterwards.
 bool RunLine::read_settings() {
     for (;;) {
-        if (!read_name()) {
-            return false;
-        }
+        if (!read_name()) return false;
         if (const s_kw* field = find_row(RunFields, &s_kw::name, lexer->str)) {
-            if (!expect_equals(lexer) || !read_setting(field->token)) {
-                return false;
-            }
+            if (!expect_equals(lexer) || !read_setting(field->token)) return false;
         } else if (const s_jl* level = find_level(lexer->str)) { // the older form, without its keyword
             run.level = level->level;
             run.job_type = level->job_type;
@@ -160,9 +156,7 @@ bool RunLine::read_settings() {
 bool RunLine::read_setting(int field) {
     switch (field) {
     case 'L': {
-        if (!read_name()) {
-            return false;
-        }
+        if (!read_name()) return false;
         const s_jl* level = find_level(lexer->str);
         if (!level) {
             LEX_ERROR(lexer, "Job level field: %s not found in run record", lexer->str);
@@ -184,9 +178,7 @@ bool RunLine::read_setting(int field) {
     case 'W': return read_flag(run.write_part_after_job, run.write_part_after_job_set);
     case 'a': return read_flag(run.accurate, run.accurate_set);
     case 'p':
-        if (lex_get_token(lexer, T_EXPECT_PINT32) == T_ERROR || lexer->errors != 0) {
-            return false;
-        }
+        if (lex_get_token(lexer, T_EXPECT_PINT32) == T_ERROR || lexer->errors != 0) return false;
         run.Priority = static_cast<int32_t>(lexer->pint32_val);
         run.priority_set = true;
         return true;
@@ -206,9 +198,7 @@ bool RunLine::read_setting(int field) {
 
 template<class T>
 bool RunLine::read_reference(int type, const char* type_name, T*& reference) {
-    if (!read_name()) {
-        return false;
-    }
+    if (!read_name()) return false;
     if (pass == 2) {
         reference = reinterpret_cast<T*>(GetResWithName(type, lexer->str));
         if (!reference) {
@@ -220,9 +210,7 @@ bool RunLine::read_reference(int type, const char* type_name, T*& reference) {
 }
 
 bool RunLine::read_flag(bool& value, bool& is_given) {
-    if (!read_name()) {
-        return false;
-    }
+    if (!read_name()) return false;
     value = strcasecmp(lexer->str, "yes") == 0 || strcasecmp(lexer->str, "true") == 0;
     if (!value && strcasecmp(lexer->str, "no") != 0 && strcasecmp(lexer->str, "false") != 0) {
         LEX_ERROR(lexer, "Expect a YES or NO, got: %s", lexer->str);
@@ -268,16 +256,12 @@ bool RunLine::read_calendar() {
         case T_ERROR: return false;
         case T_COMMA: continue;
         case T_NUMBER:
-            if (!add_number()) {
-                return false;
-            }
+            if (!add_number()) return false;
             continue;
         case T_IDENTIFIER:
         case T_UNQUOTED_STRING:
         case T_QUOTED_STRING:
-            if (!add_word(lexer->str)) {
-                return false;
-            }
+            if (!add_word(lexer->str)) return false;
             continue;
         default: LEX_ERROR(lexer, "Unexpected token: %d:%s", token, lexer->str); return false;
         }
@@ -286,14 +270,10 @@ bool RunLine::read_calendar() {
 
 // A number of at most two digits, or -1.
 int small_number(std::string_view text) {
-    if (text.empty() || text.size() > 2) {
-        return -1;
-    }
+    if (text.empty() || text.size() > 2) return -1;
     int value = 0;
     for (char digit : text) {
-        if (digit < '0' || digit > '9') {
-            return -1;
-        }
+        if (digit < '0' || digit > '9') return -1;
         value = 10 * value + digit - '0';
     }
     return value;
@@ -316,12 +296,8 @@ int week_of_year(const std::string& word) {
 
 bool RunLine::add_word(const std::string& word) {
     size_t dash = word.find('-');
-    if (dash != std::string::npos) {
-        return add_range(word.substr(0, dash), word.substr(dash + 1));
-    }
-    if (word.find(':') != std::string::npos) {
-        return add_time(word);
-    }
+    if (dash != std::string::npos) return add_range(word.substr(0, dash), word.substr(dash + 1));
+    if (word.find(':') != std::string::npos) return add_time(word);
     int week = week_of_year(word);
     if (week > 53) {
         LEX_ERROR(lexer, "Week number out of range (0-53)");
@@ -447,9 +423,7 @@ void store_run(LEX* lexer, RES_ITEM* item, int index, int pass) {
     RunLine line(lexer, pass);
     bool good = line.read();
     lexer->options = options;
-    if (!good) {
-        return;
-    }
+    if (!good) return;
     if (pass == 2) {
         RUN** end = static_cast<RUN**>(item->value);
         while (*end) {

@@ -420,9 +420,7 @@ const s_kw ReplaceOptions[] = {{"always", 'a'}, {"ifnewer", 'w'}, {"ifolder", 'o
 
 const char* level_to_str(int level) {
     for (const s_jl* row = joblevels; row->level_name; row++) {
-        if (row->level == level) {
-            return row->level_name;
-        }
+        if (row->level == level) return row->level_name;
     }
     static thread_local char unknown[30];
     bsnprintf(unknown, sizeof(unknown), "%c (%d)", level, level);

@@ -36,9 +36,7 @@ void free_generation(ConfigGeneration* generation) {
         free_resource(generation->heads[type - R_FIRST], type);
         generation->heads[type - R_FIRST] = nullptr;
     }
-    if (generation != &nothing) {
-        delete generation;
-    }
+    if (generation != &nothing) delete generation;
 }
 
 } // namespace
@@ -63,13 +61,9 @@ ConfigGeneration* pin_configuration(ConfigGeneration* generation) {
 }
 
 void unpin_configuration(ConfigGeneration* generation) {
-    if (!generation) {
-        return;
-    }
+    if (!generation) return;
     MutexGuard guard(generations_mutex);
-    if (--generation->pins > 0) {
-        return;
-    }
+    if (--generation->pins > 0) return;
     replaced--;
     guard.unlock();
     DMSG(100, "Freeing configuration %p\n", static_cast<void*>(generation));
@@ -178,9 +172,7 @@ void put_in_force(ConfigGeneration* fresh, const CounterValues& counters) {
     counters_locked.unlock();
     res_head = fresh->heads;
     UnlockRes();
-    if (old != &nothing) {
-        invalidate_schedules();
-    }
+    if (old != &nothing) invalidate_schedules();
     unlock_jobs();
     init_msg(nullptr, resource->messages);
     unpin_configuration(old);
@@ -256,9 +248,7 @@ bool reload_configuration(int* line, std::string* fault) {
 static bool free_last_generation() {
     ResLockGuard resources_locked;
     MutexGuard guard(generations_mutex);
-    if (current->pins > 1 || replaced > 0) {
-        return false;
-    }
+    if (current->pins > 1 || replaced > 0) return false;
     ConfigGeneration* last = current;
     nothing.pins = 1;
     current = &nothing;

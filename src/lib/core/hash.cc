@@ -138,9 +138,7 @@ void htable::link_item(void* item, key_type_t type, hlink_key key) {
     table[index] = link;
     num_items++;
     DMSG(500, "Insert: hash=0x%llx index=%u\n", hash, index);
-    if (num_items >= max_items) {
-        grow_table();
-    }
+    if (num_items >= max_items) grow_table();
 }
 
 bool htable::insert(const char* key, void* item) {
@@ -193,9 +191,7 @@ void* htable::first() {
 }
 
 void* htable::next() {
-    if (walkptr) {
-        walkptr = walkptr->next;
-    }
+    if (walkptr) walkptr = walkptr->next;
     while (!walkptr && walk_index < buckets) {
         walkptr = table[walk_index++];
     }
@@ -227,9 +223,7 @@ void htable::stats() {
             length++;
         }
         max = std::max(max, length);
-        if (length < static_cast<int>(rows)) {
-            hits[length]++;
-        }
+        if (length < static_cast<int>(rows)) hits[length]++;
     }
     printf("\n\nNumItems=%u\nTotal buckets=%u\n", num_items, buckets);
     printf("Hits/bucket: buckets\n");

@@ -24,18 +24,12 @@ static size_t reserved_slots(int32_t capacity) {
 }
 
 void alist::grow() {
-    if (num_items < max_items) {
-        return;
-    }
-    if (num_grow <= 0) {
-        num_grow = 1;
-    }
+    if (num_items < max_items) return;
+    if (num_grow <= 0) num_grow = 1;
     size_t reserved = items ? reserved_slots(max_items) : 0;
     max_items += num_grow;
     size_t wanted = reserved_slots(max_items);
-    if (wanted > reserved) {
-        items = static_cast<void**>(brealloc(items, wanted * sizeof(void*)));
-    }
+    if (wanted > reserved) items = static_cast<void**>(brealloc(items, wanted * sizeof(void*)));
 }
 
 void alist::append(void* item) {
@@ -51,9 +45,7 @@ void alist::prepend(void* item) {
 }
 
 void* alist::remove(int index) {
-    if (index < 0 || index >= num_items) {
-        return nullptr;
-    }
+    if (index < 0 || index >= num_items) return nullptr;
     void* item = items[index];
     num_items--;
     memmove(items + index, items + index + 1, static_cast<size_t>(num_items - index) * sizeof(void*));
@@ -77,25 +69,19 @@ void* alist::next() {
 }
 
 void* alist::last() {
-    if (num_items == 0) {
-        return nullptr;
-    }
+    if (num_items == 0) return nullptr;
     cur_item = num_items;
     return items[cur_item - 1];
 }
 
 void* alist::prev() {
-    if (cur_item <= 1) {
-        return nullptr;
-    }
+    if (cur_item <= 1) return nullptr;
     cur_item--;
     return items[cur_item - 1];
 }
 
 void alist::destroy() {
-    if (!items) {
-        return;
-    }
+    if (!items) return;
     if (own_items) {
         for (int i = 0; i < num_items; i++) {
             bfree_and_null(items[i]);
@@ -118,9 +104,7 @@ void dlist::init() {
 void dlist::init(const void* item, const dlink* link) {
     init();
     ptrdiff_t offset = static_cast<ptrdiff_t>(reinterpret_cast<uintptr_t>(link) - reinterpret_cast<uintptr_t>(item));
-    if (offset < 0 || offset > 5000) {
-        EMSG(M_ABORT, 0, "Improper dlist initialization.\n");
-    }
+    if (offset < 0 || offset > 5000) EMSG(M_ABORT, 0, "Improper dlist initialization.\n");
     loffset = static_cast<int16_t>(offset);
 }
 
@@ -208,9 +192,7 @@ dlist::Place dlist::find_place(void* item, dlist_compare* compare) const {
             current = get_prev(current);
         }
         int order = compare(item, current);
-        if (order == 0) {
-            return {current, 0};
-        }
+        if (order == 0) return {current, 0};
         if (order < 0) {
             high = at;
         } else {
@@ -227,18 +209,14 @@ void* dlist::binary_insert(void* item, dlist_compare* compare) {
     }
     // New items mostly arrive in order, so the ends are tried first.
     int order = compare(item, tail);
-    if (order == 0) {
-        return tail;
-    }
+    if (order == 0) return tail;
     if (order > 0) {
         append(item);
         return item;
     }
     if (head != tail) {
         order = compare(item, head);
-        if (order == 0) {
-            return head;
-        }
+        if (order == 0) return head;
     }
     if (order < 0) {
         prepend(item);
@@ -249,9 +227,7 @@ void* dlist::binary_insert(void* item, dlist_compare* compare) {
         return item;
     }
     Place place = find_place(item, compare);
-    if (place.order == 0) {
-        return place.item;
-    }
+    if (place.order == 0) return place.item;
     if (place.order < 0) {
         insert_before(item, place.item);
     } else {
@@ -262,22 +238,14 @@ void* dlist::binary_insert(void* item, dlist_compare* compare) {
 
 void dlist::binary_insert_multiple(void* item, dlist_compare* compare) {
     void* present = binary_insert(item, compare);
-    if (present != item) {
-        insert_after(item, present);
-    }
+    if (present != item) insert_after(item, present);
 }
 
 void* dlist::binary_search(void* item, dlist_compare* compare) const {
-    if (!head) {
-        return nullptr;
-    }
-    if (head == tail) {
-        return compare(item, head) == 0 ? head : nullptr;
-    }
+    if (!head) return nullptr;
+    if (head == tail) return compare(item, head) == 0 ? head : nullptr;
     Place place = find_place(item, compare);
-    if (place.order == 0) {
-        return place.item;
-    }
+    if (place.order == 0) return place.item;
     // A walk that ends on a step to the right has not looked at the item there.
     void* after = place.order > 0 ? get_next(place.item) : nullptr;
     return after && compare(item, after) == 0 ? after : nullptr;
@@ -326,9 +294,7 @@ b_queue* qremove(b_queue* qh) {
     ASSERT(qh->qprev->qnext == qh);
     ASSERT(qh->qnext->qprev == qh);
     b_queue* object = qh->qnext;
-    if (object == qh) {
-        return nullptr;
-    }
+    if (object == qh) return nullptr;
     qh->qnext = object->qnext;
     object->qnext->qprev = qh;
     return object;

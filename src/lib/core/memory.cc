@@ -83,9 +83,7 @@ void count_block(uint32_t length) {
     if (buffers > sm_max_buffers.load(std::memory_order_relaxed)) {
         sm_max_buffers.store(buffers, std::memory_order_relaxed);
     }
-    if (bytes > sm_max_bytes.load(std::memory_order_relaxed)) {
-        sm_max_bytes.store(bytes, std::memory_order_relaxed);
-    }
+    if (bytes > sm_max_bytes.load(std::memory_order_relaxed)) sm_max_bytes.store(bytes, std::memory_order_relaxed);
 }
 
 void uncount_block(uint32_t length) {
@@ -107,9 +105,7 @@ void* allocate(const char* file, int line, size_t size, Fill fill) {
     size_t total = HEAD_SIZE + size + 1;
     // calloc needn't touch the fresh pages of a large block
     void* memory = fill == Fill::zero ? calloc(1, total) : malloc(total);
-    if (!memory) {
-        return nullptr;
-    }
+    if (!memory) return nullptr;
     abufhead* head = static_cast<abufhead*>(memory);
     head->ablen = static_cast<uint32_t>(total);
     head->abfname.store(bufimode.load(std::memory_order_relaxed) ? nullptr : file, std::memory_order_relaxed);
@@ -128,9 +124,7 @@ void* allocate(const char* file, int line, size_t size, Fill fill) {
         count_block(head->ablen);
     }
     DMSG(DT_MEMORY | 50, "smalloc %d at %p from %s:%d\n", head->ablen, bytes, file, line);
-    if (fill == Fill::fresh) {
-        memset(bytes, FRESH, size);
-    }
+    if (fill == Fill::fresh) memset(bytes, FRESH, size);
     return bytes;
 }
 
@@ -138,19 +132,11 @@ void* allocate(const char* file, int line, size_t size, Fill fill) {
 enum class Damage { none, double_free, next_link, previous_link, overrun };
 
 Damage unlink_block(abufhead* head) {
-    if (!head->abin_use) {
-        return Damage::double_free;
-    }
+    if (!head->abin_use) return Damage::double_free;
     head->abin_use = false;
-    if (head->abq.qnext->qprev != &head->abq) {
-        return Damage::next_link;
-    }
-    if (head->abq.qprev->qnext != &head->abq) {
-        return Damage::previous_link;
-    }
-    if (!guard_intact(head)) {
-        return Damage::overrun;
-    }
+    if (head->abq.qnext->qprev != &head->abq) return Damage::next_link;
+    if (head->abq.qprev->qnext != &head->abq) return Damage::previous_link;
+    if (!guard_intact(head)) return Damage::overrun;
     uncount_block(head->ablen);
     head->abq.qnext->qprev = head->abq.qprev;
     head->abq.qprev->qnext = head->abq.qnext;
@@ -201,43 +187,27 @@ void* sm_try_malloc_arena(const char* file, int line, size_t size) {
 }
 
 void* sm_malloc(const char* file, int line, size_t nbytes) {
-    if (nbytes == 0) {
-        assertion_failed(file, line, "nbytes > 0");
-    }
+    if (nbytes == 0) assertion_failed(file, line, "nbytes > 0");
     void* block = allocate(file, line, nbytes, Fill::fresh);
-    if (!block) {
-        fatal(file, line, "Out of memory\n");
-    }
+    if (!block) fatal(file, line, "Out of memory\n");
     return block;
 }
 
 void* sm_calloc(const char* file, int line, size_t count, size_t size) {
     size_t nbytes;
-    if (__builtin_mul_overflow(count, size, &nbytes)) {
-        nbytes = SIZE_MAX;
-    }
-    if (nbytes == 0) {
-        assertion_failed(file, line, "nbytes > 0");
-    }
+    if (__builtin_mul_overflow(count, size, &nbytes)) nbytes = SIZE_MAX;
+    if (nbytes == 0) assertion_failed(file, line, "nbytes > 0");
     void* block = allocate(file, line, nbytes, Fill::zero);
-    if (!block) {
-        fatal(file, line, "Out of memory\n");
-    }
+    if (!block) fatal(file, line, "Out of memory\n");
     return block;
 }
 
 void* sm_try_realloc(const char* file, int line, void* block, size_t size) {
-    if (!block) {
-        return allocate(file, line, size, Fill::fresh);
-    }
+    if (!block) return allocate(file, line, size, Fill::fresh);
     size_t old_size = size_of(head_of(block));
-    if (size == old_size) {
-        return block;
-    }
+    if (size == old_size) return block;
     void* moved = allocate(file, line, size, Fill::none);
-    if (!moved) {
-        return nullptr;
-    }
+    if (!moved) return nullptr;
     head_of(moved)->abfilled = true;
     if (size > old_size) {
         memcpy(moved, block, old_size);
@@ -253,26 +223,18 @@ void* sm_try_realloc(const char* file, int line, void* block, size_t size) {
 
 void* sm_realloc(const char* file, int line, void* block, size_t size) {
     DMSG(DT_MEMORY | 50, "sm_realloc %s:%d %p %d\n", get_basename(file), line, block, static_cast<uint32_t>(size));
-    if (size == 0) {
-        fatal(file, line, "sm_realloc size: %d\n", 0);
-    }
+    if (size == 0) fatal(file, line, "sm_realloc size: %d\n", 0);
     void* moved = sm_try_realloc(file, line, block, size);
-    if (!moved) {
-        fatal(file, line, "Out of memory\n");
-    }
+    if (!moved) fatal(file, line, "Out of memory\n");
     return moved;
 }
 
 void sm_free(const char* file, int line, void* block) {
-    if (!block) {
-        fatal(file, line, "Attempt to free NULL called from %s:%d\n", file, line);
-    }
+    if (!block) fatal(file, line, "Attempt to free NULL called from %s:%d\n", file, line);
     abufhead* head = head_of(block);
     const char* owner = head->abfname.load(std::memory_order_relaxed);
     int owner_line = head->ablineno.load(std::memory_order_relaxed);
-    if (!owner) {
-        owner = "";
-    }
+    if (!owner) owner = "";
     DMSG(DT_MEMORY | 50, "sm_free %d at %p from %s:%d\n", head->ablen, block, get_basename(owner), owner_line);
 
     Damage damage;
@@ -317,9 +279,7 @@ void* checked_block(const char* file, int line, void* block) {
 } // namespace
 
 void* b_malloc(const char* file, int line, size_t size) {
-    if (size == 0) {
-        assertion_failed(file, line, "nbytes > 0");
-    }
+    if (size == 0) assertion_failed(file, line, "nbytes > 0");
     return checked_block(file, line, sm_try_malloc(file, line, size));
 }
 
@@ -328,9 +288,7 @@ void* bcalloc(size_t count, size_t size, const char* file, int line) {
 }
 
 void* brealloc(void* block, size_t size, const char* file, int line) {
-    if (size == 0) {
-        return sm_realloc(file, line, block, size);
-    }
+    if (size == 0) return sm_realloc(file, line, block, size);
     return checked_block(file, line, sm_try_realloc(file, line, block, size));
 }
 
@@ -393,15 +351,11 @@ void sm_dump(bool bufdump, bool in_use) {
             }
             abufhead* head = reinterpret_cast<abufhead*>(link);
             const char* owner = head->abfname.load(std::memory_order_relaxed);
-            if (!owner) {
-                continue;
-            }
+            if (!owner) continue;
             add_line(lines, "%s buffer: %s %d bytes at %p from %s:%d\n", in_use ? "In use" : "Orphaned",
                      static_cast<const char*>(my_name), static_cast<uint32_t>(size_of(head)), bytes_of(head),
                      get_basename(owner), head->ablineno.load(std::memory_order_relaxed));
-            if (bufdump) {
-                add_bytes(lines, head, false);
-            }
+            if (bufdump) add_bytes(lines, head, false);
         }
     }
     print_lines(lines);
@@ -435,28 +389,20 @@ int sm_check_rtn(const char* file, int line, bool bufdump) {
                 damage |= link->qprev->qnext != link ? bad_previous : 0;
                 damage |= !guard_intact(head) ? bad_guard : 0;
             }
-            if (damage == 0) {
-                continue;
-            }
+            if (damage == 0) continue;
             sound = false;
             add_line(lines, "\nDamaged buffers found at %s:%d\n", get_basename(file), line);
             for (const auto& row : texts) {
-                if (damage & row.damage) {
-                    lines.push_back(row.text);
-                }
+                if (damage & row.damage) lines.push_back(row.text);
             }
-            if (damage & null_link) {
-                break;
-            }
+            if (damage & null_link) break;
             add_line(lines, "  Buffer address: %p\n", static_cast<void*>(head));
             const char* owner = head->abfname.load(std::memory_order_relaxed);
             if (owner) {
                 add_line(lines, "Damaged buffer:  %6u bytes allocated at line %d of %s %s\n",
                          static_cast<uint32_t>(size_of(head)), head->ablineno.load(std::memory_order_relaxed),
                          static_cast<const char*>(my_name), get_basename(owner));
-                if (bufdump) {
-                    add_bytes(lines, head, true);
-                }
+                if (bufdump) add_bytes(lines, head, true);
             }
         }
     }

@@ -79,9 +79,7 @@ void push(abufhead*& list, abufhead* buffer) {
 
 abufhead* pop(abufhead*& list) {
     abufhead* buffer = list;
-    if (buffer) {
-        list = buffer->next;
-    }
+    if (buffer) list = buffer->next;
     return buffer;
 }
 
@@ -91,9 +89,7 @@ struct ThreadEnd {
     ThreadEnd() {
         MutexGuard guard(mutex);
         pools.next = threads;
-        if (threads) {
-            threads->previous = &pools;
-        }
+        if (threads) threads->previous = &pools;
         threads = &pools;
     }
     ~ThreadEnd() {
@@ -101,9 +97,7 @@ struct ThreadEnd {
         thread_ended = true;
         MutexGuard guard(mutex);
         (pools.previous ? pools.previous->next : threads) = pools.next;
-        if (pools.next) {
-            pools.next->previous = pools.previous;
-        }
+        if (pools.next) pools.next->previous = pools.previous;
         for (int i = 0; i < POOLS; i++) {
             pool_ctl[i].in_use += pools.balance[i].load(std::memory_order_relaxed);
             while (abufhead* buffer = pop(pools.free_buf[i])) {
@@ -199,9 +193,7 @@ POOLMEM* text_of(abufhead* head) {
 
 abufhead* new_buffer(const char* file, int line, int pool, int32_t size) {
     void* memory = size < 0 ? nullptr : sm_try_malloc(file, line, size_t{HEAD_SIZE} + size);
-    if (!memory) {
-        fatal(file, line, "Out of memory requesting %d bytes\n", size);
-    }
+    if (!memory) fatal(file, line, "Out of memory requesting %d bytes\n", size);
     abufhead* head = static_cast<abufhead*>(memory);
     head->ablen = size;
     head->pool = pool;
@@ -211,9 +203,7 @@ abufhead* new_buffer(const char* file, int line, int pool, int32_t size) {
 
 POOLMEM* resize(const char* file, int line, POOLMEM* buffer, int32_t size) {
     void* memory = size < 0 ? nullptr : sm_try_realloc(file, line, head_of(buffer), size_t{HEAD_SIZE} + size);
-    if (!memory) {
-        fatal(file, line, "Out of memory requesting %d bytes\n", size);
-    }
+    if (!memory) fatal(file, line, "Out of memory requesting %d bytes\n", size);
     abufhead* head = static_cast<abufhead*>(memory);
     head->ablen = size;
     raise(pool_ctl[head->pool].max_allocated, size);
@@ -223,9 +213,7 @@ POOLMEM* resize(const char* file, int line, POOLMEM* buffer, int32_t size) {
 } // namespace
 
 POOLMEM* sm_get_pool_memory(const char* file, int line, int pool) {
-    if (pool < 0 || pool > PM_MAX) {
-        fatal(file, line, "MemPool index %d larger than max %d\n", pool, PM_MAX);
-    }
+    if (pool < 0 || pool > PM_MAX) fatal(file, line, "MemPool index %d larger than max %d\n", pool, PM_MAX);
     if (abufhead* head = pool == PM_NOPOOL ? nullptr : take_free_buffer(pool)) {
         count(pool, 1);
         DMSG(DT_MEMORY | 800, "sm_get_pool_memory reuse %p to %s:%d\n", text_of(head), file, line);
@@ -245,30 +233,22 @@ POOLMEM* sm_get_memory(const char* file, int line, int32_t size) {
 }
 
 int32_t sm_sizeof_pool_memory(const char* file, int line, POOLMEM* obuf) {
-    if (!obuf) {
-        fatal(file, line, "obuf is NULL\n");
-    }
+    if (!obuf) fatal(file, line, "obuf is NULL\n");
     return head_of(obuf)->ablen;
 }
 
 POOLMEM* sm_realloc_pool_memory(const char* file, int line, POOLMEM* obuf, int32_t size) {
-    if (!obuf) {
-        assertion_failed(file, line, "obuf");
-    }
+    if (!obuf) assertion_failed(file, line, "obuf");
     return resize(file, line, obuf, size);
 }
 
 POOLMEM* sm_check_pool_memory_size(const char* file, int line, POOLMEM* obuf, int32_t size) {
-    if (!obuf) {
-        assertion_failed(file, line, "obuf");
-    }
+    if (!obuf) assertion_failed(file, line, "obuf");
     return size <= head_of(obuf)->ablen ? obuf : resize(file, line, obuf, size);
 }
 
 void sm_free_pool_memory(const char* file, int line, POOLMEM* obuf) {
-    if (!obuf) {
-        assertion_failed(file, line, "obuf");
-    }
+    if (!obuf) assertion_failed(file, line, "obuf");
     abufhead* head = head_of(obuf);
     int pool = head->pool;
     DMSG(DT_MEMORY | 800, "free_pool_memory %p pool=%d from %s:%d\n", head, pool, file, line);
@@ -330,9 +310,7 @@ void garbage_collect_memory_pool() {
             last_garbage_collection = now;
             return;
         }
-        if (now < last_garbage_collection + garbage_interval) {
-            return;
-        }
+        if (now < last_garbage_collection + garbage_interval) return;
         last_garbage_collection = now;
     }
     garbage_collect_memory();
@@ -363,9 +341,7 @@ void put_bytes(POOLMEM*& buffer, size_t offset, const void* bytes, size_t count,
     uintptr_t inside = reinterpret_cast<uintptr_t>(bytes) - reinterpret_cast<uintptr_t>(buffer);
     bool overlaps = inside < static_cast<uintptr_t>(sizeof_pool_memory(buffer));
     buffer = check_pool_memory_size(buffer, static_cast<int32_t>(std::min<size_t>(size, INT32_MAX)));
-    if (count > 0) {
-        memmove(buffer + offset, overlaps ? buffer + inside : bytes, count);
-    }
+    if (count > 0) memmove(buffer + offset, overlaps ? buffer + inside : bytes, count);
 }
 
 int copy_text(POOLMEM*& buffer, size_t offset, const char* text) {

@@ -8,9 +8,7 @@
 void rblist::left_rotate(void* x) {
     void* y = right(x);
     set_right(x, left(y));
-    if (left(y)) {
-        set_parent(left(y), x);
-    }
+    if (left(y)) set_parent(left(y), x);
     set_parent(y, parent(x));
     replace_child(parent(x), x, y);
     set_left(y, x);
@@ -20,9 +18,7 @@ void rblist::left_rotate(void* x) {
 void rblist::right_rotate(void* x) {
     void* y = left(x);
     set_left(x, right(y));
-    if (right(y)) {
-        set_parent(right(y), x);
-    }
+    if (right(y)) set_parent(right(y), x);
     set_parent(y, parent(x));
     replace_child(parent(x), x, y);
     set_right(y, x);
@@ -141,9 +137,7 @@ void* rblist::build(void*& vine, uint32_t count, void* parent) {
     void* smaller = build(vine, count / 2, nullptr);
     void* middle = vine;
     vine = right(vine);
-    if (smaller) {
-        set_parent(smaller, middle);
-    }
+    if (smaller) set_parent(smaller, middle);
     *link(middle) = {parent, smaller, nullptr, false};
     set_right(middle, build(vine, count - count / 2 - 1, middle));
     return middle;
@@ -220,9 +214,7 @@ void rblist::remove(void* item) {
         void* heir = leftmost(right(item));
         if (parent(heir) != item) {
             replace_child(parent(heir), heir, right(heir));
-            if (right(heir)) {
-                set_parent(right(heir), parent(heir));
-            }
+            if (right(heir)) set_parent(right(heir), parent(heir));
             set_right(heir, right(item));
             set_parent(right(item), heir);
         }
@@ -234,12 +226,8 @@ void rblist::remove(void* item) {
     } else {
         void* child = left(item) ? left(item) : right(item);
         replace_child(parent(item), item, child);
-        if (child) {
-            set_parent(child, parent(item));
-        }
+        if (child) set_parent(child, parent(item));
     }
-    if (root) {
-        set_red(root, false);
-    }
+    if (root) set_red(root, false);
     num_items--;
 }

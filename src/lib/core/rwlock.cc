@@ -13,9 +13,7 @@ int create(brwlock_t* lock, int priority, uint32_t marker) {
     lock->r_wait = lock->w_wait = 0;
     lock->priority = priority;
     lock->writer_id = pthread_t{};
-    if (int error = pthread_mutex_init(&lock->mutex, nullptr)) {
-        return error;
-    }
+    if (int error = pthread_mutex_init(&lock->mutex, nullptr)) return error;
     if (int error = pthread_cond_init(&lock->read, nullptr)) {
         pthread_mutex_destroy(&lock->mutex);
         return error;
@@ -39,12 +37,8 @@ int leave(brwlock_t* lock, int result = 0) {
 }
 
 int dismantle(brwlock_t* lock, uint32_t marker) {
-    if (int error = enter(lock, marker)) {
-        return error;
-    }
-    if (lock->r_active || lock->w_active || lock->r_wait || lock->w_wait) {
-        return leave(lock, EBUSY);
-    }
+    if (int error = enter(lock, marker)) return error;
+    if (lock->r_active || lock->w_active || lock->r_wait || lock->w_wait) return leave(lock, EBUSY);
     lock->valid = 0;
     int unlocked = leave(lock);
     int mutex = pthread_mutex_destroy(&lock->mutex);
@@ -70,9 +64,7 @@ bool owns(const brwlock_t* lock) {
 
 int read_lock(brwlock_t* lock, uint32_t marker) {
     int error = enter(lock, marker);
-    if (error) {
-        return error;
-    }
+    if (error) return error;
     if (lock->w_active) {
         lock->r_wait++;
         pthread_cleanup_push(rwl_read_release, lock);
@@ -82,40 +74,28 @@ int read_lock(brwlock_t* lock, uint32_t marker) {
         pthread_cleanup_pop(0);
         lock->r_wait--;
     }
-    if (!error) {
-        lock->r_active++;
-    }
+    if (!error) lock->r_active++;
     return leave(lock, error);
 }
 
 int read_trylock(brwlock_t* lock, uint32_t marker) {
-    if (int error = enter(lock, marker)) {
-        return error;
-    }
-    if (lock->w_active) {
-        return leave(lock, EBUSY);
-    }
+    if (int error = enter(lock, marker)) return error;
+    if (lock->w_active) return leave(lock, EBUSY);
     lock->r_active++;
     return leave(lock);
 }
 
 int read_unlock(brwlock_t* lock, uint32_t marker) {
-    if (int error = enter(lock, marker)) {
-        return error;
-    }
+    if (int error = enter(lock, marker)) return error;
     int error = 0;
-    if (--lock->r_active == 0 && lock->w_wait > 0) {
-        error = pthread_cond_broadcast(&lock->write);
-    }
+    if (--lock->r_active == 0 && lock->w_wait > 0) error = pthread_cond_broadcast(&lock->write);
     return leave(lock, error);
 }
 
 // Takes the write lock and keeps the mutex, so that the caller can record more; 0, or an error with the mutex released.
 int write_lock_and_stay(brwlock_t* lock, uint32_t marker) {
     int error = enter(lock, marker);
-    if (error) {
-        return error;
-    }
+    if (error) return error;
     if (owns(lock)) {
         lock->w_active++;
         return 0;
@@ -129,30 +109,22 @@ int write_lock_and_stay(brwlock_t* lock, uint32_t marker) {
         pthread_cleanup_pop(0);
         lock->w_wait--;
     }
-    if (error) {
-        return leave(lock, error);
-    }
+    if (error) return leave(lock, error);
     lock->w_active = 1;
     lock->writer_id = pthread_self();
     return 0;
 }
 
 int write_trylock(brwlock_t* lock, uint32_t marker) {
-    if (int error = enter(lock, marker)) {
-        return error;
-    }
-    if (!owns(lock) && (lock->w_active || lock->r_active)) {
-        return leave(lock, EBUSY);
-    }
+    if (int error = enter(lock, marker)) return error;
+    if (!owns(lock) && (lock->w_active || lock->r_active)) return leave(lock, EBUSY);
     lock->w_active++;
     lock->writer_id = pthread_self();
     return leave(lock);
 }
 
 int write_unlock(brwlock_t* lock, uint32_t marker, const char* name) {
-    if (int error = enter(lock, marker)) {
-        return error;
-    }
+    if (int error = enter(lock, marker)) return error;
     if (!owns(lock)) {
         bool held = lock->w_active > 0;
         leave(lock);
@@ -214,9 +186,7 @@ RwlWriteGuard::RwlWriteGuard(brwlock_t& lock, const char* file, int line) : lock
 }
 
 void RwlWriteGuard::unlock() {
-    if (!lock_) {
-        return;
-    }
+    if (!lock_) return;
     if (int error = rwl_writeunlock(lock_)) {
         berrno be;
         EMSG(M_ABORT, 0, "rwl_writeunlock failure. ERR=%s\n", be.bstrerror(error));
@@ -253,9 +223,7 @@ int devlock::writeunlock() {
 }
 
 int devlock::writelock(int why, bool takeable) {
-    if (int error = write_lock_and_stay(this, DEVLOCK_VALID)) {
-        return error;
-    }
+    if (int error = write_lock_and_stay(this, DEVLOCK_VALID)) return error;
     if (w_active == 1) {
         reason = why;
         can_take = takeable;
@@ -264,9 +232,7 @@ int devlock::writelock(int why, bool takeable) {
 }
 
 int devlock::take_lock(take_lock_t* hold, int why) {
-    if (int error = enter(this, DEVLOCK_VALID)) {
-        return error;
-    }
+    if (int error = enter(this, DEVLOCK_VALID)) return error;
     *hold = {writer_id, reason, prev_reason};
     reason = why;
     writer_id = pthread_self();
@@ -274,9 +240,7 @@ int devlock::take_lock(take_lock_t* hold, int why) {
 }
 
 int devlock::return_lock(const take_lock_t* hold) {
-    if (int error = enter(this, DEVLOCK_VALID)) {
-        return error;
-    }
+    if (int error = enter(this, DEVLOCK_VALID)) return error;
     reason = hold->reason;
     prev_reason = hold->prev_reason;
     writer_id = hold->writer_id;

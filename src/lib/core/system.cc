@@ -31,9 +31,7 @@ char* bstrncpy(char* target, const POOL_MEM& source, int size) {
 char* bstrncat(char* target, const char* source, int size) {
     if (size > 0) {
         int length = static_cast<int>(strnlen(target, static_cast<size_t>(size)));
-        if (length < size - 1) {
-            strncat(target, source, static_cast<size_t>(size - length - 1));
-        }
+        if (length < size - 1) strncat(target, source, static_cast<size_t>(size - length - 1));
         target[size - 1] = 0;
     }
     return target;
@@ -52,9 +50,7 @@ bool bstrcasecmp(const char* a, const char* b) {
 }
 
 int32_t cstrlen(const char* text) {
-    if (!text) {
-        return 0;
-    }
+    if (!text) return 0;
     int32_t characters = 0;
     for (auto p = reinterpret_cast<const unsigned char*>(text); *p;) {
         if (*p >= 0xFE) { // never part of UTF-8
@@ -71,9 +67,7 @@ int32_t cstrlen(const char* text) {
 }
 
 static char* quote(char* output, const char* text, bool split_at_blanks) {
-    if (!text) {
-        return strcpy(output, "null");
-    }
+    if (!text) return strcpy(output, "null");
     char* out = output;
     *out++ = '"';
     for (; *text; text++) {
@@ -81,9 +75,7 @@ static char* quote(char* output, const char* text, bool split_at_blanks) {
             out = stpcpy(out, "\",\"");
             continue;
         }
-        if (*text == '"' || *text == '\\') {
-            *out++ = '\\';
-        }
+        if (*text == '"' || *text == '\\') *out++ = '\\';
         *out++ = *text;
     }
     *out++ = '"';
@@ -100,15 +92,11 @@ char* quote_where(char* output, const char* text) {
 }
 
 char* escape_filename(const char* name) {
-    if (!name || !strpbrk(name, "\"\\")) {
-        return nullptr;
-    }
+    if (!name || !strpbrk(name, "\"\\")) return nullptr;
     char* escaped = static_cast<char*>(bmalloc(2 * strlen(name) + 1));
     char* out = escaped;
     for (; *name; name++) {
-        if (*name == '"' || *name == '\\') {
-            *out++ = '\\';
-        }
+        if (*name == '"' || *name == '\\') *out++ = '\\';
         *out++ = *name;
     }
     *out = 0;
@@ -139,9 +127,7 @@ static int next_character(FILE* file) {
     for (;;) {
         errno = 0;
         int ch = getc_unlocked(file);
-        if (ch != EOF || !ferror_unlocked(file) || (errno != EINTR && errno != EAGAIN)) {
-            return ch;
-        }
+        if (ch != EOF || !ferror_unlocked(file) || (errno != EINTR && errno != EAGAIN)) return ch;
         if (errno == EAGAIN) {
             pollfd readable{fileno_unlocked(file), POLLIN, 0};
             poll(&readable, 1, -1);
@@ -153,9 +139,7 @@ static int next_character(FILE* file) {
 // After a CR: takes the LF of a CR LF too.
 static void skip_line_feed(FILE* file) {
     int ch = next_character(file);
-    if (ch != '\n' && ch != EOF) {
-        ungetc(ch, file);
-    }
+    if (ch != '\n' && ch != EOF) ungetc(ch, file);
 }
 
 char* bfgets(char* buffer, int size, FILE* file) {
@@ -163,17 +147,11 @@ char* bfgets(char* buffer, int size, FILE* file) {
     buffer[0] = 0;
     while (length < size - 1) {
         int ch = next_character(file);
-        if (ch == EOF) {
-            return length > 0 ? buffer : nullptr;
-        }
+        if (ch == EOF) return length > 0 ? buffer : nullptr;
         buffer[length++] = ch == '\r' ? '\n' : static_cast<char>(ch);
         buffer[length] = 0;
-        if (ch == '\r') {
-            skip_line_feed(file);
-        }
-        if (ch == '\r' || ch == '\n') {
-            break;
-        }
+        if (ch == '\r') skip_line_feed(file);
+        if (ch == '\r' || ch == '\n') break;
     }
     return buffer;
 }
@@ -187,9 +165,7 @@ char* bfgets(POOLMEM*& buffer, FILE* file) {
     buffer[0] = 0;
     for (;;) {
         int ch = next_character(file);
-        if (ch == EOF) {
-            return length > 0 ? buffer : nullptr;
-        }
+        if (ch == EOF) return length > 0 ? buffer : nullptr;
         if (length >= room) {
             if (room > longest) {
                 ungetc(ch, file);
@@ -200,12 +176,8 @@ char* bfgets(POOLMEM*& buffer, FILE* file) {
         }
         buffer[length++] = ch == '\r' ? '\n' : static_cast<char>(ch);
         buffer[length] = 0;
-        if (ch == '\r') {
-            skip_line_feed(file);
-        }
-        if (ch == '\r' || ch == '\n') {
-            return buffer;
-        }
+        if (ch == '\r') skip_line_feed(file);
+        if (ch == '\r' || ch == '\n') return buffer;
     }
 }
 
@@ -229,14 +201,10 @@ static bool lies_in(const char* path, const char* folder) {
     while (length > 0 && folder[length - 1] == '/') {
         length--;
     }
-    if (!folder || !*folder || strncmp(path, folder, length) != 0 || path[length] != '/') {
-        return false;
-    }
+    if (!folder || !*folder || strncmp(path, folder, length) != 0 || path[length] != '/') return false;
     for (const char* part = path + length; part; part = strchr(part, '/')) {
         part++;
-        if (strncmp(part, "..", 2) == 0 && (part[2] == '/' || part[2] == 0)) {
-            return false;
-        }
+        if (strncmp(part, "..", 2) == 0 && (part[2] == '/' || part[2] == 0)) return false;
     }
     return true;
 }

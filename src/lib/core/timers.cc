@@ -68,9 +68,7 @@ void make_pass() {
             }
             wd->next_fire = now + wd->interval * SECOND;
         }
-        if (wd->next_fire < next) {
-            next = wd->next_fire;
-        }
+        if (wd->next_fire < next) next = wd->next_fire;
         wd = static_cast<watchdog_t*>(wd_queue->get_next(wd));
     }
     // Still under `lock`: who registers from now on sees this time, and wakes the thread if it is too late.
@@ -82,13 +80,9 @@ void make_pass() {
 bool sleep_until_next_pass() {
     MutexGuard guard(timer_mutex);
     for (;;) {
-        if (quit) {
-            return false;
-        }
+        if (quit) return false;
         btime_t left = sleeps_until - steady_now();
-        if (left <= 0) {
-            return true;
-        }
+        if (left <= 0) return true;
         DMSG(1900, "pthread_cond_timedwait %d\n", static_cast<int>(left / SECOND));
         timespec deadline = {static_cast<time_t>(sleeps_until / SECOND),
                              static_cast<long>(sleeps_until % SECOND * 1000)};
@@ -119,9 +113,7 @@ void ping_watchdog(btime_t when) {
 void free_records(dlist*& list) {
     while (auto* wd = static_cast<watchdog_t*>(list->first())) {
         list->remove(wd);
-        if (wd->destructor) {
-            wd->destructor(wd);
-        }
+        if (wd->destructor) wd->destructor(wd);
         bfree(wd);
     }
     delete list;
@@ -141,13 +133,9 @@ bool take_from(dlist* list, watchdog_t* wd) {
 } // namespace
 
 int start_watchdog() {
-    if (wd_is_init) {
-        return 0;
-    }
+    if (wd_is_init) return 0;
     MutexGuard guard(start_mutex);
-    if (wd_is_init) {
-        return 0;
-    }
+    if (wd_is_init) return 0;
     watchdog_time = time(nullptr);
     watchdog_steady_time = steady_now() / SECOND + 1;
     if (int error = rwl_init(&lock, 0)) {
@@ -166,9 +154,7 @@ int start_watchdog() {
 
 int stop_watchdog() {
     MutexGuard guard(start_mutex);
-    if (!wd_is_init) {
-        return 0;
-    }
+    if (!wd_is_init) return 0;
     lmgr_p(&timer_mutex);
     quit = true;
     pthread_cond_signal(&timer);
@@ -193,15 +179,9 @@ watchdog_t* new_watchdog() {
 }
 
 void register_watchdog(watchdog_t* wd) {
-    if (!wd_is_init) {
-        EMSG(M_ABORT, 0, "BUG! register_watchdog called before start_watchdog\n");
-    }
-    if (!wd->callback) {
-        EMSG(M_ABORT, 0, "BUG! Watchdog %p has NULL callback\n", wd);
-    }
-    if (wd->interval == 0) {
-        EMSG(M_ABORT, 0, "BUG! Watchdog %p has zero interval\n", wd);
-    }
+    if (!wd_is_init) EMSG(M_ABORT, 0, "BUG! register_watchdog called before start_watchdog\n");
+    if (!wd->callback) EMSG(M_ABORT, 0, "BUG! Watchdog %p has NULL callback\n", wd);
+    if (wd->interval == 0) EMSG(M_ABORT, 0, "BUG! Watchdog %p has zero interval\n", wd);
     RwlWriteGuard guard(lock);
     btime_t next_fire = steady_now() + wd->interval * SECOND;
     wd->next_fire = next_fire;
@@ -212,9 +192,7 @@ void register_watchdog(watchdog_t* wd) {
 }
 
 bool unregister_watchdog(watchdog_t* wd) {
-    if (!wd_is_init) {
-        EMSG(M_ABORT, 0, "BUG! unregister_watchdog_unlocked called before start_watchdog\n");
-    }
+    if (!wd_is_init) EMSG(M_ABORT, 0, "BUG! unregister_watchdog_unlocked called before start_watchdog\n");
     RwlWriteGuard guard(lock);
     if (take_from(wd_queue, wd)) {
         DMSG(800, "Unregistered watchdog %p\n", wd);
@@ -250,12 +228,8 @@ void callback_thread_timer(watchdog_t* wd) {
     auto* t = static_cast<btimer_t*>(wd->data);
     DMSG(900, "thread timer %p kill %s tid=%p at %d.\n", t, t->type == TYPE_BSOCK ? "bsock" : "thread",
          reinterpret_cast<void*>(t->tid), static_cast<int>(time(nullptr)));
-    if (t->jcr) {
-        DMSG(900, "killed jid=%u Job=%s\n", t->jcr->JobId.get(), t->jcr->Job);
-    }
-    if (t->type == TYPE_BSOCK && t->bsock) {
-        t->bsock->set_timed_out();
-    }
+    if (t->jcr) DMSG(900, "killed jid=%u Job=%s\n", t->jcr->JobId.get(), t->jcr->Job);
+    if (t->type == TYPE_BSOCK && t->bsock) t->bsock->set_timed_out();
     pthread_kill(t->tid, SIGUSR2);
     wd->interval = REPEAT_DELAY;
 }
@@ -307,9 +281,7 @@ btimer_t* start_thread_timer(JCR* jcr, pthread_t tid, uint32_t wait) {
 }
 
 btimer_t* start_bsock_timer(BSOCK* bsock, uint32_t wait) {
-    if (wait == 0) {
-        return nullptr;
-    }
+    if (wait == 0) return nullptr;
     btimer_t* t = new_timer(bsock->jcr(), TYPE_BSOCK, wait, callback_thread_timer);
     t->tid = pthread_self();
     t->bsock = bsock;

@@ -18,9 +18,7 @@ char* edit_time(char* buffer, int size, utime_t time, const char* format) {
     static const locale_t english = newlocale(LC_ALL_MASK, "C", nullptr);
     time_t seconds = time;
     struct tm tm;
-    if (!localtime_r(&seconds, &tm) || strftime_l(buffer, size, format, &tm, english) == 0) {
-        *buffer = 0;
-    }
+    if (!localtime_r(&seconds, &tm) || strftime_l(buffer, size, format, &tm, english) == 0) *buffer = 0;
     return buffer;
 }
 
@@ -56,16 +54,12 @@ char* bstrutime(char* buffer, int size, utime_t time) {
 char* bstrftime_nc(char* buffer, int size, utime_t time) {
     constexpr size_t century = 7; // behind "21-Dec-"
     bstrftime(buffer, size, time);
-    if (strlen(buffer) > century + 2) {
-        memmove(buffer + century, buffer + century + 2, strlen(buffer + century + 2) + 1);
-    }
+    if (strlen(buffer) > century + 2) memmove(buffer + century, buffer + century + 2, strlen(buffer + century + 2) + 1);
     return buffer;
 }
 
 utime_t str_to_utime(const char* text) {
-    if (!text || !*text) {
-        return 0;
-    }
+    if (!text || !*text) return 0;
     int year, month, day, hour, minute, second;
     if (bsscanf(text, "%d-%d-%d %d:%d:%d", &year, &month, &day, &hour, &minute, &second) != 6 || month <= 0 ||
         year < 1900) {
@@ -130,9 +124,7 @@ int tm_ldom(int month, int year) {
 
 int tm_wom(int day_of_month, int weekday) {
     int first = day_of_month % 7 - weekday;
-    if (first <= 0) {
-        first += 7;
-    }
+    if (first <= 0) first += 7;
     return day_of_month <= first ? 0 : 1 + (day_of_month - first - 1) / 7;
 }
 
@@ -147,9 +139,7 @@ int tm_woy(utime_t time) {
     time_t fourth = mktime(&tm);
     localtime_r(&fourth, &tm);
     int offset = 1 - tm.tm_wday;
-    if (offset <= 0) {
-        offset += 7;
-    }
+    if (offset <= 0) offset += 7;
     int n = day_of_year - offset + 4;
     return n < 0 ? 0 : 1 + n / 7;
 }
@@ -211,9 +201,7 @@ void time_decode(ftime_t time, uint8_t* hour, uint8_t* minute, uint8_t* second, 
     *hour = static_cast<uint8_t>(seconds / 3600);
     *minute = static_cast<uint8_t>(seconds / 60 % 60);
     *second = static_cast<uint8_t>(seconds % 60);
-    if (fraction) {
-        *fraction = static_cast<float>(part);
-    }
+    if (fraction) *fraction = static_cast<float>(part);
 }
 
 void date_time_decode(const date_time* record, uint32_t* year, uint8_t* month, uint8_t* day, uint8_t* hour,

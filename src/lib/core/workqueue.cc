@@ -24,9 +24,7 @@ bool wait_for_work(workq_t* wq) {
         wq->idle_workers++;
         int error = pthread_cond_clockwait(&wq->work, &wq->mutex, CLOCK_MONOTONIC, &deadline);
         wq->idle_workers--;
-        if (error == ETIMEDOUT) {
-            return wq->first != nullptr;
-        }
+        if (error == ETIMEDOUT) return wq->first != nullptr;
         if (error) {
             DMSG(debug, "This shouldn't happen\n");
             return false;
@@ -38,9 +36,7 @@ bool wait_for_work(workq_t* wq) {
 workq_ele_t* take_first(workq_t* wq) {
     workq_ele_t* item = wq->first;
     wq->first = item->next;
-    if (!wq->first) {
-        wq->last = nullptr;
-    }
+    if (!wq->first) wq->last = nullptr;
     wq->num_items--;
     return item;
 }
@@ -72,9 +68,7 @@ int start_worker(workq_t* wq) {
     DMSG(debug, "Create worker thread\n");
     pthread_t thread;
     int error = pthread_create(&thread, &wq->attr, workq_server, wq);
-    if (!error) {
-        wq->num_workers++;
-    }
+    if (!error) wq->num_workers++;
     return error;
 }
 
@@ -86,22 +80,16 @@ int provide_worker(workq_t* wq, int limit) {
         DMSG(debug, "Signal worker\n");
         error = pthread_cond_broadcast(&wq->work);
     }
-    if (!error && wq->num_items > wq->idle_workers && wq->num_workers < limit) {
-        error = start_worker(wq);
-    }
+    if (!error && wq->num_items > wq->idle_workers && wq->num_workers < limit) error = start_worker(wq);
     return error;
 }
 
 } // namespace
 
 int workq_init(workq_t* wq, int threads, void* (*engine)(void*)) {
-    if (int error = pthread_attr_init(&wq->attr)) {
-        return error;
-    }
+    if (int error = pthread_attr_init(&wq->attr)) return error;
     int error = pthread_attr_setdetachstate(&wq->attr, PTHREAD_CREATE_DETACHED);
-    if (!error) {
-        error = pthread_mutex_init(&wq->mutex, nullptr);
-    }
+    if (!error) error = pthread_mutex_init(&wq->mutex, nullptr);
     if (error) {
         pthread_attr_destroy(&wq->attr);
         return error;
@@ -122,13 +110,9 @@ int workq_init(workq_t* wq, int threads, void* (*engine)(void*)) {
 
 int workq_add(workq_t* wq, void* element, workq_ele_t** work_item, int priority) {
     DMSG(debug, "workq_add\n");
-    if (wq->valid != WORKQ_VALID) {
-        return EINVAL;
-    }
+    if (wq->valid != WORKQ_VALID) return EINVAL;
     auto* item = static_cast<workq_ele_t*>(sm_try_malloc(__FILE__, __LINE__, sizeof(workq_ele_t)));
-    if (!item) {
-        return ENOMEM;
-    }
+    if (!item) return ENOMEM;
     *item = {nullptr, element};
     lmgr_p(&wq->mutex);
     if (wq->valid != WORKQ_VALID) {
@@ -147,9 +131,7 @@ int workq_add(workq_t* wq, void* element, workq_ele_t** work_item, int priority)
         wq->last = item;
     }
     wq->num_items++;
-    if (work_item) {
-        *work_item = item;
-    }
+    if (work_item) *work_item = item;
     int error = provide_worker(wq, wq->max_workers);
     lmgr_v(&wq->mutex);
     DMSG(debug, "Return workq_add\n");
@@ -158,9 +140,7 @@ int workq_add(workq_t* wq, void* element, workq_ele_t** work_item, int priority)
 
 int workq_remove(workq_t* wq, workq_ele_t* work_item) {
     DMSG(debug, "workq_remove\n");
-    if (wq->valid != WORKQ_VALID) {
-        return EINVAL;
-    }
+    if (wq->valid != WORKQ_VALID) return EINVAL;
     MutexGuard guard(wq->mutex);
     workq_ele_t* previous = nullptr;
     workq_ele_t* item = wq->first;
@@ -168,14 +148,10 @@ int workq_remove(workq_t* wq, workq_ele_t* work_item) {
         previous = item;
         item = item->next;
     }
-    if (!item) {
-        return EINVAL;
-    }
+    if (!item) return EINVAL;
     if (previous) {
         previous->next = item->next;
-        if (wq->last == item) {
-            wq->last = previous;
-        }
+        if (wq->last == item) wq->last = previous;
         item->next = wq->first;
         wq->first = item;
     }
@@ -185,9 +161,7 @@ int workq_remove(workq_t* wq, workq_ele_t* work_item) {
 }
 
 int workq_destroy(workq_t* wq) {
-    if (wq->valid != WORKQ_VALID) {
-        return EINVAL;
-    }
+    if (wq->valid != WORKQ_VALID) return EINVAL;
     lmgr_p(&wq->mutex);
     wq->valid = 0;
     if (wq->num_workers > 0) {

@@ -35,9 +35,7 @@ struct Fields {
     // Null when the record ends before the field does.
     char* next() {
         auto* zero = static_cast<char*>(memchr(position, 0, end - position));
-        if (!zero) {
-            return nullptr;
-        }
+        if (!zero) return nullptr;
         char* field = position;
         position = zero + 1;
         return field;
@@ -224,9 +222,7 @@ void print_ls_output(JCR* jcr, ATTR* attr) {
         length = bsnprintf(line, NAME_LIMIT, "----------   - -        -                  - ---------- --------  ");
         append(attr->ofname);
     } else {
-        if (!jcr->id_list) {
-            jcr->id_list = new_guid_list();
-        }
+        if (!jcr->id_list) jcr->id_list = new_guid_list();
         const struct stat& status = attr->statp;
         char mode[20], time[40], size[30], user[30], group[30];
         encode_mode(status.st_mode, mode);

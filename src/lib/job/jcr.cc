@@ -65,9 +65,7 @@ void unlock_jobs() {
 
 void create_job_registry() {
     MutexGuard guard(jcr_lock);
-    if (!jcrs) {
-        jcrs = new dlist(&JCR::link);
-    }
+    if (!jcrs) jcrs = new dlist(&JCR::link);
 }
 
 JCR* new_jcr(int size, JCR_free_HANDLER* daemon_free_jcr) {
@@ -171,9 +169,7 @@ void release_jcr(JCR* jcr) {
     }
     DMSG(debug, "End job=%d\n", jcr->JobId.get());
     remember_last_job(jcr);
-    if (jcr->daemon_free_jcr) {
-        jcr->daemon_free_jcr(jcr);
-    }
+    if (jcr->daemon_free_jcr) jcr->daemon_free_jcr(jcr);
     free_common_jcr(jcr);
     if (JobId != 0) end_job(JobId);
     DMSG(debug, "Exit free_jcr\n");
@@ -212,9 +208,7 @@ void drop_use(const char* file, int line, JCR* jcr, Releaser releaser) {
     trace_use("Dec free_jcr", jcr);
     if (uses != 0) {
         lmgr_v(&jcr_lock);
-        if (uses < 0) {
-            Jmsg(nullptr, M_ERROR, 0, "JCR use_count=%d JobId=%d\n", uses, jcr->JobId.get());
-        }
+        if (uses < 0) Jmsg(nullptr, M_ERROR, 0, "JCR use_count=%d JobId=%d\n", uses, jcr->JobId.get());
         return;
     }
     trace_use("remove jcr", jcr);
@@ -230,9 +224,7 @@ void drop_use(const char* file, int line, JCR* jcr, Releaser releaser) {
 } // namespace
 
 void b_free_jcr(const char* file, int line, JCR* jcr) {
-    if (!jcr) {
-        Jmsg(nullptr, M_ABORT, 0, "NULL jcr.\n");
-    }
+    if (!jcr) Jmsg(nullptr, M_ABORT, 0, "NULL jcr.\n");
     drop_use(file, line, jcr, Releaser::owner);
 }
 
@@ -290,9 +282,7 @@ JCR* jcr_walk_next(JCR* previous) {
 }
 
 void jcr_walk_end(JCR* jcr) {
-    if (jcr) {
-        drop_use(__FILE__, __LINE__, jcr, Releaser::walk);
-    }
+    if (jcr) drop_use(__FILE__, __LINE__, jcr, Releaser::walk);
 }
 
 namespace {
@@ -333,9 +323,7 @@ JCR* get_jcr_by_full_name(const char* name) {
 uint32_t get_jobid_from_tid(pthread_t thread) {
     MutexGuard guard(jcr_lock);
     for (auto* jcr : items_of<JCR>(jcrs)) {
-        if (pthread_equal(jcr->my_thread_id, thread)) {
-            return jcr->JobId;
-        }
+        if (pthread_equal(jcr->my_thread_id, thread)) return jcr->JobId;
     }
     return 0;
 }
@@ -350,9 +338,7 @@ JCR* get_jcr_from_tsd() {
 }
 
 void remove_jcr_from_tsd(JCR* jcr) {
-    if (thread_jcr == jcr) {
-        thread_jcr = NO_JCR_MARKER;
-    }
+    if (thread_jcr == jcr) thread_jcr = NO_JCR_MARKER;
 }
 
 uint32_t get_jobid_from_tsd() {
@@ -453,9 +439,7 @@ void JCR::setJobStatus(int32_t letter) {
     for (;;) {
         int old_priority = status_priority(old);
         bool replaces = priority > old_priority || (priority == 0 && old_priority == 0);
-        if (!replaces) {
-            break;
-        }
+        if (!replaces) break;
         if (JobStatus.compare_exchange_weak(old, letter)) {
             DMSG(800, "Set new stat. old: %c,%d new: %c,%d\n", old, old_priority, letter, priority);
             break;
@@ -476,9 +460,7 @@ bool JCR::sendJobStatus() {
 }
 
 bool JCR::sendJobStatus(int32_t letter) {
-    if (is_JobStatus(letter)) {
-        return true;
-    }
+    if (is_JobStatus(letter)) return true;
     setJobStatus(letter);
     return sendJobStatus();
 }
@@ -535,9 +517,7 @@ int get_next_jobid_from_list(const char** position, uint32_t* JobId) {
         item[length++] = *p++;
     }
     item[length] = 0;
-    if (length == 0) {
-        return 0;
-    }
+    if (length == 0) return 0;
     int64 number = str_to_int64(item);
     if (!is_a_number(item) || number != static_cast<uint32_t>(number)) { // cut to 32 bits it would be another job
         return -1;
@@ -555,13 +535,9 @@ namespace {
 
 // Marks the connection as timed out when its read or write has lasted too long; the seconds that it lasted, else 0.
 utime_t flag_if_stalled(BSOCK* socket) {
-    if (!socket || socket->timer_start == 0) {
-        return 0;
-    }
+    if (!socket || socket->timer_start == 0) return 0;
     utime_t elapsed = watchdog_steady_time - socket->timer_start;
-    if (elapsed <= socket->timeout) {
-        return 0;
-    }
+    if (elapsed <= socket->timeout) return 0;
     socket->timer_start = 0;
     socket->set_timed_out();
     return elapsed;
@@ -571,9 +547,7 @@ void jcr_timeout_check(watchdog_t*) {
     DMSG(debug, "Start JCR timeout checks\n");
     JCR* jcr;
     foreach_jcr(jcr) {
-        if (jcr->JobId == 0) {
-            continue;
-        }
+        if (jcr->JobId == 0) continue;
         DMSG(debug, "jcr_timeout_check JobId=%u jcr=%p\n", jcr->JobId.get(), jcr);
         // The job thread clears a pointer under the same lock before it destroys the connection.
         jcr->lock();
@@ -593,9 +567,7 @@ void jcr_timeout_check(watchdog_t*) {
             Qmsg(jcr, M_ERROR, 0, N_("Watchdog sending kill after %d secs to thread stalled reading Director.\n"),
                  static_cast<int>(director));
         }
-        if (storage || file || director) {
-            jcr->my_thread_send_signal(SIGUSR2);
-        }
+        if (storage || file || director) jcr->my_thread_send_signal(SIGUSR2);
     }
     DMSG(debug, "Finished JCR timeout checks\n");
 }
@@ -619,9 +591,7 @@ void dbg_jcr_add_hook(dbg_jcr_hook_t* hook) {
 }
 
 void dbg_print_jcr(FILE* stream) {
-    if (!jcrs) {
-        return;
-    }
+    if (!jcrs) return;
     fprintf(stream, "Attempt to dump current JCRs. njcrs=%d\n", jcrs->size());
     for (auto* jcr : items_of<JCR>(jcrs)) {
         auto thread = reinterpret_cast<void*>(jcr->my_thread_id);

@@ -251,9 +251,7 @@ const char* last_path_separator(const char* path) {
 }
 
 void set_working_directory(const char* directory) {
-    if (!directory) {
-        EMSG(M_ERROR_TERM, 0, "Working directory not defined. Cannot continue.\n");
-    }
+    if (!directory) EMSG(M_ERROR_TERM, 0, "Working directory not defined. Cannot continue.\n");
     struct stat status;
     if (stat(directory, &status) != 0) {
         EMSG(M_ERROR_TERM, 0, "Working Directory: \"%s\" not found. Cannot continue.\n", directory);
@@ -277,9 +275,7 @@ bool do_shell_expansion(char* text, int size) {
         }
         bstrncpy(text, line.c_str(), size);
     }
-    if (error == 0 || error == WRDE_NOSPACE) {
-        wordfree(&words);
-    }
+    if (error == 0 || error == WRDE_NOSPACE) wordfree(&words);
     return true;
 }
 

@@ -35,9 +35,7 @@ static_assert(sizeof(STATE_FILE_ID) == sizeof(StateFileHeader::id));
 
 // Takes a tracked record; called with last_jobs_mutex held.
 void keep_summary(s_last_job* summary) {
-    if (!last_jobs) {
-        last_jobs = new dlist(&s_last_job::link);
-    }
+    if (!last_jobs) last_jobs = new dlist(&s_last_job::link);
     last_jobs->append(summary);
     if (last_jobs->size() > max_last_jobs) {
         auto* oldest = static_cast<s_last_job*>(last_jobs->first());
@@ -76,9 +74,7 @@ void unlock_last_jobs_list() {
 void init_last_jobs_list() {
     create_job_registry();
     MutexGuard guard(last_jobs_mutex);
-    if (!last_jobs) {
-        last_jobs = new dlist(&s_last_job::link);
-    }
+    if (!last_jobs) last_jobs = new dlist(&s_last_job::link);
 }
 
 void term_last_jobs_list() {
@@ -89,9 +85,7 @@ void term_last_jobs_list() {
 }
 
 void remember_last_job(JCR* jcr) {
-    if (jcr->JobId == 0) {
-        return;
-    }
+    if (jcr->JobId == 0) return;
     switch (jcr->getJobType()) {
     case JT_BACKUP:
     case JT_ADMIN:
@@ -124,13 +118,9 @@ void remember_last_job(JCR* jcr) {
 bool read_last_jobs_list(int fd, uint64 offset) {
     DMSG(100, "read_last_jobs seek to %d\n", static_cast<int>(offset));
     uint32_t num_items;
-    if (offset == 0 || lseek(fd, static_cast<off_t>(offset), SEEK_SET) < 0 || !read_whole(fd, num_items)) {
-        return false;
-    }
+    if (offset == 0 || lseek(fd, static_cast<off_t>(offset), SEEK_SET) < 0 || !read_whole(fd, num_items)) return false;
     DMSG(100, "Read num_items=%d\n", num_items);
-    if (num_items > MAX_STORED_JOBS) {
-        return false;
-    }
+    if (num_items > MAX_STORED_JOBS) return false;
     MutexGuard guard(last_jobs_mutex);
     for (uint32_t i = 0; i < num_items; i++) {
         s_last_job stored;
@@ -139,9 +129,7 @@ bool read_last_jobs_list(int fd, uint64 offset) {
             PMSG(0, "Read job entry. ERR=%s\n", be.bstrerror());
             return false;
         }
-        if (stored.JobId == 0) {
-            continue;
-        }
+        if (stored.JobId == 0) continue;
         s_last_job* summary = new_summary();
         *summary = stored;
         summary->link = {};
@@ -188,18 +176,14 @@ void read_state_file(const char* folder, const char* name, int port) {
         good = read_state(fd);
         close(fd);
     }
-    if (!good) {
-        unlink(path.c_str());
-    }
+    if (!good) unlink(path.c_str());
 }
 
 // --- Writing --------------------------------------------------------------------------------------------------------
 
 uint64 write_last_jobs_list(int fd, uint64 offset) {
     DMSG(100, "write_last_jobs seek to %d\n", static_cast<int>(offset));
-    if (lseek(fd, static_cast<off_t>(offset), SEEK_SET) < 0) {
-        return 0;
-    }
+    if (lseek(fd, static_cast<off_t>(offset), SEEK_SET) < 0) return 0;
     MutexGuard guard(last_jobs_mutex);
     if (last_jobs) {
         if (!write_whole(fd, static_cast<uint32_t>(last_jobs->size()))) {
@@ -261,7 +245,5 @@ void write_state_file(const char* folder, const char* name, int port) {
     }
     bool good = write_state(fd);
     close(fd);
-    if (!good) {
-        unlink(path.c_str());
-    }
+    if (!good) unlink(path.c_str());
 }

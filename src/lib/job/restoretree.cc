@@ -54,9 +54,7 @@ static void free_tree_node(TREE_ROOT* root) {
 TREE_ROOT* new_tree(int expected_entries) {
     auto* root = new TREE_ROOT;
     int64 size = static_cast<int64>(std::max(expected_entries, 1000)) * 144;
-    if (expected_entries > 1000000 || size > MAX_BUF_SIZE / 2) {
-        size = MAX_BUF_SIZE;
-    }
+    if (expected_entries > 1000000 || size > MAX_BUF_SIZE / 2) size = MAX_BUF_SIZE;
     malloc_buf(root, static_cast<int>(size));
     root->cached_path_len = -1;
     root->cached_path = get_pool_memory(PM_FNAME);
@@ -117,9 +115,7 @@ static TREE_NODE* search_and_insert_tree_node(std::string_view name, uint8_t typ
         found->inserted = false;
         return found;
     }
-    if (!is_long) {
-        node->fname = store_name(name, root);
-    }
+    if (!is_long) node->fname = store_name(name, root);
     node->parent = parent;
     node->type = type;
     node->inserted = true;
@@ -136,9 +132,7 @@ TREE_NODE* make_tree_path(std::string_view path, TREE_ROOT* root) {
     if (path.empty()) return root;
     TREE_NODE* node = root;
     size_t slash = path.find('/');
-    if (slash != 0) {
-        node = search_and_insert_tree_node(path.substr(0, slash), TREE_TYPE_TOPDIR, root, root);
-    }
+    if (slash != 0) node = search_and_insert_tree_node(path.substr(0, slash), TREE_TYPE_TOPDIR, root, root);
     while (slash != std::string_view::npos) {
         path.remove_prefix(slash + 1);
         slash = path.find('/');
@@ -148,9 +142,7 @@ TREE_NODE* make_tree_path(std::string_view path, TREE_ROOT* root) {
 }
 
 TREE_NODE* insert_tree_node(std::string_view path, std::string_view fname, int, TREE_ROOT* root, TREE_NODE* parent) {
-    if (path.ends_with('/')) {
-        path.remove_suffix(1);
-    }
+    if (path.ends_with('/')) path.remove_suffix(1);
     if (fname.empty()) {
         size_t slash = path.rfind('/');
         if (slash != std::string_view::npos) {
@@ -232,17 +224,11 @@ struct PathWriter {
     bool is_root() const { return length == 1 && *buffer == '/'; }
 
     void add_node(const TREE_NODE* node) {
-        if (node->parent) {
-            add_node(node->parent);
-        }
-        if (node->type == TREE_TYPE_TOPDIR && is_root()) {
-            length = 0;
-        }
+        if (node->parent) add_node(node->parent);
+        if (node->type == TREE_TYPE_TOPDIR && is_root()) length = 0;
         add(node->fname, node->fname_len == LONG_NAME ? strlen(node->fname) : node->fname_len);
         bool entered_link = node->soft_link && !node->child.empty();
-        if ((node->type != TREE_TYPE_FILE && !is_root()) || entered_link) {
-            add("/", 1);
-        }
+        if ((node->type != TREE_TYPE_FILE && !is_root()) || entered_link) add("/", 1);
     }
 };
 
@@ -250,9 +236,7 @@ struct PathWriter {
 
 bool tree_getpath(const TREE_NODE* node, char* buffer, int size) {
     PathWriter path{buffer, size};
-    if (node) {
-        path.add_node(node);
-    }
+    if (node) path.add_node(node);
     buffer[path.length] = 0;
     return true;
 }

@@ -68,9 +68,7 @@ void free_runscripts(alist* scripts) {
 }
 
 static void store(POOLMEM*& field, const char* text) {
-    if (!field) {
-        field = get_pool_memory(PM_FNAME);
-    }
+    if (!field) field = get_pool_memory(PM_FNAME);
     pm_strcpy(field, text);
 }
 
@@ -84,9 +82,7 @@ void RUNSCRIPT::set_command(const char* text, int type) {
 
 void RUNSCRIPT::set_target(const char* name) {
     DMSG(500, "runscript: setting target = %s\n", shown(name));
-    if (name) {
-        store(target, name);
-    }
+    if (name) store(target, name);
 }
 
 void RUNSCRIPT::debug() const {
@@ -142,9 +138,7 @@ bool run_scripts(JCR* jcr, alist* scripts, const char* label) {
     const MomentRule& rule = rule_for(label);
     for (auto* script : items_of<RUNSCRIPT>(scripts)) {
         DMSG(200, "runscript: try to run %s:%s\n", shown(script->target), shown(script->command));
-        if (is_due(script, rule, jcr) && script->is_local()) {
-            script->run(jcr, label);
-        }
+        if (is_due(script, rule, jcr) && script->is_local()) script->run(jcr, label);
     }
     return true;
 }
@@ -182,14 +176,10 @@ static bool run_shell_command(JCR* jcr, const char* command, const char* label) 
 }
 
 static bool run_command(JCR* jcr, int type, const char* command, const char* label) {
-    if (jcr->stop_scripts) {
-        return false;
-    }
+    if (jcr->stop_scripts) return false;
     Jmsg(jcr, M_INFO, 0, "%s: run %s \"%s\"\n", label, type == SHELL_CMD ? "shell command" : "console command",
          command);
-    if (type == SHELL_CMD) {
-        return run_shell_command(jcr, command, label);
-    }
+    if (type == SHELL_CMD) return run_shell_command(jcr, command, label);
     return type != CONSOLE_CMD || !console_command || console_command(jcr, command);
 }
 
@@ -200,9 +190,7 @@ bool RUNSCRIPT::run(JCR* jcr, const char* label) {
     bool done = run_command(jcr, cmd_type, expanded, label);
     free_pool_memory(expanded);
     if (!done) {
-        if (fail_on_error) {
-            jcr->setJobStatus(JS_ERROR_TERMINATED);
-        }
+        if (fail_on_error) jcr->setJobStatus(JS_ERROR_TERMINATED);
         DMSG(100, "runscript failed. fail_on_error=%d\n", fail_on_error);
     }
     return done;

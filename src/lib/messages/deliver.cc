@@ -91,9 +91,7 @@ public:
     explicit ResourceInUse(const JCR* jcr) {
         MutexGuard state(fides_mutex);
         msgs_ = jcr && jcr->jcr_msgs ? jcr->jcr_msgs : daemon_msgs;
-        if (msgs_) {
-            msgs_->m_users++;
-        }
+        if (msgs_) msgs_->m_users++;
     }
     ~ResourceInUse() {
         if (!msgs_) return;
@@ -303,9 +301,7 @@ static void send_to_syslog(const char* text) {
     char line[1024];
     while (*text) {
         size_t length = strcspn(text, "\n");
-        if (text[length]) {
-            length++;
-        }
+        if (text[length]) length++;
         size_t kept = length < sizeof(line) ? length : sizeof(line) - 1;
         memcpy(line, text, kept);
         line[kept] = 0;
@@ -395,9 +391,7 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
     }
     if (!write_through(d->fd, message)) report_lost_message(d->fd, d->mail_filename);
     int length = static_cast<int>(strlen(message.time_text) + strlen(message.text));
-    if (length > d->max_len) {
-        d->max_len = length;
-    }
+    if (length > d->max_len) d->max_len = length;
 }
 
 static void to_file(MSGS* resource, DEST* d, const Message& message) {
@@ -463,9 +457,7 @@ static void to_console(const Message& message) {
     if (con_fd) {
         message.write(con_fd);
         size_t length = strlen(message.text);
-        if (length == 0 || message.text[length - 1] != '\n') {
-            fputc('\n', con_fd);
-        }
+        if (length == 0 || message.text[length - 1] != '\n') fputc('\n', con_fd);
         if (fflush(con_fd) != 0 || ferror(con_fd)) report_lost_message(con_fd, con_fname);
         console_msg_pending = true;
     }
@@ -495,9 +487,7 @@ static void to_catalog(const Message& message) {
     storing = true;
     bool stored = store_in_log_table(message);
     storing = false;
-    if (!stored) {
-        delivery_error(N_("Msg delivery error: Unable to store data in database.\n"));
-    }
+    if (!stored) delivery_error(N_("Msg delivery error: Unable to store data in database.\n"));
 }
 
 static void deliver(MSGS* resource, DEST* d, const Message& message) {
@@ -565,18 +555,14 @@ void dispatch_message(JCR* jcr, int type, utime_t mtime, const char* text) {
         bstrftime_ny(time_text, MAX_TIME_LENGTH, when);
         strcat(time_text, " ");
     }
-    if (!jcr) {
-        jcr = get_jcr_from_tsd();
-    }
+    if (!jcr) jcr = get_jcr_from_tsd();
     const Message message{jcr, type, when, time_text, text};
 
     // Before anything that could fail on the way.
     if (type == M_ABORT || type == M_ERROR_TERM) {
         message.write(stdout);
         fflush(stdout);
-        if (type == M_ABORT) {
-            syslog(LOG_DAEMON | LOG_ERR, "%s", text);
-        }
+        if (type == M_ABORT) syslog(LOG_DAEMON | LOG_ERR, "%s", text);
     }
     if (!jcr && wants_starter(type)) show_to_starter(text);
     ResourceInUse resource(jcr);
@@ -589,9 +575,7 @@ void dispatch_message(JCR* jcr, int type, utime_t mtime, const char* text) {
         return;
     }
     for (DEST* d = resource.get()->dest_chain; d; d = d->next) {
-        if (bit_is_set(type, d->msg_types)) {
-            deliver(resource.get(), d, message);
-        }
+        if (bit_is_set(type, d->msg_types)) deliver(resource.get(), d, message);
     }
 }
 
@@ -673,9 +657,7 @@ void init_console_msg(const char* directory) {
         berrno be;
         EMSG(M_ERROR_TERM, 0, "Could not open console message file %s: ERR=%s\n", con_fname, be.bstrerror());
     }
-    if (fseek(con_fd, 0, SEEK_END) == 0 && ftell(con_fd) > 0) {
-        console_msg_pending = true;
-    }
+    if (fseek(con_fd, 0, SEEK_END) == 0 && ftell(con_fd) > 0) console_msg_pending = true;
     if (int error = rwl_init(&con_lock); error != 0) {
         berrno be;
         EMSG(M_ERROR_TERM, 0, "Could not get con mutex: ERR=%s\n", be.bstrerror(error));

@@ -47,9 +47,7 @@ BPIPE* open_mail_pipe(JCR* jcr, POOL_MEM& command, const DEST* d, job_code_callb
         delivery_error(N_("open mail pipe %s failed: ERR=%s\n"), command.c_str(), be.bstrerror());
         return nullptr;
     }
-    if (!d->mail_cmd) {
-        fprintf(mail->wfd, "Subject: %s\r\n\r\n", N_("Dozuze Message"));
-    }
+    if (!d->mail_cmd) fprintf(mail->wfd, "Subject: %s\r\n\r\n", N_("Dozuze Message"));
     return mail;
 }
 
@@ -94,9 +92,7 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
 }
 
 void send_collected_mail(JCR* jcr, int status, DEST* d, job_code_callback_t* callback) {
-    if (is_due(status, d->dest_code)) {
-        send_mail(jcr, d, callback);
-    }
+    if (is_due(status, d->dest_code)) send_mail(jcr, d, callback);
     fclose(d->fd);
     unlink(d->mail_filename); // made by this process alone, under this name
     free_and_null_pool_memory(d->mail_filename);

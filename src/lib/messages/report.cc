@@ -103,9 +103,7 @@ static void note_on_job(JCR* jcr, int type) {
     switch (type) {
     case M_FATAL:
         jcr->setJobStatus(JS_FATAL_ERROR);
-        if (jcr->JobErrors == 0) {
-            jcr->JobErrors = 1;
-        }
+        if (jcr->JobErrors == 0) jcr->JobErrors = 1;
         break;
     case M_ERROR: ++jcr->JobErrors; break;
     case M_WARNING: ++jcr->JobWarnings; break;
@@ -148,9 +146,7 @@ static void job_message(JCR* jcr, int type, utime_t mtime, bool is_noted, const 
         }
     }
     DMSG(850, "Enter Jmsg type=%d\n", type);
-    if (!jcr) {
-        jcr = get_jcr_from_tsd();
-    }
+    if (!jcr) jcr = get_jcr_from_tsd();
     if (jcr) {
         dequeue_messages(jcr);
         if (!is_noted) note_on_job(jcr, type);
@@ -167,9 +163,7 @@ static void job_message(JCR* jcr, int type, utime_t mtime, bool is_noted, const 
         syslog(LOG_DAEMON | LOG_ERR, "Dozuze forced SEG FAULT to obtain traceback.\n");
         end_abnormally();
     }
-    if (type == M_ERROR_TERM) {
-        exit(1);
-    }
+    if (type == M_ERROR_TERM) exit(1);
 }
 
 void jmsg_unchecked(JCR* jcr, int type, utime_t mtime, const char* format, ...) {
@@ -200,9 +194,7 @@ struct MQUEUE_ITEM {
 static void queue_message(JCR* jcr, int type, const char* format, va_list arguments) {
     POOL_MEM text(PM_EMSG);
     int length = format_growing(text.addr(), 0, translated(format), arguments);
-    if (!jcr) {
-        jcr = get_jcr_from_tsd();
-    }
+    if (!jcr) jcr = get_jcr_from_tsd();
     if (!jcr || !jcr->msg_queue || jcr == delivering) {
         syslog(LOG_DAEMON | LOG_ERR, "%s", text.c_str());
         return;
@@ -298,10 +290,6 @@ void e_msg_unchecked(const char* file, int line, int type, int level, const char
     va_end(arguments);
     dispatch_message(nullptr, type, 0, text);
 
-    if (type == M_ABORT) {
-        end_abnormally();
-    }
-    if (type == M_ERROR_TERM) {
-        exit(1);
-    }
+    if (type == M_ABORT) end_abnormally();
+    if (type == M_ERROR_TERM) exit(1);
 }

@@ -399,9 +399,7 @@ static int32_t set_kernel_buffer(BSOCK* socket, int option, int32_t wanted, int 
         size -= 1024;
     }
     DMSG(debug, "set network buffer size=%d\n", size);
-    if (size != wanted) {
-        Qmsg(socket->m_jcr, M_WARNING, 0, "Warning network buffer = %d bytes not max size.\n", size);
-    }
+    if (size != wanted) Qmsg(socket->m_jcr, M_WARNING, 0, "Warning network buffer = %d bytes not max size.\n", size);
     return size;
 }
 

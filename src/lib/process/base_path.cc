@@ -12,9 +12,7 @@
 
 static bool cut_last_part(char* path) {
     char* slash = strrchr(path, '/');
-    if (slash) {
-        *slash = 0;
-    }
+    if (slash) *slash = 0;
     return slash != nullptr;
 }
 
@@ -23,13 +21,9 @@ static bool cut_last_part(char* path) {
 bool get_base_exepath(char* buffer, int size) {
     char path[PATH_MAX + 1];
     ssize_t length = buffer && size > 0 ? readlink("/proc/self/exe", path, PATH_MAX) : -1;
-    if (length < 0) {
-        return false;
-    }
+    if (length < 0) return false;
     path[length] = 0;
-    if (!cut_last_part(path) || !cut_last_part(path)) {
-        return false;
-    }
+    if (!cut_last_part(path) || !cut_last_part(path)) return false;
     bstrncpy(buffer, path, size);
     return true;
 }
@@ -37,17 +31,13 @@ bool get_base_exepath(char* buffer, int size) {
 #else
 
 bool get_base_exepath(char* buffer, int size) {
-    if (!buffer || size <= 0) {
-        return false;
-    }
+    if (!buffer || size <= 0) return false;
     // The first call comes while the daemon starts, before it moves to its working directory.
     static std::once_flag once;
     static char base[512];
     static bool known;
     std::call_once(once, [] { known = getcwd(base, sizeof(base)) && cut_last_part(base); });
-    if (known) {
-        bstrncpy(buffer, base, size);
-    }
+    if (known) bstrncpy(buffer, base, size);
     return known;
 }
 

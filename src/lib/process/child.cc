@@ -36,14 +36,10 @@ void build_argc_argv(char* command, int* count, char* words[], int max) {
     char* p = skip_blanks(command);
     while (*p && n < max - 1) {
         char end[] = " ";
-        if (*p == '"' || *p == '\'') {
-            end[0] = *p++;
-        }
+        if (*p == '"' || *p == '\'') end[0] = *p++;
         words[n++] = p;
         p += strcspn(p, end);
-        if (*p) {
-            *p++ = 0;
-        }
+        if (*p) *p++ = 0;
         p = skip_blanks(p);
     }
     words[n] = nullptr;
@@ -82,9 +78,7 @@ public:
 private:
     void close_end(int index) {
         int error = errno;
-        if (ends[index] >= 0) {
-            close(ends[index]);
-        }
+        if (ends[index] >= 0) close(ends[index]);
         errno = error;
     }
     int ends[2] = {-1, -1};
@@ -97,9 +91,7 @@ private:
     // The standard descriptors may be the pipes themselves when the daemon has closed its own.
     input = input < 0 ? input : fcntl(input, F_DUPFD, 3);
     output = output < 0 ? output : fcntl(output, F_DUPFD, 3);
-    if (input >= 0) {
-        dup2(input, STDIN_FILENO);
-    }
+    if (input >= 0) dup2(input, STDIN_FILENO);
     if (output >= 0) {
         dup2(output, STDOUT_FILENO);
         dup2(output, STDERR_FILENO);
@@ -138,30 +130,18 @@ BPIPE* open_bpipe(const char* program, int wait, const char* mode) {
     }
 
     Pipe input, output;
-    if ((writes && !input.open()) || (reads && !output.open())) {
-        return nullptr;
-    }
+    if ((writes && !input.open()) || (reads && !output.open())) return nullptr;
     pid_t pid = fork();
-    if (pid < 0) {
-        return nullptr;
-    }
-    if (pid == 0) {
-        run_child(words, input.end(0), output.end(1));
-    }
+    if (pid < 0) return nullptr;
+    if (pid == 0) run_child(words, input.end(0), output.end(1));
 
     auto* bpipe = static_cast<BPIPE*>(bcalloc(1, sizeof(BPIPE)));
-    if (reads) {
-        bpipe->rfd = fdopen(output.take(0), "r");
-    }
-    if (writes) {
-        bpipe->wfd = fdopen(input.take(1), "w");
-    }
+    if (reads) bpipe->rfd = fdopen(output.take(0), "r");
+    if (writes) bpipe->wfd = fdopen(input.take(1), "w");
     bpipe->worker_pid = pid;
     bpipe->worker_stime = time(nullptr);
     bpipe->wait = wait;
-    if (wait > 0) {
-        bpipe->timer_id = start_child_timer(nullptr, pid, static_cast<uint32_t>(wait));
-    }
+    if (wait > 0) bpipe->timer_id = start_child_timer(nullptr, pid, static_cast<uint32_t>(wait));
     return bpipe;
 }
 
@@ -211,9 +191,7 @@ static int take_status(pid_t pid) {
     do {
         ended = waitpid(pid, &status, 0);
     } while (ended < 0 && errno == EINTR);
-    if (ended < 0) {
-        return errno;
-    }
+    if (ended < 0) return errno;
     DMSG(800, "Got break wpid=%d status=%d ERR=%s\n", ended, status, "none");
     if (WIFSIGNALED(status)) {
         DMSG(800, "Child died from signal %d\n", WTERMSIG(status));
@@ -231,9 +209,7 @@ static int wait_at_most(pid_t pid, int seconds) {
     int64 left = int64{seconds} * 1000;
     for (int64 pause = 5;; pause = std::min<int64>(2 * pause, 250)) {
         int error = wait_for_end(pid, WNOHANG);
-        if (error != EAGAIN || left <= 0) {
-            return error;
-        }
+        if (error != EAGAIN || left <= 0) return error;
         pause = std::min(pause, left);
         bmicrosleep(0, static_cast<int32_t>(pause * 1000));
         left -= pause;
@@ -244,14 +220,10 @@ static int wait_at_most(pid_t pid, int seconds) {
 // of its own, which needs nothing of the daemon: that may be ending too.
 static void abandon(pid_t pid, bool terminated) {
     constexpr int grace = 5; // seconds, as a child timer gives
-    if (!terminated) {
-        kill(pid, SIGTERM);
-    }
+    if (!terminated) kill(pid, SIGTERM);
     try {
         std::thread([pid] {
-            if (wait_at_most(pid, grace) == EAGAIN) {
-                kill(pid, SIGKILL);
-            }
+            if (wait_at_most(pid, grace) == EAGAIN) kill(pid, SIGKILL);
             take_status(pid);
         }).detach();
     } catch (const std::system_error&) { // no thread left
@@ -373,13 +345,9 @@ bool OutputLines::next(std::string& line) {
 static void read_all(BPIPE* bpipe, POOL_MEM& output) {
     int length = 0;
     for (;;) {
-        if (output.max_size() - length < 4096) {
-            output.check_size(2 * length + 8192);
-        }
+        if (output.max_size() - length < 4096) output.check_size(2 * length + 8192);
         int count = read_some(bpipe, output.c_str() + length, output.max_size() - length - 1);
-        if (count == 0) {
-            break;
-        }
+        if (count == 0) break;
         length += count;
     }
     output.c_str()[length] = 0;
@@ -406,9 +374,7 @@ static void read_line(BPIPE* bpipe, POOL_MEM& output, int limit) {
     text[0] = 0;
     while (length < limit && !strpbrk(text, "\r\n")) {
         int count = read_some(bpipe, text + length, limit - length);
-        if (count == 0) {
-            break;
-        }
+        if (count == 0) break;
         length += count;
         text[length] = 0;
     }
@@ -430,9 +396,7 @@ static void unify_line_ends(char* text) {
 
 static int run(const char* program, int wait, POOLMEM*& result, bool first_line) {
     BPIPE* bpipe = open_bpipe(program, wait, "r");
-    if (!bpipe) {
-        return ENOENT;
-    }
+    if (!bpipe) return ENOENT;
     POOL_MEM output(PM_MESSAGE);
     if (first_line) {
         read_line(bpipe, output, sizeof_pool_memory(result) - 2);
@@ -441,9 +405,7 @@ static int run(const char* program, int wait, POOLMEM*& result, bool first_line)
         read_all(bpipe, output);
     }
     unify_line_ends(output.c_str());
-    if (char* end = first_line ? strchr(output.c_str(), '\n') : nullptr) {
-        end[1] = 0;
-    }
+    if (char* end = first_line ? strchr(output.c_str(), '\n') : nullptr) end[1] = 0;
     int killed = 0;
     if (was_killed(bpipe)) {
         DMSG(150, "Run program fgets killed=%d\n", 1);

@@ -105,15 +105,11 @@ const char* get_signal_name(int signal) {
 }
 
 void restart_termination_thread() {
-    if (!exit_handler) {
-        return;
-    }
+    if (!exit_handler) return;
     sem_init(&termination_wanted, 0, 0);
     pthread_t thread;
     has_termination_thread = pthread_create(&thread, nullptr, termination_thread, nullptr) == 0;
-    if (has_termination_thread) {
-        pthread_detach(thread);
-    }
+    if (has_termination_thread) pthread_detach(thread);
 }
 
 void init_signals(void (*terminate)(int signal)) {
@@ -211,22 +207,16 @@ void report_crash(int signal) {
             dprintf(2, "The ptraceback call returned %d\n", status);
         }
     }
-    if (prt_kaboom) {
-        print_traceback(working);
-    }
+    if (prt_kaboom) print_traceback(working);
     dbg_print_dozuze();
 }
 
 } // namespace
 
 void signal_handler(int signal) {
-    if (signal == 0 || signal == SIGCHLD || signal == SIGUSR2) {
-        return;
-    }
+    if (signal == 0 || signal == SIGCHLD || signal == SIGUSR2) return;
     int saved_errno = errno;
-    if (already_dead.exchange(signal) != 0) {
-        _exit(1);
-    }
+    if (already_dead.exchange(signal) != 0) _exit(1);
     if (signal == SIGTERM && has_termination_thread) {
         sem_post(&termination_wanted);
         errno = saved_errno;
@@ -241,9 +231,7 @@ void signal_handler(int signal) {
         alarm(CRASH_TIME_LIMIT);
         report_crash(signal);
     }
-    if (exit_handler) {
-        exit_handler(signal);
-    }
+    if (exit_handler) exit_handler(signal);
     DMSG(500, "Done exit_handler\n");
 }
 

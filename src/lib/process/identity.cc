@@ -44,14 +44,10 @@ static std::string program_folder(const char* program) {
 }
 
 void my_name_is(int argc, char* argv[], const char* name) {
-    if (gethostname(host_name, sizeof(host_name)) != 0) {
-        bsnprintf(host_name, sizeof(host_name), N_("Hostname unknown"));
-    }
+    if (gethostname(host_name, sizeof(host_name)) != 0) bsnprintf(host_name, sizeof(host_name), N_("Hostname unknown"));
     host_name[sizeof(host_name) - 1] = 0;
     bsnprintf(my_name, sizeof(my_name), "%s", name);
-    if (argc < 1 || !argv || !argv[0]) {
-        return;
-    }
+    if (argc < 1 || !argv || !argv[0]) return;
     const char* slash = strrchr(argv[0], '/');
     bfree_and_null(exename);
     bfree_and_null(exepath);

@@ -26,9 +26,7 @@ constexpr size_t longest_value = 254;
 // The name part of a line, blanks included; false when the line is no entry.
 static bool key_of(std::string_view line, std::string_view* key) {
     size_t equals = line.find('=');
-    if (line.size() < 3 || equals == line.npos || equals > longest_key) {
-        return false;
-    }
+    if (line.size() < 3 || equals == line.npos || equals > longest_key) return false;
     *key = line.substr(0, equals);
     return true;
 }
@@ -40,9 +38,7 @@ static std::string_view without_blanks(std::string_view text) {
 
 bool ReadConfig(const char* path, const char* key, char* value) {
     FILE* file = fopen(path, "re");
-    if (!file) {
-        return false;
-    }
+    if (!file) return false;
     POOL_MEM buffer(PM_FNAME);
     bool found = false;
     while (!found && bfgets(*buffer.addr(), file)) {
@@ -50,9 +46,7 @@ bool ReadConfig(const char* path, const char* key, char* value) {
         std::string_view name;
         if (key_of(line, &name) && without_blanks(name) == key) {
             std::string_view text = line.substr(name.size() + 1);
-            if (text.ends_with('\n')) {
-                text.remove_suffix(1);
-            }
+            if (text.ends_with('\n')) text.remove_suffix(1);
             text = text.substr(0, longest_value);
             text.copy(value, text.size());
             value[text.size()] = 0;
@@ -89,9 +83,7 @@ bool replace_file(const std::string& path, std::string_view text) {
     const std::string place = target ? target.get() : path;
     std::string fresh = place + ".XXXXXX";
     int fd = mkostemp(fresh.data(), O_CLOEXEC);
-    if (fd < 0) {
-        return false;
-    }
+    if (fd < 0) return false;
     bool good = true;
     while (good && !text.empty()) {
         ssize_t written = write(fd, text.data(), text.size());
@@ -100,9 +92,7 @@ bool replace_file(const std::string& path, std::string_view text) {
     }
     good = fsync(fd) == 0 && good;
     good = close(fd) == 0 && good;
-    if (good && rename(fresh.c_str(), place.c_str()) == 0) {
-        return true;
-    }
+    if (good && rename(fresh.c_str(), place.c_str()) == 0) return true;
     unlink(fresh.c_str());
     return false;
 }
@@ -110,9 +100,7 @@ bool replace_file(const std::string& path, std::string_view text) {
 // Rewrites the file with `line` in place of the entries named `key`, or without them when `line` is null.
 static bool rewrite_entries(const char* path, const char* key, const char* line) {
     FILE* file = fopen(path, "r+e");
-    if (!file) {
-        return false;
-    }
+    if (!file) return false;
     std::string content;
     bool found = false;
     POOL_MEM buffer(PM_FNAME);
@@ -123,19 +111,13 @@ static bool rewrite_entries(const char* path, const char* key, const char* line)
             continue;
         }
         found = true;
-        if (line) {
-            content.append(line).append("\n");
-        }
+        if (line) content.append(line).append("\n");
     }
     bool complete = !ferror(file);
     fclose(file);
-    if (!complete) {
-        return false;
-    }
+    if (!complete) return false;
     if (line && !found) {
-        if (!content.empty() && content.back() != '\n') {
-            content += '\n';
-        }
+        if (!content.empty() && content.back() != '\n') content += '\n';
         content.append(line).append("\n");
     }
     return replace_file(path, content);
@@ -152,9 +134,7 @@ bool DeleteConfig(const char* path, const char* key) {
 // --- Files, commands, time ------------------------------------------------------------------------------------------
 
 bool get_current_time(char* buffer, int size) {
-    if (!buffer || size <= 0) {
-        return false;
-    }
+    if (!buffer || size <= 0) return false;
     time_t now = time(nullptr);
     tm local;
     char text[30];
@@ -164,9 +144,7 @@ bool get_current_time(char* buffer, int size) {
 }
 
 bool run_script(const char* command) {
-    if (!command) {
-        return false;
-    }
+    if (!command) return false;
     // Not open_bpipe: a service that the command leaves running keeps its standard error, and would hold that pipe
     // open.
     if (FILE* output = popen(command, "re")) {
@@ -184,9 +162,7 @@ bool is_file_exist(const char* path) {
 
 bool is_dir_exist(const char* path) {
     DIR* folder = path ? opendir(path) : nullptr;
-    if (folder) {
-        closedir(folder);
-    }
+    if (folder) closedir(folder);
     return folder != nullptr;
 }
 
@@ -218,26 +194,18 @@ char* edit_uint64_with_suffix_ex(uint64 value, char* buffer) {
 }
 
 static int split(const char* text, char separator, alist* list, bool only_new) {
-    if (!text || !list) {
-        return 0;
-    }
+    if (!text || !list) return 0;
     auto known = [&](const std::string& piece) {
         for (int i = 0; i < list->size(); i++) {
-            if (piece == static_cast<const char*>(list->get(i))) {
-                return true;
-            }
+            if (piece == static_cast<const char*>(list->get(i))) return true;
         }
         return false;
     };
     while (*text) {
         const char* end = strchr(text + 1, separator);
         std::string piece = end ? std::string(text, end) : text;
-        if (!(only_new && known(piece))) {
-            list->append(bstrdup(piece.c_str()));
-        }
-        if (!end) {
-            break;
-        }
+        if (!(only_new && known(piece))) list->append(bstrdup(piece.c_str()));
+        if (!end) break;
         text = end + 1;
         while (*text == separator) {
             text++;
@@ -256,9 +224,7 @@ int split_string_delsame(const char* text, char separator, alist* list) {
 
 void char_replace(char* text, char from, char to) {
     for (; *text; text++) {
-        if (*text == from) {
-            *text = to;
-        }
+        if (*text == from) *text = to;
     }
 }
 

@@ -34,9 +34,7 @@ thread_local Entry previous_cache_hit; // what this thread was given last
 
 bool skip_fstype(const char* type) {
     for (const char* skipped : skipped_fs_types) {
-        if (strcmp(type, skipped) == 0) {
-            return true;
-        }
+        if (strcmp(type, skipped) == 0) return true;
     }
     return false;
 }
@@ -105,9 +103,7 @@ void refresh_mount_cache() {
 
 // Also true when nobody can tell.
 bool mount_table_changed() {
-    if (!mount_file) {
-        return true;
-    }
+    if (!mount_file) return true;
     pollfd changes = {fileno(mount_file), POLLPRI, 0};
     return poll(&changes, 1, 0) != 0;
 }
@@ -122,13 +118,9 @@ Entry find(uint32_t dev) {
 const mntent_cache_entry_t* find_mntent_mapping(uint32_t dev) {
     time_t now = time(nullptr);
     bool old = now - last_rescan > MAX_AGE;
-    if (!old && previous_cache_hit && previous_cache_hit->dev == dev) {
-        return previous_cache_hit.get();
-    }
+    if (!old && previous_cache_hit && previous_cache_hit->dev == dev) return previous_cache_hit.get();
     MutexGuard guard(mntent_cache_lock);
-    if (!table) {
-        table = new std::unordered_map<uint32_t, Entry>;
-    }
+    if (!table) table = new std::unordered_map<uint32_t, Entry>;
     if (now - last_rescan > MAX_AGE) {
         refresh_mount_cache();
         last_rescan = now;

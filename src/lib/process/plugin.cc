@@ -27,12 +27,8 @@ dbg_plugin_hook_t* dbg_plugin_hooks[DBG_MAX_HOOK];
 int dbg_plugin_hook_count = 0;
 
 void end_plugin(Plugin* plugin) {
-    if (plugin->unloadPlugin) {
-        plugin->unloadPlugin();
-    }
-    if (plugin->pHandle) {
-        dlclose(plugin->pHandle);
-    }
+    if (plugin->unloadPlugin) plugin->unloadPlugin();
+    if (plugin->pHandle) dlclose(plugin->pHandle);
     bfree(plugin->file);
     bfree(plugin);
 }
@@ -69,16 +65,10 @@ bool start_plugin(Plugin* plugin, const char* path, void* daemon_info, void* dae
         return false;
     }
     auto loadPlugin = reinterpret_cast<t_loadPlugin>(find_entry(plugin, path, "loadPlugin"));
-    if (!loadPlugin) {
-        return false;
-    }
+    if (!loadPlugin) return false;
     plugin->unloadPlugin = reinterpret_cast<t_unloadPlugin>(find_entry(plugin, path, "unloadPlugin"));
-    if (!plugin->unloadPlugin) {
-        return false;
-    }
-    if (loadPlugin(daemon_info, daemon_functions, &plugin->pinfo, &plugin->pfuncs) != 0) {
-        return false;
-    }
+    if (!plugin->unloadPlugin) return false;
+    if (loadPlugin(daemon_info, daemon_functions, &plugin->pinfo, &plugin->pfuncs) != 0) return false;
     if (!is_compatible) {
         DMSG(debug, "Plugin compatibility pointer not set.\n");
         return true;
@@ -124,13 +114,9 @@ bool load_plugins(void* daemon_info, void* daemon_functions, const char* folder,
     const char* separator = *folder && folder[strlen(folder) - 1] == '/' ? "" : "/";
     while (struct dirent* entry = readdir(entries)) {
         const char* name = entry->d_name;
-        if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0 || !has_suffix(name, suffix)) {
-            continue;
-        }
+        if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0 || !has_suffix(name, suffix)) continue;
         Mmsg(path, "%s%s%s", folder, separator, name);
-        if (!is_regular_file(path.c_str())) {
-            continue;
-        }
+        if (!is_regular_file(path.c_str())) continue;
         Plugin* plugin = new_plugin();
         plugin->file = bstrdup(name);
         plugin->file_len = static_cast<int32_t>(strstr(plugin->file, suffix) - plugin->file);
@@ -210,9 +196,7 @@ std::string why_not_loaded(std::string_view name) {
 }
 
 void unload_plugins() {
-    if (!bplugin_list) {
-        return;
-    }
+    if (!bplugin_list) return;
     for (auto* plugin : items_of<Plugin>(bplugin_list)) {
         end_plugin(plugin);
     }

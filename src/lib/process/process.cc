@@ -164,16 +164,12 @@ bool delete_pid_file(const char* folder, const char* name, int port) {
 
 void drop(const char* uname, const char* gname, bool keep_readall_caps) {
     DMSG(900, "uname=%s gname=%s\n", uname ? uname : "NONE", gname ? gname : "NONE");
-    if (!uname && !gname) {
-        return;
-    }
+    if (!uname && !gname) return;
     errno = 0;
     struct passwd* entry = uname ? getpwnam(uname) : getpwuid(getuid());
     if (!entry) {
         berrno be;
-        if (uname) {
-            EMSG(M_ERROR_TERM, 0, "Could not find userid=%s: ERR=%s\n", uname, be.bstrerror());
-        }
+        if (uname) EMSG(M_ERROR_TERM, 0, "Could not find userid=%s: ERR=%s\n", uname, be.bstrerror());
         EMSG(M_ERROR_TERM, 0, "Could not find password entry. ERR=%s\n", be.bstrerror());
     }
     POOL_MEM user;
@@ -202,10 +198,6 @@ void drop(const char* uname, const char* gname, bool keep_readall_caps) {
         berrno be;
         EMSG(M_ERROR_TERM, 0, "Could not set group=%s: ERR=%s\n", gname ? gname : user.c_str(), be.bstrerror());
     }
-    if (keep_readall_caps) {
-        EMSG(M_ERROR_TERM, 0, "Keep readall caps not implemented this OS or missing libraries.\n");
-    }
-    if (setuid(uid) != 0) {
-        EMSG(M_ERROR_TERM, 0, "Could not set specified userid: %s\n", user.c_str());
-    }
+    if (keep_readall_caps) EMSG(M_ERROR_TERM, 0, "Keep readall caps not implemented this OS or missing libraries.\n");
+    if (setuid(uid) != 0) EMSG(M_ERROR_TERM, 0, "Could not set specified userid: %s\n", user.c_str());
 }

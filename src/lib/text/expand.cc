@@ -230,9 +230,7 @@ int parse_text(const var_t* var, const char* p, const char* end, std::string_vie
 
 void take_callback_text(const char* text, int length, int capacity, tokenbuf_t& value) {
     value.emplace(text, static_cast<size_t>(length));
-    if (capacity > 0) {
-        bfree(const_cast<char*>(text));
-    }
+    if (capacity > 0) bfree(const_cast<char*>(text));
 }
 
 static int lookup_value(var_t* var, var_parse_st& ctx, const std::string& name, bool increment, int index,

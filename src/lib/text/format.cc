@@ -36,9 +36,7 @@ int32_t put_bytes(char* buffer, int32_t pos, int32_t size, const char* bytes, si
 }
 
 int32_t put_char(char* buffer, int32_t pos, int32_t size, char c) {
-    if (pos < size) {
-        buffer[pos++] = c;
-    }
+    if (pos < size) buffer[pos++] = c;
     return pos;
 }
 
@@ -56,17 +54,11 @@ int32_t fmtint(char* buffer, int32_t pos, int32_t size, uint64 magnitude, char s
         zeros = std::max(zeros, blanks);
         blanks = 0;
     }
-    if (!c.left) {
-        pos = put_fill(buffer, pos, size, ' ', blanks);
-    }
-    if (sign) {
-        pos = put_char(buffer, pos, size, sign);
-    }
+    if (!c.left) pos = put_fill(buffer, pos, size, ' ', blanks);
+    if (sign) pos = put_char(buffer, pos, size, sign);
     pos = put_fill(buffer, pos, size, '0', zeros);
     pos = put_bytes(buffer, pos, size, digits, count);
-    if (c.left) {
-        pos = put_fill(buffer, pos, size, ' ', blanks);
-    }
+    if (c.left) pos = put_fill(buffer, pos, size, ' ', blanks);
     return pos;
 }
 
@@ -76,38 +68,26 @@ char sign_of(bool negative, const Conversion& c) {
 
 // With a precision, no byte behind it is read: the text may be unterminated.
 int32_t fmtstr(char* buffer, int32_t pos, int32_t size, const char* value, const Conversion& c) {
-    if (!value) {
-        value = "<NULL>";
-    }
+    if (!value) value = "<NULL>";
     size_t length = c.precision_given ? strnlen(value, std::max(c.precision, 0)) : strlen(value);
     int64 blanks = c.width - static_cast<int64>(length);
-    if (!c.left) {
-        pos = put_fill(buffer, pos, size, ' ', blanks);
-    }
+    if (!c.left) pos = put_fill(buffer, pos, size, ' ', blanks);
     pos = put_bytes(buffer, pos, size, value, length);
-    if (c.left) {
-        pos = put_fill(buffer, pos, size, ' ', blanks);
-    }
+    if (c.left) pos = put_fill(buffer, pos, size, ' ', blanks);
     return pos;
 }
 
 int32_t fmtwstr(char* buffer, int32_t pos, int32_t size, const wchar_t* value, const Conversion& c) {
-    if (!value) {
-        value = L"<NULL>";
-    }
+    if (!value) value = L"<NULL>";
     int64 length = 0;
     while ((!c.precision_given || length < c.precision) && value[length]) {
         length++;
     }
-    if (!c.left) {
-        pos = put_fill(buffer, pos, size, ' ', c.width - length);
-    }
+    if (!c.left) pos = put_fill(buffer, pos, size, ' ', c.width - length);
     for (int64 i = 0; i < length && pos < size; i++) {
         buffer[pos++] = static_cast<char>(value[i]);
     }
-    if (c.left) {
-        pos = put_fill(buffer, pos, size, ' ', c.width - length);
-    }
+    if (c.left) pos = put_fill(buffer, pos, size, ' ', c.width - length);
     return pos;
 }
 
@@ -134,9 +114,7 @@ int32_t fmtfp(char* buffer, int32_t pos, int32_t size, double value, const Conve
         }
         double scaled = power * (magnitude - static_cast<double>(integer));
         int64 part = static_cast<int64>(scaled);
-        if (scaled - static_cast<double>(part) >= 0.5) {
-            part++;
-        }
+        if (scaled - static_cast<double>(part) >= 0.5) part++;
         if (part >= static_cast<int64>(power)) {
             integer++;
             part -= static_cast<int64>(power);
@@ -150,23 +128,15 @@ int32_t fmtfp(char* buffer, int32_t pos, int32_t size, double value, const Conve
 
     int64 padding = int64{c.width} - whole_digits - precision - (precision > 0 ? 1 : 0) - (sign ? 1 : 0);
     bool zeros = c.zero && !c.left;
-    if (!c.left && !zeros) {
-        pos = put_fill(buffer, pos, size, ' ', padding);
-    }
-    if (sign) {
-        pos = put_char(buffer, pos, size, sign);
-    }
-    if (zeros) {
-        pos = put_fill(buffer, pos, size, '0', padding);
-    }
+    if (!c.left && !zeros) pos = put_fill(buffer, pos, size, ' ', padding);
+    if (sign) pos = put_char(buffer, pos, size, sign);
+    if (zeros) pos = put_fill(buffer, pos, size, '0', padding);
     pos = put_bytes(buffer, pos, size, whole, whole_digits);
     if (precision > 0) {
         pos = put_char(buffer, pos, size, '.');
         pos = put_bytes(buffer, pos, size, fraction, precision);
     }
-    if (c.left) {
-        pos = put_fill(buffer, pos, size, ' ', padding);
-    }
+    if (c.left) pos = put_fill(buffer, pos, size, ' ', padding);
     return pos;
 }
 
@@ -237,9 +207,7 @@ int bvsnprintf(char* buffer, int32_t size, const char* format, va_list arguments
         } else if (*f == 'h' || *f == 'L') {
             f++;
         }
-        if (!*f) {
-            break;
-        }
+        if (!*f) break;
 
         char conversion = *f++;
         switch (conversion) {
@@ -274,9 +242,7 @@ int bvsnprintf(char* buffer, int32_t size, const char* format, va_list arguments
         case 'G': pos = fmtfp(buffer, pos, size, va_arg(arguments, double), c); break;
         case '%': pos = put_char(buffer, pos, size, '%'); break;
         case 'w': // takes the next character with it
-            if (*f) {
-                f++;
-            }
+            if (*f) f++;
             break;
         default: break;
         }

@@ -71,9 +71,7 @@ static const char* behind_word(const char* text, const char* word) {
 static const char* behind_secret_keyword(const char* text) {
     for (; *text; text++) {
         for (const char* word : {"password", "keyinfo"}) { // the second is the access secret of a cloud device
-            if (const char* rest = behind_word(text, word)) {
-                return rest;
-            }
+            if (const char* rest = behind_word(text, word)) return rest;
         }
     }
     return nullptr;
@@ -104,9 +102,7 @@ static std::string mask_line(const char* line, bool* open) {
             }
             *open = quoted;
         }
-        if (end != value) {
-            shown += *end ? "***" : "***\n";
-        }
+        if (end != value) shown += *end ? "***" : "***\n";
         line = end;
     }
     return shown + line;
@@ -115,14 +111,10 @@ static std::string mask_line(const char* line, bool* open) {
 // A part of the token's text.
 static const char* shown_part(const LEX* lexer, const char* text) {
     static thread_local std::string shown;
-    if (lexer->secret) {
-        return "***";
-    }
+    if (lexer->secret) return "***";
     // A blank is enough to make one word of a secret keyword and its value.
     const char* rest = behind_secret_keyword(text);
-    if (!rest || !*rest) {
-        return text;
-    }
+    if (!rest || !*rest) return text;
     shown.assign(text, rest);
     return (shown += "***").c_str();
 }
@@ -134,9 +126,7 @@ const char* lex_shown_text(const LEX* lexer) {
 const char* lex_shown_line(const LEX* lexer) {
     static thread_local std::string shown;
     bool open;
-    if (lexer->line_is_secret || (lexer->secret && !lex_is_secret_keyword(lexer->line))) {
-        return "***\n";
-    }
+    if (lexer->line_is_secret || (lexer->secret && !lex_is_secret_keyword(lexer->line))) return "***\n";
     shown = mask_line(lexer->line, &open);
     return shown.c_str();
 }
@@ -200,9 +190,7 @@ LEX* lex_open_file(LEX* lexer, const char* filename, LEX_ERROR_HANDLER* handler)
     } else {
         fd = fopen(filename, "rbe");
     }
-    if (!fd) {
-        return nullptr;
-    }
+    if (!fd) return nullptr;
     DMSG(400, "Open config file: %s\n", filename);
     char* name = bstrdup(filename); // the name may lie in the record that is cleared now
     if (!lexer) {
@@ -242,9 +230,7 @@ static int close_input(LEX* lexer) {
 }
 
 LEX* lex_close_file(LEX* lexer) {
-    if (!lexer) {
-        EMSG(M_ABORT, 0, "Close of NULL file\n");
-    }
+    if (!lexer) EMSG(M_ABORT, 0, "Close of NULL file\n");
     close_input(lexer);
     bfree(lexer->fname);
     free_pool_memory(lexer->line);
@@ -270,9 +256,7 @@ void lex_close_all(LEX* lexer) {
 
 // The end of the input: half a file, or what a failing command printed, must not pass for a whole configuration.
 static void end_input(LEX* lexer) {
-    if (!lexer->fd) {
-        return;
-    }
+    if (!lexer->fd) return;
     berrno be;
     bool failed = ferror(lexer->fd);
     int status = close_input(lexer);
@@ -289,9 +273,7 @@ static bool include_file(LEX* lexer) {
         endless |= lexer->str[0] != '|' && strcmp(open->fname, lexer->str) == 0;
     }
     errno = ELOOP;
-    if (!endless && lex_open_file(lexer, lexer->str, lexer->scan_error)) {
-        return true;
-    }
+    if (!endless && lex_open_file(lexer, lexer->str, lexer->scan_error)) return true;
     berrno be;
     LEX_ERROR(lexer, "Cannot open included config file %s: %s\n", lexer->str, be.bstrerror());
     return false;
@@ -312,9 +294,7 @@ int lex_get_char(LEX* lexer) {
     }
     if (lexer->ch == L_EOL) {
         bool secret = false;
-        if (lexer->state == lex_quoted_string && !lexer->line_is_secret) {
-            mask_line(lexer->line, &secret);
-        }
+        if (lexer->state == lex_quoted_string && !lexer->line_is_secret) mask_line(lexer->line, &secret);
         if (!lexer->fd || !bfgets(lexer->line, lexer->fd)) {
             end_input(lexer);
             if (lexer->next && lexer->state == lex_none) {
@@ -328,9 +308,7 @@ int lex_get_char(LEX* lexer) {
         DMSG(1000, "fget line=%d %s", lexer->line_no, lex_shown_line(lexer));
     }
     auto ch = static_cast<unsigned char>(lexer->line[lexer->col_no]);
-    if (ch == 0) {
-        return lexer->ch = L_EOL;
-    }
+    if (ch == 0) return lexer->ch = L_EOL;
     lexer->col_no++;
     return lexer->ch = ch;
 }
@@ -347,9 +325,7 @@ void lex_unget_char(LEX* lexer) {
 
 static void begin_str(LEX* lexer, int ch) {
     lexer->str_len = 0;
-    if (ch != 0) {
-        lexer->str[lexer->str_len++] = static_cast<char>(ch);
-    }
+    if (ch != 0) lexer->str[lexer->str_len++] = static_cast<char>(ch);
     lexer->str[lexer->str_len] = 0;
     lexer->begin_line_no = lexer->line_no;
 }
@@ -384,21 +360,13 @@ static int begin_token(LEX* lexer, int ch, bool skip_eol) {
         begin_str(lexer, ch);
         return token;
     };
-    if (ch == L_EOF) {
-        return T_EOF;
-    }
-    if (ch == L_EOL || ch == ';') {
-        return skip_eol ? T_NONE : T_EOL;
-    }
-    if (is_space(ch)) {
-        return T_NONE;
-    }
+    if (ch == L_EOF) return T_EOF;
+    if (ch == L_EOL || ch == ';') return skip_eol ? T_NONE : T_EOL;
+    if (is_space(ch)) return T_NONE;
     if (is_letter(ch)) {
         return enter(lexer->options & (LEX_OPT_NO_IDENT | LEX_OPT_STRING) ? lex_string : lex_identifier, ch);
     }
-    if (is_digit(ch)) {
-        return enter(lexer->options & LEX_OPT_STRING ? lex_string : lex_number, ch);
-    }
+    if (is_digit(ch)) return enter(lexer->options & LEX_OPT_STRING ? lex_string : lex_number, ch);
     bool first_of_file = lexer->line_no == 1 && lexer->col_no == 1;
     switch (ch) {
     case '"': return enter(lex_quoted_string, 0);
@@ -408,19 +376,13 @@ static int begin_token(LEX* lexer, int ch, bool skip_eol) {
     case '{': return character(T_BOB);
     case '}': return character(T_EOB);
     case '@':
-        if (!(lexer->options & LEX_OPT_NO_INCLUDE)) {
-            return enter(lex_include, 0);
-        }
+        if (!(lexer->options & LEX_OPT_NO_INCLUDE)) return enter(lex_include, 0);
         break;
     case 0xEF:
-        if (first_of_file) {
-            return enter(lex_utf8_bom, ch);
-        }
+        if (first_of_file) return enter(lex_utf8_bom, ch);
         break;
     case 0xFF:
-        if (first_of_file) {
-            return enter(lex_utf16_le_bom, ch);
-        }
+        if (first_of_file) return enter(lex_utf16_le_bom, ch);
         break;
     case 0xFE:
         if (first_of_file) {
@@ -459,22 +421,16 @@ static int scan_token(LEX* lexer, bool skip_eol) {
         switch (lexer->state) {
         case lex_none:
             token = begin_token(lexer, ch, skip_eol);
-            if (token != T_NONE) {
-                return token;
-            }
+            if (token != T_NONE) return token;
             continue;
         case lex_comment:
             if (ch == L_EOL) {
                 lexer->state = lex_none;
-                if (!skip_eol) {
-                    return T_EOL;
-                }
+                if (!skip_eol) return T_EOL;
             }
             continue;
         case lex_number:
-            if (ch == L_EOL || is_space(ch) || ch == ',' || ch == ';') {
-                return end_word(lexer, T_NUMBER);
-            }
+            if (ch == L_EOL || is_space(ch) || ch == ',' || ch == ';') return end_word(lexer, T_NUMBER);
             if (!is_digit(ch)) {
                 lexer->state = lex_string;
                 lex_unget_char(lexer);
@@ -482,20 +438,12 @@ static int scan_token(LEX* lexer, bool skip_eol) {
             }
             break;
         case lex_identifier:
-            if (is_space(ch)) {
-                continue;
-            }
-            if (ch == L_EOL || strchr("={};,\"#", ch)) {
-                return end_word(lexer, T_IDENTIFIER);
-            }
-            if (!is_letter(ch)) {
-                lexer->state = lex_string;
-            }
+            if (is_space(ch)) continue;
+            if (ch == L_EOL || strchr("={};,\"#", ch)) return end_word(lexer, T_IDENTIFIER);
+            if (!is_letter(ch)) lexer->state = lex_string;
             break;
         case lex_string:
-            if (ch == L_EOL || is_space(ch) || strchr("={};,#", ch)) {
-                return end_word(lexer, T_UNQUOTED_STRING);
-            }
+            if (ch == L_EOL || is_space(ch) || strchr("={};,#", ch)) return end_word(lexer, T_UNQUOTED_STRING);
             break;
         case lex_quoted_string: {
             bool literal = escaped;
@@ -507,9 +455,7 @@ static int scan_token(LEX* lexer, bool skip_eol) {
                 lex_get_char(lexer);
                 return end_word(lexer, T_QUOTED_STRING);
             }
-            if (ch == L_EOL || (ch == '\\' && !literal)) {
-                continue;
-            }
+            if (ch == L_EOL || (ch == '\\' && !literal)) continue;
             break;
         }
         case lex_include:
@@ -518,9 +464,7 @@ static int scan_token(LEX* lexer, bool skip_eol) {
                 continue;
             }
             if (ch == L_EOL || is_space(ch) || strchr("{};,#", ch)) {
-                if (!include_file(lexer)) {
-                    return T_ERROR;
-                }
+                if (!include_file(lexer)) return T_ERROR;
                 continue;
             }
             break;
@@ -528,14 +472,10 @@ static int scan_token(LEX* lexer, bool skip_eol) {
             bool literal = escaped;
             if (!in_quotes(ch, &escaped)) {
                 lex_get_char(lexer); // handled when the included file ends
-                if (!include_file(lexer)) {
-                    return T_ERROR;
-                }
+                if (!include_file(lexer)) return T_ERROR;
                 continue;
             }
-            if (ch == L_EOL || (ch == '\\' && !literal)) {
-                continue;
-            }
+            if (ch == L_EOL || (ch == '\\' && !literal)) continue;
             break;
         }
         case lex_utf8_bom:
@@ -554,9 +494,7 @@ static int scan_token(LEX* lexer, bool skip_eol) {
         }
         case lex_ip_addr: break;
         }
-        if (!add_str(lexer, ch)) {
-            return T_ERROR;
-        }
+        if (!add_str(lexer, ch)) return T_ERROR;
     }
 }
 
@@ -653,9 +591,7 @@ static int apply_expectation(LEX* lexer, int token, int expectation) {
 
 int lex_get_token(LEX* lexer, int expectation) {
     int token = scan_token(lexer, expectation == T_EXPECT_SKIP_EOL);
-    if (token != T_ERROR) {
-        token = apply_expectation(lexer, token, expectation);
-    }
+    if (token != T_ERROR) token = apply_expectation(lexer, token, expectation);
     DMSG(5000, "lex token %s at line %d\n", lex_tok_to_str(token), lexer->line_no);
     return lexer->token = token;
 }
@@ -663,9 +599,7 @@ int lex_get_token(LEX* lexer, int expectation) {
 void scan_to_eol(LEX* lexer) {
     for (;;) {
         int token = lex_get_token(lexer, T_EXPECT_ANY);
-        if (token == T_EOL || token == T_EOF) {
-            return;
-        }
+        if (token == T_EOL || token == T_EOF) return;
         if (token == T_EOB) {
             lex_unget_char(lexer);
             return;

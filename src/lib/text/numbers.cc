@@ -35,9 +35,7 @@ constexpr Unit speed_units[] = {
 
 const Unit* find_unit(const Unit* units, const char* written) {
     for (const Unit* unit = units; unit->keyword; unit++) {
-        if (strncasecmp(unit->keyword, written, strlen(written)) == 0) {
-            return unit;
-        }
+        if (strncasecmp(unit->keyword, written, strlen(written)) == 0) return unit;
     }
     return nullptr;
 }
@@ -72,9 +70,7 @@ bool get_modifier(char* text, char* number, int number_size, char* modifier, int
          modifier_end);
     copy_part(number, number_size, text, number_begin, number_end);
     copy_part(modifier, modifier_size, text, modifier_begin, modifier_end);
-    if (!is_a_number(number)) {
-        return false;
-    }
+    if (!is_a_number(number)) return false;
     memmove(text, text + modifier_end, strlen(text + modifier_end) + 1);
     DMSG(900, "num=%s mod=%s\n", number, modifier);
     return true;
@@ -84,26 +80,18 @@ bool get_modifier(char* text, char* number, int number_size, char* modifier, int
 double next_amount(char* text, const Unit* units, const Unit* without_unit) {
     char number[50];
     char modifier[20];
-    if (!get_modifier(text, number, sizeof(number), modifier, sizeof(modifier))) {
-        return -1;
-    }
+    if (!get_modifier(text, number, sizeof(number), modifier, sizeof(modifier))) return -1;
     const Unit* unit = *modifier ? find_unit(units, modifier) : without_unit;
-    if (!unit) {
-        return -1;
-    }
+    if (!unit) return -1;
     DMSG(900, "str=%s: mult=%d\n", text, static_cast<int32_t>(unit->factor));
     double value; // from_chars, since strtod wants the decimal comma of some locales
-    if (std::from_chars(number, number + strlen(number), value).ec != std::errc()) {
-        return -1;
-    }
+    if (std::from_chars(number, number + strlen(number), value).ec != std::errc()) return -1;
     return value * static_cast<double>(unit->factor);
 }
 
 bool strunit_to_uint64(char* text, uint64* result, const Unit* units) {
     double amount = next_amount(text, units, units);
-    if (amount < 0 || amount >= 18446744073709551616.0) {
-        return false;
-    }
+    if (amount < 0 || amount >= 18446744073709551616.0) return false;
     *result = static_cast<uint64>(amount);
     return true;
 }
@@ -124,13 +112,9 @@ char* edit_int64(int64 value, char* buffer) {
 
 char* add_commas(char* text, char* buffer) {
     size_t length = strlen(text);
-    if (text != buffer) {
-        memcpy(buffer, text, length + 1);
-    }
+    if (text != buffer) memcpy(buffer, text, length + 1);
     size_t first = *buffer == '-' ? 1 : 0;
-    if (length <= first) {
-        return buffer;
-    }
+    if (length <= first) return buffer;
     size_t commas = (length - first - 1) / 3;
     char* from = buffer + length;
     char* to = from + commas;
@@ -166,9 +150,7 @@ char* edit_uint64_with_suffix(uint64 value, char* buffer) {
     if (char* comma = strchr(number, ',')) {
         *comma = '.';
         number[5] = 0;
-        if (char* second = strchr(number, ',')) {
-            *second = 0;
-        }
+        if (char* second = strchr(number, ',')) *second = 0;
     }
     bsnprintf(buffer, 27, "%s %s", static_cast<const char*>(number), suffixes[thousands]);
     return buffer;
@@ -199,15 +181,11 @@ char* edit_utime(utime_t seconds, char* buffer, int size) {
 // --- Texts into numbers ---------------------------------------------------------------------------------------------
 
 uint64 str_to_uint64(const char* text) {
-    if (!text) {
-        return 0;
-    }
+    if (!text) return 0;
     while (is_space(*text)) {
         text++;
     }
-    if (*text == '+') {
-        text++;
-    }
+    if (*text == '+') text++;
     uint64 value = 0;
     for (; is_digit(*text); text++) {
         value = value * 10 + static_cast<uint64>(*text - '0');
@@ -216,16 +194,12 @@ uint64 str_to_uint64(const char* text) {
 }
 
 int64 str_to_int64(const char* text) {
-    if (!text) {
-        return 0;
-    }
+    if (!text) return 0;
     while (is_space(*text)) {
         text++;
     }
     bool negative = *text == '-';
-    if (negative || *text == '+') {
-        text++;
-    }
+    if (negative || *text == '+') text++;
     uint64 value = str_to_uint64(text);
     return static_cast<int64>(negative ? 0 - value : value);
 }
@@ -235,14 +209,10 @@ bool duration_to_utime(char* text, utime_t* result) {
     double total = 0;
     while (*text) {
         double amount = next_amount(text, duration_units, &seconds);
-        if (amount < 0) {
-            return false;
-        }
+        if (amount < 0) return false;
         total += amount;
     }
-    if (total >= 9223372036854775808.0) {
-        return false;
-    }
+    if (total >= 9223372036854775808.0) return false;
     *result = static_cast<utime_t>(total);
     return true;
 }
@@ -257,9 +227,7 @@ bool speed_to_uint64(char* text, int, uint64* result) {
 // --- Tests ----------------------------------------------------------------------------------------------------------
 
 bool is_a_number(const char* text) {
-    if (!text) {
-        return false;
-    }
+    if (!text) return false;
     auto skip_digits = [&] {
         const char* start = text;
         while (is_digit(*text)) {
@@ -268,14 +236,10 @@ bool is_a_number(const char* text) {
         return text != start;
     };
     auto skip_sign = [&] {
-        if (*text == '+' || *text == '-') {
-            text++;
-        }
+        if (*text == '+' || *text == '-') text++;
     };
     skip_sign();
-    if (!skip_digits()) {
-        return false;
-    }
+    if (!skip_digits()) return false;
     if (*text == '.') {
         text++;
         skip_digits();
@@ -283,22 +247,16 @@ bool is_a_number(const char* text) {
     if (*text == 'e' || *text == 'E') {
         text++;
         skip_sign();
-        if (!skip_digits()) {
-            return false;
-        }
+        if (!skip_digits()) return false;
     }
     return *text == 0;
 }
 
 bool is_a_number_list(const char* text) {
-    if (!text || !is_digit(*text)) {
-        return false;
-    }
+    if (!text || !is_digit(*text)) return false;
     for (; *text; text++) {
         bool second_comma = *text == ',' && text[1] == ',';
-        if ((!is_digit(*text) && *text != ',') || second_comma) {
-            return false;
-        }
+        if ((!is_digit(*text) && *text != ',') || second_comma) return false;
     }
     return true;
 }
@@ -309,28 +267,18 @@ bool is_an_integer(const char* text) {
 
 bool is_name_valid(const char* name, POOLMEM** message) {
     auto refuse = [&](const char* reason) {
-        if (message) {
-            Mmsg(message, runtime_format(reason));
-        }
+        if (message) Mmsg(message, runtime_format(reason));
         return false;
     };
-    if (!name) {
-        return refuse(N_("Empty name not allowed.\n"));
-    }
+    if (!name) return refuse(N_("Empty name not allowed.\n"));
     for (const char* p = name; *p; p++) {
         if (!is_letter(*p) && !is_digit(*p) && !strchr(":.-_ ", *p)) {
-            if (message) {
-                Mmsg(message, N_("Illegal character \"%c\" in name.\n"), *p);
-            }
+            if (message) Mmsg(message, N_("Illegal character \"%c\" in name.\n"), *p);
             return false;
         }
     }
     size_t length = strlen(name);
-    if (length >= static_cast<size_t>(MAX_NAME_LENGTH)) {
-        return refuse(N_("Name too long.\n"));
-    }
-    if (length == 0) {
-        return refuse(N_("Volume name must be at least one character long.\n"));
-    }
+    if (length >= static_cast<size_t>(MAX_NAME_LENGTH)) return refuse(N_("Name too long.\n"));
+    if (length == 0) return refuse(N_("Volume name must be at least one character long.\n"));
     return true;
 }

@@ -36,18 +36,14 @@ void free_bregexp(BREGEXP* rule) {
     DMSG(500, "bregexp: freeing BREGEXP object\n");
     bfree_and_null(rule->expr);
     free_and_null_pool_memory(rule->result);
-    if (rule->eor) {
-        regfree(&rule->preg);
-    }
+    if (rule->eor) regfree(&rule->preg);
     bfree(rule);
 }
 
 // Copies one part up to the separator. Returns where the source goes on, or null when the separator is missing.
 static const char* copy_part(const char* source, char separator, char*& target) {
     for (; *source != separator; source++) {
-        if (*source == '\\' && (source[1] == separator || source[1] == '\\')) {
-            source++;
-        }
+        if (*source == '\\' && (source[1] == separator || source[1] == '\\')) source++;
         if (!*source) return nullptr;
         *target++ = *source;
     }
@@ -122,9 +118,7 @@ static void expand(const char* subst, const char* fname, const regmatch_t* match
         }
         p++;
         const regmatch_t& group = match[*p - '0'];
-        if (group.rm_so >= 0 && group.rm_eo >= 0) {
-            add(fname + group.rm_so, group.rm_eo - group.rm_so);
-        }
+        if (group.rm_so >= 0 && group.rm_eo >= 0) add(fname + group.rm_so, group.rm_eo - group.rm_so);
     }
 }
 
@@ -198,9 +192,7 @@ bool apply_bregexps(const char* fname, alist* rules, char** result) {
 char* bregexp_escape_string(char* destination, const char* source, char separator) {
     char* target = destination;
     for (; *source; source++) {
-        if (*source == separator || *source == '\\') {
-            *target++ = '\\';
-        }
+        if (*source == separator || *source == '\\') *target++ = '\\';
         *target++ = *source;
     }
     *target = 0;
@@ -225,9 +217,7 @@ char* bregexp_build_where(char* destination, int size, const char* strip_prefix,
         if (!option) return;
         escaped.check_size(static_cast<int>(strlen(option)) * 2 + 1);
         bregexp_escape_string(escaped.c_str(), option, '!');
-        if (length > 0 && length < size - 1) {
-            destination[length++] = ',';
-        }
+        if (length > 0 && length < size - 1) destination[length++] = ',';
         length += bsnprintf(destination + length, size - length, runtime_format(format), escaped.c_str());
     };
     add(strip_prefix, strip_prefix_rule);

@@ -28,9 +28,7 @@ char* strip_leading_space(char* text) {
     while (is_space(*start)) {
         start++;
     }
-    if (start != text) {
-        memmove(text, start, strlen(start) + 1);
-    }
+    if (start != text) memmove(text, start, strlen(start) + 1);
     return text;
 }
 
@@ -46,9 +44,7 @@ void strip_trailing_slashes(char* text) {
 
 bool skip_spaces(char** text) {
     char* p = *text;
-    if (!p) {
-        return false;
-    }
+    if (!p) return false;
     while (is_space(*p)) {
         p++;
     }
@@ -58,9 +54,7 @@ bool skip_spaces(char** text) {
 
 bool skip_nonspaces(char** text) {
     char* p = *text;
-    if (!p) {
-        return false;
-    }
+    if (!p) return false;
     while (*p && !is_space(*p)) {
         p++;
     }
@@ -108,9 +102,7 @@ bool parse_args_only(const char* command, POOLMEM** buffer, int* count, char** k
     *count = 0;
     while (*count < max) {
         char* word = next_arg(&cursor);
-        if (!*word) {
-            break;
-        }
+        if (!*word) break;
         keywords[*count] = word;
         values[(*count)++] = nullptr;
     }
@@ -140,9 +132,7 @@ void split_path_and_filename(const char* name, POOLMEM** path, int* path_length,
     while (split > 0 && name[split] != '/') {
         split--;
     }
-    if (name[split] == '/') {
-        split++;
-    }
+    if (name[split] == '/') split++;
     *path_length = split;
     *file_length = length - split;
     DMSG(200, "pnl=%d fnl=%d\n", *path_length, *file_length);
@@ -163,9 +153,7 @@ bool parseSeparatorForFile(const char* name, char* result) {
             return false;
         }
         result[length++] = *p;
-        if (needed == 2) {
-            result[length++] = '\\';
-        }
+        if (needed == 2) result[length++] = '\\';
     }
     result[length] = 0;
     DMSG(100, "parse after file=%s\n", result);
@@ -212,9 +200,7 @@ int bsscanf_unchecked(const char* input, const char* format, ...) {
             }
             fits = *f == 's';
         }
-        if (!fits) {
-            break;
-        }
+        if (!fits) break;
 
         switch (*f) {
         case '%':
@@ -223,24 +209,18 @@ int bsscanf_unchecked(const char* input, const char* format, ...) {
             break;
         case 'c':
             *va_arg(targets, char*) = *input;
-            if (*input) {
-                input++;
-            }
+            if (*input) input++;
             count++;
             break;
         case 'd':
         case 'u': {
             bool negative = *f == 'd' && *input == '-';
-            if (negative) {
-                input++;
-            }
+            if (negative) input++;
             uint64 value = 0;
             for (; is_digit(*input); input++) {
                 value = value * 10 + static_cast<uint64>(*input - '0');
             }
-            if (negative) {
-                value = 0 - value;
-            }
+            if (negative) value = 0 - value;
             if (wide) {
                 *va_arg(targets, uint64*) = value;
             } else {
