@@ -1,9 +1,13 @@
 // The bootstrap file that a good backup leaves behind: with it the client's newest state can be restored when the catalog
 // is lost. It is written anew each time, since what it has to name may have moved, or have become one Full, meanwhile.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -17,16 +21,28 @@
 
 namespace {
 
-// A file, or a program that reads the lines.
+// A program that reads the lines, or a file. A plain file stays as it is until the new one is complete: a full disk or a
+// director that is killed meanwhile must not cost the only way back to a lost catalog.
 class BootstrapOutput {
 public:
-    explicit BootstrapOutput(const char* name) {
-        if (*name == '|') {
-            program_ = open_bpipe(name + 1, 0, "w");
+    BootstrapOutput(const std::string& name, JobId_t writer) {
+        if (name[0] == '|') {
+            program_ = open_bpipe(name.c_str() + 1, 0, "w");
             file_ = program_ ? program_->wfd : nullptr;
-        } else {
-            file_ = fopen(name, "w+b");
+            return;
         }
+        struct stat old;
+        const bool exists = stat(name.c_str(), &old) == 0;
+        if (!exists || S_ISREG(old.st_mode)) {
+            std::unique_ptr<char, decltype(&free)> target(realpath(name.c_str(), nullptr), free); // a link stays one
+            place_ = target ? target.get() : name;
+            fresh_ = place_ + "." + std::to_string(writer);
+            file_ = fopen(fresh_.c_str(), "wbxe");
+            if (file_ && exists) fchmod(fileno(file_), old.st_mode & 07777);
+            if (file_ || errno != EACCES) return;
+        }
+        place_.clear(); // a device, or a folder in which only this file may be written
+        file_ = fopen(name.c_str(), "wbe");
     }
     ~BootstrapOutput() { close(); }
     BootstrapOutput(const BootstrapOutput&) = delete;
@@ -42,12 +58,18 @@ public:
             int status = close_bpipe(program_);
             return status != 0 ? status : error;
         }
-        return fclose(file) != 0 && error == 0 ? errno : error;
+        if (error == 0 && !place_.empty() && fsync(fileno(file)) != 0) error = errno;
+        if (fclose(file) != 0 && error == 0) error = errno;
+        if (place_.empty()) return error;
+        if (error == 0 && rename(fresh_.c_str(), place_.c_str()) != 0) error = errno;
+        if (error != 0) unlink(fresh_.c_str());
+        return error;
     }
 
 private:
     FILE* file_ = nullptr;
     BPIPE* program_ = nullptr;
+    std::string place_, fresh_; // of the plain file, and of the new one until it takes that place
 };
 
 // What a restore needs, the oldest job first. Base jobs come before those that use them. Jobs of plug-ins have levels of
@@ -144,7 +166,7 @@ void update_bootstrap_file(DirJcr* jcr) {
              be.bstrerror(error));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     };
-    BootstrapOutput output(name.c_str());
+    BootstrapOutput output(name, jr.JobId);
     if (!output.file()) return fail("open", errno);
     fwrite(lines.data(), 1, lines.size(), output.file());
     if (int status = output.close()) fail("write", status);

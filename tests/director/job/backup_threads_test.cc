@@ -261,6 +261,21 @@ TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
     EXPECT_THAT(told(), HasSubstr("Could not open WriteBootstrap file:\n"));
 }
 
+// Who copies the file in this moment gets one that is whole, and so does he whose director is killed.
+TEST_F(Backup, ItsOldBootstrapStaysWholeUntilTheNewOneIs) {
+    begin();
+    run("Nightly");
+    const std::string path = getenv("BOOTSTRAPS") + "/Nightly.bsr"s, before = content(path);
+    ASSERT_THAT(before, HasSubstr("Volume"));
+    std::ifstream reader(path);
+    begin();
+    run("Nightly");
+    EXPECT_NE(content(path), before);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(reader), {}), before);
+    std::filesystem::directory_iterator files(getenv("BOOTSTRAPS"));
+    EXPECT_EQ(std::distance(files, std::filesystem::directory_iterator()), 1);
+}
+
 // Three files, of which some can't be found again.
 TEST_F(Backup, WhatNoVolumeHoldsFailsIt) {
     const struct {
