@@ -196,6 +196,7 @@ int db_max_connections_handler(void* context, int, char** row) {
 
 bool db_check_max_connections(JCR* jcr, B_DB* db, uint32_t max_concurrent_jobs) {
     if (!db->batch_insert_available()) return true;
+    CatalogLock lock(db);
     ConnectionLimit limit = {db, 0};
     if (!db_sql_query(db, sql_get_max_connections[db_get_type_index(db)], db_max_connections_handler, &limit)) {
         Jmsg(jcr, M_ERROR, 0, "Can't verify max_connections settings %s", db->errmsg);
@@ -214,13 +215,13 @@ bool db_open_batch_connexion(JCR* jcr, B_DB* db) {
     if (jcr->db_batch) return true;
     // Never the shared handle: a file list holds it for as long as a file daemon takes to read, and with it every job.
     jcr->db_batch = db_clone_database_connection(db, jcr, true);
+    if (jcr->db_batch && db_open_database(jcr, jcr->db_batch)) return true;
+    CatalogLock lock(db);
     if (!jcr->db_batch) {
         Mmsg(db->errmsg, "Could not init database batch connection\n");
-    } else if (!db_open_database(jcr, jcr->db_batch)) {
+    } else {
         Mmsg(db->errmsg, "Could not open database \"%s\": ERR=%s\n", jcr->db_batch->get_db_name(),
              db_strerror(jcr->db_batch));
-    } else {
-        return true;
     }
     db_report(jcr, M_FATAL, db);
     return false;

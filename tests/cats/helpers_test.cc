@@ -18,6 +18,7 @@ TEST_F(HelpersTest, SplitsNames) {
         EXPECT_EQ(db_->path_len, static_cast<int>(strlen(c.path)));
         EXPECT_EQ(db_->fname_len, static_cast<int>(strlen(c.file)));
     }
+    CatalogLock lock(db_);
     split_path_and_file(jcr_, db_, "");
     EXPECT_STREQ(db_strerror(db_), "Path length is zero. File=\n");
 }
