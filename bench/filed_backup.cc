@@ -247,7 +247,7 @@ static void compare_restores(const char* name, const std::string& folder, int ro
 
 // The plug-in reads and writes the same file, one call for each block.
 static void compare_with_plugin(const std::string& folder) {
-    load_fd_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../tests/plugins").c_str());
+    load_fd_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../tests/plugins/filed").c_str());
     measure::compare(
         "backup of 512 MiB by a plug-in", "speed against the same file without it",
         [&] { return back_up(folder, "M"); }, [&] { return back_up_item("P sample:" + folder, "M"); });

@@ -4,7 +4,7 @@
 #   NAME_threads_test.cc   label threads: CI runs it under the thread sanitizer too
 #   NAME_slow_test.cc      label slow: left out by run-tests --quick
 #   NAME-plugin.cc, NAME-dir.cc, NAME-sd.cc   no test but a plug-in for the tests of its folder to load, built as
-#                          plugins/NAME-plugin.so beside the test programs
+#                          plugins/FOLDER/NAME-plugin.so beside the test programs
 #   NAME_test.sh           a shell test; it finds the build folder in BUILD_DIR, and exits with 77 where it can't run
 # CTest runs each file as one process, so its tests can share what is costly to start, such as a database server.
 enable_testing()
@@ -41,7 +41,8 @@ foreach(source ${plugin_sources})
     string(REGEX REPLACE "/.*" "" folder ${path})
     get_filename_component(name ${source} NAME_WE)
     add_library(${name} MODULE ${source})
-    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/plugins)
+    set_target_properties(${name} PROPERTIES PREFIX ""
+        LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests/plugins/${folder})
     list(APPEND plugins_${folder} ${name})
 endforeach()
 

@@ -88,7 +88,8 @@ TEST_F(Browse, AHundredThousandFiles) {
 
 TEST_F(Browse, APluginAnswersForItself) {
     EXPECT_THAT(browse('M', "GI"), REFUSES); // none is loaded at all
-    std::filesystem::copy(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/sample-plugin.so",
+    std::filesystem::copy(std::filesystem::read_symlink("/proc/self/exe").parent_path() /
+                              "plugins/filed/sample-plugin.so",
                           tree / "SbtLink-plugin.so");
     load_fd_plugins(tree.root.c_str());
     EXPECT_THAT(browse('O', "two words"), ElementsAre("two", "words", OK));

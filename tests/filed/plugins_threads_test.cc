@@ -27,7 +27,7 @@ constexpr char WITH_ERRORS[] = "2800 End Job TermCode=69 ";
 constexpr char FAILED[] = "2800 End Job TermCode=102 ";
 
 std::string built_plugins() {
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins";
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/filed";
 }
 
 struct Job {
@@ -172,7 +172,7 @@ TEST_F(Plugins, ABackupFailsWithEachCallButSavesTheRest) {
     } cases[] = {
         {"command", "the plug-in refused the command", {}},
         {"start", "the plug-in failed before its last item", {}},
-        {"memory", "A plug-in failed: ", {}},
+        {"memory", "A plug-in failed: std::bad_alloc", {}},
         {"open", "/@SAMPLE/0 is not saved whole", {"1", "2", "3", ""}},
         {"read", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},
         {"close", "/@SAMPLE/0 is not saved whole", {"0", "1", "2", "3", ""}},

@@ -18,7 +18,7 @@ device() { # NAME ENDPOINT
 }
 { device ali_dev "http://$oss_endpoint"; device s3_dev "$s3_endpoint"; } >"$dir/etc/more-storage.conf"
 mkdir "$dir"/{log,plugins} "$work/items"
-cp "$build/tests/plugins/sample-plugin.so" "$dir/plugins/"
+cp "$build/tests/plugins/filed/sample-plugin.so" "$dir/plugins/"
 printf '[Cfg]\r\nDebug=1\r\nTrace=1\r\n' >"$dir/log/log.ini"
 start_system
 

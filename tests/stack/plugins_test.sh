@@ -3,8 +3,8 @@
 # plug-in fails the job, and the console can ask about the host.
 source "$(dirname "$0")/functions.sh"
 mkdir -p "$dir/plugins" "$work/items" "$work/target"
-cp "$build/tests/plugins/sample-plugin.so" "$dir/plugins/"
-cp "$build/tests/plugins/sample-plugin.so" "$dir/plugins/mysql-plugin.so" # for one that the console may ask
+cp "$build/tests/plugins/filed/sample-plugin.so" "$dir/plugins/"
+cp "$build/tests/plugins/filed/sample-plugin.so" "$dir/plugins/mysql-plugin.so" # for one that the console may ask
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Both; Include { Options { signature = SHA1; compression = GZIP }; File = "$tree"; Plugin = "sample:$work/items" } }
 FileSet { Name = Ill; Include { File = "$tree"; Plugin = "sample:$work/items:read" } }

@@ -30,7 +30,7 @@ protected:
     }
     static void load() {
         messages.clear();
-        load_dir_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins").c_str());
+        load_dir_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/director").c_str());
     }
     std::string events() const {
         std::ifstream lines(file_.folder + "/events");

@@ -90,7 +90,7 @@ TEST_F(JobLife, PluginsFollowAJobAndMayEndIt) {
     std::string log = file_.folder + "/events";
     setenv("WATCHER_LOG", log.c_str(), 1);
     setenv("WATCHER_REFUSES", "Alone", 1);
-    load_dir_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins").c_str());
+    load_dir_plugins((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/director").c_str());
     ASSERT_TRUE(bplugin_list);
     EXPECT_EQ(run("Plain"), 1u);
     EXPECT_EQ(run("Alone"), 0u);

@@ -13,7 +13,7 @@
 namespace fs = std::filesystem;
 
 static fs::path built_plugins() {
-    return fs::read_symlink("/proc/self/exe").parent_path() / "plugins";
+    return fs::read_symlink("/proc/self/exe").parent_path() / "plugins/lib";
 }
 
 TEST(plugin, takes_what_fits_and_unloads_the_rest) {

@@ -15,7 +15,8 @@ protected:
     static void SetUpTestSuite() {
         configure();
         setenv("WATCHER_LOG", (folder + "/events").c_str(), 1);
-        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/watcher-sd.so";
+        const auto built =
+            std::filesystem::read_symlink("/proc/self/exe").parent_path() / "plugins/storage/watcher-sd.so";
         std::filesystem::create_directory(folder + "/plugins");
         for (const char* name : {"one-sd.so", "two-sd.so"}) {
             std::filesystem::copy(built, folder + "/plugins/" + name);
