@@ -11,6 +11,7 @@
 #include "director/job/jobs.h"
 #include "lib/core/memory.h"
 #include "lib/core/timers.h"
+#include "lib/job/watch.h"
 #include "support/catalog_server.h"
 
 class JobTest : public testing::Test {
@@ -58,7 +59,7 @@ protected:
         return JobId;
     }
     static void wait_for_all() {
-        for (int i = 0; i < 60000 && job_count() > 0; i++) usleep(1000);
+        for (int i = 0; i < 60000 && has_job(0); i++) usleep(1000); // its release still uses the configuration
     }
     std::string sql(const std::string& query) { return CatalogServer::instance().sql(query, catalog_); }
     // Its status, and 1 when its end is recorded.
