@@ -48,11 +48,14 @@ power_on() {
     fail "the server doesn't come back"
 }
 
-# A job runs while the server goes, when so much of its data is on the volume; then the same in peace.
+# A job runs while the server goes, when so much of its data is on the volume; then the same in peace. The limit keeps
+# it from being through before anybody has looked.
 size() { du -sb "$stack/volumes" | cut -f1; }
 for job in Backup ByBatch; do
+    [[ $job == Backup ]] && client=client || client=second
     for megabytes in 1 3 4; do
         before=$(size)
+        console "setbandwidth client=$client limit=1000"
         console "run job=$job level=Full yes"
         for ((i = 0; i < 3000; i++)); do
             (($(size) > before + megabytes * 1000000)) && break
@@ -61,7 +64,7 @@ for job in Backup ByBatch; do
         power_off
         sleep 1
         power_on
-        console wait
+        console "setbandwidth client=$client limit=0" wait
         console "run job=$job level=Full yes" wait
         [[ $(sql "SELECT CONCAT(Name,JobStatus) FROM Job ORDER BY JobId DESC LIMIT 1") == "${job}T" ]] ||
             fail "$job doesn't work after the server came back"
