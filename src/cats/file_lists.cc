@@ -8,6 +8,7 @@
 #include "cats/file_writer.h"
 #include "cats/files.h"
 #include "cats/helpers.h"
+#include "cats/jobs.h"
 #include "cats/sqltexts.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
@@ -213,17 +214,32 @@ bool db_create_base_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
     return INSERT_DB(jcr, db, db->cmd);
 }
 
+// A base job may have been moved since the list was made.
+static bool refer_to_moved_files(B_DB* db, const std::string& JobId) {
+    db_list_ctx bases;
+    const std::string query = "SELECT DISTINCT BaseJobId FROM BaseFiles WHERE JobId=" + JobId;
+    if (!db_sql_query(db, query.c_str(), db_list_handler, &bases)) return false;
+    if (bases.count == 0) return true;
+    const std::string moved = "SELECT Gone.JobId AS Gone,Heir.JobId AS Heir FROM Job AS Gone JOIN Job AS Heir ON "
+                              "(Heir.PriorJobId=Gone.JobId AND Heir.Type='B') WHERE Gone.Type='M' AND Gone.JobId IN (";
+    return db_sql_query(db, succession_of_base_files(moved + bases.list + ")").c_str());
+}
+
 bool db_commit_base_file_attributes_record(JCR* jcr, B_DB* db) {
     CatalogLock lock(db);
     uint32_t JobId = jcr->JobId;
+    const std::string own = std::to_string(JobId);
+    // Whoever moves a base job from now on changes the new rows as well.
+    bool ok = db_sql_query(db, ("UPDATE Job SET HasBase=1 WHERE JobId=" + own).c_str());
     Mmsg(db->cmd,
          "INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT B.JobId AS BaseJobId, %u AS JobId, "
          "B.FileId, B.FileIndex FROM new_basefile%u AS B STRAIGHT_JOIN basefile%u AS A FORCE INDEX (Digest) ON "
          "(A.Digest = UNHEX(SHA1(CONCAT(B.Path,B.Name))) AND A.Path = B.Path AND A.Name = B.Name) ORDER BY B.FileId",
          JobId, JobId, JobId);
-    bool ok = db_sql_query(db, db->cmd);
-    if (!ok) db_report(jcr, M_FATAL, db);
+    ok = ok && db_sql_query(db, db->cmd);
     jcr->nb_base_files_used = ok ? static_cast<uint64>(sql_affected_rows(db)) : 0;
+    ok = ok && refer_to_moved_files(db, own);
+    if (!ok) db_report(jcr, M_FATAL, db);
 
     db_drop_base_file_list(jcr, db);
     return ok;

@@ -292,9 +292,13 @@ TEST_F(FilesTest, BaseJobSuppliesUnchangedFiles) {
     ar.FileType = 24;
     EXPECT_TRUE(db_create_attributes_record(jcr_, db_, &ar)) << db_strerror(db_);
     save(1, 1, "/d/changed", "d2");
+    add_job(8, "2026-12-01 00:00:00", 'B'); // has taken the place of 7 meanwhile
+    save(8, 1, "/d/same");
+    ASSERT_TRUE(db_flush_file_records(jcr_, db_, 8));
+    sql("UPDATE Job SET PriorJobId=7 WHERE JobId=8; UPDATE Job SET Type='M' WHERE JobId=7");
     EXPECT_TRUE(db_commit_base_file_attributes_record(jcr_, db_)) << db_strerror(db_);
     EXPECT_EQ(jcr_->nb_base_files_used, 1u);
-    EXPECT_EQ(list("1", true), "1:7:/d/same=d1 1:1:/d/changed=d2 ");
+    EXPECT_EQ(list("1", true), "1:8:/d/same=d1 1:1:/d/changed=d2 ");
     add_job(2, "2026-12-03 00:00:00", 'I');
     save(2, 0, "/d/same");
     save(2, 1, "/d/new");

@@ -1,6 +1,7 @@
 // Backups through the whole director: a good one with its rows, its bootstrap file and its report, and everything that
 // its daemons may do to it.
 #include "daemons_fixture.h"
+#include "director/job/daemon_links.h"
 
 #include <filesystem>
 #include <fstream>
@@ -91,6 +92,7 @@ protected:
             sent_to_client.push_back(line);
             std::string command = line.substr(0, line.find_first_of(" ="));
             if (command == "fileset" || command == "accurate") {
+                if (command == "accurate") at_list();
                 for (line = talk.receive(); line != "<-1>"; line = talk.receive()) sent_to_client.push_back(line);
                 line = command;
             }
@@ -114,6 +116,7 @@ protected:
     int session = 5;                                                   // of the next job
     std::vector<std::string> stretches = {"FirstIndex=1 LastIndex=3"}; // that the catalog learns of
     std::vector<std::string> sent_to_client;
+    std::function<void()> at_list = [] {};    // the client is to receive what the job builds on
     std::function<void()> before_end = [] {}; // the storage daemon has everything, but hasn't said so
     std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4100 JobErrors=0\n";
     std::string client_end =
@@ -330,6 +333,25 @@ TEST_F(Backup, AnAccurateOneSendsWhatItBuildsOn) {
                        "0"s);
     EXPECT_EQ(list[2], "/home/2\0A B C\0digest\0"
                        "0"s);
+}
+
+// A migration that ends in this moment would otherwise purge files of which the client is still to learn. When they are gone
+// from its disk, nobody would notice, and a restore would bring them back.
+TEST_F(Backup, WhatAnAccurateOneBuildsOnIsHeldUntilTheClientKnowsIt) {
+    ASSERT_EQ(run("Checked"), 1u);
+    sql("INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat,MD5) SELECT 3+seq,1,1000+seq,1,REPEAT('A',200),'0' "
+        "FROM seq_1_to_100000; INSERT INTO Path (PathId,Path) SELECT 1000+seq,CONCAT('/home/',seq,'/') FROM "
+        "seq_1_to_100000");
+    begin();
+    std::set<JobId_t> held;
+    at_list = [&] { held = get_jobs_in_use(); }; // no socket takes the whole list
+    DirJcr* jcr = new_job("Checked");
+    jcr->setJobLevel(L_INCREMENTAL);
+    ASSERT_EQ(run_job(jcr), 2u);
+    free_jcr(jcr);
+    wait_for_daemons();
+    EXPECT_THAT(held, Contains(1u));
+    EXPECT_GT(sent_to_client.size(), 100'000u);
 }
 
 TEST_F(Backup, TheStorageDaemonMayCallTheClient) {

@@ -329,16 +329,19 @@ struct FreeTree {
     void operator()(TREE_ROOT* root) const { free_tree(root); }
 };
 
-// Some files of these jobs may have been purged from the catalog: then a selection would leave them out silently. False:
-// that can't be told.
+// Some files of these jobs may have been purged from the catalog, also while the tree was filled: then a selection would
+// leave them out silently. False: that can't be told.
 bool find_purged_files(UAContext* ua, RESTORE_CTX* rx, bool* purged) {
-    db_int64_ctx sum;
-    Mmsg(rx->query, "SELECT SUM(PurgedFiles) FROM Job WHERE JobId IN (%s)", rx->JobIds);
-    if (!db_sql_query(ua->db, rx->query, db_int64_handler, &sum)) {
+    std::set<JobId_t> jobs;
+    const char* position = rx->JobIds;
+    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) jobs.insert(JobId);
+    uint32_t whole = 0;
+    Mmsg(rx->query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND PurgedFiles=0", rx->JobIds);
+    if (!db_sql_query(ua->db, rx->query, db_int_handler, &whole)) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return false;
     }
-    *purged = sum.value != 0;
+    *purged = whole < jobs.size();
     return true;
 }
 

@@ -49,8 +49,21 @@ Digests digests_of(const DirJcr* jcr) {
 
 // --- The jobs it builds on ------------------------------------------------------------------------------------------
 
-bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
-    if (!jcr->job->base) return true;
+// Chooses jobs, and again when they have changed before everybody knew that they are in use. From then on nobody takes
+// their files out of the catalog, also when they are moved: what the client doesn't learn of it can't find to be gone.
+template<class Choose>
+bool choose_and_hold(DirJcr* jcr, Choose choose) {
+    for (std::string held;;) {
+        std::string chosen;
+        if (!choose(chosen)) return false;
+        if (chosen == held) return true;
+        hold_earlier_jobs(jcr, chosen.c_str());
+        held = chosen;
+    }
+}
+
+bool choose_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    jobs->reset();
     for (const JOB* base : items_of<JOB>(jcr->job->base)) {
         JOB_DBR row;
         bstrncpy(row.Name, base->hdr.name);
@@ -63,6 +76,18 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
         char id[EDIT_BUFFER_SIZE];
         if (found != 0) jobs->add(edit_uint64(found, id));
     }
+    return true;
+}
+
+// They are held until the job ends, which then refers to their files.
+bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    if (!jcr->job->base) return true;
+    const auto choose = [&](std::string& chosen) {
+        const bool ok = choose_base_jobs(jcr, jobs);
+        chosen = jobs->list;
+        return ok;
+    };
+    if (!choose_and_hold(jcr, choose)) return false;
     if (jobs->count == 0) return true;
     jcr->HasBase = true;
     Jmsg(jcr, M_INFO, 0, N_("Using BaseJobId(s): %s\n"), jobs->list);
@@ -71,7 +96,13 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
 
 bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
     Foundation foundation;
-    if (db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) && !foundation.jobs.empty()) {
+    const auto choose = [&](std::string& chosen) {
+        if (!db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) || foundation.jobs.empty()) return false;
+        chosen = list_of(foundation.jobs);
+        if (!foundation.passed.empty()) chosen += "," + list_of(foundation.passed);
+        return true;
+    };
+    if (choose_and_hold(jcr, choose)) {
         for (JobId_t job : foundation.jobs) jobs->add(std::to_string(job).c_str());
         *passed = list_of(foundation.passed);
         return true;
@@ -179,5 +210,6 @@ bool send_accurate_current_files(DirJcr* jcr) {
     }
     if (jcr->HasBase) jcr->nb_base_files = static_cast<uint64>(files.value);
     if (!(jcr->HasBase ? send_base_files(jcr, jobs.list) : send_files(jcr, jobs.list, passed))) return false;
+    if (!jcr->HasBase) hold_earlier_jobs(jcr, "");
     return jcr->file_bsock->signal(BNET_EOD);
 }
