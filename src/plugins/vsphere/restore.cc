@@ -10,7 +10,7 @@
 #include "plugins/vsphere/state_files.h"
 
 // Of the records in NAME_vmres.info: see restore.h.
-static const std::string MADE = "=", NOT_RESTORED = "-";
+static const std::string MADE = "=", CHANGE_ID = "#", NOT_RESTORED = "-", WRITTEN = "!";
 
 bool is_plain_name(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
@@ -98,6 +98,7 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session, c
     for (const VMDiskDevice& device : devices_) {
         if (level == 'F') map_[device.uuid] = NOT_RESTORED;
     }
+    look_for_changes(context, session);
     if (!has_place(context, first) || !save_map(context)) return false;
 
     if (!session.RemoveVMAllSnapshot())
@@ -160,7 +161,54 @@ bool MachineRestore::needs_new_disk(const VMDiskDevice& device) const {
 bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
     if (needs_new_disk(device))
         return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
-    return find_disk(map_[device.uuid]) || fail(context, texts_.no_map, target_vm_);
+    const std::string& file = map_[device.uuid];
+    if (level != 'F' && written_.contains(file)) {
+        JOB_MESSAGE(context, texts_.type,
+                    "VMLog: VM:%s has written to %s since that was restored: restore its Full backup first.\n",
+                    target_vm_.c_str(), file.c_str());
+        return false;
+    }
+    return find_disk(file) || fail(context, texts_.no_map, target_vm_);
+}
+
+// Of a machine that was restored: which of its disks aren't as they were then.
+void MachineRestore::look_for_changes(bpContext* context, CWebSerWrapper& session) {
+    written_.clear();
+    for (const VMDiskDevice& disk : disks_) {
+        VMDKSectorInfo changes;
+        auto noted = map_.find(CHANGE_ID + disk.file_name);
+        if (noted == map_.end()) continue;
+        if (noted->second == WRITTEN) {
+            written_.insert(disk.file_name);
+        } else if (level != 'F' && !session.GetChangesUpToNow(disk, noted->second, changes)) {
+            JOB_MESSAGE(context, JOB_WARNING,
+                        "VMLog: The server doesn't know whether VM:%s has written to %s since that was restored.\n",
+                        target_vm_.c_str(), disk.file_name.c_str());
+        }
+        if (!changes.extents.empty()) written_.insert(disk.file_name);
+        map_.erase(noted); // until the end of this restore
+    }
+}
+
+// Only a snapshot tells the change ids of its moment. Servers that don't track the machine's changes have none.
+void MachineRestore::note_changes(bpContext* context) {
+    const std::unique_ptr<CWebSerWrapper> session = new_session_();
+    std::string vm_reference, snapshot_reference;
+    std::vector<VMDKInfo> disks;
+    session->SetJob(context);
+    session->SetVMParam(new_host, new_datacenter, target_vm_);
+    session->SetVM(target_);
+    if (!session->LoginVMHost(url, host_ip, user, password) || !session->TracksChanges()) return;
+    ReplaceFile(mark_, snapshot_);
+    if (!session->CreateVMSnapshot(snapshot_) ||
+        !session->GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
+        return; // its end removes the snapshot
+    for (const VMDKInfo& disk : disks) {
+        if (disk.change_id != VMDKInfo().change_id) map_[CHANGE_ID + disk.file_name] = disk.change_id;
+    }
+    for (const std::string& file : written_) map_[CHANGE_ID + file] = WRITTEN;
+    if (session->RemoveVMSnapshot()) unlink(mark_.c_str());
+    save_map(context);
 }
 
 // Sees to it that the machine has a disk to write to, as large as the backup's.
@@ -223,6 +271,7 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
     if (!read_disks(context, session)) return false;
     for (const VMDiskDevice& device : made) {
         map_[device.uuid] = device.file_name;
+        written_.erase(device.file_name);
         if (const VMDiskDevice* disk = find_disk(device.file_name)) map_[MADE + disk->uuid] = device.uuid;
     }
     return save_map(context);
@@ -326,5 +375,5 @@ void MachineRestore::finish(bpContext* context) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
     }
-    end_snapshot(context);
+    if (has_snapshot_ && end_snapshot(context)) note_changes(context);
 }

@@ -11,6 +11,8 @@
 //     UUID:FILE      the disk of the backups with that UUID is restored in FILE; Incrementals may go on top
 //     UUID:-         it isn't: a Full came, but without this disk
 //     =OWN:UUID      the machine's disk OWN was made in the place of the backup's disk UUID
+//     #FILE:ID       its change id when the restore had ended: an Incremental goes on top only while nothing has changed since
+//     #FILE:!        something has, and it wasn't restored again
 #pragma once
 
 #include <set>
@@ -69,6 +71,8 @@ private:
     bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
     bool take_snapshot(bpContext* context, CWebSerWrapper& session);
     bool end_snapshot(bpContext* context); // goes back to it and removes it, if there is one
+    void note_changes(bpContext* context);
+    void look_for_changes(bpContext* context, CWebSerWrapper& session);
     std::string state_path(const char* ending) const;
 
     // --- What is known of the target's disks ---
@@ -94,6 +98,7 @@ private:
     std::vector<VMDKSectorInfo> sectors_;
     std::vector<VMDiskDevice> disks_; // that the machine has
     std::set<int> device_keys_;       // of all that it has
+    std::set<std::string> written_;   // files of disks that it has written to since they were restored
     std::map<std::string, std::string> map_;
 };
 

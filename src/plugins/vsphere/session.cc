@@ -150,6 +150,12 @@ bool CWebSerWrapper::ConfigVM_CBT(bool enable) {
     return run_task("ReconfigVM_Task", vm_, "<spec>" + xml_flag("changeTrackingEnabled", enable) + "</spec>");
 }
 
+bool CWebSerWrapper::TracksChanges() {
+    Turn turn(*this);
+    Element config, runtime;
+    return ensure_vm() && GetVMConfigInfo(config, runtime) && config.flag_of("changeTrackingEnabled");
+}
+
 bool CWebSerWrapper::GetVM_VMXFilePath(std::string& path) {
     PLUGIN_LOG(PL_DEBUG, "GetVM_VMXFilePath. vmname=%s.", vm_name_.c_str());
     path.clear();
@@ -448,6 +454,17 @@ bool CWebSerWrapper::GetNeedBakVddkSector(int device_key, long long capacity_kb,
         PLUGIN_LOG(PL_ERROR, "GetVMSnapManagedObjectRef failed.");
         return false;
     }
+    return query_changes(xml_reference("snapshot", snapshot), device_key, capacity_kb, change_id, sectors);
+}
+
+bool CWebSerWrapper::GetChangesUpToNow(const VMDiskDevice& disk, const std::string& change_id,
+                                       VMDKSectorInfo& sectors) {
+    Turn turn(*this);
+    return ensure_vm() && query_changes("", disk.device_key, disk.capacity, change_id, sectors);
+}
+
+bool CWebSerWrapper::query_changes(const std::string& snapshot, int device_key, long long capacity_kb,
+                                   const std::string& change_id, VMDKSectorInfo& sectors) {
     VMDKSectorInfo found;
     found.uuid = sectors.uuid;
     const long long end = capacity_kb * 1024;
@@ -455,7 +472,7 @@ bool CWebSerWrapper::GetNeedBakVddkSector(int device_key, long long capacity_kb,
     do {
         Element answer;
         if (!client_.call("QueryChangedDiskAreas", vm_,
-                          xml_reference("snapshot", snapshot) + xml_element("deviceKey", std::to_string(device_key)) +
+                          snapshot + xml_element("deviceKey", std::to_string(device_key)) +
                               xml_element("startOffset", std::to_string(start)) + xml_element("changeId", change_id),
                           answer))
             return fault("QueryChangedDiskAreas");

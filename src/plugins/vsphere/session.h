@@ -48,6 +48,7 @@ public:
     bool IsVMExist();
     bool IsVMRuning(); // or suspended; also when that can't be found out
     virtual bool ConfigVM_CBT(bool enable);
+    bool TracksChanges(); // so that snapshots have change ids
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
     bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
     // Its disks with their files, as they are called without snapshots; `devices` becomes the keys of all its devices.
@@ -71,6 +72,8 @@ public:
     // `sectors` is as new: half an answer would be half a disk.
     bool GetNeedBakVddkSector(int device_key, long long capacity_kb, const std::string& change_id,
                               VMDKSectorInfo& sectors);
+    // The same up to now, for a machine that is shut off.
+    bool GetChangesUpToNow(const VMDiskDevice& disk, const std::string& change_id, VMDKSectorInfo& sectors);
 
     // --- Its configuration file, by the outside program sbin/dsxfer; and a new machine ---
     bool DownloadVmxFile(const std::string& local_path);
@@ -125,6 +128,8 @@ protected:
     bool read_value(const ManagedObjectReference& object, const char* path, Element& value);
     bool read_snapshots(std::vector<Element>& trees); // of the machine; false: they can't be read
     bool ensure_vm();
+    bool query_changes(const std::string& snapshot, int device_key, long long capacity_kb, const std::string& change_id,
+                       VMDKSectorInfo& sectors);          // `snapshot`: as XML; empty: up to now
     bool find_snapshot(ManagedObjectReference& snapshot); // also after a new login
     bool read_hardware(Element& hardware);                // its devices
     // Reconfigures the machine's disks: `change` gives what is to be done with one, as XML, or nothing.
