@@ -377,17 +377,21 @@ void Play::purge_volume() {
     follow_catalog();
 }
 
-// All jobs are old enough, but those that hold the newest state stay.
+// All jobs are old enough, but those that hold the newest state stay. Without a Full there is none.
 void Play::prune_jobs() {
     tell("pruned");
     if (states_.empty()) return;
     const int newest = states_.back().JobId;
     const bool is_whole = states_.back().is_whole;
+    const bool has_full =
+        std::any_of(states_.begin(), states_.end(), [](const State& state) { return state.level == 'F'; });
     usleep(2'000'000);
     for (const char* period : {"1 sec", "180 days"}) system_.ask("prune jobs client=client", {"mod", period, "yes"});
     follow_catalog();
-    if (states_.empty() || states_.back().JobId != newest)
+    if (states_.empty() || states_.back().JobId != newest) {
+        if (!has_full) return;
         throw Fault("pruning took the newest backup, " + std::to_string(newest));
+    }
     states_.back().is_whole = is_whole;
     restore_beside(states_.back(), true, !is_whole);
 }
@@ -526,6 +530,8 @@ void Play::run() {
     for (const State& state : states_) {
         if (state.is_whole || is_upset_) restore_beside(state, false, !state.is_whole);
     }
+    const std::string hours = system_.catalog("SELECT LogText FROM Log WHERE LogText LIKE '%Elapsed time:%hour%'");
+    if (!hours.empty()) throw std::runtime_error("a job says that it took an hour: " + hours);
 }
 
 } // namespace

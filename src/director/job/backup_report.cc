@@ -51,7 +51,7 @@ void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
         end = report_end("Backup", JS_WARNINGS);
     }
     char elapsed[100];
-    edit_utime(run_seconds(jr), elapsed, sizeof(elapsed));
+    edit_utime(run_seconds(jcr), elapsed, sizeof(elapsed));
 
     report_head(jcr, end.type);
     Jmsg(jcr, end.type, 0, N_("  Backup Level: %s%s\n"), level_to_str(jcr->getJobLevel()), jcr->since);
@@ -67,7 +67,7 @@ void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
     Jmsg(jcr, end.type, 0, N_("  Device Server Files Written: %s\n"), commas(jcr->SDJobFiles).text);
     Jmsg(jcr, end.type, 0, N_("  Client Server Bytes Written: %s\n"), with_commas_and_unit(jr.JobBytes).c_str());
     Jmsg(jcr, end.type, 0, N_("  Device Server Bytes Written: %s\n"), with_commas_and_unit(jcr->SDJobBytes).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jr));
+    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jcr));
     Jmsg(jcr, end.type, 0, N_("  Software Compression: %s\n"), compression_text(jcr).c_str());
     Jmsg(jcr, end.type, 0, N_("  VSS: %s\n"), yes_no(jcr->VSS));
     Jmsg(jcr, end.type, 0, N_("  Encryption: %s\n"), yes_no(jcr->Encrypt));

@@ -1,6 +1,7 @@
 // Writes the lines that the reports of all kinds of jobs share.
 #include "director/job/job_report.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "lib/core/system.h"
@@ -25,13 +26,13 @@ std::string status_text(int status) {
     return jobstatus_to_ascii(status, text, sizeof(text));
 }
 
-utime_t run_seconds(const JOB_DBR& jr) {
-    return jr.EndTime - jr.StartTime;
+utime_t run_seconds(const DirJcr* jcr) {
+    return std::max<utime_t>(jcr->end_time - jcr->start_time, 0);
 }
 
-double kilobytes_per_second(const JOB_DBR& jr) {
-    utime_t seconds = run_seconds(jr);
-    return seconds > 0 ? static_cast<double>(jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
+double kilobytes_per_second(const DirJcr* jcr) {
+    utime_t seconds = run_seconds(jcr);
+    return seconds > 0 ? static_cast<double>(jcr->jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
 }
 
 ReportEnd report_end(const char* what, int status) {

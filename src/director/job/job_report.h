@@ -9,8 +9,9 @@ std::string with_commas_and_unit(uint64 bytes); // 1,234,567 (1.234 MB)
 std::string time_text(utime_t time);            // 21-Dec-2023 13:45:07
 std::string status_text(int status);            // how a daemon's side has ended
 
-utime_t run_seconds(const JOB_DBR& jr);
-double kilobytes_per_second(const JOB_DBR& jr); // 0 when it took no time
+// By the clock's seconds: the catalog's local times repeat themselves when clocks are set back.
+utime_t run_seconds(const DirJcr* jcr);
+double kilobytes_per_second(const DirJcr* jcr); // 0 when it took no time
 
 // How a report closes, and the type of its messages.
 struct ReportEnd {

@@ -388,9 +388,9 @@ void send_report(DirJcr* jcr) {
     const JOB_DBR& jr = jcr->jr;
     auto name = [](const auto* resource) { return resource ? resource->hdr.name : "*None*"; };
     char elapsed[100];
-    edit_utime(run_seconds(jr), elapsed, sizeof(elapsed));
+    edit_utime(run_seconds(jcr), elapsed, sizeof(elapsed));
     uint64 bytes = jcr->JobBytes;
-    double seconds = static_cast<double>(run_seconds(jr));
+    double seconds = static_cast<double>(run_seconds(jcr));
 
     report_head(jcr, end.type);
     Jmsg(jcr, end.type, 0, "  Prev Backup JobId: %u\n", jcr->previous_jr.JobId);

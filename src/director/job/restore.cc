@@ -371,7 +371,7 @@ void restore_cleanup(DirJcr* jcr, int TermCode) {
     Jmsg(jcr, end.type, 0, N_("  Files Expected: %s\n"), commas(jcr->ExpectedFiles).text);
     Jmsg(jcr, end.type, 0, N_("  Files Restored: %s\n"), commas(jr.JobFiles).text);
     Jmsg(jcr, end.type, 0, N_("  Bytes Restored: %s\n"), commas(jr.JobBytes).text);
-    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jr));
+    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jcr));
     Jmsg(jcr, end.type, 0, N_("  Client Server Errors: %d\n"), counts.errors());
     Jmsg(jcr, end.type, 0, N_("  Client Server termination status: %s\n"), status_text(jcr->FDJobStatus).c_str());
     Jmsg(jcr, end.type, 0, N_("  Device Server termination status: %s\n"), status_text(jcr->SDJobStatus).c_str());

@@ -372,7 +372,7 @@ void send_report(DirJcr* jcr) {
     }
     auto name = [](const auto* resource) { return resource ? resource->hdr.name : "*None*"; };
     auto text = [](const char* source) { return source ? source : ""; };
-    const utime_t seconds = std::max<utime_t>(jcr->end_time - jcr->start_time, 0);
+    const utime_t seconds = run_seconds(jcr);
     char elapsed[100];
     edit_utime(seconds, elapsed, sizeof(elapsed));
     const double rate = seconds > 0 ? static_cast<double>(jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
