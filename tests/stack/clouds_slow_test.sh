@@ -138,6 +138,13 @@ backup Full "pool=$type"
 (($(catalog "SELECT COUNT(*) FROM BaseFiles WHERE JobId = $jobid") > 50)) || fail "the Full saved what its base job has"
 restore_tree "$jobid"
 
+# An Incremental on a disk that stands on what lies in a bucket says so while something can be done about it.
+warns() { (($(catalog "SELECT COUNT(*) FROM Log WHERE JobId = $jobid AND LogText LIKE '%which lies $1:%'") > 0)); }
+backup Incremental
+warns "in a bucket" || fail "nobody says that no restore reads a bucket and a disk at once"
+backup Incremental "pool=$type"
+warns "on Volumes" || fail "nor the other way round"
+
 # A catalog that begins anew gives the same numbers again: what the bucket has under one stays.
 kept=$(ask keys "$jobid/")
 catalog "DELETE FROM Job WHERE JobId >= $jobid; ALTER TABLE Job AUTO_INCREMENT = $jobid"

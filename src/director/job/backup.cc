@@ -5,6 +5,8 @@
 #include <ctime>
 
 #include "applog/clog.h"
+#include "cats/client_state.h"
+#include "cats/helpers.h"
 #include "cats/mgmt.h"
 #include "director/director.h"
 #include "director/job/backup_check.h"
@@ -89,6 +91,27 @@ bool send_storage_address(DirJcr* jcr) {
            send_store_addr_to_fd(jcr, store, store->address, 0);
 }
 
+// A restore reads volumes or a bucket, but not both.
+void warn_of_other_place(DirJcr* jcr) {
+    const int level = jcr->getJobLevel();
+    if (level != L_INCREMENTAL && level != L_DIFFERENTIAL) return;
+    ClientState state;
+    const StateQuestion question = {.ClientId = jcr->jr.ClientId, .FileSetId = jcr->jr.FileSetId, .at = &jcr->jr};
+    if (!db_get_client_state(jcr, jcr->db, question, &state) || state.jobs.empty()) return;
+    if (level == L_DIFFERENTIAL) state.jobs.resize(1);
+    const bool in_bucket = is_bucket(jcr->BackupLocation);
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, "SELECT MIN(JobId) FROM Job WHERE JobId IN (%s) AND (BackupLocation IN (%d,%d))<>%d",
+         list_of(state.jobs).c_str(), LOCATION_OSS, LOCATION_S3, in_bucket);
+    db_int64_ctx other;
+    if (!db_sql_query(jcr->db, query.c_str(), db_int64_handler, &other) || other.count == 0) return;
+    Jmsg(jcr, M_WARNING, 0,
+         "This backup builds on JobId %lld, which lies %s: no restore reads both at once. Give Jobs that save to a "
+         "bucket "
+         "a FileSet of their own.\n",
+         other.value, in_bucket ? "on Volumes" : "in a bucket");
+}
+
 bool start_client(DirJcr* jcr) {
     jcr->setJobStatus(JS_WAIT_FD);
     if (!connect_to_file_daemon(jcr, RETRY_INTERVAL, FDConnectTimeout, 1)) return false;
@@ -126,6 +149,7 @@ bool do_backup(DirJcr* jcr) {
         !start_storage_daemon_job(jcr, nullptr, jcr->wstorage, false)) {
         return false;
     }
+    warn_of_other_place(jcr);
     jcr->sd_calls_client = jcr->client->sdcallsclient;
     if ((!jcr->sd_calls_client && !run_storage_and_start_message_thread(jcr, jcr->store_bsock)) || !start_client(jcr)) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
