@@ -156,7 +156,8 @@ TEST_F(RestoreSelection, MarksSpread) {
     select({"cd /srv", "mark two"});
     EXPECT_EQ(marked(), "1:3 1:4") << "a link needs the file that has its data";
     EXPECT_THAT(select({"unmark /srv", "cd srv/data", "unmark *", "cd ..", "estimate"}),
-                HasSubstr("8 total files; 1 marked to be restored; 0 bytes.\n"));
+                HasSubstr("8 total files; 1 marked to be restored; 100 bytes.\n"))
+        << "a link brings its data";
 
     fill({{"/d/", "one", 1, 1, 0, 0, 2},
           {"/d/", "", 2},
@@ -211,9 +212,9 @@ TEST_F(RestoreSelection, TheDialogueEndsAsItIsTold) {
 }
 
 TEST_F(RestoreSelection, AProgramNamesWhatItWants) {
-    const std::vector<Row> files = {{"/a b/", "f", 1},      {"/a b/", "g", 2},    {"/x/", "a1.txt", 3},
-                                    {"/x/", "a[1].txt", 4}, {"/x/", "q\"\\*", 5}, {"/x/", "other", 6},
-                                    {"/x/empty/", "", 7},   {"/x/", "a;b", 8}};
+    const std::vector<Row> files = {
+        {"/a b/", "f", 1},   {"/a b/", "g", 2},    {"/x/", "a1.txt", 3}, {"/x/", "a[1].txt", 4}, {"/x/", "q\"\\*", 5},
+        {"/x/", "other", 6}, {"/x/empty/", "", 7}, {"/x/", "a;b", 8},    {"/x/a;/y/", "z", 9},   {"/x/", "a", 10}};
     struct {
         const char* paths;
         const char* marked;
@@ -225,6 +226,8 @@ TEST_F(RestoreSelection, AProgramNamesWhatItWants) {
         {"/x/other", ""},
         {"/x/empty/;", "1:7"},
         {"/x/a;b;/x/other;", "1:6 1:8"},
+        {"/x/a;/y/;", "1:9"},
+        {"/x/a;/x/a;/y/z;/x/other;", "1:6 1:9 1:10"},
         {";", ""},
     };
     for (const auto& row : cases) {

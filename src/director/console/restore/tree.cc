@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <set>
 
 #include "director/console/console.h"
 #include "director/console/restore/tree.h"
@@ -217,6 +218,28 @@ int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract) {
         }
     }
     return count;
+}
+
+uint64 marked_bytes(const TREE_CTX* tree) {
+    uint64 bytes = 0;
+    std::set<std::pair<uint32_t, int32_t>> shared;
+    for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
+        const tree_kind& kind = tree_kind_of(tree->root, node);
+        if (!node->extract || !is_entry(node) || !S_ISREG(kind.mode) || node->size <= 0) continue;
+        if (kind.links > 1) {
+            int32_t file_index = node->FileIndex;
+            if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
+                file_index = link->second;
+            } else if (const TREE_NODE* data = data_of(tree->root, node->JobId, node->FileIndex)) {
+                auto replaced = tree->replaced_data.find(data);
+                const bool is_older = replaced != tree->replaced_data.end() && replaced->second.JobId == node->JobId;
+                file_index = is_older ? replaced->second.FileIndex : data->FileIndex;
+            }
+            if (!shared.insert({node->JobId, file_index}).second) continue;
+        }
+        bytes += static_cast<uint64>(node->size);
+    }
+    return bytes;
 }
 
 // --- Into the bootstrap records -------------------------------------------------------------------------------------

@@ -63,6 +63,9 @@ inline bool is_entry(const TREE_NODE* node) {
 // of the link that they are read for. The number of files.
 uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& unasked);
 
+// The size of all that is marked; what several links share counts once, whichever of them has it.
+uint64 marked_bytes(const TREE_CTX* tree);
+
 // --- Selecting (tree_cmds.cc) ---------------------------------------------------------------------------------------
 
 // The dialogue. False: the operator has quit, so that nothing is to be restored. The px_ form has no introduction.

@@ -274,16 +274,12 @@ int countcmd(UAContext* ua, TREE_CTX* tree) {
 
 int estimatecmd(UAContext* ua, TREE_CTX* tree) {
     int total = 0, marked = 0;
-    uint64 bytes = 0;
     for_entries(tree->root, [&](const TREE_NODE* node) {
         total++;
-        if (!is_marked(node)) return;
-        marked++;
-        if (node->extract && S_ISREG(tree_kind_of(tree->root, node).mode) && !node->hard_link && node->size > 0) {
-            bytes += static_cast<uint64>(node->size);
-        }
+        marked += is_marked(node);
     });
-    ua->send_msg("%d total files; %d marked to be restored; %s bytes.\n", total, marked, commas(bytes).text);
+    ua->send_msg("%d total files; %d marked to be restored; %s bytes.\n", total, marked,
+                 commas(marked_bytes(tree)).text);
     return 1;
 }
 
@@ -443,6 +439,33 @@ static bool mark_path(TREE_CTX* tree, const std::string& path) {
     return count > 0;
 }
 
+// Whether there is an entry of exactly this full path.
+static bool has_path(const TREE_CTX* tree, std::string_view path) {
+    const TREE_NODE* node = tree->root;
+    while (node && path.size() > 1) {
+        path.remove_prefix(1);
+        const size_t slash = std::min(path.find('/'), path.size());
+        node = tree_child(node, path.substr(0, slash));
+        path.remove_prefix(slash);
+    }
+    return node != nullptr;
+}
+
+// The next name of the list. A folder's name may end with ';' as well: when nothing has the full path that seems to
+// follow, but this one with it has, it is one.
+static std::string next_path(const TREE_CTX* tree, std::string_view& list) {
+    std::string path(next_listed_name(list));
+    while (list.starts_with('/')) {
+        std::string_view rest = list;
+        const std::string_view next = next_listed_name(rest);
+        const std::string longer = path + ";" + std::string(next);
+        if (has_path(tree, next) || !has_path(tree, longer)) break;
+        path = longer;
+        list = rest;
+    }
+    return path;
+}
+
 bool user_select_files_from_tree2(TREE_CTX* tree, const char* paths) {
     std::string text = paths;
     if (text.ends_with('\n')) text.pop_back();
@@ -451,7 +474,7 @@ bool user_select_files_from_tree2(TREE_CTX* tree, const char* paths) {
     tree->node = tree->root;
     std::string_view list(text.data(), text.rfind(';') + 1); // without an end it is no path; npos + 1 is 0
     while (!list.empty()) {
-        std::string path(next_listed_name(list));
+        const std::string path = next_path(tree, list);
         if (path.empty()) continue; // the root is "/"
         if (mark_path(tree, path)) continue;
         LOGMSG(AL_WARNING, "Not in the backup, so not restored: %s", path.c_str());
