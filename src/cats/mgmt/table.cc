@@ -160,6 +160,7 @@ void log_statement(B_DB* db, CallSite site, const char* format, const std::strin
 }
 
 void refuse(B_DB* db, CallSite site, unsigned level, const std::string& text, const char* end) {
+    CatalogLock lock(db); // some records are refused before anything is asked
     m_msg(site.file, static_cast<int>(site.line), db->errmsg, "%s%s", text.c_str(), end);
     log_line(site, level, "%s.", text.c_str());
 }
