@@ -416,6 +416,12 @@ void BSOCK::flush_before_input() {
 
 // --- Receiving ------------------------------------------------------------------------------------------------------
 
+// A length word is in truth the begin of a TLS record: its type, and version 3.
+static bool is_tls_record(int32_t length) {
+    const int type = length >> 24;
+    return type >= 20 && type <= 23 && (length >> 16 & 255) == 3;
+}
+
 // Reads the length word and says what recv says, without a body.
 int32_t BSOCK::read_head() {
     ++read_seqno;
@@ -449,8 +455,9 @@ int32_t BSOCK::read_head() {
     }
     if (length < 0 || length > MAX_RECV_LENGTH) {
         if (length > 0) {
-            Qmsg(m_jcr, M_FATAL, 0, "Packet size=%d too big from \"%s:%s:%d. Terminating connection.\n", length, m_who,
-                 m_host, m_port);
+            Qmsg(m_jcr, M_FATAL, 0, "Packet size=%d too big from \"%s:%s:%d. Terminating connection.%s\n", length,
+                 m_who, m_host, m_port,
+                 is_tls_record(length) ? " The other side speaks TLS here, and this one doesn't." : "");
             length = BNET_TERMINATE;
         }
         if (length == BNET_TERMINATE) set_terminated();

@@ -5,6 +5,7 @@
 
 TLS_CONTEXT* new_tls_context(const char*, const char*, const char*, const char*, CRYPTO_PEM_PASSWD_CB*, const void*,
                              const char*, bool) {
+    Jmsg(nullptr, M_ERROR, 0, "This program has no TLS: its connections can't use certificates.\n");
     return nullptr;
 }
 void free_tls_context(TLS_CONTEXT*) {}

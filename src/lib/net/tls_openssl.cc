@@ -16,6 +16,7 @@
 #include "lib/core/memory.h"
 #include "lib/core/timers.h"
 #include "lib/crypto/crypto.h"
+#include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
 #include "lib/net/socket_link.h"
@@ -38,17 +39,24 @@ struct TLS_Connection : public SMARTALLOC {
 
 // --- The library ----------------------------------------------------------------------------------------------------
 
-void openssl_post_errors(JCR* jcr, int /*type*/, const char* text) {
+template<class Report>
+static void take_errors(const JCR* jcr, const char* text, Report report) {
     while (unsigned long error = ERR_get_error()) {
         char reason[512];
         ERR_error_string_n(error, reason, sizeof(reason));
         DMSG(50, "jcr=%p %s: ERR=%s\n", jcr, text, reason);
-        Qmsg(jcr, M_ERROR, 0, "%s: ERR=%s\n", text, reason);
+        report(reason);
     }
 }
 
+void openssl_post_errors(JCR* jcr, int /*type*/, const char* text) {
+    take_errors(jcr, text, [&](const char* reason) { Qmsg(jcr, M_ERROR, 0, "%s: ERR=%s\n", text, reason); });
+}
+
 void openssl_post_errors(int type, const char* text) {
-    openssl_post_errors(nullptr, type, text);
+    if (get_jcr_from_tsd()) return openssl_post_errors(nullptr, type, text);
+    // Of the daemon itself, such as at its start: only the system's log would hear of a queued message.
+    take_errors(nullptr, text, [&](const char* reason) { Jmsg(nullptr, M_ERROR, 0, "%s: ERR=%s\n", text, reason); });
 }
 
 // This release of the library locks and collects entropy by itself.

@@ -125,6 +125,9 @@ TEST_F(SocketTest, LengthWordsFromAnyPeer) {
         {head(INT_MIN), -1, INT_MIN, false, ""},
         {head(1000001), -1, -4, true,
          "3 Packet size=1000001 too big from \"client:host:9103. Terminating connection.\n"},
+        {std::string("\x17\x03\x03\0", 4), -1, -4, true,
+         "3 Packet size=386073344 too big from \"client:host:9103. Terminating connection. The other side speaks TLS "
+         "here, and this one doesn't.\n"},
         {head(INT_MAX), -1, -4, true,
          "3 Packet size=2147483647 too big from \"client:host:9103. Terminating connection.\n"},
         {"", -2, 0, false, ""},

@@ -18,14 +18,23 @@
 
 static std::mutex messages_mutex;
 static std::string messages;
-void qmsg_unchecked(JCR*, int type, utime_t, const char* format, ...) {
+static void keep_message(int type, const char* format, va_list arguments) {
     char text[2000];
-    va_list arguments;
-    va_start(arguments, format);
     bvsnprintf(text, sizeof(text), format, arguments);
-    va_end(arguments);
     std::lock_guard lock(messages_mutex);
     messages += std::to_string(type) + " " + text;
+}
+void qmsg_unchecked(JCR*, int type, utime_t, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    keep_message(type, format, arguments);
+    va_end(arguments);
+}
+void jmsg_unchecked(JCR*, int type, utime_t, const char* format, ...) { // the daemon's own
+    va_list arguments;
+    va_start(arguments, format);
+    keep_message(type, format, arguments);
+    va_end(arguments);
 }
 
 namespace {
