@@ -46,10 +46,12 @@ static void show(const BSOCK* client, FILE* file) {
 // Shows the answers. The exit status.
 static int show_answers(BSOCK* client) {
     while (client->recv() >= 0) {
-        if (strcmp(client->msg, "Master cmd handle ok\n") == 0) return 0;
         if (strncmp(client->msg, "Master cmd handle ", 18) == 0) {
+            const bool is_ok = strcmp(client->msg, "Master cmd handle ok\n") == 0;
+            const bool has_reason = client->recv() > 0; // also behind an "ok" that nobody has served
+            if (is_ok && !has_reason) return 0;
             fprintf(stderr, "ask_client: refused. ");
-            if (client->recv() > 0) {
+            if (has_reason) {
                 show(client, stderr);
             } else {
                 fprintf(stderr, "The reason is at the end of the file daemon's log.\n");

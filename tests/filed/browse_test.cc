@@ -95,7 +95,7 @@ TEST_F(Browse, APluginAnswersForItself) {
     EXPECT_THAT(browse('O', "two words"), ElementsAre("two", "words", OK));
     EXPECT_THAT(browse('O', std::string(5000, 'x')), ElementsAre(std::string(5000, 'x'), OK));
     EXPECT_THAT(browse('O', "refuse"), REFUSES);
-    EXPECT_THAT(browse('v', "GV"), ElementsAre(OK)); // not this one
+    EXPECT_THAT(browse('v', "GV"), ElementsAre(OK, "This client has not loaded vmware-plugin.so.\n"));
     EXPECT_THAT(browse('Z', "GV"), REFUSES);
     EXPECT_TRUE(daemon_is_idle());
     unload_plugins();

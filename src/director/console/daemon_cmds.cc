@@ -196,6 +196,11 @@ void setbwlimit_client(UAContext* ua, CLIENT* client, const char* job, int64 lim
         ua->info_msg(N_("2000 OK Limiting bandwidth to %lldkb/s %s\n"), limit / 1024,
                      *job ? job : N_("on running and future jobs"));
     } else {
+        if (strncmp(jcr->file_bsock->msg, "2901 Job ", 9) == 0) {
+            ua->error_msg(
+                "Client \"%s\" doesn't run that Job yet, or no longer. If it waits, repeat this once it runs.\n",
+                client->hdr.name);
+        }
         ua->error_msg(N_("Failed to set bandwidth limit to Client.\n"));
     }
     hang_up(ua, jcr->file_bsock);

@@ -44,7 +44,14 @@ bool CWebSerWrapper::fault(const char* operation) {
     std::string name = operation; // as the log has always named them
     if (size_t at = name.find("_Task"); at != std::string::npos) name.replace(at, 1, "_USCORE");
     PLUGIN_LOG(PL_ERROR, "__ns1__%s failed.", name.c_str());
+    PLUGIN_LOG(PL_ERROR, "%s", client_.fault().c_str());
     return false;
+}
+
+// What follows in the job's log takes every failed login for a wrong password.
+bool CWebSerWrapper::login_fault(const char* operation) {
+    if (job_) JOB_MESSAGE(job_, JOB_INFO, "VMLog: %s: %s\n", url_.c_str(), client_.fault().c_str());
+    return fault(operation);
 }
 
 bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
@@ -62,7 +69,7 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
     }
     Element answer;
     if (!client_.call("RetrieveServiceContent", {"ServiceInstance", "ServiceInstance"}, "", answer))
-        return fault("RetrieveServiceContent");
+        return login_fault("RetrieveServiceContent");
     const Element* content = answer.child("returnval");
     if (!content || !content->child("sessionManager")) {
         PLUGIN_LOG(PL_ERROR, "ServiceContent invalid.");
@@ -76,7 +83,7 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
     }
     if (!client_.call("Login", content_.child("sessionManager")->as_reference(),
                       xml_element("userName", user_) + xml_element("password", password_), answer))
-        return fault("Login");
+        return login_fault("Login");
     return is_logged_in_ = true;
 }
 

@@ -118,6 +118,7 @@ protected:
     using Judge = std::function<ManagedObjectReference(const ManagedObjectReference& vm)>;
 
     bool fault(const char* operation); // logs it; false
+    bool login_fault(const char* operation);
     bool retrieve(const std::string& filter, std::vector<ObjectContent>& contents);
     bool find_datacenters(std::vector<ObjectContent>& contents);
     bool find_compute_resources(const ManagedObjectReference& datacenter, const std::vector<PropertySpec>& properties,

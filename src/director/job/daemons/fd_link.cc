@@ -118,7 +118,8 @@ bool send_bwlimit(DirJcr* jcr, const char* Job) {
     BSOCK* fd = jcr->file_bsock;
     SilenceLimit limit(fd);
     fd->fsend("setbandwidth=%lld Job=%s\n", jcr->max_bandwidth.get(), Job);
-    if (response(jcr, fd, "2000 OK Bandwidth\n", "Bandwidth", true)) return true;
+    const bool is_jobs_own = jcr->JobId != 0; // a console tells its user by itself
+    if (response(jcr, fd, "2000 OK Bandwidth\n", "Bandwidth", is_jobs_own)) return true;
     jcr->max_bandwidth = 0;
     return false;
 }
