@@ -196,7 +196,7 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const Texts& texts) {
 
 bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name) {
     std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
-    bool has_long;
+    bool long_path, long_name;
     {
         MutexGuard guard(mutex_);
         Job& job = jobs_[ar->JobId];
@@ -213,26 +213,26 @@ bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view pa
                               static_cast<uint32_t>(name.size()), static_cast<uint32_t>(attributes.size()),
                               static_cast<uint32_t>(digest.size())});
         files.texts.append(path).append(name).append(attributes).append(digest);
-        has_long = files.has_long |= PATHS.is_long(path) || NAMES.is_long(name);
+        long_path = files.long_path |= PATHS.is_long(path);
+        long_name = files.long_name |= NAMES.is_long(name);
         if (files.list.size() < MAX_WAITING && files.texts.size() < MAX_BYTES &&
             time(nullptr) - files.since < MAX_SECONDS) {
             return true;
         }
     }
-    if (has_long) note_long_texts(db);
+    if (long_path) note_long_texts(db, paths_);
+    if (long_name) note_long_texts(db, names_);
     CatalogLock lock(db);
     return store(jcr, db, lock, ar->JobId);
 }
 
 // The first time after a start that takes a while, so others get the handle in between. A failure comes up again when the
 // files are stored.
-void FileWriter::note_long_texts(B_DB* db) {
-    for (TextTable* table : {&paths_, &names_}) {
-        for (bool complete = false; !complete;) {
-            CatalogLock lock(db);
-            check_connection(db);
-            if (!table->note_long(db, complete)) return;
-        }
+void FileWriter::note_long_texts(B_DB* db, TextTable& table) {
+    for (bool complete = false; !complete;) {
+        CatalogLock lock(db);
+        check_connection(db);
+        if (!table.note_long(db, complete)) return;
     }
 }
 
@@ -249,7 +249,7 @@ bool FileWriter::store(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId) {
     bool ok = insert(jcr, db, lock, JobId, *job, files);
     files.list.clear();
     files.texts.clear();
-    files.has_long = false;
+    files.long_path = files.long_name = false;
     MutexGuard guard(mutex_);
     auto found = jobs_.find(JobId);
     if (found == jobs_.end()) return ok;

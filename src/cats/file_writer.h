@@ -114,8 +114,8 @@ private:
     struct Files {
         std::vector<File> list;
         std::string texts;
-        time_t since = 0; // when the first of them came
-        bool has_long = false;
+        time_t since = 0;                          // when the first of them came
+        bool long_path = false, long_name = false; // among them
     };
     struct Job {
         JobId_t giver = 0; // whose thread gives its files: a job that copies another gives those of its copy
@@ -130,7 +130,7 @@ private:
     bool insert(JCR* jcr, B_DB* db, CatalogLock& lock, JobId_t JobId, Job& job, const Files& files);
     bool resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>& paths,
                  const std::vector<std::string_view>& names);
-    void note_long_texts(B_DB* db);
+    void note_long_texts(B_DB* db, TextTable& table);
     void check_connection(B_DB* db);
     template<class Ask>
     bool ask(JCR* jcr, B_DB* db, Ask&& ask);
