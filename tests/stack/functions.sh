@@ -2,7 +2,7 @@
 # that its Job backs up, and removes both at the end.
 set -euo pipefail
 top=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
-build=${BUILD_DIR:-$top/build/dev}
+build=$(realpath "${BUILD_DIR:-$top/build/dev}") # its programs are linked to from other folders
 work=$(mktemp -d "${TMPDIR:-/tmp}/stack.XXXXXX")
 dir=$work/system
 tree=$work/tree
