@@ -153,8 +153,10 @@ File create_file(UAContext* ua) {
 
 // Closes the file. False: it lacks something, and the console knows.
 bool finish(UAContext* ua, File file) {
-    bool complete = !ferror(file.get());
+    bool complete = fflush(file.get()) == 0 && !ferror(file.get());
+    berrno error;
     if (fclose(file.release()) == 0 && complete) return true;
+    ua->error_msg("%s: ERR=%s\n", ua->jcr->RestoreBootstrap, error.bstrerror());
     ua->error_msg(N_("Error writing bsr file.\n"));
     return false;
 }
