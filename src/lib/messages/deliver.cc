@@ -317,10 +317,13 @@ static bool write_through(FILE* stream, const Message& message) {
 }
 
 // For a message that didn't reach its file, mostly because the disk is full.
+static void report_undelivered(const char* name, berrno& be) {
+    delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), name, be.bstrerror());
+}
 static void report_lost_message(FILE* stream, const char* name) {
     berrno be;
     clearerr(stream); // the next one may have more luck
-    delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), name, be.bstrerror());
+    report_undelivered(name, be);
 }
 
 // Mail files that are being sent on threads of their own. Guarded by fides_mutex.
@@ -389,7 +392,11 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
         pm_strcpy(d->mail_filename, name.c_str());
         send_mail_soon(resource);
     }
-    if (!write_through(d->fd, message)) report_lost_message(d->fd, d->mail_filename);
+    message.write(d->fd);
+    if (fflush(d->fd) != 0) { // the stream remembers it, and the mail will say so
+        berrno be;
+        report_undelivered(d->mail_filename, be);
+    }
     int length = static_cast<int>(strlen(message.time_text) + strlen(message.text));
     if (length > d->max_len) d->max_len = length;
 }

@@ -57,7 +57,12 @@ static bool is_due(int status, int dest_code) {
     return job_is_good == (dest_code == MD_MAIL_ON_SUCCESS);
 }
 
-static void write_mail(FILE* from, BPIPE* mail) {
+static void write_mail(const DEST* d, BPIPE* mail) {
+    FILE* from = d->fd;
+    if (ferror(from)) {
+        fprintf(mail->wfd, "Messages are missing here: %s could not take them all. Is its disk full?\n\n",
+                d->mail_filename);
+    }
     char buffer[16384];
     rewind(from);
     for (size_t count; (count = fread(buffer, 1, sizeof(buffer), from)) > 0;) {
@@ -73,7 +78,7 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
         return;
     }
     DMSG(850, "Opened mail pipe\n");
-    write_mail(d->fd, mail);
+    write_mail(d, mail);
     if (!close_wpipe(mail)) {
         berrno be;
         PMSG(0, "close error: ERR=%s\n", be.bstrerror());

@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <sstream>
@@ -259,7 +260,7 @@ TEST_F(Report, MailProgramsMayLeaveOthersRunning) {
     std::ofstream(path("fifo")) << "end\n";
 }
 
-// Messages that a full disk swallows are missing in the mail; somebody has to hear of it.
+// Messages that a full disk swallows are missing in the mail, which says so; somebody has to hear of it.
 TEST_F(Report, LostMessagesAreReported) {
     signal(SIGXFSZ, SIG_IGN);
     rlimit before, small;
@@ -268,7 +269,7 @@ TEST_F(Report, LostMessagesAreReported) {
     small.rlim_cur = 1000;
     init_console_msg(folder_.c_str());
     for (int dest_code : {MD_MAIL, MD_APPEND, MD_CONSOLE}) {
-        JCR* jcr = job(dest_code, path("log").c_str(), {M_INFO}, "/bin/true");
+        JCR* jcr = job(dest_code, path("log").c_str(), {M_INFO}, "/bin/cp /dev/stdin %r");
         testing::internal::CaptureStdout();
         setrlimit(RLIMIT_FSIZE, &small);
         Jmsg(jcr, M_INFO, NO_TIME, "%s\n", std::string(2000, 'x').c_str());
@@ -277,6 +278,9 @@ TEST_F(Report, LostMessagesAreReported) {
         EXPECT_NE(output.find("Msg delivery error: write to " + folder_), std::string::npos) << dest_code;
         EXPECT_NE(output.find("ERR=File too large\n"), std::string::npos) << output;
         end_job();
+        const bool is_told = read_file(path("log")).starts_with("Messages are missing here: ");
+        EXPECT_EQ(is_told, dest_code == MD_MAIL);
+        std::filesystem::remove(path("log"));
     }
     console_msg_pending = false;
 }
