@@ -127,6 +127,10 @@ static Place find_place(JCR* jcr, const char* saved, const char* path) {
     return {find_target_folder(jcr, target_name(jcr, folder_of(saved), folder_of(path))), slash ? slash + 1 : path};
 }
 
+int find_folder_above(JCR* jcr, const ATTR* attr) {
+    return find_place(jcr, attr->fname, attr->ofname).folder;
+}
+
 static bool has_status(const Place& place, struct stat* status) {
     return place.folder >= 0 && fstatat(place.folder, place.name, status, AT_SYMLINK_NOFOLLOW) == 0;
 }
@@ -216,6 +220,18 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
     }
     if (result == CF_OPEN_FOR_DATA && !bfd->cmd_plugin && passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
     return result;
+}
+
+bool create_whole_file(int folder, const char* name, const struct stat& saved, const char* data, size_t length) {
+    const int fd = openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, UNFINISHED);
+    if (fd < 0) return false;
+    const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
+    bool ok = write(fd, data, length) == static_cast<ssize_t>(length) &&
+              fchown(fd, saved.st_uid, saved.st_gid) == 0 && // first: it clears the set-id bits of the mode
+              fchmod(fd, saved.st_mode & 07777) == 0 && futimens(fd, times) == 0;
+    ok = close(fd) == 0 && ok;
+    if (!ok) unlinkat(folder, name, 0);
+    return ok;
 }
 
 // What was read from a FIFO or a device goes into the one that is there. A file that stands there instead keeps nothing of

@@ -19,7 +19,7 @@ inline constexpr char FAILED_FOR_GOOD[] = "2800 End Job TermCode=102 ";
 
 class Data : public testing::Test {
 protected:
-    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1"); }
+    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1", "all, !restored"); }
     void TearDown() override { EXPECT_TRUE(daemon_is_idle()); }
 
     // A whole job; `prepare` sends what stands between the file set and the backup command.

@@ -437,6 +437,45 @@ TEST_F(Data, DamagedRecordsFailTheRestoreAndSayWhy) {
     }
 }
 
+// Small files are made by several threads, which leave all that is out of the way to the job's own.
+TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
+    std::vector<Record> records;
+    auto add = [&](const std::string& name, const std::string& data) {
+        const int index = static_cast<int>(records.size()) + 1;
+        records.push_back(attributes(name, index));
+        if (!data.empty()) records.push_back({index, STREAM_FILE_DATA, 4, {data}});
+    };
+    constexpr int folders = 6, files = 250; // more than a thread gets at once
+    for (int i = 0; i < folders * files; i++) {
+        add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), i % 50 == 0 ? "old!" : "data");
+    }
+    for (int i = 0; i < folders * files; i += 50) { // a name of which two file lines of a backup have brought a version
+        add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), "new!");
+    }
+    add("/0/short", "da");
+    add("/0/long", "data and more");
+    add("/0/empty", "");
+    target.folder("0");
+    target.folder("1/1/somebody's");
+    target.file("0/1", "in the way");
+    ASSERT_EQ(symlink("1", (target / "0/2").c_str()), 0);
+    restore_below(records);
+    EXPECT_THAT(end, StartsWith(FAILED));
+    EXPECT_THAT(end, HasSubstr(" JobFiles=" + std::to_string(folders * files + folders * files / 50 + 3) + " "));
+    EXPECT_THAT(end, HasSubstr(" Errors=3 "));
+    EXPECT_THAT(messages, Contains(HasSubstr(target / "1/1 already exists and could not be replaced")));
+    EXPECT_THAT(messages, Contains(HasSubstr(target / "0/short not correct. Original 4, restored 2.")));
+    EXPECT_THAT(messages, Contains(HasSubstr(target / "0/long not correct. Original 4, restored 13.")));
+    EXPECT_EQ(read_file(target / "0/long"), "data and more");
+    for (int i = 0; i < folders * files; i++) {
+        const std::string name = std::to_string(i / files) + "/" + std::to_string(i % files);
+        if (name != "1/1") {
+            ASSERT_EQ(read_file(target / name), i % 50 == 0 ? "new!" : "data") << name;
+        }
+    }
+    EXPECT_TRUE(S_ISREG(status_of(target / "0/2").st_mode)) << "written through a link";
+}
+
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
     std::vector<Record> records = {attributes("/large", 1),
                                    {1, STREAM_FILE_DATA, 4, {}},

@@ -34,7 +34,7 @@ static void run_job(int number, bool is_cancelled) {
         if (restores) {
             director.ask("restore files=9 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n");
         } else {
-            director.send_fileset({"I", "O MsZ1", "N", "F " + source->root, "N"});
+            director.send_fileset({"I", number % 2 ? "O MsZ1" : "O Ms", "N", "F " + source->root, "N"});
             director.ask("backup FileIndex=0\n");
         }
         canceller.join();
@@ -52,10 +52,14 @@ static void run_job(int number, bool is_cancelled) {
 }
 
 TEST(Jobs, ManyAtOnceWhileOthersLookOn) {
-    start_file_daemon("HeartbeatInterval = 1; MaximumBandwidthPerJob = 100 MB");
+    start_file_daemon("HeartbeatInterval = 1; MaximumBandwidthPerJob = 100 MB", "all, !restored");
     TemporaryTree tree;
     source = &tree;
-    for (int i = 0; i < 30; i++) tree.file(std::to_string(i), std::string(static_cast<size_t>(i * 10000), 'x'));
+    for (int i = 0; i < 30; i++) {
+        tree.file(std::to_string(i), std::string(static_cast<size_t>(i * 10000), 'x'));
+        tree.folder("small " + std::to_string(i % 6)); // several threads make these
+        tree.file("small " + std::to_string(i % 6) + "/" + std::to_string(i), std::to_string(i));
+    }
     std::atomic<bool> done = false;
     std::thread watcher([&] {
         while (!done) {

@@ -7,10 +7,12 @@
 #include <charconv>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "filed/acl.h"
 #include "filed/backup/data_path.h"
 #include "filed/restore/folder_times.h"
+#include "filed/restore/small_files.h"
 #include "filed/restore/written_disks.h"
 #include "findlib/acl_text.h"
 #include "findlib/attribs.h"
@@ -35,12 +37,15 @@ struct Unsupported {
 };
 
 struct Restore : r_ctx {
-    explicit Restore(FD_JCR* job) : r_ctx{} {
+    explicit Restore(FD_JCR* job)
+        : r_ctx{}, small_files(job, disks, [this](const SmallFile& file) { restore_small_file(file); }) {
         jcr = job;
         binit(&bfd);
         binit(&forkbfd);
         fork_size = -1;
         attr = new_attr(job);
+        other_attr = new_attr(job);
+        lists_files = message_wanted(job, M_RESTORED);
     }
     ~Restore() {
         bclose(&bfd);
@@ -50,13 +55,20 @@ struct Restore : r_ctx {
         free_signature(*this);
         free_session(*this);
         free_attr(attr);
+        free_attr(other_attr);
     }
     Restore(const Restore&) = delete;
     Restore& operator=(const Restore&) = delete;
 
+    void restore_small_file(const SmallFile& file); // that no thread could make
+
+    ATTR* other_attr; // for these files, so that the current one keeps its own
+    bool lists_files; // a line for each
     Unsupported ignored;
     WrittenDisks disks;
-    RecordHead head; // of the current record
+    SmallFiles small_files;
+    RecordHead head;                       // of the current record
+    std::pair<uint32_t, uint32_t> session; // of the current file
 };
 
 } // namespace
@@ -67,6 +79,15 @@ static bool is_acl_stream(int32_t stream) {
 
 static bool is_xattr_stream(int32_t stream) {
     return stream >= 1989 && stream <= 1999;
+}
+
+static bool is_digest_stream(int32_t stream) {
+    return stream == STREAM_MD5_DIGEST || stream == STREAM_SHA1_DIGEST || stream == STREAM_SHA256_DIGEST ||
+           stream == STREAM_SHA512_DIGEST;
+}
+
+static bool is_attribute_stream(int32_t stream) {
+    return stream == STREAM_UNIX_ATTRIBUTES || stream == STREAM_UNIX_ATTRIBUTES_EX;
 }
 
 // --- Finishing a file -----------------------------------------------------------------------------------------------
@@ -181,12 +202,74 @@ static bool take_name_of_link(FD_JCR* jcr, const Restore& rctx) {
     return is_named;
 }
 
+static void note_last_file(FD_JCR* jcr, const ATTR* attr) {
+    jcr->lock();
+    pm_strcpy(jcr->last_fname, attr->ofname);
+    jcr->last_type = attr->type;
+    jcr->unlock();
+}
+
+// Creates what `attr` describes. A regular file is open for its data then.
+static void restore_entry(FD_JCR* jcr, Restore& rctx) {
+    ATTR* attr = rctx.attr;
+    const int result = create_output(jcr, rctx);
+    note_last_file(jcr, attr);
+    if (result < CF_SKIPPED || result > CF_CREATED) return;
+    ++jcr->JobFiles;
+    if (result == CF_SKIPPED || result == CF_ERROR) return;
+
+    rctx.fileAddr = 0;
+    if (rctx.lists_files) print_ls_output(jcr, attr);
+    rctx.extract = result == CF_OPEN_FOR_DATA;
+    rctx.created = !rctx.extract;
+    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(jcr, rctx.bfd.fid);
+    if (rctx.created) set_restored_attributes(jcr, rctx);
+}
+
+static void write_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
+    const int32_t written =
+        extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx);
+    rctx.disks.begin_to_store(jcr->JobBytes);
+    if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
+    if (written < 0) give_up_file(rctx);
+}
+
+// The ordinary way for a file that was kept: it is the current one then, with all the data that have come.
+static void open_small_file(Restore& rctx, const SmallFile& file) {
+    rctx.attr->type = file.type;
+    rctx.attr->statp = file.saved;
+    rctx.attr->fname = file.saved_name;
+    pm_strcpy(rctx.attr->ofname, file.name);
+    restore_entry(fd(rctx.jcr), rctx);
+    rctx.flags = 0;
+    if (rctx.extract && file.length > 0) write_data(fd(rctx.jcr), rctx, file.data, file.length);
+}
+
+static void take_back_small_file(Restore& rctx) {
+    if (rctx.small_files.is_keeping()) open_small_file(rctx, rctx.small_files.take_back());
+}
+
+static bool close_file(FD_JCR* jcr, Restore& rctx) {
+    if (rctx.small_files.is_keeping() && !rctx.small_files.complete()) take_back_small_file(rctx);
+    return close_previous_stream(jcr, rctx);
+}
+
+// Which small files must be there before the current one is created.
+static void wait_for_small_files(Restore& rctx) {
+    const std::pair session(rctx.head.session_id, rctx.head.session_time);
+    // A later backup may have something else in the place of a file, and a folder's owner be unable to add files to it.
+    const bool is_later = std::exchange(rctx.session, session) != session;
+    const bool is_closed = rctx.attr->type == FT_DIREND && (rctx.attr->statp.st_mode & 0300) != 0300;
+    is_later || is_closed ? rctx.small_files.finish() : rctx.small_files.settle();
+}
+
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
-    if (!close_previous_stream(jcr, rctx)) return false;
-    rctx.created = false;
+    if (!close_file(jcr, rctx)) return false;
     ATTR* attr = rctx.attr;
     if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
+    wait_for_small_files(rctx);
+    rctx.created = false;
     if (!is_data_supported(jcr, rctx)) return true;
     if (jcr->file_list && !jcr->plugin && take_name_of_link(jcr, rctx)) {
         ++jcr->num_files_examined;
@@ -200,21 +283,11 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     }
     build_attr_output_fnames(jcr, attr);
     ++jcr->num_files_examined;
-    const int result = create_output(jcr, rctx);
-    jcr->lock();
-    pm_strcpy(jcr->last_fname, attr->ofname);
-    jcr->last_type = attr->type;
-    jcr->unlock();
-    if (result < CF_SKIPPED || result > CF_CREATED) return true;
-    ++jcr->JobFiles;
-    if (result == CF_SKIPPED || result == CF_ERROR) return true;
-
-    rctx.fileAddr = 0;
-    if (message_wanted(jcr, M_RESTORED)) print_ls_output(jcr, attr);
-    rctx.extract = result == CF_OPEN_FOR_DATA;
-    rctx.created = !rctx.extract;
-    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(jcr, rctx.bfd.fid);
-    if (rctx.created) set_restored_attributes(jcr, rctx);
+    if (!rctx.lists_files && rctx.small_files.keep(attr)) {
+        note_last_file(jcr, attr);
+    } else {
+        restore_entry(jcr, rctx);
+    }
     return true;
 }
 
@@ -233,11 +306,7 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
             set_portable_backup(&rctx.bfd);
         }
     }
-    const int32_t written =
-        extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx);
-    rctx.disks.begin_to_store(jcr->JobBytes);
-    if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
-    if (written < 0) give_up_file(rctx);
+    write_data(jcr, rctx, data, length);
 }
 
 static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {
@@ -260,6 +329,10 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
     const int32_t stream = rctx.stream;
     const auto size = static_cast<uint32_t>(length);
     if (stream != rctx.prev_stream) close_fork(jcr, rctx);
+    if (rctx.small_files.is_keeping()) {
+        if (rctx.small_files.add(stream, data, size)) return true;
+        if (!is_digest_stream(stream) && !is_attribute_stream(stream)) take_back_small_file(rctx);
+    }
     if (data_stream_flags(stream) >= 0) {
         restore_data(jcr, rctx, data, length);
         return true;
@@ -287,6 +360,7 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
         return true;
     case STREAM_PLUGIN_NAME:
         if (!close_previous_stream(jcr, rctx)) return false;
+        rctx.small_files.finish(); // the plug-in may want to see them
         plugin_name_stream(jcr, data);
         return true;
     case STREAM_RESTORE_OBJECT: return true; // plug-ins get theirs from the director
@@ -295,6 +369,13 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
         Jmsg(jcr, M_WARNING, 0, "Unknown stream=%d ignored. This shouldn't happen!\n", stream);
         return true;
     }
+}
+
+void Restore::restore_small_file(const SmallFile& file) {
+    std::swap(attr, other_attr);
+    open_small_file(*this, file);
+    close_previous_stream(fd(jcr), *this);
+    std::swap(attr, other_attr);
 }
 
 // --- The run --------------------------------------------------------------------------------------------------------
@@ -395,8 +476,12 @@ void do_restore(FD_JCR* jcr) {
         Restore rctx(jcr);
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
-        if (!ok) remove_unfinished(jcr, rctx);
-        ok = close_previous_stream(jcr, rctx) && ok;
+        if (!ok) {
+            take_back_small_file(rctx);
+            remove_unfinished(jcr, rctx);
+        }
+        ok = close_file(jcr, rctx) && ok;
+        jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : rctx.small_files.finish();
         set_folder_lists(jcr);
         if (ok && jcr->folder_times) jcr->folder_times->put_back(jcr);
         if (ok) rctx.disks.store(jcr);

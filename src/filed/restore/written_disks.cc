@@ -19,7 +19,7 @@ WrittenDisks::~WrittenDisks() {
 
 void WrittenDisks::add(JCR* jcr, int fd) {
     struct stat status;
-    if (fstat(fd, &status) != 0 || !S_ISREG(status.st_mode)) return;
+    if (fstat(fd, &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) return;
     if (std::ranges::count(disks_, status.st_dev, &Disk::device) > 0) return;
     const TargetName name = last_target_folder(jcr);
     const int folder = openat(find_target_folder(jcr, name), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);

@@ -18,7 +18,7 @@ public:
     WrittenDisks(const WrittenDisks&) = delete;
     WrittenDisks& operator=(const WrittenDisks&) = delete;
 
-    // Before the file, which was created last and is open as `fd`, gets its data.
+    // Before a file gets its data: `fd` is it, as it was created last, or the folder that was asked for last.
     void add(JCR* jcr, int fd);
 
     // After each write: so many bytes have been written by now. Has them begin to store, now and then, on another thread.

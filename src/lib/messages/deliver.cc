@@ -202,10 +202,17 @@ static MSGS* copy_resource(const MSGS* source) {
     return copy;
 }
 
+static bool has_destination(const MSGS* resource, int type) {
+    const DEST* d = resource->dest_chain;
+    while (d && !bit_is_set(type, d->msg_types)) d = d->next;
+    return d;
+}
+
 static void replace_daemon_resource(MSGS* resource) {
     uint32_t types = 0;
     for (int type = M_ABORT; type < M_ALL; type++) {
-        types |= !resource || bit_is_set(type, resource->send_msg) ? 1u << type : 0;
+        // `send_msg` keeps what a destination has given up, as in "all, !restored".
+        types |= !resource || has_destination(resource, type) ? 1u << type : 0;
     }
     MutexGuard state(fides_mutex);
     MSGS* old = daemon_msgs;

@@ -1,0 +1,216 @@
+// Gathers small files by their folders and makes them on threads beside the record loop.
+#include "filed/restore/small_files.h"
+
+#include <algorithm>
+#include <cstring>
+#include <system_error>
+#include <utility>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "filed/backup/data_path.h"
+#include "findlib/create_file.h"
+#include "lib/job/attr.h"
+#include "lib/text/codec.h"
+
+static constexpr int THREADS = 4;
+static constexpr off_t LARGEST_FILE = 128 * 1024;
+static constexpr size_t BATCH_FILES = 100;
+static constexpr size_t BATCH_BYTES = 256 * 1024;
+
+SmallFiles::SmallFiles(FD_JCR* jcr, WrittenDisks& disks, std::function<void(const SmallFile&)> restore)
+    : jcr_(jcr), disks_(disks), restore_(std::move(restore)) {}
+
+void SmallFiles::stop() {
+    {
+        std::lock_guard lock(mutex_);
+        over_ = true;
+        for (Maker& maker : makers_) maker.more.notify_one();
+    }
+    for (std::thread& thread : threads_) thread.join();
+    threads_.clear();
+    filling_.reset();
+    made_.clear();
+    makers_.clear();
+}
+
+bool SmallFiles::start() {
+    if (!threads_.empty()) return true;
+    try {
+        for (int i = 0; i < THREADS; i++) {
+            Maker& maker = makers_.emplace_back();
+            threads_.emplace_back([this, &maker] { work(maker); });
+        }
+    } catch (const std::system_error&) {
+        makers_.pop_back(); // fewer will do
+    }
+    return !threads_.empty();
+}
+
+// --- The current file -----------------------------------------------------------------------------------------------
+
+// Whether nothing but a new file, its data and its attributes is to be expected.
+static bool is_plain(FD_JCR* jcr, const ATTR* attr) {
+    const bool is_small = (attr->type == FT_REG || attr->type == FT_REGE) && attr->statp.st_nlink == 1 &&
+                          attr->statp.st_size >= 0 && attr->statp.st_size <= LARGEST_FILE;
+    const bool has_plain_data = attr->data_stream == STREAM_FILE_DATA || attr->data_stream == STREAM_SPARSE_DATA;
+    const bool has_rule = jcr->replace == 'w' || jcr->replace == 'o' || jcr->replace == 'n';
+    return is_small && has_plain_data && !has_rule && !jcr->plugin && !jcr->where_bregexp && !jcr->crypto.pki_sign &&
+           attr->uid == 0;
+}
+
+bool SmallFiles::keep(const ATTR* attr) {
+    if (!is_plain(jcr_, attr)) return false;
+    const std::string_view name = attr->ofname;
+    const size_t slash = name.rfind('/');
+    if (slash == name.npos || slash + 1 == name.size()) return false;
+    const std::string_view folder = name.substr(0, slash);
+    const bool is_full = filling_ && (filling_->files.size() >= BATCH_FILES || filling_->bytes.size() >= BATCH_BYTES);
+    if (is_full || (filling_ && filling_->folder_name != folder)) hand_over();
+    if (!filling_ && !open_batch(attr, folder)) return false;
+
+    std::string& bytes = filling_->bytes;
+    const size_t saved_name = bytes.size();
+    bytes.append(attr->fname, strlen(attr->fname) + 1);
+    const size_t begin = bytes.size();
+    bytes.append(attr->ofname, name.size() + 1);
+    filling_->files.push_back({attr->statp, attr->type, false, saved_name, begin, begin + slash + 1, bytes.size(), 0});
+    keeping_ = true;
+    return true;
+}
+
+// A folder that has to be made first is made with its first file, by the record loop.
+bool SmallFiles::open_batch(const ATTR* attr, std::string_view name) {
+    const int folder = find_folder_above(jcr_, attr);
+    if (folder < 0 || passes_list_on(jcr_) || !start()) return false;
+    const int own = fcntl(folder, F_DUPFD_CLOEXEC, 0);
+    if (own < 0) return false;
+    disks_.add(jcr_, own);
+    if (empty_.empty()) {
+        filling_ = std::make_unique<Batch>();
+        filling_->bytes.reserve(BATCH_BYTES + LARGEST_FILE + 1000); // at once: only what is used takes memory
+    } else {
+        filling_ = std::move(empty_.back());
+        empty_.pop_back();
+    }
+    filling_->folder = own;
+    filling_->folder_name = name;
+    return true;
+}
+
+bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
+    File& file = filling_->files.back();
+    if (stream == STREAM_SPARSE_DATA) {
+        constexpr uint32_t POSITION_SIZE = 8;
+        if (length < POSITION_SIZE) return false;
+        auto* position = reinterpret_cast<uint8_t*>(const_cast<char*>(data));
+        if (unserial_uint64(&position) != static_cast<uint64>(file.length)) return false;
+        data += POSITION_SIZE;
+        length -= POSITION_SIZE;
+    } else if (stream != STREAM_FILE_DATA) {
+        return false;
+    }
+    if (length > file.saved.st_size - file.length) return false;
+    filling_->bytes.append(data, length);
+    file.length += static_cast<int32_t>(length);
+    return true;
+}
+
+bool SmallFiles::complete() {
+    const File& file = filling_->files.back();
+    if (file.length != file.saved.st_size) return false;
+    keeping_ = false;
+    return true;
+}
+
+SmallFile SmallFiles::look_at(Batch& batch, const File& file) {
+    char* bytes = batch.bytes.data();
+    return {file.saved, file.type, bytes + file.saved_name, bytes + file.name, bytes + file.data, file.length};
+}
+
+SmallFile SmallFiles::take_back() {
+    const SmallFile file = look_at(*filling_, filling_->files.back());
+    filling_->files.pop_back();
+    keeping_ = false;
+    return file;
+}
+
+// --- Making them ----------------------------------------------------------------------------------------------------
+
+void SmallFiles::hand_over() {
+    std::lock_guard lock(mutex_);
+    const std::string& folder = filling_->folder_name;
+    auto has_folder = [&](const Maker& maker) {
+        return (maker.is_busy && maker.folder_name == folder) ||
+               std::ranges::any_of(maker.waiting, [&](const BatchPtr& batch) { return batch->folder_name == folder; });
+    };
+    auto maker = std::ranges::find_if(makers_, has_folder);
+    if (maker == makers_.end()) {
+        maker = std::ranges::min_element(makers_, {}, [](const Maker& m) { return m.waiting.size() + m.is_busy; });
+    }
+    maker->waiting.push_back(std::move(filling_));
+    maker->more.notify_one();
+    under_way_++;
+}
+
+void SmallFiles::work(Maker& maker) {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        maker.more.wait(lock, [&] { return over_ || !maker.waiting.empty(); });
+        if (over_) return;
+        BatchPtr batch = std::move(maker.waiting.front());
+        maker.waiting.pop_front();
+        maker.folder_name = batch->folder_name;
+        maker.is_busy = true;
+        lock.unlock();
+        const char* bytes = batch->bytes.data();
+        for (File& file : batch->files) {
+            file.is_made = create_whole_file(batch->folder, bytes + file.entry, file.saved, bytes + file.data,
+                                             static_cast<size_t>(file.length));
+        }
+        lock.lock();
+        maker.is_busy = false;
+        made_.push_back(std::move(batch));
+        done_.notify_one();
+    }
+}
+
+void SmallFiles::collect(size_t most) {
+    for (;;) {
+        std::vector<BatchPtr> made;
+        {
+            std::unique_lock lock(mutex_);
+            done_.wait(lock, [&] { return !made_.empty() || under_way_ <= most; });
+            made.swap(made_);
+            under_way_ -= made.size();
+        }
+        if (made.empty()) return;
+        for (BatchPtr& batch : made) {
+            take_results(*batch);
+            empty_.push_back(std::move(batch));
+        }
+    }
+}
+
+void SmallFiles::take_results(Batch& batch) {
+    batch.leave_folder();
+    for (const File& file : batch.files) {
+        if (!file.is_made) {
+            restore_(look_at(batch, file));
+            continue;
+        }
+        ++jcr_->JobFiles;
+        jcr_->ReadBytes += static_cast<uint64>(file.length);
+        jcr_->JobBytes += static_cast<uint64>(file.length);
+    }
+    report_progress(jcr_);
+    disks_.begin_to_store(jcr_->JobBytes);
+    batch.files.clear();
+    batch.bytes.clear();
+}
+
+void SmallFiles::finish() {
+    if (filling_) hand_over();
+    collect(0);
+}
