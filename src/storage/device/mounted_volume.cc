@@ -41,11 +41,10 @@ static int check_other_volume(DCR* dcr, bool autochanger) {
         return give_up_volume(dcr);
     }
     POOL_MEM reason(PM_MESSAGE);
-    reason.strcpy(jcr->errmsg); // the director's reply; the next question overwrites it
-    const bool is_known = !autochanger || dir_get_volume_info(dcr, GET_VOL_INFO_FOR_READ);
+    reason.strcpy(jcr->errmsg); // the director's reply; the next report overwrites it
     bstrncpy(dcr->VolumeName, wanted);
     dcr->VolCatInfo = wanted_info;
-    if (!is_known) dcr->mark_volume_not_inchanger(); // the wanted one, so that the director offers others
+    if (autochanger) dcr->mark_volume_not_inchanger(); // the wanted one, so that the director offers others
     dev->replaceVolCatInfo(dev_info);
     dev->set_unload();
     Qmsg(jcr, M_WARNING, 0, "Director wanted Volume \"%s\".\n    Current Volume \"%s\" not acceptable because:\n    %s",

@@ -129,24 +129,31 @@ TEST_F(Changer, OneTapeForTwoRestores) {
     }
 }
 
-// The catalog expects a tape where somebody has put another system's one.
-TEST_F(Changer, AForeignTapeInASlotCostsNoJob) {
-    Catalog others;
-    others.makes_volumes = false;
-    others.add_volume("Alien", 1);
-    Library library(2);
-    library.catalog.has_operator = false;
-    Backup theirs(others, "theirs", "drive0");
-    const Records foreign = files(1, 5, 1000);
-    theirs.store(foreign);
-    expect_good(theirs);
-    Backup job(library.catalog, "ours", "drive0");
-    job.store(files(2, 5, 1000));
-    EXPECT_THAT(job.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(job.messages);
-    EXPECT_EQ(library.catalog.get("Tape1", "InChanger"), "0");
-    EXPECT_EQ(library.catalog.get("Tape2", "VolJobs"), "1");
-    Restore restore(others, others.bootstrap("theirs", {{1, 5}}), "drive0");
-    EXPECT_TRUE(restore.fetch() == foreign);
+// The catalog expects a tape where somebody has put another one: another system's, or one that is full.
+TEST_F(Changer, AnotherTapeInASlotCostsNoJob) {
+    for (const bool is_known : {false, true}) {
+        SCOPED_TRACE(is_known ? "a full one" : "another system's");
+        Catalog others;
+        others.makes_volumes = false;
+        others.add_volume("Alien", 1);
+        Library library(2);
+        library.catalog.has_operator = false;
+        if (is_known) {
+            library.catalog.add_volume("Alien", 3);
+            library.catalog.set("Alien", "VolStatus", "Full");
+        }
+        Backup theirs(others, "theirs", "drive0");
+        const Records foreign = files(1, 5, 1000);
+        theirs.store(foreign);
+        expect_good(theirs);
+        Backup job(library.catalog, "ours", "drive0");
+        job.store(files(2, 5, 1000));
+        EXPECT_THAT(job.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(job.messages);
+        EXPECT_EQ(library.catalog.get("Tape1", "InChanger"), "0");
+        EXPECT_EQ(library.catalog.get("Tape2", "VolJobs"), "1");
+        Restore restore(others, others.bootstrap("theirs", {{1, 5}}), "drive0");
+        EXPECT_TRUE(restore.fetch() == foreign);
+    }
 }
 
 // What a drive can't read isn't blank: blocks that are longer than those of today, and a label with one bad byte.
