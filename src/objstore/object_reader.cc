@@ -18,10 +18,7 @@ bool ObjectReader::fail(const HttpStatus& status) {
 // --- Opening --------------------------------------------------------------------------------------------------------
 
 bool ObjectReader::open(bool as_folder) {
-    if (!(as_folder ? open_folder() : open_object())) return false;
-    std::lock_guard guard(mutex_);
-    plan();
-    return true;
+    return as_folder ? open_folder() : open_object();
 }
 
 // One request both finds a small object and reads it.
@@ -133,6 +130,7 @@ void ObjectReader::help() {
 // What no helper has begun, the job fetches itself.
 bool ObjectReader::take_next_range() {
     std::unique_lock lock(mutex_);
+    if (ranges_.empty()) plan(); // the first ones
     if (ranges_.empty()) return false;
     Range& first = *ranges_.front();
     if (first.state == Range::planned) fetch(lock, first);

@@ -23,8 +23,8 @@ public:
     ObjectReader(StoreLink& link, const ObjectPlace& place) : link_(link), place_(place) {}
     ~ObjectReader(); // ends requests that still run
 
-    // Opens the object of the place's name or, as a folder, all whose names begin with it. False: the object, or the list
-    // of the folder's objects, can't be read. An empty folder can.
+    // Opens the object of the place's name, whose start is then there, or, as a folder, all whose names begin with it. False:
+    // the object, or the list of the folder's objects, can't be read. An empty folder can. Any thread may open it.
     bool open(bool as_folder);
     // Takes `length` bytes, or what is left of the current object; 0: there is nothing more, -1: it can't be read.
     int read(char* to, uint32_t length);

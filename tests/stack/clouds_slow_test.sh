@@ -132,6 +132,8 @@ done
 # What a Full leaves to its base job lies among the objects of that one.
 backup Base "pool=$type"
 echo new >"$tree/new"
+rm "$tree/x/back/slash" # in a folder that stays, whose own folder does so, too
+let_changes_age
 entries "$tree" >"$work/saved"
 job=OnBase
 backup Full "pool=$type"

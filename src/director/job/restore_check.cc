@@ -79,7 +79,8 @@ struct FoundObjects {
     std::vector<ObjectsOfBackup>& backups;
 };
 
-// JobId, VolSessionId, VolSessionTime, BackupLocation, name; in the order of the first
+// JobId, VolSessionId, VolSessionTime, BackupLocation, name; in the order of the first. Of a folder only its own object is
+// wanted: what lies below it may be older than the backup, or gone by then.
 int take_object(void* context, int, char** row) {
     auto& found = *static_cast<FoundObjects*>(context);
     const std::string name = row[4];
@@ -88,7 +89,7 @@ int take_object(void* context, int, char** row) {
     if (found.backups.empty() || found.backups.back().JobId != number(0)) {
         found.backups.push_back({number(0), number(1), number(2), {}});
     }
-    found.backups.back().names.push_back(name);
+    found.backups.back().names.push_back(name.ends_with('/') ? name + '/' : name);
     return 0;
 }
 

@@ -21,7 +21,8 @@
 
 struct RBSR;
 
-// What a restore reads from a bucket of one backup: files, and folders with a '/' at their end.
+// What a restore reads from a bucket of one backup: files, folders with all that is below them, which have a '/' at their
+// end, and folders alone, with two of them.
 struct ObjectsOfBackup {
     uint32_t JobId, VolSessionId, VolSessionTime;
     std::vector<std::string> names;

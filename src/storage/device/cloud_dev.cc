@@ -66,14 +66,25 @@ static bool is_windows_path(const char* path) {
 std::string makeObjectName(uint32_t JobId, const char* path) {
     if (!path || !*path) return "";
     std::string name = path;
+    if (name.ends_with("//")) name.pop_back();
     if (is_windows_path(path)) std::replace(name.begin(), name.end(), '\\', '/');
     name = std::to_string(static_cast<int32_t>(JobId)) + (name[0] == '/' ? "" : "/") + as_utf8(name);
     return shortened(name);
 }
 
+bool is_whole_folder(std::string_view path) {
+    return path.ends_with('/') && !path.ends_with("//");
+}
+
 // --- Open objects ---------------------------------------------------------------------------------------------------
 
 cloud_dev::~cloud_dev() = default;
+
+cloud_dev::OpenObject::~OpenObject() {
+    if (!opening.valid()) return;
+    link->give_up();
+    opening.wait();
+}
 
 int cloud_dev::init_device(const char* node, const char* key_id, const char* key_info, const char* bucket) {
     endpoint_ = node;
@@ -150,6 +161,29 @@ bool cloud_dev::owns_number(uint32_t JobId) {
     return true;
 }
 
+std::unique_ptr<cloud_dev::OpenObject> cloud_dev::new_object(uint32_t JobId, const std::string& name, bool writes) {
+    auto object = std::make_unique<OpenObject>();
+    object->place = place_of(JobId, name);
+    object->link = link_for(object->place);
+    if (writes) {
+        object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
+    } else {
+        object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
+    }
+    return object;
+}
+
+void cloud_dev::cloud_prepare(uint32_t JobId, const char* path) {
+    const std::string name = makeObjectName(JobId, path);
+    if (name.empty() || is_whole_folder(path)) return;
+    const Key key(get_jcr_from_tsd(), name);
+    MutexGuard guard(objects_mutex_);
+    if (objects_.contains(key)) return;
+    std::unique_ptr<OpenObject> object = new_object(JobId, name, false);
+    object->opening = std::async([reader = object->reader.get()] { return reader->open(false); });
+    objects_[key] = std::move(object);
+}
+
 int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     const std::string name = makeObjectName(JobId, path);
     if (LogWanted(AL_DEBUG)) {
@@ -158,21 +192,18 @@ int cloud_dev::cloud_open(uint32_t JobId, const char* path, int mode) {
     }
     if (name.empty()) return fail("a file without a name");
     const bool writes = mode == OPEN_WRITE_ONLY;
-    if (!writes && path[strlen(path) - 1] == '/' && name.back() != '/') return fail("a folder with too long a name");
+    if (!writes && is_whole_folder(path) && name.back() != '/') return fail("a folder with too long a name");
 
     const JCR* jcr = get_jcr_from_tsd();
     if (writes && !owns_number(JobId)) return -1;
-    auto object = std::make_unique<OpenObject>();
-    object->place = place_of(JobId, name);
-    object->link = link_for(object->place);
+    std::unique_ptr<OpenObject> object = writes ? nullptr : take_object(name);
+    if (!object || !object->opening.valid()) object = new_object(JobId, name, writes);
     object->place.say("cloud_open", ")");
-    if (writes) {
-        object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
-    } else {
-        object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
+    if (!writes) {
+        const bool is_open =
+            object->opening.valid() ? object->opening.get() : object->reader->open(is_whole_folder(path));
         // What isn't there is told by the first read, so that the job can go on behind it.
-        if (!object->reader->open(name.ends_with('/')) && !object->reader->is_only_object())
-            return fail(object->reader->error());
+        if (!is_open && !object->reader->is_only_object()) return fail(object->reader->error());
     }
     MutexGuard guard(objects_mutex_);
     std::swap(objects_[{jcr, name}], object); // one that was open before goes once the mutex is free

@@ -17,12 +17,15 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "objstore/object_reader.h"
 #include "objstore/object_writer.h"
 #include "storage/device/device.h"
 
-std::string makeObjectName(uint32_t JobId, const char* path); // empty for an empty path
+// Empty for an empty path. Of two slashes at the end, which stand for a folder without what is below it, one counts.
+std::string makeObjectName(uint32_t JobId, const char* path);
+bool is_whole_folder(std::string_view path); // with all below it
 
 class cloud_dev : public DEVICE {
 public:
@@ -37,12 +40,15 @@ public:
     int init_device(const char* node, const char* key_id, const char* key_info, const char* bucket) override;
 
     // An object stays open for the job that opened it, until it closes or abandons it. OPEN_WRITE_ONLY begins a new one;
-    // all other modes read, and then a name that ends in '/' stands for all objects below that folder. That an object isn't
-    // there shows when it is read.
+    // all other modes read, and then a name that ends in a single '/' stands for all objects below that folder. That an
+    // object isn't there shows when it is read.
     // Before a job's first object the store is asked whether it has any under the job's number, which begins their names:
     // they belong to another catalog that uses the bucket, or to one that was lost, and stay.
     // After a failure (-1) the job's errmsg says why.
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
+    // The object will be opened for reading soon: its start is fetched meanwhile. Without effect on a folder. cloud_abandon
+    // drops what isn't wanted any more.
+    void cloud_prepare(uint32_t JobId, const char* path) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
     int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
     // After a failed read, or records that are damaged: the next read begins the next object of the folder, or finds the
@@ -69,6 +75,8 @@ private:
         std::unique_ptr<StoreLink> link;
         std::unique_ptr<ObjectWriter> writer; // one of the two
         std::unique_ptr<ObjectReader> reader;
+        std::future<bool> opening; // of the reader, when it was prepared
+        ~OpenObject();
     };
     // What a job has closed and what isn't complete yet.
     struct Closing {
@@ -80,6 +88,7 @@ private:
     ObjectPlace place_of(uint32_t JobId, const std::string& name) const;
     std::unique_ptr<StoreLink> link_for(const ObjectPlace& place); // which ends with the calling job
     bool owns_number(uint32_t JobId);
+    std::unique_ptr<OpenObject> new_object(uint32_t JobId, const std::string& name, bool writes);
     int complete_beside(std::unique_ptr<OpenObject> object);
     static std::optional<std::string> wait_for_oldest(Closing& closing);
     using Key = std::pair<const JCR*, std::string>; // several jobs may read the same object

@@ -260,6 +260,7 @@ public:
     virtual void unlock_door();
     virtual bool reposition(DCR* dcr, uint32_t file, uint32_t block);
     virtual int init_device(const char* node, const char* key_id, const char* key_info, const char* bucket);
+    virtual void cloud_prepare(uint32_t /*JobId*/, const char* /*name*/) {}
     virtual int cloud_open(uint32_t JobId, const char* name, int mode); // the four: -1 is a failure
     virtual int cloud_read(uint32_t JobId, const char* name, char* buffer, uint32_t length);
     virtual int cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length);

@@ -288,6 +288,12 @@ TEST_F(Restore, EndsWellOnlyWhenAllThatWasChosenHasCome) {
     EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=4 VolSessionTime=6 jobid=901 ", "/home/x/11",
                                              "cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", "/etc/1"));
 
+    // So is a folder, without what else that job has below it.
+    sql("INSERT INTO Filename (FilenameId,Name) VALUES (900,''); UPDATE File SET FilenameId=900 WHERE FileId=11");
+    EXPECT_EQ(row(restore("/home/\n", in_bucket)), "E\t1\n");
+    EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=4 VolSessionTime=6 jobid=901 ", "/home/x//",
+                                             "cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", "/home/"));
+
     // Two came without a digest, and one of them had one.
     sql("UPDATE File SET MD5='digest' WHERE FileId=3");
     sent_files = {"1-10"};

@@ -29,6 +29,7 @@ TEST(ObjectNames, EveryPathHasItsOwn) {
     const std::pair<string, string> cases[] = {
         {"/etc/hosts", "7/etc/hosts"},
         {"/etc/", "7/etc/"},
+        {"/etc//", "7/etc/"},
         {"a/b", "7/a/b"},
         {"Z:\\a\\b.txt", "7/Z:/a/b.txt"},
         {"/a\\b", "7/a\\b"}, // which isn't a folder here

@@ -176,6 +176,10 @@ TEST_F(Buckets, EachFileIsAnObject) {
     first = whole;
     first[3] ^= 1; // another session
     EXPECT_THAT(restore("foreign", back), HasSubstr(" JobStatus=69 "));
+    first = whole;
+    first[first.find("/a")] ^= 1; // nobody's file is written in another one's place
+    EXPECT_THAT(restore("renamed", back), HasSubstr(" JobStatus=69 "));
+    for (const Piece& piece : back) EXPECT_NE(piece.index, 1) << piece.data;
 }
 
 static std::string digest_of(crypto_digest_t kind, const std::string& data) {

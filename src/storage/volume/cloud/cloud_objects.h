@@ -50,7 +50,7 @@ private:
 };
 
 // What a restore reads of one backup. Each list comes in a message "cloudflist VolSessionId=5 VolSessionTime=1700000000
-// jobid=7 " and one for each name; a name that ends in '/' stands for all below that folder.
+// jobid=7 " and one for each name; a name that ends in '/' stands for all below that folder, in "//" for the folder alone.
 struct ChosenObjects {
     uint32_t JobId = 0, VolSessionId = 0, VolSessionTime = 0;
     std::vector<std::string> names;

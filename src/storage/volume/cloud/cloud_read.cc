@@ -25,6 +25,14 @@ int saved_file_type(const DEV_RECORD* record) {
     return type & ~AR_DATA_STREAM;
 }
 
+// "INDEX TYPE NAME" and more behind a zero byte.
+static std::string name_in_attributes(std::string_view text) {
+    const size_t type = std::min(text.find(' '), text.size());
+    const size_t name = std::min(text.find(' ', type + 1), text.size());
+    text = text.substr(name).substr(name < text.size());
+    return std::string(text.substr(0, text.find('\0')));
+}
+
 namespace {
 
 class LinksLast {
@@ -97,16 +105,28 @@ public:
 
     // False: nothing more can be read or sent.
     bool read() {
-        const bool ok = std::all_of(chosen_.names.begin(), chosen_.names.end(),
-                                    [this](const std::string& name) { return read_name(name.c_str()); });
+        bool ok = true;
+        size_t next = 0, prepared = 1;
+        while (ok && next < chosen_.names.size()) {
+            for (; prepared < std::min(next + AT_ONCE, chosen_.names.size()); prepared++) {
+                dcr_->dev->cloud_prepare(chosen_.JobId, chosen_.names[prepared].c_str());
+            }
+            ok = read_name(chosen_.names[next++].c_str());
+        }
+        for (; next < prepared && next < chosen_.names.size(); next++) {
+            dcr_->dev->cloud_abandon(chosen_.JobId, chosen_.names[next].c_str());
+        }
         if (dcr_->jcr->sent_files) dcr_->jcr->sent_files->add_bare(record_, digest_.files_without());
         return ok;
     }
     bool is_whole() const { return is_whole_; } // what couldn't be read, or is damaged, has been reported
 
 private:
+    static constexpr size_t AT_ONCE = 8; // a far store takes its time for each object
+
     bool read_name(const char* name);
     bool read_records(const char* name);
+    bool has_its_name(const char* name);
     bool pass(const char* name);
     // The one that is being read, also below a folder.
     std::string current_object(const char* name) const {
@@ -120,10 +140,22 @@ private:
     Send* send_;
     DEV_RECORD* record_;
     DataDigest digest_;
+    int32_t plugins_index_ = 0; // the last file that belongs to a plug-in
     bool is_whole_ = true;
 };
 
 } // namespace
+
+// Under a name that has changed since it was saved, a file could take another one's place on the client.
+bool BackupReader::has_its_name(const char* name) {
+    if (record_->StreamType == STREAM_PLUGIN_NAME) plugins_index_ = record_->FileIndex;
+    const bool is_head =
+        record_->StreamType == STREAM_UNIX_ATTRIBUTES || record_->StreamType == STREAM_UNIX_ATTRIBUTES_EX;
+    if (!is_head || record_->FileIndex == plugins_index_) return true;
+    const std::string own = name_in_attributes({record_->data, record_->data_len});
+    const std::string object = current_object(name);
+    return object == own || object == makeObjectName(chosen_.JobId, own.c_str());
+}
 
 // The client gets damaged data, too: nobody else has the file.
 bool BackupReader::pass(const char* name) {
@@ -139,14 +171,17 @@ bool BackupReader::pass(const char* name) {
 // All records of the open object, or of all below a folder. One that can't be read is reported and left out.
 bool BackupReader::read_records(const char* name) {
     SD_JCR* jcr = dcr_->jcr;
-    bool is_empty = !std::string_view(name).ends_with('/'); // a folder without objects is the director's affair
+    bool is_empty = !is_whole_folder(name); // a folder without objects is the director's affair
     while (!jcr->is_job_canceled()) {
         const int length = dcr_->read_cloud_record(chosen_.JobId, name, record_);
-        if (length < 0) {
+        const bool is_other_file = length > 0 && !has_its_name(name);
+        if (length < 0 || is_other_file) {
             const std::string object = current_object(name);
             const bool has_reason = *jcr->errmsg; // which names the object
             is_whole_ = fail(dcr_, has_reason ? name : object.c_str(),
-                             has_reason ? nullptr : "what it holds are no records of this backup");
+                             has_reason      ? nullptr
+                             : is_other_file ? "what it holds is a file of another name"
+                                             : "what it holds are no records of this backup");
             if (dcr_->dev->cloud_skip(chosen_.JobId, name) == -1) return false;
             is_empty = false;
             continue;
