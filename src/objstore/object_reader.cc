@@ -88,7 +88,7 @@ void ObjectReader::plan() {
     }
     if (ranges_.size() < 2) return;
     try {
-        while (helpers_.size() < HELPERS) helpers_.emplace_back([this] { help(); });
+        while (helpers_.size() < std::min(HELPERS, ranges_.size())) helpers_.emplace_back([this] { help(); });
     } catch (const std::system_error&) {
         // no more threads to be had: the job does what is left to do
     }

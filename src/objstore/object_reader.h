@@ -17,7 +17,7 @@ public:
     static constexpr int64_t RANGE_SIZE = 8 << 20;        // most bytes of a request
     static constexpr size_t MOST_RANGES = 32;             // planned or waiting to be taken,
     static constexpr int64_t MOST_BYTES = 2 * RANGE_SIZE; // with no more than these bytes together
-    static constexpr size_t HELPERS = 3;
+    static constexpr size_t HELPERS = 8;                  // small objects of a far store cost little but its answers
 
     // The link and the place must outlive the reader.
     ObjectReader(StoreLink& link, const ObjectPlace& place) : link_(link), place_(place) {}
