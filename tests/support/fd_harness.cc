@@ -20,6 +20,7 @@
 #include "lib/core/timers.h"
 #include "lib/core/times.h"
 #include "lib/job/jobtext.h"
+#include "lib/job/watch.h"
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 #include "lib/net/login.h"
@@ -37,6 +38,7 @@ std::string start_file_daemon(const std::string& client_items, const std::string
     folder = std::filesystem::temp_directory_path() / "filed.XXXXXX";
     if (!mkdtemp(folder.data())) abort();
     atexit([] {
+        for (int i = 0; i < 10000 && has_job(0); i++) bmicrosleep(0, 1000); // its release writes there once more
         std::error_code error;
         std::filesystem::remove_all(folder, error);
     });
