@@ -24,10 +24,10 @@ touch "$folder/moved"
 rm "$vsphere/faults/held"
 expect_ok "$jobid" "the backup of a machine that moves"
 expect_no_snapshots
-rm "$folder/moved"
 incremental=$jobid
 write_disk "$guest" 1 10 1
-save_state Differential "$guest"
+save_state Differential "$guest" # still there
+rm "$folder/moved"
 differential=$jobid
 restore_machine "$incremental" I copy
 expect_state Incremental copy

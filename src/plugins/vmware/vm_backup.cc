@@ -78,6 +78,21 @@ void vm_node_t::choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, con
     }
 }
 
+// By its names, or where it has moved since its last backup: NAME_reference.info of the policy knows it by the server's
+// reference.
+bool vm_node_t::find_machine(vmware_fd_context_t* context) {
+    const std::string path = context->strPolicyBasePath + "/" + strVMName + "_reference.info";
+    if (session_->IsVMExist()) {
+        ReplaceFile(path, session_->vm().value);
+        return true;
+    }
+    std::string reference;
+    if (!ReadFile(path, reference) || !session_->FindMovedVM(reference)) return false;
+    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: VM:%s isn't on host %s any more: it is saved where it is now.\n",
+                strVMName.c_str(), strHostName.c_str());
+    return true;
+}
+
 bRC vm_node_t::prepare(vmware_fd_context_t* context) {
     bpContext* job = context->context;
     const char* vm = strVMName.c_str();
@@ -99,7 +114,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         state = FAILED;
         return bRC_Error;
     }
-    if (!session_->IsVMExist()) {
+    if (!find_machine(context)) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: VM:%s does not exist!\n", vm);
         PLUGIN_LOG(PL_ERROR, "The Virtual Machine:%s to backup does not exist!", vm);
         return give_up(context);

@@ -135,6 +135,15 @@ bool CWebSerWrapper::IsVMExist() {
     return ensure_vm();
 }
 
+bool CWebSerWrapper::FindMovedVM(const std::string& reference) {
+    Turn turn(*this);
+    const ManagedObjectReference vm = {"VirtualMachine", reference};
+    Element name;
+    if (!read_value(vm, "name", name) || name.text != vm_name_) return false;
+    vm_ = vm;
+    return true;
+}
+
 bool CWebSerWrapper::IsVMRuning() {
     Turn turn(*this);
     Element config, runtime;

@@ -46,7 +46,8 @@ public:
 
     // --- The machine ---
     bool IsVMExist();
-    bool IsVMRuning(); // or suspended; also when that can't be found out
+    bool FindMovedVM(const std::string& reference); // the same machine on another host, if it still has its name
+    bool IsVMRuning();                              // or suspended; also when that can't be found out
     virtual bool ConfigVM_CBT(bool enable);
     bool TracksChanges(); // so that snapshots have change ids
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
