@@ -24,6 +24,7 @@
 //   14  dcrs_mutex                   storage/device/device.h   of a device; nothing is called while it is held
 //   file daemon
 //       machines, vSphere servers    plugins/kvm/engine.h, vsphere/session.h   held while images change, a server works
+//       watch of machines            plugins/kvm/machine_watch.cc   taken with the machines' held; held while libvirt answers
 //   library
 //   15  connection locks             lib/net/socket_link.h         send before receive
 //   16  watchdog lock                lib/core/timers.h              held while callbacks run; re-entrant

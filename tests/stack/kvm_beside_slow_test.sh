@@ -89,7 +89,16 @@ expect_guest ci01 "from its saved memory"
 # --- A definition that is stored again, and one that isn't stored ---------------------------------------------------------------
 change ci01
 save_all Incremental
+has_its_disk() { virsh domblklist --inactive ci01 | grep -qF " $(images_of ci01)"; }
 virsh define "$work/ci01.full" >/dev/null # it names the image of before the Incrementals
+wait_until 120 "ci01 with its newest data at its next start" has_its_disk
+restart ci01
+virsh destroy ci01 >/dev/null
+virsh define "$work/ci01.full" >/dev/null
+on_its_newest_data() { [[ $(images_of ci01) != "$images/c.raw" ]]; }
+wait_until 120 "ci01 on its newest data" on_its_newest_data
+virsh start ci01 >/dev/null
+expect_guest ci01 "defined anew while it was off"
 change ci01
 save_all Incremental
 restart ci01
@@ -120,5 +129,11 @@ wait_for_snapshot "$id" small
 virsh resume small >/dev/null
 [[ $(end_of_job "$id") == [fE] ]] || fail "a job whose machine had to go back to its images ended well"
 wait_until 120 "all that the guest writes, on its image" cmp "$work/small.model" /mnt/small.raw
-[[ $(virsh domstate small) == running && $(images_of small) == /mnt/small.raw ]] ||
-    fail "the machine in the full folder is $(virsh domstate small --reason), on $(images_of small)"
+runs_on_its_image() { [[ $(virsh domstate small) == running && $(images_of small) == /mnt/small.raw ]]; }
+runs_on_its_image || fail "the machine in the full folder is $(virsh domstate small --reason), on $(images_of small)"
+console "setbandwidth limit=0 client=$client" >/dev/null
+virsh suspend small >/dev/null
+for level in Full Incremental; do expect_ok "$(start_job "run job=Small level=$level yes")" "the $level backup of the small machine"; done
+[[ $(images_of small) != /mnt/small.raw ]] || fail "the small machine isn't on an overlay"
+virsh resume small >/dev/null # it writes on, and no job is there to help
+wait_until 120 "the machine in the full folder back on its image" runs_on_its_image

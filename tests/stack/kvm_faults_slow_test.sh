@@ -114,15 +114,29 @@ expect_failure "$(start_job "run job=Unknown level=Full yes")" "a job with an un
 expect_images a.raw
 grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of the unknown machine"
 
-# --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't thrown away ----------------
-start_slow_job Full
-write_disk web01 0 a 0 100 99
-kill_daemon client
-expect_failure "$id" "the job of a killed client"
-overlay=$(images_of web01)
-virsh destroy web01 >/dev/null
-virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|" >"$work/by_hand.xml"
-virsh define "$work/by_hand.xml" >/dev/null
+# --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't lost --------------------------
+put_back() { # leaves the machine shut off
+    start_slow_job Full
+    write_disk web01 0 a 0 100 "$1"
+    kill_daemon client
+    expect_failure "$id" "the job of a killed client"
+    overlay=$(images_of web01)
+    virsh destroy web01 >/dev/null
+    virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|" |
+        perl -0pe "s|<backingStore type.*?</backingStore>||s" >"$work/by_hand.xml"
+    virsh define "$work/by_hand.xml" >/dev/null
+}
+put_back 98
+(export $STACK_ENV_client; start_daemon client)
+is_on_overlay() { [[ $(images_of web01) == "$overlay" ]]; }
+wait_until 120 "the machine on its newest data" is_on_overlay
+backup Full
+expect_images a.raw
+expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"
+virsh start web01 >/dev/null
+put_back 99
+virsh start web01 >/dev/null
+write_disk web01 0 a 200 100 97
 (export $STACK_ENV_client; start_daemon client)
 backup Full
 expect_images a.raw "${overlay##*/}"

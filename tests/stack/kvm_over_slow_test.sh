@@ -74,6 +74,8 @@ expect_machine "$work/a.full" "the restore of one disk"
 expect_refused "an Incremental alone" "$jobid" "$original"
 expect_machine "$work/a.full" "an Incremental alone"
 virsh dumpxml --security-info web01 | grep -q "passwd='secret'" || fail "the console has lost its password"
+no_descriptions() { [[ ! $(ls "$dir/data/kvm" | grep restored) ]]; }
+wait_until 120 "the end of the restored descriptions" no_descriptions
 [[ ! $(ls "$images" | grep 'a\..*snapshot_web01') ]] || fail "left behind: $(ls "$images")"
 list=$(ask_client 2 'agenttype=Q,msg={"strOperType":"GV","strDriverType":"QEMU"}')
 for machine in '"bActive":true,"bAuto":false,"bPersistent":true,"strName":"db01","strState":"RUNNING"' \

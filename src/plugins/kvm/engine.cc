@@ -15,6 +15,7 @@
 #include <set>
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/kvm/machine_watch.h"
 
 // --- One job at a time for each machine ---------------------------------------------------------------------------------
 
@@ -41,11 +42,19 @@ void VirtualizeMain::lock_machines() {
     }
 }
 
-void VirtualizeMain::unlock_machine(const std::string& name) {
-    if (locked_.erase(name) == 0) return;
+bool try_lock_machine(const std::string& name) {
+    std::lock_guard lock(busy_mutex);
+    return busy_machines.insert(name).second;
+}
+
+void unlock_machine(const std::string& name) {
     std::lock_guard lock(busy_mutex);
     busy_machines.erase(name);
     busy_change.notify_all();
+}
+
+void VirtualizeMain::let_go(const std::string& name) {
+    if (locked_.erase(name) != 0) unlock_machine(name);
 }
 
 void VirtualizeMain::stop() {
@@ -95,7 +104,7 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
     auto add = [&](const std::string& warning) { warnings.push_back(record.name + ": " + warning); };
     bool is_mended = false;
     DomainXml description;
-    if (!machine.mend_definition(is_mended) || !machine.describe(description)) return add(machine.error());
+    if (!machine.mend_definition(saved, is_mended) || !machine.describe(description)) return add(machine.error());
     if (is_mended) {
         saved.is_redefined = true;
         add("its stored definition named the images of before the last backup: it would have started on old data. It "
@@ -211,10 +220,13 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
                     " for what it writes while they are saved");
     }
     if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
+    watch_machines();
     DomainXml description;
     if (!machine.describe(description) || !machine.freeze(snapshot, description.disks(), overlays)) {
         return fail("do snapshot for vmname[" + record.name + "] failed:" + machine.error());
     }
+    for (const Frozen& disk : record.frozen) record.saved.add_layer(disk.overlay, disk.image);
+    if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
     if (!watch_.joinable()) {
@@ -268,6 +280,7 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
 
 bool VirtualizeMain::prepare(SavedMachine& record) {
     const std::string& name = record.name;
+    const WatchPause pause(name);
     Machine machine(connection_.get(), name, commands_);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
     JOB_MESSAGE(job_->context, JOB_INFO, "vmname:%s is exsist\n", name.c_str());
@@ -276,6 +289,7 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     std::vector<Disk> disks;
     if (!read_disks(machine, description, disks)) return false;
     record.saved.load();
+    if (is_full()) record.saved.is_redefined = false;
     if (!record.saved.pending.empty()) machine.expect_old_merge();
     // One that has stopped for the lack of room gets it back by this.
     const bool is_tight = std::any_of(disks.begin(), disks.end(), [&](const Disk& disk) {
@@ -328,6 +342,7 @@ std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
 // so it has commands of its own. libvirt may be away for a moment.
 void VirtualizeMain::go_back(SavedMachine& record, bool all, Warnings& warnings) {
     constexpr int MAX_SECONDS = 300;
+    const WatchPause pause(record.name);
     Commands commands;
     for (int seconds = 0; !record.frozen.empty(); seconds++) {
         Warnings found;
@@ -367,7 +382,7 @@ void VirtualizeMain::release_machine() {
     warnings_.clear();
     lock.unlock();
     warn(warnings);
-    unlock_machine(record->name);
+    let_go(record->name);
 }
 
 void VirtualizeMain::end_backup() {
@@ -393,14 +408,14 @@ void VirtualizeMain::end_backup() {
     });
     job_->end.end(job_->context);
     while (!machines_.empty()) release_machine();
-    while (!locked_.empty()) unlock_machine(std::string(*locked_.begin()));
+    while (!locked_.empty()) let_go(std::string(*locked_.begin()));
 }
 
 VirtualizeMain::~VirtualizeMain() {
     if (fd_ >= 0) close(fd_);
     end_watch();
     while (!machines_.empty()) release_machine(); // the daemon didn't tell of the job's end
-    while (!locked_.empty()) unlock_machine(std::string(*locked_.begin()));
+    while (!locked_.empty()) let_go(std::string(*locked_.begin()));
 }
 
 // --- Room for overlays --------------------------------------------------------------------------------------------------

@@ -30,6 +30,10 @@
 #include "plugins/kvm/saved_images.h"
 #include "plugins/kvm/settings_json.h"
 
+// One job at a time changes a machine. False: another one does.
+bool try_lock_machine(const std::string& name);
+void unlock_machine(const std::string& name);
+
 class VirtualizeMain {
 public:
     explicit VirtualizeMain(virtualize_fd_context_t* job) : job_(job) {}
@@ -73,7 +77,7 @@ private:
     bool is_full() const { return job_->job_level != 'I' && job_->job_level != 'D'; }
     bool connect();
     void lock_machines();
-    void unlock_machine(const std::string& name);
+    void let_go(const std::string& name); // that this job has locked
 
     bool prepare(SavedMachine& record);
     void remove_overlays(Machine& machine, SavedMachine& record, bool all, Warnings& warnings);

@@ -11,6 +11,7 @@
 #include "plugins/common/plugin_node.h"
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/engine.h"
+#include "plugins/kvm/machine_watch.h"
 #include "plugins/kvm/restore.h"
 
 static virtualize_fd_context_t* job_of(const bpContext* context) {
@@ -164,6 +165,7 @@ EXPORTED bRC loadPlugin(bInfo* information, bFuncs* functions, pInfo** of_plugin
     daemon_functions = functions;
     // Errors are told where they matter; by itself the library writes each to standard error.
     virSetErrorFunc(nullptr, [](void*, virError*) {});
+    if (!SavedImages::machines().empty()) watch_machines();
     *of_plugin = &pluginInfo;
     *entries = &pluginFuncs;
     return bRC_OK;
@@ -171,6 +173,7 @@ EXPORTED bRC loadPlugin(bInfo* information, bFuncs* functions, pInfo** of_plugin
 
 EXPORTED bRC unloadPlugin() {
     constexpr unsigned SHUTDOWN = 2;
+    end_watch_of_machines();
     PLUGIN_LOG(SHUTDOWN, "unload virtualization plugin.");
     return bRC_OK;
 }

@@ -84,12 +84,43 @@ private:
     std::string bytes_;
 };
 
+// The head of a qed image, all numbers little-endian:
+//
+//     0  "QED\0"     16  8 bytes of features; 1: stands on an image, 4: that one is raw     56  position of its name
+//    60  length of the name
+static constexpr std::string_view QED_MAGIC("QED", 4);
+
+static bool read_below_qed(const std::string& path, Image& below) {
+    std::ifstream file(path, std::ios::binary);
+    std::string head(64, '\0');
+    file.read(head.data(), 64);
+    auto number = [&](size_t at) {
+        uint32_t value = 0;
+        for (size_t i = 4; i-- > 0;) value = value << 8 | static_cast<unsigned char>(head[at + i]);
+        return value;
+    };
+    if (!file || !head.starts_with(QED_MAGIC)) return errno = EINVAL, false;
+    if (!(number(16) & 1)) return true;
+    below = {std::string(std::min<size_t>(number(60), PATH_MAX), '\0'), number(16) & 4 ? "raw" : "qcow2"};
+    if (!file.seekg(number(56)) || !file.read(below.path.data(), static_cast<std::streamsize>(below.path.size())))
+        return errno = EINVAL, false;
+    if (is_overlay(below.path)) below = overlay_at(below.path);
+    return !below.path.empty();
+}
+
+Image overlay_at(const std::string& path) {
+    char magic[4] = {};
+    std::ifstream(path, std::ios::binary).read(magic, sizeof magic);
+    return {path, std::string_view(magic, sizeof magic) == QED_MAGIC ? "qed" : "qcow2"};
+}
+
 // The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
 bool read_backing(const Image& image, Image& below) {
     below = {};
     if (access(image.path.c_str(), R_OK) != 0) return false;
-    if (image.format != "qcow2") return true; // no other one that machines have here stands on anything
-    if (!Qcow2Head(image.path).read_below(below)) return false;
+    if (image.format != "qcow2" && image.format != "qed") return true; // no others stand on anything
+    if (image.format == "qed" ? !read_below_qed(image.path, below) : !Qcow2Head(image.path).read_below(below))
+        return false;
     if (!below.path.empty() && below.path[0] != '/') {
         below.path = image.path.substr(0, image.path.rfind('/') + 1) + below.path;
     }

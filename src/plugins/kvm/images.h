@@ -12,7 +12,8 @@ using Chain = std::vector<Image>; // the image that the machine writes to, then 
 
 // Where the overlay of an image lies. The machine's name in it is cut where a file's name can't hold all of it.
 std::string overlay_path(const std::string& image, const std::string& snapshot);
-bool is_overlay(const std::string& path); // has a name that overlay_path() makes
+bool is_overlay(const std::string& path);  // has a name that overlay_path() makes
+Image overlay_at(const std::string& path); // those are never raw, so that one may look which format they have
 
 // What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
 bool read_backing(const Image& image, Image& below);

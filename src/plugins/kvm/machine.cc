@@ -119,35 +119,56 @@ bool Machine::use_image(const std::string& target, const Image& image) {
     return Domain(virDomainDefineXML(connection_, description.text().c_str())) || fail(libvirt_error());
 }
 
-bool Machine::mend_definition(bool& is_mended) {
-    is_mended = false;
-    if (!is_active() || !is_stored()) return true;
-    DomainXml present, stored;
-    if (!describe(present) || !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
-        return fail(libvirt_error());
-    const std::vector<Disk> next = stored.disks();
-    for (const Disk& disk : present.disks()) {
-        const auto same =
-            std::find_if(next.begin(), next.end(), [&](const Disk& each) { return each.target == disk.target; });
+// Of a disk that is stored: what it names itself, unless that is old.
+Image Machine::image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved) {
+    const Image named = {disk.source, disk.format};
+    if (!is_active()) {
+        const Image newest = saved.newest_of(named);
+        const bool is_free = newest.path != named.path && uses_of_image(connection_, newest.path).empty();
+        return is_free ? newest : named;
+    }
+    for (const Disk& now : present.disks()) {
         Chain chain;
-        if (same == next.end() || same->source == disk.source || !disk.is_written()) continue;
-        if (!read_chain({disk.source, disk.format}, chain)) continue;
-        // Any other image is meant to come next.
-        const auto old =
-            std::find_if(chain.begin(), chain.end(), [](const Image& image) { return !is_overlay(image.path); });
-        const bool is_old = std::any_of(chain.begin(), old == chain.end() ? old : old + 1,
-                                        [&](const Image& image) { return image.path == same->source; });
-        if (!is_old) continue;
-        if (!use_image(disk.target, chain[0])) return false;
-        is_mended = true;
+        if (now.target != disk.target || now.source == disk.source) continue;
+        if (!read_chain({now.source, now.format}, chain)) continue;
+        if (is_overlay(disk.source) && access(disk.source.c_str(), F_OK) != 0) return chain[0];
+        for (const Image& image : chain) {
+            if (image.path == disk.source) return chain[0];
+            if (!is_overlay(image.path)) break;
+        }
+    }
+    return named;
+}
+
+bool Machine::mend_definition(const SavedImages& saved, bool& is_mended) {
+    is_mended = false;
+    if (!is_stored()) return true;
+    // The machine may go to other images meanwhile: so it is looked at once more.
+    for (int attempt = 0, changes = 1; changes > 0 && attempt < ATTEMPTS; attempt++) {
+        DomainXml present, stored;
+        changes = 0;
+        if (!describe(present) || !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
+            return fail(libvirt_error());
+        for (const Disk& disk : stored.disks()) {
+            if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
+            const Image next = image_for_next_start(disk, present, saved);
+            if (next.path == disk.source) continue;
+            if (!use_image(disk.target, next)) return false;
+            is_mended = true;
+            changes++;
+        }
     }
     return true;
 }
 
-bool Machine::go_on() {
+bool Machine::has_stopped_for_room() {
     int state = 0, reason = 0;
-    return has_merged_ && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_PAUSED &&
-           reason == VIR_DOMAIN_PAUSED_IOERROR && virDomainResume(domain_.get()) == 0;
+    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_PAUSED &&
+           reason == VIR_DOMAIN_PAUSED_IOERROR;
+}
+
+bool Machine::go_on() {
+    return has_merged_ && has_stopped_for_room() && virDomainResume(domain_.get()) == 0;
 }
 
 // --- Standing still -----------------------------------------------------------------------------------------------------
@@ -164,7 +185,7 @@ static void add_text(std::string& xml, const std::string& text) {
 }
 
 static std::string describe_snapshot(const std::string& name, const std::vector<Disk>& disks,
-                                     const std::vector<Machine::Overlay>& overlays) {
+                                     const std::vector<Machine::Overlay>& overlays, const std::string& format) {
     std::string xml = "<domainsnapshot>\n  <name>";
     add_text(xml, name);
     xml += "</name>\n  <description>";
@@ -178,7 +199,7 @@ static std::string describe_snapshot(const std::string& name, const std::vector<
         if (overlay == overlays.end()) {
             xml += "' snapshot='no'/>\n";
         } else {
-            xml += "' snapshot='external'><driver type='qcow2'/><source file='";
+            xml += "' snapshot='external'><driver type='" + format + "'/><source file='";
             add_text(xml, overlay->path);
             xml += "'/></disk>\n";
         }
@@ -191,7 +212,8 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
     // Nothing of it is kept in libvirt: such records would keep the machine from being undefined.
     constexpr unsigned flags = VIR_DOMAIN_SNAPSHOT_CREATE_DISK_ONLY | VIR_DOMAIN_SNAPSHOT_CREATE_ATOMIC |
                                VIR_DOMAIN_SNAPSHOT_CREATE_NO_METADATA;
-    const std::string xml = describe_snapshot(snapshot, disks, overlays);
+    // qed is the one format that stands on images and holds no snapshots.
+    const std::string xml = describe_snapshot(snapshot, disks, overlays, has_snapshots() ? "qed" : "qcow2");
     PLUGIN_LOG(PL_DEBUG, "set snapshot xml:%s", xml.c_str());
     return DomainSnapshot(virDomainSnapshotCreateXML(domain_.get(), xml.c_str(), flags)) || fail(libvirt_error());
 }
@@ -314,7 +336,7 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
 
 bool Machine::merge_without_machine(const std::string& overlay) {
     Image below;
-    const Image top = {overlay, "qcow2"};
+    const Image top = overlay_at(overlay);
     if (access(overlay.c_str(), F_OK) != 0) return true;
     if (!read_backing(top, below)) return fail(strerror(errno));
     if (!uses_of_image(connection_, overlay).empty() || count_snapshots(top) != 0) return fail("somebody else uses it");
@@ -333,9 +355,10 @@ bool Machine::remove_unused(const std::string& overlay) {
     Image below;
     if (access(overlay.c_str(), F_OK) != 0) return true;           // it was never made, or has gone with another one
     if (!uses_of_image(connection_, overlay).empty()) return true; // it has become somebody's image
-    if (!read_backing({overlay, "qcow2"}, below)) return fail(strerror(errno));
+    const Image top = overlay_at(overlay);
+    if (!read_backing(top, below)) return fail(strerror(errno));
     if (commands_.MySystem(
-            {"qemu-img", "compare", "-q", "-U", "-f", "qcow2", "-F", below.format, overlay, below.path})) {
+            {"qemu-img", "compare", "-q", "-U", "-f", top.format, "-F", below.format, overlay, below.path})) {
         return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
     }
     if (is_newer(below.path, overlay)) {
@@ -343,8 +366,8 @@ bool Machine::remove_unused(const std::string& overlay) {
                     ": remove it when nothing is missing there");
     }
     return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
-                "off and run: qemu-img commit -f qcow2 '" +
-                overlay + "'");
+                "off and run: qemu-img commit -f " +
+                top.format + " '" + overlay + "'");
 }
 
 bool Machine::make_whole(const std::string& target) {

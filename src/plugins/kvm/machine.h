@@ -17,6 +17,7 @@
 #include "plugins/kvm/domain_xml.h"
 #include "plugins/kvm/images.h"
 #include "plugins/kvm/libvirt_access.h"
+#include "plugins/kvm/saved_images.h"
 
 bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
 
@@ -45,15 +46,17 @@ public:
     bool needs_its_images();
 
     // From now on the machine writes to overlays, all disks from the same moment on. `overlays`: one for each disk to
-    // freeze.
+    // freeze. One that has snapshots gets no new ones while it is there: they would lie in an overlay, and be spoilt once
+    // it went back to an older one and wrote to the image below.
     struct Overlay {
         std::string target, path;
     };
     bool freeze(const std::string& snapshot, const std::vector<Disk>& disks, const std::vector<Overlay>& overlays);
 
     // Somebody may have stored a definition of before the last overlays: it would start the machine on old data. That
-    // gets the present images, and `is_mended` is set.
-    bool mend_definition(bool& is_mended);
+    // gets the present images, and `is_mended` is set. Other images are meant to be there, and so is one of a machine that
+    // is shut off when it has changed since.
+    bool mend_definition(const SavedImages& saved, bool& is_mended);
 
     // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.
     void expect_old_merge() { expects_old_merge_ = true; }
@@ -73,6 +76,8 @@ public:
     // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
 
+    bool has_stopped_for_room(); // or for another error of its disks
+
     // After a merge, which may have made room: a machine that had stopped for the lack of it runs again. True when it did.
     bool go_on();
 
@@ -81,7 +86,8 @@ private:
     bool is_gone();
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
     bool merge_into(const std::string& target, const Image& top, const Image& base);
-    bool commit(const Image& top, const Image& base);              // of a machine that is shut off
+    bool commit(const Image& top, const Image& base); // of a machine that is shut off
+    Image image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved);
     bool use_image(const std::string& target, const Image& image); // in the stored definition
     bool end_old_job(const std::string& target);
     bool wait_for_job(const std::string& target, bool pivot);

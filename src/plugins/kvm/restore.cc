@@ -12,6 +12,7 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
+#include "plugins/kvm/machine_watch.h"
 #include "plugins/kvm/saved_images.h"
 
 bool MachineRestore::fail(const std::string& message) {
@@ -107,6 +108,10 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     const bool is_domain_info =
         source_file_.starts_with("/tmp/" + name_ + "_domaininfo_") && source_file_.ends_with(".conf");
     is_image_ = !is_description && !is_domain_info;
+    // They are for this job alone, and what has their names in "/tmp" is somebody else's.
+    if (is_over_ && !is_image_) {
+        path_ = SavedImages::folder() + "restored_" + std::to_string(job_->JobId) + (is_description ? ".xml" : ".conf");
+    }
     if (name_ == old_name_ && is_description) description_ = path_;
     if (name_ == old_name_ && is_domain_info) domain_info_ = path_;
     rp->create_status = CREATE_WITH_DATA;
@@ -291,6 +296,8 @@ void MachineRestore::close_images() {
 MachineRestore::~MachineRestore() {
     close_images();
     if (fd_ >= 0 && !is_image_) close(fd_);
+    if (!is_over_) return;
+    for (const std::string& text : {description_, domain_info_}) unlink(text.c_str());
 }
 
 // --- The images together ------------------------------------------------------------------------------------------------
@@ -336,7 +343,8 @@ bool MachineRestore::check_lower_images() {
 bool MachineRestore::relink_images() {
     for (const SRestore& image : vtRestore_) {
         Image below;
-        const Image restored = {image.strRestoreFile, "qcow2"}; // no others stand on images
+        const Image restored =
+            is_overlay(image.strSourceFile) ? overlay_at(image.strRestoreFile) : Image{image.strRestoreFile, "qcow2"};
         const auto record = std::find_if(images_.begin(), images_.end(), [&](const SDomainInfo& each) {
             return each.strSource == image.strSourceFile;
         });
@@ -497,6 +505,7 @@ void MachineRestore::remove_lost_overlays(const std::vector<Chain>& before) {
 
 bool MachineRestore::EndRestoreOpt() {
     if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
+    const WatchPause pause(old_name_); // its overlays of before are about to go
     if (!connect() || !check_lower_images()) return false;
     if (mode_ == 'N') {
         close_images();

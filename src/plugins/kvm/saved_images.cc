@@ -7,11 +7,14 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
+#include <ranges>
 
 #include "plugins/common/target_store.h"
 #include "plugins/kvm/settings_json.h"
 
 static constexpr size_t MAX_JOBS = 10; // some jobs may follow the same one, such as those of two schedules
+static constexpr size_t MAX_LAYERS = 200;
 
 std::string state_of(const std::string& path) {
     // Opened, since a file server's client may remember what the file was like before.
@@ -39,22 +42,32 @@ bool set_content_time(const std::string& path, const std::string& content) {
     return utimensat(AT_FDCWD, path.c_str(), times, 0) == 0;
 }
 
-SavedImages::SavedImages(const std::string& machine) {
+std::string SavedImages::folder() {
     std::string base;
     GetProgramBasePath(base);
-    CreateDir(base + "data");
-    CreateDir(base + "data/kvm");
-    path_ = base + "data/kvm/" + machine + ".json";
+    return base + "data/kvm/";
 }
 
-void SavedImages::load() {
+std::vector<std::string> SavedImages::machines() {
+    std::vector<std::string> names;
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(folder(), none)) {
+        if (entry.path().extension() == ".json") names.push_back(entry.path().stem());
+    }
+    return names;
+}
+
+SavedImages::SavedImages(const std::string& machine) : path_(folder() + machine + ".json") {}
+
+bool SavedImages::load() {
     pending.clear();
     overlays.clear();
     jobs_.clear();
+    layers_.clear();
     is_redefined = false;
     std::string text;
     Json::Value root;
-    if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return;
+    if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return false;
     for (const auto& [name, list] : {std::pair{"vtPending", &pending}, {"vtOverlay", &overlays}}) {
         for (const Json::Value& overlay : root[name]) {
             if (overlay.isString()) list->push_back(overlay.asString());
@@ -64,6 +77,11 @@ void SavedImages::load() {
         if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
     }
     is_redefined = root["bRedefined"].isBool() && root["bRedefined"].asBool();
+    for (const Json::Value& layer : root["vtLayer"]) {
+        if (!layer.isObject()) continue;
+        auto text_of = [&](const char* name) { return layer[name].isString() ? layer[name].asString() : ""; };
+        layers_.push_back({text_of("strOverlay"), {text_of("strImage"), text_of("strFormat")}, text_of("strState")});
+    }
     for (const Json::Value& job : root["vtJob"]) {
         if (!job.isObject() || !job["strJob"].isString()) continue;
         ImageStates images;
@@ -73,6 +91,7 @@ void SavedImages::load() {
         }
         jobs_.emplace_back(job["strJob"].asString(), images);
     }
+    return true;
 }
 
 bool SavedImages::save() const {
@@ -80,6 +99,13 @@ bool SavedImages::save() const {
     for (const std::string& overlay : pending) root["vtPending"].append(overlay);
     for (const std::string& overlay : overlays) root["vtOverlay"].append(overlay);
     root["bRedefined"] = is_redefined;
+    for (const Layer& each : layers_) {
+        Json::Value& layer = root["vtLayer"].append(Json::objectValue);
+        layer["strOverlay"] = each.overlay;
+        layer["strImage"] = each.below.path;
+        layer["strFormat"] = each.below.format;
+        layer["strState"] = each.state;
+    }
     for (const auto& [name, images] : jobs_) {
         Json::Value& job = root["vtJob"].append(Json::objectValue);
         job["strJob"] = name;
@@ -89,6 +115,8 @@ bool SavedImages::save() const {
             image["strState"] = state;
         }
     }
+    CreateDir(path_.substr(0, path_.rfind("/kvm/")));
+    CreateDir(folder());
     return ReplaceFile(path_, compact_json(root));
 }
 
@@ -100,4 +128,21 @@ const ImageStates* SavedImages::of_job(const std::string& job) const {
 void SavedImages::add_job(const std::string& job, const ImageStates& images) {
     jobs_.emplace_back(job, images);
     if (jobs_.size() > MAX_JOBS) jobs_.erase(jobs_.begin());
+}
+
+void SavedImages::add_layer(const std::string& overlay, const Image& below) {
+    layers_.push_back({overlay, below, state_of(below.path)});
+    if (layers_.size() > MAX_LAYERS) layers_.erase(layers_.begin());
+}
+
+Image SavedImages::newest_of(const Image& image) const {
+    Image newest = image;
+    for (const Layer& layer : std::views::reverse(layers_)) {
+        if (layer.overlay == newest.path && access(newest.path.c_str(), F_OK) != 0) newest = layer.below;
+    }
+    for (const Layer& layer : layers_) {
+        if (layer.below.path != newest.path || access(layer.overlay.c_str(), F_OK) != 0) continue;
+        if (!layer.state.empty() && state_of(newest.path) == layer.state) newest = overlay_at(layer.overlay);
+    }
+    return newest;
 }

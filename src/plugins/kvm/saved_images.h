@@ -1,11 +1,12 @@
 // What earlier jobs have saved of a machine's images: an Incremental leaves out those that haven't changed since. And
 // the machine's overlays, above all those of a job of which nobody knows yet that its data are safe: the next job takes
-// them away.
+// them away. And what each overlay was put on, so that an old definition can be told from one that is meant.
 //
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"bRedefined":BOOL}
+//      "vtOverlay":[PATH,...],"bRedefined":BOOL,
+//      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE},...]}
 //
 // STATE is size, inode and time of change of the file. Whatever is missing or damaged here costs an Incremental that is
 // larger than it needed to be, and nothing else.
@@ -14,6 +15,8 @@
 #include <map>
 #include <string>
 #include <vector>
+
+#include "plugins/kvm/images.h"
 
 // Size and second of its last change: a restored image gets both back, so that it can be told from any other.
 std::string content_of(const std::string& path); // empty when it can't be looked at
@@ -27,18 +30,32 @@ class SavedImages {
 public:
     explicit SavedImages(const std::string& machine);
 
-    void load();
+    static std::string folder();                // of these files, with the final '/'
+    static std::vector<std::string> machines(); // of which something is remembered
+
+    bool load(); // false: nothing is remembered
     bool save() const;
 
     // Those that a restore of this job brings back; null when it isn't known.
     const ImageStates* of_job(const std::string& job) const;
     void add_job(const std::string& job, const ImageStates& images);
 
+    // The image that holds the newest data of the one that a definition names: overlays that have gone came into what is
+    // below them, and an image that is as it was when an overlay was put on it has been left behind.
+    Image newest_of(const Image& image) const;
+    void add_layer(const std::string& overlay, const Image& below); // the machine has just gone on to it
+
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
-    bool is_redefined = false;         // somebody stored a definition of before the last overlays
+    bool is_redefined = false;         // since the last Full somebody stored an old definition while nobody watched
 
 private:
+    struct Layer {
+        std::string overlay;
+        Image below;
+        std::string state; // of that one then
+    };
     std::string path_;
+    std::vector<Layer> layers_;                             // the latest last
     std::vector<std::pair<std::string, ImageStates>> jobs_; // the latest last
 };

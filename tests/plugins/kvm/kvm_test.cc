@@ -82,21 +82,23 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     Folder folder;
     Commands commands;
     const std::string raw = folder.path + "/web 01.raw", first = overlay_path(raw, "dozuze_backup_snapshot_web01_7"),
-                      second = overlay_path(first, "dozuze_backup_snapshot_web01_8");
+                      second = overlay_path(first, "dozuze_backup_snapshot_web01_8"),
+                      third = overlay_path(first, "dozuze_backup_snapshot_web01_9");
     EXPECT_EQ(second, raw + ".dozuze_backup_snapshot_web01_8");
     EXPECT_TRUE(is_overlay(second) && !is_overlay(raw));
     // The guest has put a qcow2 image into its raw disk that stands on a file of the host.
     const std::string host = folder.file("host", std::string(1 << 20, 'x'));
     for (const Command& command : {Command{"qemu-img", "create", "-f", "qcow2", "-b", host, "-F", "raw", raw},
                                    {"qemu-img", "create", "-f", "qcow2", "-b", raw, "-F", "raw", first},
-                                   {"qemu-img", "create", "-f", "qcow2", "-b", first, "-F", "qcow2", second}}) {
+                                   {"qemu-img", "create", "-f", "qcow2", "-b", first, "-F", "qcow2", second},
+                                   {"qemu-img", "create", "-f", "qed", "-b", second, "-F", "qcow2", third}}) {
         ASSERT_TRUE(commands.MySystem(command)) << commands.errors();
     }
     Chain chain;
-    ASSERT_TRUE(read_chain({second, "qcow2"}, chain)) << strerror(errno);
+    ASSERT_TRUE(read_chain(overlay_at(third), chain)) << strerror(errno);
     std::vector<std::string> images;
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
-    EXPECT_THAT(images, ElementsAre("qcow2:" + second, "qcow2:" + first, "raw:" + raw));
+    EXPECT_THAT(images, ElementsAre("qed:" + third, "qcow2:" + second, "qcow2:" + first, "raw:" + raw));
 
     EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
     ASSERT_TRUE(commands.MySystem({"qemu-img", "snapshot", "-c", "one", second})) << commands.errors();

@@ -1,0 +1,174 @@
+// Hears from libvirt of every definition that is stored, and of every machine that stops.
+#include "plugins/kvm/machine_watch.h"
+
+#include <csignal>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "plugins/common/daemon.h"
+#include "plugins/kvm/engine.h"
+#include "plugins/kvm/machine.h"
+
+namespace {
+
+class Watch {
+public:
+    void start() {
+        std::lock_guard lock(mutex_);
+        if (thread_.joinable()) return;
+        is_ended_ = false;
+        // The daemon's signals are for other threads.
+        sigset_t all, before;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &before);
+        thread_ = std::thread([this] { run(); });
+        pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    }
+
+    void end() {
+        {
+            std::lock_guard lock(mutex_);
+            is_ended_ = true;
+            commands_.stop();
+            wake();
+        }
+        if (thread_.joinable()) thread_.join();
+    }
+
+    void pause(const std::string& machine) {
+        std::lock_guard lock(mutex_);
+        paused_.insert(machine);
+    }
+
+    void go_on(const std::string& machine) {
+        std::lock_guard lock(mutex_);
+        paused_.erase(paused_.find(machine));
+        changed_.insert(machine);
+        wake();
+    }
+
+private:
+    static constexpr int RETRY = 10000; // milliseconds, while libvirt is away
+
+    void wake() {
+        if (timer_ >= 0) virEventUpdateTimeout(timer_, 0);
+    }
+
+    static int note(virConnect*, virDomain* domain, int, int, void* watch) {
+        auto* self = static_cast<Watch*>(watch);
+        std::lock_guard lock(self->mutex_);
+        self->changed_.insert(virDomainGetName(domain));
+        return 0;
+    }
+
+    // Definitions may have been stored while nobody watched.
+    bool connect() {
+        connection_.reset(virConnectOpen("qemu:///system"));
+        if (!connection_) return false;
+        if (virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_LIFECYCLE,
+                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0) {
+            connection_.reset();
+            return false;
+        }
+        std::lock_guard lock(mutex_);
+        for (const std::string& machine : SavedImages::machines()) changed_.insert(machine);
+        return true;
+    }
+
+    void run() {
+        // The loop has to run as long as any connection of this process is used.
+        virEventRegisterDefaultImpl();
+        auto wait_no_more = [](int timer, void*) { virEventUpdateTimeout(timer, -1); };
+        {
+            std::lock_guard lock(mutex_);
+            timer_ = virEventAddTimeout(-1, wait_no_more, nullptr, nullptr);
+        }
+        while (!is_ended()) {
+            const bool is_there = (connection_ && virConnectIsAlive(connection_.get()) == 1) || connect();
+            if (is_there) look_at_changed();
+            if (!is_there) virEventUpdateTimeout(timer_, RETRY);
+            virEventRunDefaultImpl();
+        }
+        connection_.reset();
+    }
+
+    bool is_ended() {
+        std::lock_guard lock(mutex_);
+        return is_ended_;
+    }
+
+    void look_at_changed() {
+        std::set<std::string> machines;
+        {
+            std::lock_guard lock(mutex_);
+            machines.swap(changed_);
+        }
+        for (const std::string& machine : machines) look_at(machine);
+    }
+
+    void look_at(const std::string& name) {
+        SavedImages saved(name);
+        if (!saved.load()) return; // nobody has put it on an overlay
+        Machine machine(connection_.get(), name, commands_);
+        if (!machine.find()) return;
+        if (machine.has_stopped_for_room() && try_lock_machine(name)) { // a job sees to it itself
+            go_back(machine);
+            unlock_machine(name);
+        }
+        std::lock_guard lock(mutex_);
+        if (!machine.is_active() && paused_.contains(name)) return;
+        bool is_mended = false;
+        if (!machine.mend_definition(saved, is_mended)) return;
+        if (is_mended) {
+            PLUGIN_LOG(
+                PL_WARNING,
+                "%s was given a definition of before its last backup, which would have started it on old data. It "
+                "names the present images again",
+                name.c_str());
+        }
+    }
+
+    void go_back(Machine& machine) {
+        DomainXml description;
+        if (!machine.describe(description)) return;
+        for (const Disk& disk : description.disks()) {
+            if (disk.is_written() && disk.type == "file") machine.merge(disk.target, nullptr);
+        }
+        if (machine.go_on()) {
+            PLUGIN_LOG(PL_WARNING,
+                       "the folder of %s was full, which had stopped it. It is back on its images and goes on",
+                       machine.name().c_str());
+        }
+    }
+
+    std::mutex mutex_; // guards these
+    std::set<std::string> changed_;
+    std::multiset<std::string> paused_;
+    bool is_ended_ = false;
+    int timer_ = -1;
+
+    Commands commands_;
+    std::thread thread_;
+    Connection connection_;
+};
+
+Watch watch;
+
+} // namespace
+
+void watch_machines() {
+    watch.start();
+}
+
+void end_watch_of_machines() {
+    watch.end();
+}
+
+WatchPause::WatchPause(const std::string& machine) : machine_(machine) {
+    watch.pause(machine_);
+}
+
+WatchPause::~WatchPause() {
+    watch.go_on(machine_);
+}
