@@ -125,7 +125,9 @@ void CMySqlWrapper::interrupt() {
 bool CMySqlWrapper::send(const std::string& statement) {
     if (!IsConnected) return fail("Not connect to database!");
     if (statement.empty()) return fail("sqlcmd is empty!");
-    if (mysql_real_query(&mySQLClient, statement.data(), statement.size()) == 0) return true;
+    bool done = mysql_real_query(&mySQLClient, statement.data(), statement.size()) == 0;
+    m_nError = mysql_errno(&mySQLClient);
+    if (done) return true;
     return fail("SqlCmd: " + statement + ". Error query from database: " + mysql_error(&mySQLClient) + "\n");
 }
 
@@ -145,6 +147,20 @@ bool CMySqlWrapper::runSQLCommand(const std::string& statement) {
         for (unsigned i = 0; i < columns; i++) texts.emplace_back(row[i] ? row[i] : "", row[i] ? lengths[i] : 0);
     }
     mysql_free_result(result);
+    return true;
+}
+
+bool CMySqlWrapper::runCompleteQuery(const std::string& statement) {
+    if (!runSQLCommand(statement)) return false;
+    if (mysql_warning_count(&mySQLClient) == 0) return true;
+    std::vector<std::vector<std::string>> answer = std::move(m_resultList);
+    if (!runSQLCommand("show warnings")) return false;
+    for (const auto& row : m_resultList) {
+        if (row[1] != std::to_string(LOCK_WAIT_TIMEOUT)) continue;
+        m_nError = LOCK_WAIT_TIMEOUT;
+        return fail("SqlCmd: " + statement + ". Error query from database: " + row[2] + "\n");
+    }
+    m_resultList = std::move(answer);
     return true;
 }
 
@@ -263,6 +279,44 @@ bool CMySqlWrapper::GetTablesWithoutTransactions(const std::string& database, st
                            quote(database) + " and e.transactions <> 'YES'"))
             return false;
         for (const auto& row : m_resultList) names.push_back(row[0]);
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetVersionedTables(const std::string& database, std::vector<std::string>& names,
+                                       bool& by_transactions) {
+    names.clear();
+    by_transactions = false;
+    return with_connection("GetVersionedTables", [&] {
+        const std::string where = database.empty() ? "" : "table_schema = " + quote(database) + " and ";
+        if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
+            !runCompleteQuery("select concat(table_schema, '.', table_name) from information_schema.tables where " +
+                              where + "table_type = 'SYSTEM VERSIONED'"))
+            return false;
+        for (const auto& row : m_resultList) names.push_back(row[0]);
+        if (names.empty()) return true;
+        if (!runCompleteQuery("select table_name from information_schema.columns where " + where +
+                              "generation_expression = 'ROW START' and data_type = 'bigint' limit 1"))
+            return false;
+        by_transactions = !m_resultList.empty();
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetSequenceUsers(std::vector<std::pair<std::string, std::string>>& users) {
+    users.clear();
+    return with_connection("GetSequenceUsers", [&] {
+        if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
+            !runCompleteQuery(
+                "select distinct table_schema from information_schema.tables where table_type = 'SEQUENCE'"))
+            return false;
+        for (const auto& sequence : std::vector(m_resultList)) {
+            const std::string name = quote_identifier(sequence[0]) + ".";
+            if (!runCompleteQuery("select distinct table_schema from information_schema.columns where locate(" +
+                                  quote("nextval(" + name) + ", column_default)"))
+                return false;
+            for (const auto& row : m_resultList) users.emplace_back(row[0], sequence[0]);
+        }
         return true;
     });
 }

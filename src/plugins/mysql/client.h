@@ -12,6 +12,8 @@
 #include <utility>
 #include <vector>
 
+inline constexpr unsigned LOCK_WAIT_TIMEOUT = 1205; // the server's number for it
+
 struct BinLog {
     std::string name;
     unsigned long long size = 0;
@@ -43,11 +45,11 @@ public:
     void destroyConnection();
     bool runSQLCommand(const std::string& statement);  // keeps the rows for getResult()
     bool runSQLCommand2(const std::string& statement); // for one that returns none
+    // An answer from information_schema leaves out what is locked for too long, with no more than a warning. Fails then.
+    bool runCompleteQuery(const std::string& statement);
     bool getConnectionStatus() const { return IsConnected; }
     std::string getSqlErrorLog() const { return m_strSqlErrorLog; }
-    unsigned getErrorNumber() {
-        return IsConnected ? mysql_errno(&mySQLClient) : 0;
-    } // the server's, of the last statement
+    unsigned getErrorNumber() const { return m_nError; } // the server's, of the last statement
     const std::vector<std::vector<std::string>>& getResult() const { return m_resultList; }
 
     bool GetAllDatabases(std::vector<std::string>& names);
@@ -70,6 +72,11 @@ public:
 
     // Tables of a database whose rows no transaction keeps as they are.
     bool GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names);
+    // System-versioned tables of a database, or of all for an empty name, each with its database. `by_transactions`: the
+    // versions of some count transactions, not times.
+    bool GetVersionedTables(const std::string& database, std::vector<std::string>& names, bool& by_transactions);
+    // The databases whose tables take numbers from sequences, each with the sequence's database.
+    bool GetSequenceUsers(std::vector<std::pair<std::string, std::string>>& users);
     // Tables with numbers that the dump tool rounds, each with its database.
     bool GetRoundedTables(std::vector<std::string>& names);
 
@@ -96,6 +103,7 @@ private:
     std::string m_strDBName = "mysql";
     std::string m_strSocketFile;
     std::string m_strSqlErrorLog;
+    unsigned m_nError = 0;
 
     std::mutex mutex_; // guards these
     int socket_ = -1;  // of the open connection

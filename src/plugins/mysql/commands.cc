@@ -13,6 +13,8 @@
 #include "plugins/common/plugin_util.h"
 
 const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
+const char szDumpCmd_Help[] = "%b/mysqldump --no-defaults --help";
+const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 // Without these two a database would come back without its procedures and events. Options behind them may say otherwise.
 // The host's own settings may name a character set that lacks letters of the data, and a row may be as large as a server takes.
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
@@ -20,13 +22,14 @@ const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
 const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c " LETTERS " %o -- %d %t";
-// The plug-in holds the lock that these would take.
+// The plug-in holds the locks that these would take.
+#define UNLOCKED " --skip-lock-all-tables --skip-lock-tables"
 const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY
     " --skip-lock-all-tables --single-transaction --quote-names --comments --no-create-db --databases -- %l";
-const char szDumpCmd_Quiet_NoPwd[] = DUMP " --skip-lock-all-tables -- %d";
-const char szDumpCmd_Tables_NoPwd[] = DUMP TABLES_ONLY " --skip-lock-all-tables -- %d %l";
-const char szDumpCmd_Definitions_NoPwd[] = DUMP " --skip-lock-all-tables --no-data --no-create-info -- %d %l";
-const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY " --skip-lock-all-tables --no-data -- %d %l";
+const char szDumpCmd_Quiet_NoPwd[] = DUMP UNLOCKED " -- %d";
+const char szDumpCmd_Tables_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " -- %d %l";
+const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create-info -- %d %l";
+const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host.
 #define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0"

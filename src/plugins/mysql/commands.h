@@ -14,6 +14,8 @@ using Pipeline = std::vector<std::vector<std::string>>;
 //     %b  the folder with the tools        %d  the database      %o  the dump options
 //     %c  how to reach the server          %t  the table     %l  databases or tables
 extern const char szAdminCmd_FlushLogs_NoPwd[];
+extern const char szDumpCmd_Help[];
+extern const char szLogCmd_Version[];
 extern const char szDumpCmd_Database_NoPwd[];
 extern const char szDumpCmd_Table_NoPwd[];
 extern const char szDumpCmd_Databases_NoPwd[];      // tables of several databases, as one transaction sees them

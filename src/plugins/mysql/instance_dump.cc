@@ -27,24 +27,37 @@ InstanceDump::~InstanceDump() {
 
 // --- What there is ------------------------------------------------------------------------------------------------------
 
-bool InstanceDump::query(const std::string& statement) {
-    return context_->m_SqlWrapper.runSQLCommand(statement);
+bool InstanceDump::query(const std::string& statement, std::string& error) {
+    CMySqlWrapper& server = context_->m_SqlWrapper;
+    if (server.runCompleteQuery(statement)) return true;
+    is_busy_ = server.getErrorNumber() == LOCK_WAIT_TIMEOUT;
+    error = server.getSqlErrorLog();
+    return false;
+}
+
+bool InstanceDump::list_all(std::string& error) {
+    CMySqlWrapper& server = context_->m_SqlWrapper;
+    if (!server.GetCharacterSets(character_sets_) || !server.openConnection() ||
+        !server.runSQLCommand2("set session lock_wait_timeout = 10")) {
+        error = server.getSqlErrorLog();
+        return false;
+    }
+    return list_tables(error) && list_definitions(error);
 }
 
 bool InstanceDump::list_tables(std::string& error) {
-    for (auto& [name, item] : items_) item.tables = item.uncovered = item.views = {};
+    for (auto& [name, item] : items_) item.tables = item.written = item.held = item.views = {};
     if (!query("select t.table_schema, t.table_name, t.table_type, coalesce(e.transactions, 'YES') "
                "from information_schema.tables t left join information_schema.engines e on e.engine = t.engine "
-               "where t.table_schema not in ('information_schema', 'performance_schema', 'sys', 'mysql')")) {
-        error = context_->m_SqlWrapper.getSqlErrorLog();
+               "where t.table_schema not in ('information_schema', 'performance_schema', 'sys', 'mysql')",
+               error))
         return false;
-    }
     for (const auto& row : context_->m_SqlWrapper.getResult()) {
         auto item = items_.find(row[0]);
         if (item == items_.end()) continue;
         (row[2] == "VIEW"  ? item->second.views
          : row[3] == "YES" ? item->second.tables
-                           : item->second.uncovered)
+                           : item->second.written)
             .push_back(row[1]);
     }
     return true;
@@ -59,10 +72,7 @@ bool InstanceDump::list_definitions(std::string& error) {
                  {"select distinct routine_schema from information_schema.routines", &Item::has_routines},
                  {"select distinct event_schema from information_schema.events", &Item::has_events}};
     for (const auto& list : LISTS) {
-        if (!query(list.statement)) {
-            error = context_->m_SqlWrapper.getSqlErrorLog();
-            return false;
-        }
+        if (!query(list.statement, error)) return false;
         for (const auto& row : context_->m_SqlWrapper.getResult()) {
             auto item = items_.find(row[0]);
             if (item == items_.end()) continue;
@@ -76,20 +86,33 @@ bool InstanceDump::list_definitions(std::string& error) {
 }
 
 // Tables without transactions are set aside, unless they are too large for it: then writes have to wait for the whole dump.
+// The lock of definitions stops writes to some of them, and of the unusual ones it isn't known.
 bool InstanceDump::weigh_uncovered(std::string& error) {
+    static constexpr char KIND[] =
+        "case when engine in ('MyISAM', 'CSV') or (engine = 'Aria' and row_format <> 'Page') then 'held' "
+        "when engine = 'MEMORY' or create_options like '%transactional=1%' then 'written' end";
     long long size = 0;
     std::string names;
-    for (const auto& [database, item] : items_) {
-        for (const std::string& table : item.uncovered) {
-            if (!query("select coalesce(data_length, 0) from information_schema.tables where table_schema = " +
-                       context_->m_SqlWrapper.quote(database) +
-                       " and table_name = " + context_->m_SqlWrapper.quote(table))) {
-                error = context_->m_SqlWrapper.getSqlErrorLog();
+    stops_tables_ = false;
+    for (auto& [database, item] : items_) {
+        Tables written;
+        for (const std::string& table : item.written) {
+            if (!query(std::string("select coalesce(data_length, 0), ") + KIND +
+                           " from information_schema.tables where table_schema = " +
+                           context_->m_SqlWrapper.quote(database) +
+                           " and table_name = " + context_->m_SqlWrapper.quote(table),
+                       error))
                 return false;
+            std::string kind;
+            for (const auto& row : context_->m_SqlWrapper.getResult()) {
+                size += strtoll(row[0].c_str(), nullptr, 10);
+                kind = row[1];
             }
-            for (const auto& row : context_->m_SqlWrapper.getResult()) size += strtoll(row[0].c_str(), nullptr, 10);
+            (is_guarded_ && kind == "held" ? item.held : written).push_back(table);
+            stops_tables_ = stops_tables_ || kind != "written";
             if (names.size() < 200) names += (names.empty() ? "" : ", ") + database + "." + table;
         }
+        item.written = std::move(written);
     }
     std::string folder;
     GetClientBasePath(folder);
@@ -106,48 +129,86 @@ bool InstanceDump::weigh_uncovered(std::string& error) {
 
 // --- The moment ---------------------------------------------------------------------------------------------------------
 
-// Not every server has such a lock, and another backup may hold it: then a change of tables fails the dump. So it does when
-// tables are changed all the time: a change that had begun before ends with its table locked and waits for our lock, while
-// the dump would wait for the table.
-bool InstanceDump::hold_definitions() {
-    constexpr int TRIES = 30;
-    CMySqlWrapper& lock = context_->tables_lock;
-    for (int i = 1; i <= TRIES; i++) {
-        if (!lock.openConnection()) return false;
-        for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 10",
-                                      "backup stage start", "backup stage flush", "backup stage block_ddl"}) {
-            if (lock.runSQLCommand2(statement)) continue;
-            lock.destroyConnection();
-            return false;
-        }
-        if (lock.runSQLCommand("select id from information_schema.processlist where id <> connection_id() and info "
-                               "regexp '^[[:space:]]*(alter|optimize|(create|drop)[[:space:]].*index)' limit 1") &&
-            lock.getResult().empty())
-            return true;
-        lock.destroyConnection();
-        if (!context_->pause(20 * i)) return false;
+// While this waits for a statement that writes, all others wait for it: so it gives up soon.
+bool InstanceDump::stop_writes(std::string& error) {
+    CMySqlWrapper& lock = context_->writes_lock;
+    if (lock.getConnectionStatus() ||
+        (lock.openConnection() && lock.runSQLCommand2("set session wait_timeout = 31536000, lock_wait_timeout = 3"))) {
+        stopped_since_ = std::chrono::steady_clock::now();
+        if (lock.runSQLCommand2("flush tables with read lock")) return true;
+        is_busy_ = lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
     }
+    error = lock.getSqlErrorLog();
     return false;
 }
 
-// While the lock waits for a long statement, all others wait for the lock: so it gives up soon and tries again later.
-bool InstanceDump::stop_writes(std::string& error) {
-    constexpr int FIRST_PAUSE = 2000, LONGEST_PAUSE = 5 * 60 * 1000, TRIES = 40; // ms; more than two hours in all
-    constexpr unsigned LOCK_WAIT_TIMEOUT = 1205;
-    CMySqlWrapper& lock = context_->writes_lock;
-    if (!lock.getConnectionStatus() &&
-        (!lock.openConnection() ||
-         !lock.runSQLCommand2("set session wait_timeout = 31536000, lock_wait_timeout = 3"))) {
-        error = lock.getSqlErrorLog();
-        return false;
+// Somebody may have ended the session that everybody waited for: then what was read under its lock is of several moments.
+static bool has_held(CMySqlWrapper& lock, std::string& error) {
+    if (lock.runSQLCommand2("unlock tables")) return true; // no matter to a backup stage
+    error = "The server has ended a lock of the dump too early: " + lock.getSqlErrorLog();
+    return false;
+}
+
+bool InstanceDump::let_write(std::string& error) {
+    if (!has_held(context_->writes_lock, error)) return false;
+    writes_waited_ += std::chrono::steady_clock::now() - stopped_since_;
+    return true;
+}
+
+// A change of a table that had begun before would end with that table locked, or closed to writes, and wait for this lock;
+// everybody else, the dump too, would wait for the table. So no change may be at work, which is so when writes stand still.
+// Not every server has such a lock, and another backup may have it for too long: then a change of tables fails the dump.
+bool InstanceDump::hold_definitions(bool is_patient, std::string& error) {
+    CMySqlWrapper& lock = context_->tables_lock;
+    is_guarded_ = lock.openConnection();
+    if (!stop_writes(error)) return false;
+    for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 0", "backup stage start",
+                                  "backup stage flush", "backup stage block_ddl"}) {
+        if (!is_guarded_ || lock.runSQLCommand2(statement)) continue;
+        is_guarded_ = false;
+        is_busy_ = is_patient && lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
     }
+    error = lock.getSqlErrorLog();
+    return let_write(error) && !is_busy_;
+}
+
+void InstanceDump::let_change() {
+    context_->tables_lock.destroyConnection();
+    is_listed_ = false;
+}
+
+// Whether the lock of writes would hardly come while all others wait with it: a statement that has been writing for so long
+// mostly goes on.
+bool InstanceDump::is_in_vain() {
+    std::string error;
+    return query(
+               "select id from information_schema.processlist where command in ('Query', 'Execute') and time >= 10 and "
+               "info regexp '^([[:space:]]|/[*].*[*]/)*(insert|replace|update|delete|load|create|alter|optimize)' and "
+               "info not like 'create temporary%'",
+               error) &&
+           !context_->m_SqlWrapper.getResult().empty();
+}
+
+// Waits for long statements and other backups, holding nothing meanwhile. Then the lists are right as long as the definitions
+// are held, and writes stand still.
+bool InstanceDump::stop_all(std::string& error) {
+    constexpr int FIRST_PAUSE = 2000, LONGEST_PAUSE = 5 * 60 * 1000, TRIES = 39; // ms; more than two hours in all
     for (int i = 0, pause = FIRST_PAUSE;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
-        if (lock.runSQLCommand2("flush tables with read lock")) return true;
-        error = lock.getSqlErrorLog();
-        if (lock.getErrorNumber() != LOCK_WAIT_TIMEOUT || i == TRIES) return false;
+        is_busy_ = i % 4 != TRIES % 4 && is_in_vain(); // some that look like it don't matter
+        if (!is_busy_ &&
+            (is_listed_ || (hold_definitions(i < TRIES, error) && list_all(error) &&
+                            (context_->holds_writes || weigh_uncovered(error)))) &&
+            stop_writes(error)) {
+            is_listed_ = is_guarded_;
+            return true;
+        }
+        let_change();
+        context_->writes_lock.destroyConnection();
+        if (!is_busy_ || i == TRIES) return false;
         if (i == 0) {
             JOB_MESSAGE(context_->context, JOB_INFO,
-                        "Mysql_Log: The dump waits for statements that have been writing for long.\n");
+                        "Mysql_Log: The dump waits for statements that have been writing for long, or for another "
+                        "backup of the server.\n");
         }
         if (!context_->pause(pause)) return false;
     }
@@ -155,7 +216,7 @@ bool InstanceDump::stop_writes(std::string& error) {
 
 std::set<std::string> InstanceDump::prepared_transactions() {
     std::set<std::string> names;
-    if (!query("xa recover")) return names;
+    if (std::string error; !query("xa recover", error)) return names;
     for (const auto& row : context_->m_SqlWrapper.getResult()) names.insert(row[1] + ":" + row[2] + ":" + row[3]);
     return names;
 }
@@ -173,10 +234,14 @@ bool InstanceDump::find_moment(const std::string& log, std::string& error) {
     constexpr int TRIES = 25, LONGEST_PAUSE = 1000; // ms; some 20 s in all
     std::set<std::string> prepared = prepared_transactions();
     for (int i = 0, pause = 20;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
-        if (!stop_writes(error)) return false;
-        if (is_quiet(log, prepared)) return true;
-        if (i == TRIES) break;
-        if (!context_->writes_lock.runSQLCommand2("unlock tables") || !context_->pause(pause)) return false;
+        if (i == TRIES || is_quiet(log, prepared)) { // now, or nobody need wait
+            if (!stop_all(error)) return false;
+            if (is_quiet(log, prepared)) return true;
+            if (i == TRIES) break;
+            if (!let_write(error)) return false;
+            if (stops_tables_) let_change();
+        }
+        if (!context_->pause(pause)) return false;
     }
     JOB_MESSAGE(
         context_->context, JOB_WARNING,
@@ -185,33 +250,29 @@ bool InstanceDump::find_moment(const std::string& log, std::string& error) {
     return true;
 }
 
+// What has to happen while writes stand still.
+bool InstanceDump::keep_moment(std::string& error) {
+    if ((!is_guarded_ && !list_all(error)) || !start_main(error) || !query("select unix_timestamp()", error))
+        return false;
+    position_ = MOMENT + context_->m_SqlWrapper.getResult()[0][0] + "\n";
+    if (!query("show master status", error)) return false;
+    if (const auto& rows = context_->m_SqlWrapper.getResult(); !rows.empty())
+        position_ += "-- CHANGE MASTER TO MASTER_LOG_FILE='" + rows[0][0] + "', MASTER_LOG_POS=" + rows[0][1] + ";\n";
+    for (auto& [name, item] : items_) item.preface = preface(name);
+    // Meanwhile the tool for all databases begins.
+    return set_aside(&InstanceDump::set_aside_written, error) &&
+           (is_guarded_ || set_aside(&InstanceDump::set_aside_held, error)) && begin_main(error) &&
+           (context_->holds_writes || let_write(error)) &&
+           (!is_guarded_ ||
+            (set_aside(&InstanceDump::set_aside_held, error) && has_held(context_->tables_lock, error)));
+}
+
 bool InstanceDump::begin(const std::vector<std::string>& databases, const std::string& log, std::string& error) {
     for (const std::string& name : databases) {
         if (is_made_up(name) || name == "sys") continue;
         items_[name].is_in_main = name != "mysql";
         if (name != "mysql") main_databases_.push_back(name);
     }
-    set_parameters(context_->writes_lock, context_->sConf_Item);
-    set_parameters(context_->tables_lock, context_->sConf_Item);
-    CMySqlWrapper& server = context_->m_SqlWrapper;
-    bool is_guarded = hold_definitions();
-    auto failed = [&] {
-        if (error.empty()) error = server.getSqlErrorLog();
-        server.destroyConnection();
-        return false;
-    };
-    if (!server.openConnection() || !list_tables(error) || !weigh_uncovered(error) || !find_moment(log, error))
-        return failed();
-    const auto begun = std::chrono::steady_clock::now();
-    if ((!is_guarded && !list_tables(error)) || !list_definitions(error) || !server.GetCharacterSets(character_sets_) ||
-        !server.openConnection() || !query("select unix_timestamp()"))
-        return failed();
-    position_ = MOMENT + server.getResult()[0][0] + "\n";
-    if (!query("show master status")) return failed();
-    if (const auto& rows = server.getResult(); !rows.empty())
-        position_ += "-- CHANGE MASTER TO MASTER_LOG_FILE='" + rows[0][0] + "', MASTER_LOG_POS=" + rows[0][1] + ";\n";
-    if (!begin_main(error)) return failed();
-
     std::string folder;
     GetClientBasePath(folder);
     folder += "data/";
@@ -219,24 +280,22 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
     aside_file_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     if (aside_file_ < 0) {
         error = folder + ": " + strerror(errno);
-        return failed();
+        return false;
     }
-    bool has_uncovered = false;
-    for (auto& [name, item] : items_) {
-        item.preface = preface(name) + (item.is_in_main ? head_ : "");
-        if (!set_aside(name, item, error)) return failed();
-        has_uncovered = has_uncovered || !item.uncovered.empty();
-    }
+    set_parameters(context_->writes_lock, context_->sConf_Item);
+    set_parameters(context_->tables_lock, context_->sConf_Item);
+    CMySqlWrapper& server = context_->m_SqlWrapper;
+    bool is_done = server.openConnection() && find_moment(log, error) && keep_moment(error);
+    if (!is_done && error.empty()) error = server.getSqlErrorLog();
     server.destroyConnection();
-    if (context_->holds_writes) return true;
+    if (!is_done || context_->holds_writes) return is_done;
     context_->writes_lock.destroyConnection();
-    if (has_uncovered) context_->tables_lock.destroyConnection();
-    auto time = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun);
+    if (stops_tables_) context_->tables_lock.destroyConnection();
     JOB_MESSAGE(context_->context, JOB_INFO,
                 "Mysql_Log: All databases are saved as they are now. Writes have waited for %d ms.%s\n",
-                static_cast<int>(time.count()),
-                is_guarded && !has_uncovered ? " Tables can't be made, changed or dropped until the dump is done."
-                                             : "");
+                static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(writes_waited_).count()),
+                is_guarded_ && !stops_tables_ ? " Tables can't be made, changed or dropped until the dump is done."
+                                              : "");
     return true;
 }
 
@@ -247,13 +306,15 @@ std::string InstanceDump::preface(const std::string& database) const {
 
 // --- What is set aside --------------------------------------------------------------------------------------------------
 
-bool InstanceDump::run_aside(const char* form, const ToolCommand::Values& values, std::string& error) {
-    ToolCommand command(form, context_->sConf_Item, values);
+// Appends what the tool says to what is set aside of the database.
+bool InstanceDump::run_aside(const char* form, const std::string& database, const Tables& names, std::string& error) {
+    ToolCommand command(form, context_->sConf_Item, {database, {}, context_->dump_options, names});
     auto tool = context_->new_tool();
     if (!command.is_ready() || !tool->start(command.pipeline(), Tool::READ)) {
         error = strerror(errno);
         return false;
     }
+    const int64_t begin = lseek(aside_file_, 0, SEEK_END);
     std::vector<char> buffer(1 << 16);
     ssize_t count;
     while ((count = tool->read(buffer.data(), buffer.size())) > 0) {
@@ -264,36 +325,40 @@ bool InstanceDump::run_aside(const char* form, const ToolCommand::Values& values
             return false;
         }
     }
+    items_[database].aside.push_back({begin, lseek(aside_file_, 0, SEEK_END)});
     int result = tool->finish();
     if (count == 0 && result == 0) return true;
-    error = "The tool for " + values.database + " ended with " + std::to_string(result) + ": " + tool->errors();
+    error = "The tool for " + database + " ended with " + std::to_string(result) + ": " + tool->errors();
     return false;
 }
 
-bool InstanceDump::set_aside(const std::string& database, Item& item, std::string& error) {
-    ToolCommand::Values values{database, {}, context_->dump_options, {}};
-    auto run = [&](const char* form, const Tables& tables) {
-        values.names = tables;
-        return run_aside(form, values, error);
-    };
-    item.aside = lseek(aside_file_, 0, SEEK_END);
-    if (!item.is_in_main) {
-        if (!run(szDumpCmd_Quiet_NoPwd, {})) return false;
-    } else {
-        if (!item.uncovered.empty() && !context_->holds_writes && !run(szDumpCmd_Tables_NoPwd, item.uncovered))
-            return false;
-        if (item.has_routines || item.has_events || !item.with_triggers.empty()) {
-            // Without a name the tool would look through all tables.
-            Tables tables = item.with_triggers;
-            for (const Tables* all : {&item.tables, &item.uncovered, &item.views}) {
-                if (tables.empty() && !all->empty()) tables = {all->front()};
-            }
-            if (!run(szDumpCmd_Definitions_NoPwd, tables)) return false;
+bool InstanceDump::set_aside(bool (InstanceDump::*part)(const std::string&, const Item&, std::string&),
+                             std::string& error) {
+    return std::all_of(items_.begin(), items_.end(),
+                       [&](const auto& each) { return (this->*part)(each.first, each.second, error); });
+}
+
+// What only the lock of writes keeps as it is: accounts, and tables without transactions.
+bool InstanceDump::set_aside_written(const std::string& database, const Item& item, std::string& error) {
+    if (!item.is_in_main) return run_aside(szDumpCmd_Quiet_NoPwd, database, {}, error);
+    return context_->holds_writes || item.written.empty() ||
+           run_aside(szDumpCmd_Tables_NoPwd, database, item.written, error);
+}
+
+// What the lock of definitions keeps as it is.
+bool InstanceDump::set_aside_held(const std::string& database, const Item& item, std::string& error) {
+    if (!item.is_in_main) return true;
+    if (!context_->holds_writes && !item.held.empty() && !run_aside(szDumpCmd_Tables_NoPwd, database, item.held, error))
+        return false;
+    if (item.has_routines || item.has_events || !item.with_triggers.empty()) {
+        // Without a name the tool would look through all tables.
+        Tables tables = item.with_triggers;
+        for (const Tables* all : {&item.tables, &item.written, &item.held, &item.views}) {
+            if (tables.empty() && !all->empty()) tables = {all->front()};
         }
-        if (!item.views.empty() && !run(szDumpCmd_Views_NoPwd, item.views)) return false;
+        if (!run_aside(szDumpCmd_Definitions_NoPwd, database, tables, error)) return false;
     }
-    item.aside_end = lseek(aside_file_, 0, SEEK_END);
-    return true;
+    return item.views.empty() || run_aside(szDumpCmd_Views_NoPwd, database, item.views, error);
 }
 
 // --- The run for all databases ------------------------------------------------------------------------------------------
@@ -319,16 +384,18 @@ static bool is_ignored(const std::vector<std::string>& options, const std::strin
                        [&](const std::string& option) { return option.ends_with("=" + table); });
 }
 
-bool InstanceDump::begin_main(std::string& error) {
+bool InstanceDump::start_main(std::string& error) {
     ToolCommand::Values values{"", {}, context_->dump_options, {}};
     for (const std::string& name : main_databases_) {
         Item& item = items_[name];
         for (const std::string& view : item.views) values.dump_options.push_back("--ignore-table=" + name + "." + view);
-        for (const std::string& table : item.uncovered) {
-            if (context_->holds_writes)
-                item.tables.push_back(table);
-            else
-                values.dump_options.push_back("--ignore-table=" + name + "." + table);
+        for (const Tables* uncovered : {&item.written, &item.held}) {
+            for (const std::string& table : *uncovered) {
+                if (context_->holds_writes)
+                    item.tables.push_back(table);
+                else
+                    values.dump_options.push_back("--ignore-table=" + name + "." + table);
+            }
         }
         for (const std::string& table : item.tables) {
             if (!is_ignored(context_->dump_options, name + "." + table)) item.seen[commented_name(table)] = false;
@@ -339,11 +406,14 @@ bool InstanceDump::begin_main(std::string& error) {
     command_ = std::make_unique<ToolCommand>(szDumpCmd_Databases_NoPwd, context_->sConf_Item, values);
     JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", command_->text().c_str());
     main_ = context_->new_tool();
-    if (!command_->is_ready() || !main_->start(command_->pipeline(), Tool::READ)) {
-        error = strerror(errno);
-        return false;
-    }
-    // What it writes it has read in its transaction.
+    if (command_->is_ready() && main_->start(command_->pipeline(), Tool::READ)) return true;
+    error = strerror(errno);
+    return false;
+}
+
+// Waits until the tool sees the moment: what it writes it has read in its transaction.
+bool InstanceDump::begin_main(std::string& error) {
+    if (main_databases_.empty()) return true;
     pollfd output = {main_->descriptor(), POLLIN, 0};
     while (poll(&output, 1, -1) < 0 && errno == EINTR && !context_->is_cancelled()) {
     }
@@ -355,7 +425,8 @@ bool InstanceDump::begin_main(std::string& error) {
         end_main(error);
         return false;
     }
-    head_ = text_.substr(0, end);
+    const std::string head = text_.substr(0, end); // of the tool's output, which each database needs
+    for (const std::string& name : main_databases_) items_[name].preface += head;
     at_ = clear_ = end + first.size();
     return true;
 }
@@ -389,13 +460,16 @@ ssize_t InstanceDump::read(const std::string& database, char* buffer, size_t siz
         if (count != 0) return count;
         item.is_in_main = false;
     }
-    size = std::min(size, static_cast<size_t>(item.aside_end - item.aside));
-    ssize_t count = pread(aside_file_, buffer, size, item.aside);
-    if (count < 0 || (count == 0 && size > 0)) {
-        error = std::string("What was set aside can't be read: ") + strerror(errno);
+    while (!item.aside.empty() && item.aside.front().begin == item.aside.front().end) item.aside.pop_front();
+    if (item.aside.empty()) return 0;
+    Range& range = item.aside.front();
+    ssize_t count =
+        pread(aside_file_, buffer, std::min(size, static_cast<size_t>(range.end - range.begin)), range.begin);
+    if (count <= 0) {
+        error = std::string("What was set aside can't be read: ") + (count == 0 ? "it ends too soon" : strerror(errno));
         return -1;
     }
-    item.aside += count;
+    range.begin += count;
     return count;
 }
 

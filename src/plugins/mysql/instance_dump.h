@@ -1,16 +1,16 @@
 // The dumps of all databases of an instance, of one moment:
 //
-//   - For that moment all writes of the server stand still, just as long as it takes to begin a transaction that goes on
-//     seeing it, and to set aside what no transaction keeps: tables of other engines, accounts, triggers, procedures, events
-//     and views. That goes to a nameless file.
+//   - Where the server has a lock for that, nothing can be made, changed or dropped until the end, be it a table, trigger,
+//     procedure, event or view. It stops writes to some tables without transactions, too: where there are such ones it ends
+//     when they are set aside. A table that is changed or gone by the time when the dump tool comes to it fails the dump.
+//   - For the moment all writes of the server stand still, just as long as it takes to begin a transaction that goes on seeing
+//     it, and to set aside what changes otherwise: accounts, and tables without transactions. That goes to a nameless file.
 //   - Then one run of the dump tool reads all databases in that transaction. Its output is cut at each database while it goes
 //     by; what was set aside follows.
-//
-// Until the end no table can be made, changed or dropped, where the server has a lock for that. It would stop tables without
-// transactions, too: where there are such ones the lock ends with the moment. A table that is changed or gone by the time when
-// the tool comes to it fails the dump.
 #pragma once
 
+#include <chrono>
+#include <deque>
 #include <map>
 #include <memory>
 #include <set>
@@ -42,27 +42,40 @@ public:
 
 private:
     using Tables = std::vector<std::string>;
+    struct Range {
+        int64_t begin, end;
+    };
     struct Item {
-        Tables tables, uncovered, views, with_triggers;
+        Tables tables, views, with_triggers;
+        Tables written, held; // without transactions; the lock of definitions stops writes to the latter
         bool has_routines = false, has_events = false;
         std::map<std::string, bool> seen; // the tables as the tool's comments name them, and whether they came by
         std::string preface;              // not yet read
         bool is_in_main = false;
-        int64_t aside = 0, aside_end = 0; // in the file
+        std::deque<Range> aside; // in the file
     };
 
-    bool query(const std::string& statement);
+    bool query(const std::string& statement, std::string& error);
+    bool list_all(std::string& error);
     bool list_tables(std::string& error);
     bool list_definitions(std::string& error);
     bool weigh_uncovered(std::string& error);
-    bool hold_definitions();
     bool stop_writes(std::string& error);
+    bool let_write(std::string& error);
+    bool hold_definitions(bool is_patient, std::string& error);
+    void let_change();
+    bool is_in_vain();
+    bool stop_all(std::string& error);
     bool find_moment(const std::string& log, std::string& error);
+    bool keep_moment(std::string& error);
     bool is_quiet(const std::string& log, const std::set<std::string>& prepared);
     std::set<std::string> prepared_transactions();
+    bool start_main(std::string& error);
     bool begin_main(std::string& error);
-    bool set_aside(const std::string& database, Item& item, std::string& error);
-    bool run_aside(const char* form, const ToolCommand::Values& values, std::string& error);
+    bool set_aside(bool (InstanceDump::*part)(const std::string&, const Item&, std::string&), std::string& error);
+    bool set_aside_written(const std::string& database, const Item& item, std::string& error);
+    bool set_aside_held(const std::string& database, const Item& item, std::string& error);
+    bool run_aside(const char* form, const std::string& database, const Tables& names, std::string& error);
 
     bool fill();
     ssize_t read_part(char* buffer, size_t size, std::string& error);
@@ -76,6 +89,13 @@ private:
     std::map<std::string, std::string> character_sets_;
     std::string position_; // in the logs, as a comment
 
+    bool is_guarded_ = false;   // the definitions are held
+    bool is_listed_ = false;    // and have been since they were listed
+    bool stops_tables_ = false; // which lets writes to some tables wait
+    bool is_busy_ = false;      // the last step failed since somebody else had a lock
+    std::chrono::steady_clock::time_point stopped_since_;
+    std::chrono::steady_clock::duration writes_waited_{};
+
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> main_;
     std::vector<std::string> main_databases_;
@@ -84,6 +104,5 @@ private:
     size_t at_ = 0;      // what is before it was handed out
     size_t clear_ = 0;   // up to here there is no comment
     bool is_main_over_ = false;
-    std::string head_; // of the tool's output, which each database needs
     int aside_file_ = -1;
 };
