@@ -34,13 +34,13 @@ expect_failure() { # JOBID WHAT [STATUS]
     done
 }
 
-# A tool that fails for database "a" as the file "fault" says.
-fault() { # TOOL SCRIPT
+# A tool that does something else for a database.
+fault() { # TOOL SCRIPT [DATABASE]
     local real
     real=$(command -v "$1" || command -v mariadb-binlog)
     rm -f "$tools/$1"
     [[ $2 ]] || { ln -s "$real" "$tools/$1"; return; }
-    printf '#!/usr/bin/env bash\n[[ ${!#} == a ]] || exec %q "$@"\n%s\n' "$real" "$2" >"$tools/$1"
+    printf '#!/usr/bin/env bash\n[[ ${!#} == %s ]] || exec %q "$@"\n%s\n' "${3:-a}" "$real" "$2" >"$tools/$1"
     chmod +x "$tools/$1"
 }
 
@@ -51,6 +51,10 @@ fault mysqldump 'exit 2'
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that doesn't begin"
 fault mysqldump 'mysqldump "$@" | head -c 3000000; exit 3'
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that breaks off"
+fault mysqldump "mariadb --no-defaults --socket=$work/shop/socket --user=root -BNe \"SELECT CONCAT('KILL ', ID, ';')
+    FROM information_schema.PROCESSLIST WHERE USER = 'backup' AND COMMAND = 'Sleep'\" |
+    mariadb --no-defaults --socket=$work/shop/socket --user=root; exec mysqldump \"\$@\"" mysql
+expect_failure "$(start_job "run job=Shop level=Full yes")" "locks that somebody has ended"
 fault mysqldump ''
 mv "$tools/mysqldump" "$tools/away"
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a missing tool"
@@ -77,8 +81,11 @@ expect_failure "$id" "a lost storage daemon"
 start_daemon storage
 fault mysqldump ''
 
-# After all that an Incremental goes on where the first Full has ended.
+# After all that an Incremental goes on where the first Full has ended. Logs are also saved where they can't be replayed.
+rm "$tools/mysqlbinlog"
 backup Incremental
+grep -q "JobId $jobid: Warning: .*mysqlbinlog doesn't run" "$dir/log/director.log" || fail "nobody hears of the missing tool for logs"
+fault mysqlbinlog ''
 saved=$(sums shop a)
 chain=$full,$jobid
 request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
@@ -131,8 +138,16 @@ marks=$(state)
 known_logs=$(logs)
 expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in the logs"
 
-# So has one whose logs don't hold all changes.
+# A change of a table is at work when a Full begins: neither waits for the other for good.
+sql shop "CREATE TABLE a.slow (i INT PRIMARY KEY, text TEXT, sum CHAR(32) AS (MD5(REPEAT(text, 1000000))) VIRTUAL);
+    INSERT INTO a.slow (i, text) SELECT seq, 'a' FROM a.seq_1_to_300"
+sql shop "ALTER TABLE a.slow ADD INDEX (sum), ALGORITHM = INPLACE" &
+change=$!
+wait_until 60 "a change at work" eval 'sql shop "SHOW PROCESSLIST" | grep -q "altering table"'
 backup Full
+wait "$change"
+
+# So has one whose logs don't hold all changes.
 marks=$(state)
 known_logs=$(logs)
 stop_server shop

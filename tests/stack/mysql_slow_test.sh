@@ -40,6 +40,10 @@ CREATE FUNCTION plain.twice(number INT) RETURNS INT DETERMINISTIC RETURN 2 * num
 CREATE VIEW again.doubled AS SELECT plain.twice(number) AS number FROM plain.numbers;
 CREATE USER anna@localhost IDENTIFIED BY 'her own'; GRANT SELECT ON plain.* TO anna@localhost;
 CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT INTO again.done VALUES (NOW());
+CREATE TABLE again.prices (id INT PRIMARY KEY, price INT) WITH SYSTEM VERSIONING;
+INSERT INTO again.prices VALUES (1, 10), (2, 20); UPDATE again.prices SET price = 11 WHERE id = 1; DELETE FROM again.prices WHERE id = 2;
+CREATE DATABASE later; CREATE SEQUENCE later.ids; CREATE TABLE again.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(later.ids), what INT);
+INSERT INTO again.counted (what) VALUES (1), (2);
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 SQL
 saved=$(sums shop "${names[@]}")
@@ -79,6 +83,9 @@ expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty se
 [[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
 mariadb --no-defaults --socket="$work/empty/socket" --user=anna --password="her own" -e "SELECT 1 FROM plain.numbers" >/dev/null ||
     fail "a restored account doesn't count"
+all_prices="SELECT *, ROW_START, ROW_END FROM again.prices FOR SYSTEM_TIME ALL ORDER BY 1, 2"
+[[ $(sql empty "$all_prices" | wc -l) == 3 && $(sql empty "$all_prices") == "$(sql shop "$all_prices")" ]] || fail "the history of a table differs"
+[[ $(sql empty "SELECT COUNT(*) FROM again.counted") == 2 ]] || fail "a table is empty whose numbers come from another database"
 sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME IN ('again', 'plain', 'copy') ORDER BY 1"; }
 [[ $(sets empty) == "$(sets shop)" ]] || fail "the databases' character sets differ: $(sets empty)"
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }

@@ -56,9 +56,10 @@ public:
     CMySqlWrapper m_SqlWrapper;
     std::string strInsName;
     std::vector<std::string> dump_options;
-    std::shared_ptr<InstanceDump> instance_dump; // of a Full of the whole instance
-    bool holds_writes = false;                   // for as long as it takes
-    CMySqlWrapper writes_lock, tables_lock;      // connections that hold them
+    std::vector<std::pair<std::string, std::string>> sequence_users; // see CMySqlWrapper::GetSequenceUsers
+    std::shared_ptr<InstanceDump> instance_dump;                     // of a Full of the whole instance
+    bool holds_writes = false;                                       // for as long as it takes
+    CMySqlWrapper writes_lock, tables_lock;                          // connections that hold them
     JobEnd at_end;
 
     // From the restore options

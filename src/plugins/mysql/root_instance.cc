@@ -127,11 +127,46 @@ bRC instance_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) 
     }
 }
 
+// What a tool writes.
+static std::string output_of(mysql_fd_context_t* context, const char* form) {
+    ToolCommand command(form, context->sConf_Item);
+    auto tool = context->new_tool();
+    std::string text;
+    if (!tool->start(command.pipeline(), Tool::READ)) return text;
+    char buffer[4096];
+    for (ssize_t count; (count = tool->read(buffer, sizeof buffer)) > 0;)
+        text.append(buffer, static_cast<size_t>(count));
+    return tool->finish() == 0 ? text : "";
+}
+
+// The dump tool saves earlier rows of system-versioned tables only when it is asked to, if it can, and fails where versions
+// count transactions.
+void instance_node_t::save_history(mysql_fd_context_t* context, const std::string& database) {
+    static constexpr char OPTION[] = "--dump-history";
+    std::vector<std::string> tables;
+    bool by_transactions;
+    bool is_known = context->m_SqlWrapper.GetVersionedTables(database, tables, by_transactions);
+    if (is_known && tables.empty()) return;
+    if (is_known && !by_transactions && output_of(context, szDumpCmd_Help).find(OPTION) != std::string::npos) {
+        context->dump_options.insert(context->dump_options.begin(), OPTION);
+        return;
+    }
+    JOB_MESSAGE(context->context, JOB_WARNING,
+                "Mysql_Log: Only the present rows of system-versioned tables are saved%s%s.\n",
+                tables.empty() ? "" : ", such as ", tables.empty() ? "" : tables[0].c_str());
+}
+
 bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
     if (!find_instance(context)) return bRC_Error;
     context->instance_dump.reset(); // of an earlier command
     const char* database = name_of_child(context);
     m_bSelectAllDBs = !database;
+    if (database || context->job_level == 'F') {
+        save_history(context, database ? from_item_name(database) : "");
+        // A table that the dump locks while it is loaded can't reach its sequence.
+        if (!context->m_SqlWrapper.GetSequenceUsers(context->sequence_users) || !context->sequence_users.empty())
+            context->dump_options.push_back("--skip-add-locks");
+    }
     if (!database) return context->job_level == 'F' ? begin_full(context) : begin_logs(context);
     // Logs are kept for the whole instance: of a part of it every backup is a dump.
     if (context->job_level != 'F') {
@@ -140,6 +175,21 @@ bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
     }
     enter(context, std::make_unique<database_node_t>(database, this));
     return bRC_OK;
+}
+
+// A database is to come back behind those whose sequences give it numbers.
+static void put_sequences_first(std::vector<std::string>& names,
+                                const std::vector<std::pair<std::string, std::string>>& users) {
+    bool is_moved = true;
+    for (size_t i = 0; is_moved && i < names.size(); i++) { // they may also need each other
+        is_moved = false;
+        for (const auto& [user, owner] : users) {
+            auto first = std::find(names.begin(), names.end(), user), other = std::find(first, names.end(), owner);
+            if (other == names.end() || other == first) continue;
+            std::rotate(first, other, other + 1);
+            is_moved = true;
+        }
+    }
 }
 
 bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
@@ -154,6 +204,7 @@ bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
     std::erase_if(names, [](const std::string& name) { return name == "#mysql50#lost+found"; }); // a folder of the disk
     if (names.empty()) return fail_node(context, this, "No databases to backup.", JOB_ERROR);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: All databases list size=%d.\n", static_cast<int>(names.size()));
+    put_sequences_first(names, context->sequence_users);
 
     context->holds_writes = take_lock_options(context->dump_options);
     if (context->holds_writes) {
@@ -182,6 +233,13 @@ bRC instance_node_t::begin_logs(mysql_fd_context_t* context) {
     BinLogList logs;
     std::deque<BinLog> chosen;
     if (!flush_logs(context, logs) || !choose_logs(context, logs, chosen)) return bRC_Error;
+    if (output_of(context, szLogCmd_Version).empty()) {
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "Mysql_Log: The tool mysqlbinlog doesn't run from \"%s\": these logs are saved, but a host without it "
+            "can't replay them.\n",
+            context->sConf_Item.strBinPath.c_str());
+    }
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Flush mysql bin logs success.\n");
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to backup all bin logs.\n");
     when_saved(context, logs, false);

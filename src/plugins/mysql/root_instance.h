@@ -40,6 +40,7 @@ private:
     bool find_instance(mysql_fd_context_t* context);
     bool flush_logs(mysql_fd_context_t* context, BinLogList& logs);
     bRC begin_backup(mysql_fd_context_t* context);
+    void save_history(mysql_fd_context_t* context, const std::string& database);
     bRC begin_full(mysql_fd_context_t* context);
     bRC begin_logs(mysql_fd_context_t* context);
     void when_saved(mysql_fd_context_t* context, const BinLogList& logs, bool purge);
