@@ -3,7 +3,7 @@
 # Incremental builds on the last good job, and nothing is left behind: no program, descriptor or file.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
-mysql_job Shop "/@MYSQL/shop/[--lock-tables]" >"$dir/etc/more-director.conf"
+mysql_job Shop "/@MYSQL/shop/[--lock-tables --ignore-table=a.slow]" >"$dir/etc/more-director.conf"
 start_system
 start_server shop
 start_server empty
