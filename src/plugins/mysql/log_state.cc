@@ -61,7 +61,8 @@ bool keep_mark(const std::string& instance, const std::string& job, const LogMar
     marks.clear();
     for (const std::string& name : kept.getMemberNames()) {
         LogMark earlier = read_mark(member(kept, name));
-        if (logs.has(earlier.log)) {
+        // Another job may have ended in a log that is younger than this list.
+        if (logs.has(earlier.log) || log_number(earlier.log) > log_number(logs.current)) {
             marks[name] = earlier;
         } else {
             kept.removeMember(name);

@@ -21,7 +21,8 @@ struct LogMark {
 };
 using LogMarks = std::map<std::string, LogMark>; // by the jobs' unique names
 
-// Keeps the mark of a job and drops those whose log the server has no more. `marks` gets all that are left.
+// Keeps the mark of a job and drops those whose log the server had no more when it listed `logs`. `marks` gets all that are
+// left.
 bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs,
                LogMarks& marks);
 bool find_mark(const std::string& instance, const std::string& job, LogMark& mark);
