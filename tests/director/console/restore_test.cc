@@ -214,6 +214,10 @@ TEST_F(RestoreCommand, FilesByTheirNames) {
     for (const auto& row : cases) {
         EXPECT_EQ(selected(std::string("client=alpha ") + row.arguments), row.files) << row.arguments << shown_;
     }
+    for (std::string missing : {"<none", "?nothing", "/nowhere"}) { // the others come, and the job isn't told as whole
+        EXPECT_EQ(selected("client=alpha file=" + missing + " file=/etc/a"), "3:1");
+        EXPECT_THAT(shown_, HasSubstr("1 of the files that you have chosen can't be restored: " + missing + "\n"));
+    }
     add_job(6, 'F', 10, {{"/db", 1}});
     add_job(7, 'I', 11, {{"/db", 1, 0, 1}});
     add_job(8, 'I', 12, {{"/db", 1, 0, 2}});
@@ -334,6 +338,8 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
             << road;
     }
     EXPECT_THAT(type("restore client=alpha", {"2", "home", "13"}), Not(HasSubstr("/home")));
+    EXPECT_THAT(restore("file=/secret file=/etc/b"),
+                HasSubstr("1 of the files that you have chosen can't be restored: /secret\n"));
     EXPECT_THAT(restore("jobid=1,6 all done"), HasSubstr("\n5 files selected to be restored.\n"));
     EXPECT_THAT(restore("select all done"), HasSubstr("You have selected the following JobIds: 1,3,4,5,7\n"));
     EXPECT_THAT(type("restore client=alpha all done", {"12", "7", "no"}), Not(HasSubstr("OK to run?")));

@@ -160,29 +160,41 @@ bool add_names_of_links(UAContext* ua, RBSR* bsr, const std::vector<LinkedData>&
     return true;
 }
 
+// What can't be had of a request. Whoever types sees it and goes on without; for all others the restore tells it as well.
+void note_missing(UAContext* ua, const RESTORE_CTX* rx, const std::string& request) {
+    if (!rx->is_typed) restore_check(ua->jcr).lost.add(request);
+}
+
 // Into the bootstrap records, as far as the session may read the jobs; what these took over from a base job is theirs.
-// Of those that hold the data of others, `unasked` are needed for these alone, and `chosen_data` not.
-void add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
+// Of those that hold the data of others, `unasked` are needed for these alone, and `chosen_data` not. False after a
+// message: some are missing.
+bool add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
                std::vector<LinkedData> unasked = {}, const std::vector<SavedFile>& chosen_data = {}) {
     std::map<JobId_t, bool> may_read;
     const char* position = rx->BaseJobIds;
     for (uint32_t base; get_next_jobid_from_list(&position, &base) > 0;) may_read[base] = true;
+    bool complete = true;
     for (const SavedFile& file : files) {
         auto [job, is_new] = may_read.try_emplace(file.JobId, false);
         if (is_new) {
             JOB_DBR jr;
             job->second = may_read_job(ua, file.JobId, &jr);
         }
-        if (!job->second) continue;
+        complete = complete && job->second;
+    }
+    std::erase_if(unasked, [&may_read](const LinkedData& file) { return !may_read[file.JobId]; });
+    // Without the name of its link, the data would replace a file that nobody has chosen.
+    if (!add_names_of_links(ua, rx->bsr, unasked)) return false;
+    for (const SavedFile& file : files) {
+        if (!may_read[file.JobId]) continue;
         add_findex(rx->bsr, file.JobId, file.FileIndex);
         rx->selected_files++;
     }
     for (const SavedFile& file : chosen_data) {
         if (may_read[file.JobId]) add_linked_data(rx->bsr, file.JobId, file.FileIndex, "");
     }
-    std::erase_if(unasked, [&may_read](const LinkedData& file) { return !may_read[file.JobId]; });
-    add_names_of_links(ua, rx->bsr, unasked);
     name_unasked_files(ua, {unasked.begin(), unasked.end()});
+    return complete;
 }
 
 // Adds the newest versions of what the condition describes.
@@ -204,14 +216,12 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
     NewestVersions versions(files);
     if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
         ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
-        return;
+        return note_missing(ua, rx, shown);
     }
     versions.finish();
-    if (files.empty()) {
-        ua->error_msg("No database record found for: %s\n", shown);
-        if (!rx->is_typed) restore_check(ua->jcr).lost.add(shown);
-    }
-    add_files(ua, rx, files, versions.unasked(), versions.chosen_data());
+    if (files.empty()) ua->error_msg("No database record found for: %s\n", shown);
+    bool complete = add_files(ua, rx, files, versions.unasked(), versions.chosen_data());
+    if (files.empty() || !complete) note_missing(ua, rx, shown);
 }
 
 } // namespace
@@ -232,6 +242,7 @@ bool insert_file_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* fi
 bool insert_dir_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* dir, const char* date) {
     if (!*rx->JobIds) {
         ua->error_msg("No JobId specified cannot continue.\n");
+        note_missing(ua, rx, dir);
         return false;
     }
     std::string name = dir;
@@ -274,7 +285,7 @@ void insert_list(UAContext* ua, RESTORE_CTX* rx, const char* name, const char* d
     if (!file) {
         berrno be;
         ua->error_msg("Cannot open file %s: ERR=%s\n", name, be.bstrerror());
-        return;
+        return note_missing(ua, rx, std::string("<") + name);
     }
     char* line = nullptr;
     size_t size = 0;
@@ -286,7 +297,10 @@ void insert_list(UAContext* ua, RESTORE_CTX* rx, const char* name, const char* d
             dir ? insert_dir_into_findex_list(ua, rx, line, date) : insert_file_into_findex_list(ua, rx, line, date);
         if (!inserted) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
     }
-    if (ferror(file.get())) ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
+    if (ferror(file.get())) {
+        ua->error_msg("Error occurred on line %d of file \"%s\"\n", number, name);
+        note_missing(ua, rx, std::string("<") + name);
+    }
     free(line);
 }
 
@@ -299,10 +313,10 @@ void insert_table(UAContext* ua, RESTORE_CTX* rx, const char* name) {
     std::vector<SavedFile> files;
     if (!db_sql_query(ua->db, rx->query, take_table_row, &files)) {
         ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
-        return;
+        return note_missing(ua, rx, std::string("?") + name);
     }
     if (files.empty()) ua->error_msg("No table found: %s\n", name);
-    add_files(ua, rx, files);
+    if (!add_files(ua, rx, files) || files.empty()) note_missing(ua, rx, std::string("?") + name);
 }
 
 } // namespace
