@@ -229,6 +229,13 @@ TEST_F(Info, DotCommandsAnswerPrograms) {
               "Access to specified Client or FileSet not allowed.\n");
 }
 
+TEST_F(Info, ARestoreIsNotToldThatItNeedsNothingWhenTheCatalogFails) {
+    sql("RENAME TABLE FileSet TO Broken");
+    for (const char* command : {".bvfs_get_jobids jobid=1", ".bvfs_get_jobids jobid=1 all"}) {
+        EXPECT_THAT(type(command), HasSubstr("FileSet' doesn't exist")) << command;
+    }
+}
+
 TEST_F(Info, CommandsGiveTheirMemoryBack) {
     storage.answer("autochanger slots", {"slots=2\n"});
     storage.answer("autochanger list ", {"1:VolA\n", "2:New\n"});

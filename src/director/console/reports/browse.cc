@@ -350,13 +350,17 @@ int dot_bvfs_get_jobids(UAContext* ua, const char* cmd) {
     }
 
     db_list_ctx filesets, chain;
-    if (!find_filesets(ua, browser.db(), jr, &filesets)) return 1;
+    bool found = find_filesets(ua, browser.db(), jr, &filesets);
     jr.JobLevel = L_INCREMENTAL;
     const char* position = filesets.list;
-    while (get_next_jobid_from_list(&position, &jr.FileSetId) > 0) {
+    while (found && get_next_jobid_from_list(&position, &jr.FileSetId) > 0) {
         db_list_ctx jobs;
-        if (!db_accurate_get_jobids(ua->jcr, browser.db(), &jr, &jobs)) return 1;
+        found = db_accurate_get_jobids(ua->jcr, browser.db(), &jr, &jobs);
         if (jobs.count > 0) chain.add(jobs);
+    }
+    if (!found) { // an empty line would mean that nothing is needed
+        ua->error_msg("%s\n", db_strerror(browser.db()));
+        return 1;
     }
     browser->set_jobids(chain.list);
     ua->send_msg("%s\n", browser->jobids());
