@@ -153,6 +153,7 @@ inline JobId_t to_jobid(int64 number) {
 
 void start_prompt(UAContext* ua, const char* title);
 void add_prompt(UAContext* ua, const char* prompt, const char* value = nullptr);
+void clear_prompts(UAContext* ua); // of a list that isn't asked after all
 int do_prompt(UAContext* ua, const char* automsg, const char* message, char* prompt, int max_prompt);
 int do_keyword_prompt(UAContext* ua, const char* message, const char** list);
 int do_alist_prompt(UAContext* ua, const char* automsg, const char* message, alist* selected);

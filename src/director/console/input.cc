@@ -170,7 +170,7 @@ int find_arg_keyword(UAContext* ua, const char** list) {
 
 // --- Numbered lists -------------------------------------------------------------------------------------------------
 
-static void clear_prompts(UAContext* ua) {
+void clear_prompts(UAContext* ua) {
     for (int i = 0; i < ua->num_prompts; i++) {
         bfree_and_null(ua->prompts[i]);
         bfree_and_null(ua->prompt_values[i]);

@@ -111,6 +111,7 @@ void free_ua_context(UAContext* ua) {
     free_pool_memory(ua->cmd);
     free_pool_memory(ua->args);
     free_pool_memory(ua->errmsg);
+    clear_prompts(ua);
     bfree_and_null(ua->prompts);
     bfree_and_null(ua->prompt_values);
     if (ua->sock) ua->sock->destroy();

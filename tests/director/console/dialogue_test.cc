@@ -48,6 +48,18 @@ TEST_F(Dialogue, AnswersAreCheckedAndAskedAgain) {
     EXPECT_THAT(shown, HasSubstr("Invalid period.\nThe current Volume retention period is: 1 day \n"));
 }
 
+TEST_F(Dialogue, AListThatIsNotAskedGoesWithItsSession) {
+    uint32_t blocks = 0;
+    for (bool again : {false, true}) { // the first one fills the pools
+        if (again) blocks = sm_buffers;
+        UAContext* session = new_ua_context(control_);
+        start_prompt(session, "Select Job(s):\n");
+        add_prompt(session, "JobId=1", "one");
+        free_ua_context(session);
+    }
+    EXPECT_EQ(sm_buffers, blocks);
+}
+
 TEST_F(Dialogue, WordsAndArguments) {
     const std::pair<const char*, int> states[] = {{"YES", 1}, {"false", 0}, {"Archived", 2}, {"2", 2},
                                                   {"x", 0},   {"3", -1},    {"-1", -1}};
