@@ -97,10 +97,15 @@ int connect_to(const std::string& host, const std::string& port) {
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
     if (getaddrinfo(host.c_str(), port.c_str(), &wanted, &found) != 0) return -1;
-    int connection = socket(found->ai_family, SOCK_STREAM, 0);
-    bool connected = connection >= 0 && connect(connection, found->ai_addr, found->ai_addrlen) == 0;
+    int connection = -1;
+    for (const addrinfo* one = found; one && connection < 0; one = one->ai_next) {
+        connection = socket(one->ai_family, SOCK_STREAM, 0);
+        if (connection < 0 || connect(connection, one->ai_addr, one->ai_addrlen) == 0) continue;
+        close(connection);
+        connection = -1;
+    }
     freeaddrinfo(found);
-    return connected ? connection : -1;
+    return connection;
 }
 
 bool read_all(int connection, char* place, size_t size) {
@@ -124,7 +129,7 @@ std::string number_text(uint32_t number, bool big_endian) {
 bool send_body(int connection, uint32_t code, const std::string& body) {
     std::string text = number_text(HEADER_SIZE + body.size(), true) + '\x0d' + number_text(1, false) + '\x15' +
                        number_text(body.size(), false) + '\x1d' + number_text(code, false) + body;
-    return write(connection, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    return send(connection, text.data(), text.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(text.size());
 }
 
 bool send_request(int connection, uint32_t code, const Message& request) {
