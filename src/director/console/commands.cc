@@ -281,9 +281,7 @@ int help_cmd(UAContext* ua, const char*) {
             found = true;
         }
     }
-    if (ua->argc == 2 && !found) {
-        ua->send_msg("\nCan't find %s command.\n\n", ua->argk[1]);
-    }
+    if (ua->argc == 2 && !found) ua->send_msg("\nCan't find %s command.\n\n", ua->argk[1]);
     ua->send_msg("\nWhen at a prompt, entering a period cancels the command.\n\n");
     return 1;
 }

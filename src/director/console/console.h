@@ -189,6 +189,11 @@ bool get_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk = "pool");
 bool select_media_dbr(UAContext* ua, MEDIA_DBR* mr);
 bool select_pool_and_media_dbr(UAContext* ua, POOL_DBR* pr, MEDIA_DBR* mr);
 uint32_t get_job_dbr(UAContext* ua, JOB_DBR* jr);
+// False when the arguments name a resource of this type (R_CLIENT, R_POOL or R_STORAGE) that doesn't exist or that the
+// session may not use; it was told so. Whoever removes data asks first: the selection functions take another one,
+// without a question when there is only one.
+bool is_named_resource_usable(UAContext* ua, int type);
+
 int get_storage_drive(UAContext* ua, STORE* store);
 int get_storage_slot(UAContext* ua, STORE* store);
 int get_media_type(UAContext* ua, char* MediaType, int max_media);
@@ -199,7 +204,7 @@ int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason); // each
 // first one whose unique name begins with it. Null when there is none.
 JCR* find_running_job(const char* name);
 
-// --- Records of pools and volumes (volumes/pool_records.cc, volumes/label.cc) ---------------------------------------------------------
+// --- Records of pools and volumes (volumes/pool_records.cc, volumes/label.cc) ---------------------------------------
 enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op);
 bool set_pooldbr_references(DirJcr* jcr, B_DB* db, POOL_DBR* pr, POOL* pool);
@@ -209,12 +214,12 @@ int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op, bool with_refer
 void set_pool_dbr_defaults_in_media_dbr(MEDIA_DBR* mr, POOL_DBR* pr);
 bool is_volume_name_legal(UAContext* ua, const char* name); // a null session gets no message
 
-// --- Pruning and purging, as jobs use them too (purge/prune.cc, purge/purge.cc) -----------------------------------------------------
+// --- Pruning and purging, as jobs use them too (purge/prune.cc, purge/purge.cc) -------------------------------------
 // Pruning removes only jobs whose retention is over and that don't run. The last two tell whether the volume, whose
 // record they bring up to date, has no job left and is marked "Purged".
 bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int job_type); // pool and job may be null
 bool prune_volume(UAContext* ua, MEDIA_DBR* mr);
 bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force = false);
 
-// --- Run and restore, as the director's own code calls them -----------------------------------------------------------
+// --- Run and restore, as the director's own code calls them ---------------------------------------------------------
 int run_cmd(UAContext* ua, const char* cmd); // JobId, or 0

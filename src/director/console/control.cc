@@ -85,9 +85,7 @@ bool any_job_waits_for_mount() {
     bool found = false;
     JCR* jcr;
     foreach_jcr(jcr) {
-        if (jcr->JobId != 0) {
-            found |= waits_for_mount(jcr->getJobStatus()) || waits_for_mount(dir(jcr)->SDJobStatus);
-        }
+        if (jcr->JobId != 0) found |= waits_for_mount(jcr->getJobStatus()) || waits_for_mount(dir(jcr)->SDJobStatus);
     }
     endeach_jcr(jcr);
     return found;
@@ -200,9 +198,7 @@ int var_cmd(UAContext* ua, const char* cmd) {
 int use_cmd(UAContext* ua, const char*) {
     close_db(ua);
     if (CAT* catalog = get_catalog_resource(ua)) ua->catalog = catalog;
-    if (open_db(ua)) {
-        ua->send_msg(N_("Using Catalog name=%s DB=%s\n"), ua->catalog->hdr.name, ua->catalog->dbname);
-    }
+    if (open_db(ua)) ua->send_msg(N_("Using Catalog name=%s DB=%s\n"), ua->catalog->hdr.name, ua->catalog->dbname);
     return 1;
 }
 

@@ -151,6 +151,27 @@ JOB* get_restore_job(UAContext* ua) {
     return select_restore_job_resource(ua);
 }
 
+bool is_named_resource_usable(UAContext* ua, int type) {
+    static const struct {
+        int type, acl;
+        const char* keywords[2];
+        const char* name;
+    } kinds[] = {
+        {R_CLIENT, Client_ACL, {"client", "fd"}, "Client"},
+        {R_POOL, Pool_ACL, {"pool", "pool"}, "Pool"},
+        {R_STORAGE, Storage_ACL, {"storage", "sd"}, "Storage"},
+    };
+    for (const auto& kind : kinds) {
+        for (const char* keyword : kind.keywords) {
+            int i = kind.type == type ? find_arg_with_value(ua, keyword) : -1;
+            if (i < 0 || (acl_access_ok(ua, kind.acl, ua->argv[i]) && GetResWithName(type, ua->argv[i]))) continue;
+            ua->error_msg(N_("Error: %s resource %s does not exist.\n"), kind.name, ua->argv[i]);
+            return false;
+        }
+    }
+    return true;
+}
+
 // --- Storage --------------------------------------------------------------------------------------------------------
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <string>
 
 #include "applog/clog.h"
@@ -98,6 +99,21 @@ bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
 }
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
     return purge_text(ua, jobs, db_remove_jobs);
+}
+
+void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
+    std::vector<Gap> gaps;
+    if (!db_find_gaps(ua->db, jobs, &gaps)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return;
+    }
+    std::set<std::string> names;
+    for (const Gap& gap : gaps) {
+        if (gap.needs_full && names.insert(gap.Name).second) {
+            ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"),
+                            gap.Name.c_str());
+        }
+    }
 }
 
 // --- Jobs of a client -----------------------------------------------------------------------------------------------

@@ -55,10 +55,5 @@ bool mark_media_purged(UAContext* ua, MEDIA_DBR* mr);
 // False after a message: a running job works on the volume or has data there.
 bool is_volume_free(UAContext* ua, const MEDIA_DBR* mr);
 
-// False when the arguments name a resource of this type (R_CLIENT, R_POOL or R_STORAGE) that doesn't exist or that the
-// session may not use; it was told so. Whoever removes data asks first: the selection functions take another one,
-// without a question when there is only one.
-bool is_named_resource_usable(UAContext* ua, int type);
-
 // Moves the volume between two pools and sets both records right (volumes/update_pool.cc).
 bool move_volume(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* from, POOL_DBR* to);

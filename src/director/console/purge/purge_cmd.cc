@@ -1,5 +1,4 @@
 // The purge and truncate commands: what the arguments name is purged (purge.cc), or emptied by its storage daemon.
-#include "config/res.h"
 #include "director/console/commands.h"
 #include "director/console/purge/purge.h"
 #include "director/console/volumes/changer.h"
@@ -11,44 +10,7 @@
 #include "lib/text/numbers.h"
 
 #include <cstring>
-#include <set>
 #include <strings.h>
-
-bool is_named_resource_usable(UAContext* ua, int type) {
-    static const struct {
-        int type, acl;
-        const char* keywords[2];
-        const char* name;
-    } kinds[] = {
-        {R_CLIENT, Client_ACL, {"client", "fd"}, "Client"},
-        {R_POOL, Pool_ACL, {"pool", "pool"}, "Pool"},
-        {R_STORAGE, Storage_ACL, {"storage", "sd"}, "Storage"},
-    };
-    for (const auto& kind : kinds) {
-        for (const char* keyword : kind.keywords) {
-            int i = kind.type == type ? find_arg_with_value(ua, keyword) : -1;
-            if (i < 0 || (acl_access_ok(ua, kind.acl, ua->argv[i]) && GetResWithName(type, ua->argv[i]))) continue;
-            ua->error_msg(N_("Error: %s resource %s does not exist.\n"), kind.name, ua->argv[i]);
-            return false;
-        }
-    }
-    return true;
-}
-
-void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
-    std::vector<Gap> gaps;
-    if (!db_find_gaps(ua->db, jobs, &gaps)) {
-        ua->error_msg("%s", db_strerror(ua->db));
-        return;
-    }
-    std::set<std::string> names;
-    for (const Gap& gap : gaps) {
-        if (gap.needs_full && names.insert(gap.Name).second) {
-            ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"),
-                            gap.Name.c_str());
-        }
-    }
-}
 
 // --- purge ----------------------------------------------------------------------------------------------------------
 

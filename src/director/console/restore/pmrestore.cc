@@ -40,16 +40,7 @@ bool is_folder(const std::string& where) {
 
 class ProgramRestore {
 public:
-    explicit ProgramRestore(UAContext* ua) : ua_(ua) {
-        rx.JobIds = get_pool_memory(PM_FNAME);
-        rx.BaseJobIds = get_pool_memory(PM_FNAME);
-        rx.query = get_pool_memory(PM_FNAME);
-        *rx.JobIds = *rx.BaseJobIds = *rx.query = 0;
-        rx.bsr = new_bsr();
-    }
-    ~ProgramRestore() { free_rx(&rx); }
-    ProgramRestore(const ProgramRestore&) = delete;
-    ProgramRestore& operator=(const ProgramRestore&) = delete;
+    explicit ProgramRestore(UAContext* ua) : ua_(ua) {}
 
     bool find_restore_job() {
         ResLockGuard resources_locked;
@@ -144,7 +135,7 @@ public:
         return JobId;
     }
 
-    RESTORE_CTX rx = {};
+    Selection rx;
     JOB_DBR jr;
     uint64 bytes = 0;
 
@@ -321,14 +312,9 @@ bool write_files(UAContext* ua, ProgramRestore& restore, RestoreRequest& request
 
 // --- One item of a plug-in ------------------------------------------------------------------------------------------------
 
-const char* value_of(UAContext* ua, const char* keyword) {
-    int given = find_arg_with_value(ua, keyword);
-    return given > 0 ? ua->argv[given] : nullptr;
-}
-
 bool restore_item(UAContext* ua) {
-    const char *target = value_of(ua, "restoreclient"), *source = value_of(ua, "backupclient");
-    const char *include = value_of(ua, "include"), *storage = value_of(ua, "storage");
+    const char *target = value_of_arg(ua, "restoreclient"), *source = value_of_arg(ua, "backupclient");
+    const char *include = value_of_arg(ua, "include"), *storage = value_of_arg(ua, "storage");
     if (!target || !source || !include) return false;
     std::string item = include;
     RestoreRequest request;
@@ -382,13 +368,7 @@ int filerestore_cmd(UAContext* ua, const char*) {
     if (!build_tree(ua, restore)) {
         ua->info_msg("build tree failed\n");
     } else if (ask_all(ua, restore, request) && write_files(ua, restore, request)) {
-        if (restore.rx.selected_files == 1) {
-            ua->info_msg("\n1 file selected to be restored.\n\n");
-        } else {
-            char count[EDIT_BUFFER_SIZE];
-            ua->info_msg("\n%s files selected to be restored.\n\n",
-                         edit_uint64_with_commas(restore.rx.selected_files, count));
-        }
+        tell_selected_files(ua, restore.rx.selected_files);
         restore.start(request);
         return 0;
     }

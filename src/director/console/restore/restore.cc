@@ -12,7 +12,6 @@
 
 #include "config/res.h"
 #include "director/console/commands.h"
-#include "director/console/purge/purge.h"
 #include "director/console/reports/catalog_view.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
@@ -24,12 +23,26 @@
 #include "lib/text/numbers.h"
 #include "lib/text/rename.h"
 
+Selection::Selection() : RESTORE_CTX{} {
+    for (POOLMEM** text : {&JobIds, &BaseJobIds, &query}) {
+        *text = get_pool_memory(PM_FNAME);
+        **text = 0;
+    }
+    bsr = new_bsr();
+}
+
 void free_rx(RESTORE_CTX* rx) {
     free_bsr(rx->bsr);
     rx->bsr = nullptr;
     free_and_null_pool_memory(rx->JobIds);
     free_and_null_pool_memory(rx->BaseJobIds);
     free_and_null_pool_memory(rx->query);
+}
+
+void tell_selected_files(UAContext* ua, uint32_t count) {
+    char number[EDIT_BUFFER_SIZE];
+    ua->info_msg("\n%s file%s selected to be restored.\n\n", edit_uint64_with_commas(count, number),
+                 count == 1 ? "" : "s");
 }
 
 // The time whose clock text is above those of all jobs up to `when`: for an hour after the change to winter time, jobs
@@ -57,16 +70,8 @@ enum class Next {
 class Restore {
 public:
     explicit Restore(UAContext* ua) : ua_(ua) {
-        rx_.JobIds = get_pool_memory(PM_FNAME);
-        rx_.BaseJobIds = get_pool_memory(PM_FNAME);
-        rx_.query = get_pool_memory(PM_FNAME);
-        *rx_.JobIds = *rx_.BaseJobIds = *rx_.query = 0;
-        rx_.bsr = new_bsr();
         set_date(latest_clock_time(time(nullptr) + 1)); // also what begins in this second counts
     }
-    ~Restore() { free_rx(&rx_); }
-    Restore(const Restore&) = delete;
-    Restore& operator=(const Restore&) = delete;
 
     bool run() {
         if (!read_options() || !check_options() || !find_restore_jobs() || !read_conditions()) return false;
@@ -108,7 +113,7 @@ private:
     bool need_client() { return *rx_.ClientName || get_client_name(ua_, &rx_); }
 
     UAContext* ua_;
-    RESTORE_CTX rx_ = {};
+    Selection rx_;
     char date_[MAX_TIME_LENGTH];
     bool has_date_ = false;
     std::string rules_;                    // for file names, in place of a prefix
@@ -490,12 +495,7 @@ bool Restore::write_bootstrap() {
         ua_->warning_msg("%llu of the files that you have chosen can't be restored: %s\n", lost.count,
                          lost.text().c_str());
     }
-    if (rx_.selected_files == 1) {
-        ua_->info_msg("\n1 file selected to be restored.\n\n");
-    } else {
-        char count[EDIT_BUFFER_SIZE];
-        ua_->info_msg("\n%s files selected to be restored.\n\n", edit_uint64_with_commas(rx_.selected_files, count));
-    }
+    tell_selected_files(ua_, rx_.selected_files);
     return true;
 }
 

@@ -34,7 +34,7 @@ struct RBSR {
     RBSR_RANGE* last_range;
 };
 
-// One restore command's selection; zeroed at its start, released by free_rx on every way out.
+// What one restore reads. Restore commands have their own, a Selection (restore_select.h); jobs fill in what they need.
 struct RESTORE_CTX {
     JobId_t JobId;
     uint32_t TotalFiles;
@@ -57,7 +57,7 @@ struct RESTORE_CTX {
     bool is_typed; // an operator enters one name after the other, and sees at once which of them no backup has
 };
 
-// --- Bootstrap records (job/bsr.cc) -----------------------------------------------------------------------------------
+// --- Bootstrap records (job/bsr.cc) ---------------------------------------------------------------------------------
 RBSR* new_bsr();
 void free_bsr(RBSR* bsr);
 void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
@@ -65,6 +65,8 @@ void add_findex_all(RBSR* bsr, uint32_t JobId);
 // The first link counts, unless the file itself was chosen: then `link` is empty.
 void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::string& link);
 bool complete_bsr(UAContext* ua, RBSR* bsr); // session ids and volume stretches from the catalog
+
+// --- Bootstrap files (job/bsr_file.cc) ------------------------------------------------------------------------------
 // The number of files, 0: nothing or an error. Those that no volume has are noted in the session's record
 // (job/restore_check.h).
 uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx);
@@ -77,11 +79,8 @@ std::string_view next_listed_name(std::string_view& list);
 void display_bsr_info(UAContext* ua, RESTORE_CTX& rx);
 uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx, FILE* file = stdout);
 
-// --- Restore commands (console/restore/restore.cc, restore_select.cc) ---------------------------------------------------------
-void free_rx(RESTORE_CTX* rx);
-int restore_cmd(UAContext* ua, const char* cmd);
+// --- The storage to read from (console/restore/restore_select.cc) ---------------------------------------------------
+
+// Leaves in rx.store, unless there is one, the storage of that name or one for the media type, which the session may be asked
+// for. A storage that the command names takes its place.
 void find_storage_resource(UAContext* ua, RESTORE_CTX& rx, const char* Storage, const char* MediaType);
-bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date);
-void insert_one_file_or_dir(UAContext* ua, RESTORE_CTX* rx, const char* date, bool dir);
-bool get_client_name(UAContext* ua, RESTORE_CTX* rx);
-bool get_date(UAContext* ua, char* date, int date_len);

@@ -8,7 +8,31 @@
 
 struct TREE_CTX; // console/restore/tree.h
 
+// --- One command's selection (restore.cc) ---------------------------------------------------------------------------
+
+void free_rx(RESTORE_CTX* rx); // what it owns: the texts and the bootstrap records
+
+// An empty one that frees itself.
+struct Selection : RESTORE_CTX {
+    Selection();
+    ~Selection() { free_rx(this); }
+    Selection(const Selection&) = delete;
+    Selection& operator=(const Selection&) = delete;
+};
+
+void tell_selected_files(UAContext* ua, uint32_t count);
+
 // --- Jobs (restore_select.cc) ---------------------------------------------------------------------------------------
+
+// The client that the command names, else one that the operator chooses. False after a message.
+bool get_client_name(UAContext* ua, RESTORE_CTX* rx);
+
+// Asks for a time, as text. False: the operator gives none.
+bool get_date(UAContext* ua, char* date, int date_len);
+
+// Puts into rx->JobIds the jobs that hold the state of a client and file set before that time, which the command names or
+// the operator chooses. False after a message.
+bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date);
 
 // Leaves in rx->JobIds the jobs that exist and that the session may read, each once, and adds their files to
 // TotalFiles; those that they build on come to BaseJobIds. False after a message: there is none, or the list isn't one.
@@ -31,6 +55,11 @@ void read_all_from(RBSR* bsr, const char* storage);
 void add_jobid(RESTORE_CTX* rx, JobId_t JobId); // unless it is in the list
 
 // --- Files (restore_files.cc) ---------------------------------------------------------------------------------------
+
+// Adds what ua->cmd names, as of a date: a file, or (`dir`) those of a folder; "<FILE" is a list of such names, "?TABLE"
+// a table of file indexes in the catalog. What can't be had is reported, and unless an operator types the names, the
+// restore that follows counts it as missing.
+void insert_one_file_or_dir(UAContext* ua, RESTORE_CTX* rx, const char* date, bool dir);
 
 // Add the newest version of a file, or of every file in a folder (without those below it), as of a date. A failure is
 // reported; false: it is useless to go on.

@@ -278,9 +278,7 @@ void drop_job(UAContext* ua, DirJcr* jcr) {
 int run_cmd(UAContext* ua, const char*) {
     run_ctx rc;
     DirJcr* jcr = nullptr;
-    if (open_client_db(ua) && scan_run_command_line_arguments(ua, rc)) {
-        jcr = new_job_record(ua, rc);
-    }
+    if (open_client_db(ua) && scan_run_command_line_arguments(ua, rc)) jcr = new_job_record(ua, rc);
     RunAnswer answer = RunAnswer::again;
     while (jcr && answer == RunAnswer::again) {
         if (!set_run_context_in_jcr(ua, jcr, rc)) {

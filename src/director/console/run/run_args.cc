@@ -326,9 +326,7 @@ bool get_client(UAContext* ua, run_ctx& rc) {
     if (rc.restore_client_name) {
         rc.client = find<CLIENT>(R_CLIENT, rc.restore_client_name);
         if (!rc.client) {
-            if (*rc.restore_client_name) {
-                ua->warning_msg("Restore Client \"%s\" not found.\n", rc.restore_client_name);
-            }
+            if (*rc.restore_client_name) ua->warning_msg("Restore Client \"%s\" not found.\n", rc.restore_client_name);
             ua->wrong_name = *rc.restore_client_name;
             rc.client = select_client_resource(ua);
         }

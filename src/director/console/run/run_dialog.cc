@@ -339,9 +339,7 @@ bool change_replace(UAContext* ua, DirJcr*, run_ctx& rc) {
 
 bool change_jobid(UAContext* ua, DirJcr* jcr, run_ctx&) {
     jcr->TargetJobId = 0;
-    if (jcr->RestoreBootstrap) {
-        ua->send_msg("You must set the bootstrap file to NULL to be able to specify a JobId.\n");
-    }
+    if (jcr->RestoreBootstrap) ua->send_msg("You must set the bootstrap file to NULL to be able to specify a JobId.\n");
     return true;
 }
 

@@ -92,9 +92,7 @@ int get_num_slots_from_SD(UAContext* ua) {
     if (!sd) return 0;
     const STORE* store = ua->jcr->wstore;
     sd->fsend("autochanger slots %s\n", device_word(store).c_str());
-    while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "slots=%d\n", &slots) != 1) {
-        ua->send_msg("%s", sd->msg);
-    }
+    while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "slots=%d\n", &slots) != 1) ua->send_msg("%s", sd->msg);
     close_sd_bsock(ua);
     ua->send_msg(N_("Device \"%s\" has %d slots.\n"), static_cast<const char*>(store->device->get(0)), slots);
     return slots;
@@ -105,9 +103,7 @@ int get_num_drives_from_SD(UAContext* ua) {
     BSOCK* sd = open_sd_bsock(ua);
     if (!sd) return 0;
     sd->fsend("autochanger drives %s\n", device_word(ua->jcr->wstore).c_str());
-    while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "drives=%d\n", &drives) != 1) {
-        ua->send_msg("%s", sd->msg);
-    }
+    while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "drives=%d\n", &drives) != 1) ua->send_msg("%s", sd->msg);
     close_sd_bsock(ua);
     return drives;
 }

@@ -1,7 +1,6 @@
 // The update command, and what it changes besides volumes: a pool's record, a job's client and times, the job history.
 #include "director/console/volumes/update.h"
 #include "director/console/commands.h"
-#include "director/console/purge/purge.h"
 #include "director/console/reports/catalog_view.h"
 #include "director/console/volumes/changer.h"
 #include "lib/core/system.h"
