@@ -15,6 +15,7 @@
 #include "director/director.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/gen_config.h"
 #include "lib/core/timers.h"
 #include "lib/core/version.h"
 #include "lib/crypto/crypto.h"

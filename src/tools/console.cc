@@ -30,12 +30,8 @@ public:
 
     // The next command. False: no more.
     bool command(std::string& line) {
-        if (!typed_) {
-            return given(line);
-        }
-        if (isatty(STDIN_FILENO)) {
-            std::cout << "*" << std::flush;
-        }
+        if (!typed_) return given(line);
+        if (isatty(STDIN_FILENO)) std::cout << "*" << std::flush;
         return static_cast<bool>(std::getline(std::cin, line));
     }
 
@@ -48,9 +44,7 @@ public:
 
 private:
     bool given(std::string& line) {
-        if (next_ == count_) {
-            return false;
-        }
+        if (next_ == count_) return false;
         line = texts_[next_++];
         return true;
     }
@@ -158,9 +152,7 @@ int main(int argc, char* argv[]) {
             status = 2;
             break;
         }
-        if (ends) {
-            break;
-        }
+        if (ends) break;
     }
     director->signal(BNET_TERMINATE);
     director->destroy();

@@ -110,14 +110,3 @@ int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Wor
     send_reply(reply, REPLY_BIT | code, ua);
     return 1;
 }
-
-// Answers a request that this director doesn't serve.
-template<class Request, class Reply>
-int refuse_request(UAContext* ua, uint32_t code) {
-    static constexpr ExchangeTexts texts = {
-        .parse_failed = "Parse the message failed.", .request = nullptr, .reply = nullptr, .needs_catalog = false};
-    return answer_request<Request, Reply>(ua, code, texts, [&](const Request&, Reply&) {
-        LOGMSG(AL_WARNING, "Requests of type 0x%04x are not served by this build.", code);
-        return static_cast<int>(MGMT_FAILED);
-    });
-}

@@ -2,7 +2,7 @@
 #include <sys/utsname.h>
 
 #include "director/console/restore/pmrestore.h"
-#include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/times.h"
 #include "lib/core/version.h"

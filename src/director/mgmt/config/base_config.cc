@@ -34,6 +34,79 @@ std::string without_leading_blanks(const std::string& text) {
 
 constexpr size_t NAME = 127, PATH = 255, NUMBER = 49; // longest values
 
+constexpr char BASE[] = R"(Director {
+   Name =%s
+   DIRport =%s
+   QueryFile = "%s/scripts/query.sql"
+   WorkingDirectory = "%s/working"
+   PidDirectory = "%s/working"
+   Maximum Concurrent Jobs =%s
+   FD Connect Timeout =%s mins
+   SD Connect Timeout =%s mins
+   Password =%s
+   Heartbeat Interval =%s
+   Messages = Standard
+}
+
+Catalog {
+   Name = MyCatalog
+   dbname = %s; dbuser = %s; dbpassword = %s
+%s}
+
+Messages {
+   Name = Standard
+   console = all, !skipped
+   catalog = all
+}
+
+Client {
+   Name = default
+   Address = localhost
+   FDPort = 9802
+   Catalog = MyCatalog
+   Password =%s
+   File Retention = 30 days
+   Job Retention = 6 months
+   AutoPrune = no
+}
+
+Storage {
+   Name = default
+   Address = localhost
+   SDPort = 9803
+   Password =%s
+   Device = File
+   Media Type = File
+}
+
+Pool {
+   Name = default
+   Pool Type  = Backup
+}
+
+FileSet {
+   Name = "default"
+   Include {
+      Options {
+      }
+   }
+}
+
+Job {
+   Name = "Restore"
+   Type = Restore
+   AgentType = file_system
+   Client = default
+   FileSet = default
+   Storage = default
+   Pool = default
+   Messages = Standard
+   Where = /tmp/
+   maximumconcurrentjobs = 1000
+}
+
+)";
+
 std::string base_resources(const std::string& base) {
     const std::string file = base + "/etc/master.conf";
     std::string name = installed_value(file, "SerName", NAME, DAEMON_NAME);
@@ -48,98 +121,12 @@ std::string base_resources(const std::string& base) {
     std::string dbpassword = without_leading_blanks(installed_value(file, "dbpwd", NAME, ""));
     std::string dbsocket = without_leading_blanks(installed_value(file, "dbsocket", PATH, ""));
 
-    std::string text = "Director {\n"
-                       "   Name =" +
-                       name +
-                       "\n"
-                       "   DIRport =" +
-                       port +
-                       "\n"
-                       "   QueryFile = \"" +
-                       base +
-                       "/scripts/query.sql\"\n"
-                       "   WorkingDirectory = \"" +
-                       base +
-                       "/working\"\n"
-                       "   PidDirectory = \"" +
-                       base +
-                       "/working\"\n"
-                       "   Maximum Concurrent Jobs =" +
-                       jobs +
-                       "\n"
-                       "   FD Connect Timeout =" +
-                       fd_timeout +
-                       " mins\n"
-                       "   SD Connect Timeout =" +
-                       sd_timeout +
-                       " mins\n"
-                       "   Password =" +
-                       password +
-                       "\n"
-                       "   Heartbeat Interval =" +
-                       heartbeat +
-                       "\n"
-                       "   Messages = Standard\n"
-                       "}\n\n"
-                       "Catalog {\n"
-                       "   Name = MyCatalog\n"
-                       "   dbname = " +
-                       quoted(dbname) + "; dbuser = " + quoted(dbuser) + "; dbpassword = " + quoted(dbpassword) + "\n";
-    if (!dbsocket.empty()) {
-        text += "   dbsocket = " + quoted(dbsocket) + "\n";
-    }
-    return text +
-           "}\n\n"
-           "Messages {\n"
-           "   Name = Standard\n"
-           "   console = all, !skipped\n"
-           "   catalog = all\n"
-           "}\n\n"
-           "Client {\n"
-           "   Name = default\n"
-           "   Address = localhost\n"
-           "   FDPort = 9802\n"
-           "   Catalog = MyCatalog\n"
-           "   Password =" +
-           password +
-           "\n"
-           "   File Retention = 30 days\n"
-           "   Job Retention = 6 months\n"
-           "   AutoPrune = no\n"
-           "}\n\n"
-           "Storage {\n"
-           "   Name = default\n"
-           "   Address = localhost\n"
-           "   SDPort = 9803\n"
-           "   Password =" +
-           password +
-           "\n"
-           "   Device = File\n"
-           "   Media Type = File\n"
-           "}\n\n"
-           "Pool {\n"
-           "   Name = default\n"
-           "   Pool Type  = Backup\n"
-           "}\n\n"
-           "FileSet {\n"
-           "   Name = \"default\"\n"
-           "   Include {\n"
-           "      Options {\n"
-           "      }\n"
-           "   }\n"
-           "}\n\n"
-           "Job {\n"
-           "   Name = \"Restore\"\n"
-           "   Type = Restore\n"
-           "   AgentType = file_system\n"
-           "   Client = default\n"
-           "   FileSet = default\n"
-           "   Storage = default\n"
-           "   Pool = default\n"
-           "   Messages = Standard\n"
-           "   Where = /tmp/\n"
-           "   maximumconcurrentjobs = 1000\n"
-           "}\n\n";
+    if (!dbsocket.empty()) dbsocket = "   dbsocket = " + quoted(dbsocket) + "\n";
+    POOL_MEM text(PM_MESSAGE);
+    Mmsg(text, BASE, name.c_str(), port.c_str(), base.c_str(), base.c_str(), base.c_str(), jobs.c_str(),
+         fd_timeout.c_str(), sd_timeout.c_str(), password.c_str(), heartbeat.c_str(), quoted(dbname).c_str(),
+         quoted(dbuser).c_str(), quoted(dbpassword).c_str(), dbsocket.c_str(), password.c_str(), password.c_str());
+    return text.c_str();
 }
 
 // --- File -----------------------------------------------------------------------------------------------------------
@@ -155,9 +142,7 @@ bool is_running(const std::string& base) {
     bool running = false;
     while (dirent* entry = entries && !running ? readdir(entries) : nullptr) {
         std::string_view name = entry->d_name;
-        if (!name.starts_with(std::string(DAEMON_NAME) + ".") || !name.ends_with(".pid")) {
-            continue;
-        }
+        if (!name.starts_with(std::string(DAEMON_NAME) + ".") || !name.ends_with(".pid")) continue;
         if (FILE* file = fopen((folder + entry->d_name).c_str(), "re")) {
             int pid = 0;
             running =
@@ -165,9 +150,7 @@ bool is_running(const std::string& base) {
             fclose(file);
         }
     }
-    if (entries) {
-        closedir(entries);
-    }
+    if (entries) closedir(entries);
     return running;
 }
 
@@ -184,9 +167,7 @@ std::string base_config_text() {
 
 void create_base_config() {
     std::string base = base_folder();
-    if (!base.empty()) {
-        replace_file(generated_path(base), base_resources(base));
-    }
+    if (!base.empty()) replace_file(generated_path(base), base_resources(base));
 }
 
 void start_base_config(bool test) {

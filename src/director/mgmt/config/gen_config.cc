@@ -18,6 +18,7 @@
 #include "director/config/generation.h"
 #include "director/director.h"
 #include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/gen_resources.h"
 #include "director/mgmt/config/policy_schedule.h"
 #include "lib/core/list.h"
 #include "lib/messages/report.h"
@@ -387,7 +388,7 @@ std::string read_file(const std::string& path) {
 }
 
 bool rebuild_from_catalog(const std::string& path) {
-    DirJcr* jcr = new_tmp_control_jcr("-Console-", 'U');
+    DirJcr* jcr = new_control_jcr("-Console-", 'U');
     UAContext* ua = new_ua_context(jcr);
     ua->conn_kind = ConnectionKind::management; // nobody reads what a console would be told
     std::string before = read_file(path);
@@ -472,10 +473,6 @@ bool load_conf_from_database() {
     last_bad_rows = bad_rows;
     pthread_cond_broadcast(&rebuild_ended);
     return result;
-}
-
-DirJcr* new_tmp_control_jcr(const char* name, int job_type) {
-    return new_control_jcr(name, job_type);
 }
 
 bool is_row_in_force(const char* kind, const char* name) {

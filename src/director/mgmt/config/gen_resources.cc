@@ -1,4 +1,6 @@
 // One record of the management tables each as the resources that the director reads.
+#include "director/mgmt/config/gen_resources.h"
+
 #include <arpa/inet.h>
 
 #include <algorithm>
@@ -54,11 +56,8 @@ std::string text_or_empty(const char* text) {
 template<class... A>
 void line(std::string& out, checked_format<A...> format, A... args) {
     POOL_MEM text(PM_MESSAGE);
-    int length;
-    while ((length = bsnprintf_unchecked(text.c_str(), text.max_size(), format.text, args...)) >= text.max_size() - 1)
-        text.check_size(2 * text.max_size());
-    out.append(text.c_str(), length);
-    out += '\n';
+    Mmsg(text, format, args...);
+    out.append(text.c_str()) += '\n';
 }
 
 void value(std::string& out, const char* name, const std::string& text) {
@@ -383,9 +382,7 @@ void print_respool_resource(UAContext* ua, std::string& out, const RESPOOL_DBR* 
         line(out, "   Recycle = yes\n   Volume Retention = %s days", pool->VolumeRetention);
     } else { // without a time to keep it for, no volume may be written again
         line(out, "   Recycle = no");
-        if (pool->Recycle) {
-            report_bad_row(row_name("pool", pool->Name), "its volume retention isn't a number of days");
-        }
+        if (pool->Recycle) report_bad_row(row_name("pool", pool->Name), "its volume retention isn't a number of days");
     }
     if (*pool->ScratchPool) value(out, "ScratchPool = ", quoted(pool->ScratchPool));
     number_above_zero(out, "   Maximum Volumes = %d", pool->MaximumVoumes);

@@ -1,6 +1,6 @@
 // Backup policies: each becomes a Job of its name, with a file set and a schedule.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 #include "director/mgmt/tables/run_policy.h"
 
 using namespace NET_PROTO;

@@ -1,6 +1,6 @@
 // Client groups and clients: the hosts that are backed up. Each client becomes a resource of the configuration.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 
 using namespace NET_PROTO;
 

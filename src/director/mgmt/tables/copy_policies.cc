@@ -1,6 +1,6 @@
 // Copy policies: each becomes a Job that copies or migrates what backups have written.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 #include "director/mgmt/tables/run_policy.h"
 
 using namespace NET_PROTO;

@@ -1,6 +1,6 @@
 // Pools of volumes. Each becomes a resource of the configuration, from which the director makes the pool that jobs use.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 
 using namespace NET_PROTO;
 

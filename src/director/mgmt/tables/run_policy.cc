@@ -8,7 +8,7 @@
 #include "config/res.h"
 #include "director/config/generation.h"
 #include "director/job/jobs.h"
-#include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/mgmt.h"
 #include "lib/process/install.h"
 

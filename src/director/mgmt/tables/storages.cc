@@ -1,6 +1,6 @@
 // Storage servers and their storage units. Each unit becomes a resource of the configuration.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 
 using namespace NET_PROTO;
 

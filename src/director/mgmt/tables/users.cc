@@ -1,6 +1,6 @@
 // User groups and users: the accounts that log in on management connections.
 #include "cats/mgmt.h"
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 #include "director/mgmt/tables/run_policy.h"
 
 using namespace NET_PROTO;

@@ -1,12 +1,11 @@
 // Carries the fields of management messages over to rows of the catalog and back.
-#include "director/mgmt/tables/family.h"
+#include "director/mgmt/tables/rows.h"
 
 #include <strings.h>
 
 #include <algorithm>
 #include <set>
 
-#include "director/mgmt/config/gen_config.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"

@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "director/mgmt/config/base_config.h"
+#include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"
 #include "lib/process/install.h"
