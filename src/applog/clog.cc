@@ -116,10 +116,6 @@ void SetLogHome(LogHome home) {
     log_home = home;
 }
 
-void LogSetOutputLevel(unsigned mask) {
-    CLog::Instance().OutputLevel(mask);
-}
-
 bool LogWanted(unsigned level) {
     return CLog::Instance().Wants(level);
 }
@@ -129,16 +125,6 @@ LoggedErrors::LoggedErrors() : older_(collector) {
 }
 LoggedErrors::~LoggedErrors() {
     collector = older_;
-}
-
-std::string LogFormatString(int size, const char* format, ...) {
-    std::string text(static_cast<size_t>(std::max(size, 0)) + 1, '\0');
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(text.data(), text.size(), format, arguments);
-    va_end(arguments);
-    text.pop_back();
-    return text;
 }
 
 CLog& CLog::Instance() {
@@ -194,11 +180,6 @@ void CLog::GetLogPath() {
 
 void CLog::SetCurFileLine(const char* file, unsigned line, const char* function) {
     call_site = {file ? file : "", line, function ? function : ""};
-}
-
-CLog& CLog::OutputLevel(unsigned mask) {
-    level_mask_ = mask;
-    return *this;
 }
 
 void CLog::SetAppName(const char* name) {

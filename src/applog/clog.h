@@ -57,9 +57,6 @@ const char* SetAppName(const char* name);
 enum class LogHome { beside_program, beside_working_directory };
 void SetLogHome(LogHome home);
 
-// Sets the level mask until the next line, which reads it from the settings again.
-void LogSetOutputLevel(unsigned mask);
-
 // Whether lines of this level are written, by the settings that the last line found. For places that are passed so
 // often that even LOGMSG's look at the settings would cost too much.
 bool LogWanted(unsigned level);
@@ -81,9 +78,6 @@ private:
     std::string text_;
 };
 
-// A text of exactly `size` characters: the formatted text, cut or filled up with NULs.
-std::string LogFormatString(int size, const char* format, ...) __attribute__((format(printf, 2, 3)));
-
 class CLog {
 public:
     static constexpr int MAX_LINE = 6138; // characters of a written line, its newline included
@@ -95,7 +89,6 @@ public:
     void OutputImpl(unsigned level, const char* format, va_list arguments);
 
     static void SetCurFileLine(const char* file, unsigned line, const char* function);
-    CLog& OutputLevel(unsigned mask);
     bool Wants(unsigned level) const { return (level_mask_.load(std::memory_order_relaxed) & level) != 0; }
     void SetAppName(const char* name);
     static const char* LogLevelString(unsigned level);

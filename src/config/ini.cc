@@ -218,11 +218,6 @@ static std::string file_header(int version) {
     return "# Plugin configuration file\n# Version " + std::to_string(version) + "\n";
 }
 
-static std::string quoted(const char* text) {
-    std::string output(2 * strlen(text) + 3, 0);
-    return quote_string(output.data(), text);
-}
-
 int ConfigFile::serialize(POOL_MEM& output) const {
     if (!option_table) return output.strcpy("");
     std::string text = file_header(header_version);

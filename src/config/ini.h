@@ -9,7 +9,7 @@
 //     folder=@STR@
 //
 // A ConfigFile belongs to one thread. Errors are messages of its job, or of the daemon without one; none ends the
-// process.
+// process. The system's own plug-ins have no such files.
 #pragma once
 
 #include "lib/core/memory.h"

@@ -58,20 +58,13 @@ void CONFIG::free_resources() {
 void prtmsg(void*, const char* format, ...) {
     POOL_MEM text(PM_MESSAGE);
     va_list arguments;
-    int length;
-    do {
-        va_start(arguments, format);
-        length = bvsnprintf(text.c_str(), text.max_size(), format, arguments);
-        va_end(arguments);
-    } while (length >= text.max_size() && text.check_size(2 * text.max_size()));
+    va_start(arguments, format);
+    vmmsg_unchecked(text.addr(), format, arguments);
+    va_end(arguments);
     fputs(text.c_str(), stdout);
 }
 
 // --- The file -------------------------------------------------------------------------------------------------------
-
-const char* get_default_configdir() {
-    return default_configdir;
-}
 
 void find_config_file(const char* name, char* path, int size) {
     const char* folder = strchr(name, '/') ? "" : default_configdir;
@@ -148,6 +141,35 @@ static void free_scratch(const RES_TABLE& type) {
             *static_cast<dlist**>(item->value) = nullptr;
         }
     }
+}
+
+static const RES& scratch() {
+    return reinterpret_cast<const RES&>(res_all);
+}
+
+bool check_required_items(int type, const RES_ITEM* items, const char* quote) {
+    for (int i = 0; items[i].name; i++) {
+        if ((items[i].flags & ITEM_FLAG_REQUIRED) && !bit_is_set(i, scratch().item_present)) {
+            CONFIG_ERROR("%s%s%s item is required in %s%s%s resource, but not found.\n", quote, items[i].name, quote,
+                         quote, res_to_str(type), quote);
+            return false;
+        }
+    }
+    return true;
+}
+
+void keep_scratch_record(int type, size_t size, const char* quote) {
+    const RES& header = scratch();
+    if (GetResWithName(type, header.name)) {
+        CONFIG_ERROR("Attempt to define second %s%s%s resource named \"%s\" is not permitted.\n", quote,
+                     res_to_str(type), quote, header.name);
+        return;
+    }
+    auto* record = static_cast<RES*>(bmalloc(size));
+    memcpy(static_cast<void*>(record), &header, size);
+    record->next = nullptr;
+    append_resource(type, record);
+    DMSG(90, "Inserting %s res: %s\n", res_to_str(type), record->name);
 }
 
 // --- Blocks and statements ------------------------------------------------------------------------------------------

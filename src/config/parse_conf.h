@@ -86,9 +86,19 @@ void config_error(const char* file, int line, checked_format<A...> format, A... 
 // /etc/dozuze. Ends the process when the path is too long.
 inline constexpr int MAX_CONFIG_PATH = 1025;
 void find_config_file(const char* name, char* path, int size);
-const char* get_default_configdir();
 
 void prtmsg(void* context, const char* format, ...); // prints to standard output; a PRINT_HANDLER
+
+// --- For save_resource ----------------------------------------------------------------------------------------------
+// What most daemons do with a block. `quote` stands around keywords in the messages. GetResWithName finds the record for
+// pass 2.
+
+// True when the scratch record has all required items of the table. An error names the first that is missing.
+bool check_required_items(int type, const RES_ITEM* items, const char* quote = "");
+
+// Pass 1: appends a copy of the scratch record, which takes over all texts, to the list of its type, whose records have
+// `size` bytes. A name that is there already is an error.
+void keep_scratch_record(int type, size_t size, const char* quote = "");
 
 // --- Item handlers --------------------------------------------------------------------------------------------------
 // They read the value of an item, store it where `item->value` points, and see that the statement ends there. Comments

@@ -85,23 +85,9 @@ static RES* heads[3];
 RES** res_head = heads;
 
 void save_resource(int32_t type, RES_ITEM* items, int32_t pass) {
-    for (int i = 0; items[i].name; i++) {
-        if ((items[i].flags & ITEM_FLAG_REQUIRED) && !bit_is_set(i, res_all.hdr.item_present)) {
-            CONFIG_ERROR("%s item is required in %s resource, but not found.\n", items[i].name, res_to_str(type));
-            return;
-        }
-    }
+    if (!check_required_items(type, items)) return;
     if (pass == 1) {
-        auto* saved = static_cast<URES*>(bmalloc(sizeof(URES)));
-        memcpy(static_cast<void*>(saved), &res_all, sizeof(URES));
-        RES** end = &res_head[type - r_first];
-        for (; *end; end = &(*end)->next) {
-            if (strcmp((*end)->name, res_all.hdr.name) == 0) {
-                CONFIG_ERROR("Attempt to define second %s resource named \"%s\" is not permitted.\n", res_to_str(type),
-                             res_all.hdr.name);
-            }
-        }
-        *end = &saved->hdr;
+        keep_scratch_record(type, sizeof(URES));
         return;
     }
     if (type == R_CLIENT) {

@@ -5,10 +5,10 @@
 
 #include "director/config/conf.h"
 #include "lib/core/list.h"
+#include "lib/core/system.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 #include "lib/net/tls.h"
-#include "lib/process/install.h"
 #include "lib/text/codec.h"
 
 namespace {

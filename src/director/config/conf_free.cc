@@ -9,11 +9,6 @@
 namespace {
 
 template<class... T>
-void free_texts(T*&... texts) {
-    (bfree_and_null(texts), ...);
-}
-
-template<class... T>
 void delete_lists(T*&... lists) {
     (delete lists, ...);
 }
@@ -21,36 +16,36 @@ void delete_lists(T*&... lists) {
 // The TLS settings that Director, Console, Client and Storage have alike.
 template<class T>
 void free_tls(T* resource) {
-    free_texts(resource->tlscacertificatefile, resource->tlscacertificatedir, resource->tlscertificate,
-               resource->tlskey);
+    bfree_all(resource->tlscacertificatefile, resource->tlscacertificatedir, resource->tlscertificate,
+              resource->tlskey);
     free_tls_context(resource->tls_ctx);
 }
 
 void free_fields(DIRECTOR* director) {
     free_addresses(director->diraddresses);
     free_addresses(director->dirsourceaddress);
-    free_texts(director->password, director->queryfile, director->workingdirectory, director->scriptsdirectory,
-               director->plugindirectory, director->piddirectory, director->subsysdirectory, director->tlsdhfile,
-               director->verid);
+    bfree_all(director->password, director->queryfile, director->workingdirectory, director->scriptsdirectory,
+              director->plugindirectory, director->piddirectory, director->subsysdirectory, director->tlsdhfile,
+              director->verid);
     delete_lists(director->tlsallowedcn);
     free_tls(director);
 }
 
 void free_fields(CLIENT* client) {
-    free_texts(client->address, client->fdstorageaddress, client->password);
+    bfree_all(client->address, client->fdstorageaddress, client->password);
     delete_lists(client->tlsallowedcn, client->old_addresses);
     free_tls(client);
 }
 
 void free_fields(STORE* storage) {
-    free_texts(storage->address, storage->fdstorageaddress, storage->password, storage->mediatype);
+    bfree_all(storage->address, storage->fdstorageaddress, storage->password, storage->mediatype);
     delete_lists(storage->device);
     free_tls(storage);
 }
 
 void free_fields(CAT* catalog) {
-    free_texts(catalog->address, catalog->dbsocket, catalog->password, catalog->dbuser, catalog->dbname,
-               catalog->dbdriver);
+    bfree_all(catalog->address, catalog->dbsocket, catalog->password, catalog->dbuser, catalog->dbname,
+              catalog->dbdriver);
 }
 
 void free_fields(FILESET* fileset) {
@@ -60,16 +55,16 @@ void free_fields(FILESET* fileset) {
     for (int i = 0; i < fileset->num_excludes; i++) {
         free_incexe(fileset->exclude_items[i]);
     }
-    free_texts(fileset->include_items, fileset->exclude_items);
+    bfree_all(fileset->include_items, fileset->exclude_items);
 }
 
 void free_fields(POOL* pool) {
-    free_texts(pool->pooltype, pool->labelformat, pool->cleaningprefix);
+    bfree_all(pool->pooltype, pool->labelformat, pool->cleaningprefix);
     delete_lists(pool->storage, pool->copypool);
 }
 
 void free_fields(CONSOLE* console) {
-    free_texts(console->password, console->tlsdhfile);
+    bfree_all(console->password, console->tlsdhfile);
     for (alist*& list : console->ACL_lists) {
         delete list;
     }
@@ -78,8 +73,8 @@ void free_fields(CONSOLE* console) {
 }
 
 void free_fields(JOB* job) {
-    free_texts(job->where, job->regexwhere, job->stripprefix, job->addprefix, job->addsuffix, job->bootstrap,
-               job->pluginoptions, job->writebootstrap, job->selectionpattern);
+    bfree_all(job->where, job->regexwhere, job->stripprefix, job->addprefix, job->addsuffix, job->bootstrap,
+              job->pluginoptions, job->writebootstrap, job->selectionpattern);
     free_runscripts(job->runscript);
     delete_lists(job->runscript, job->run, job->storage, job->base);
 }
@@ -100,7 +95,7 @@ void free_one(RES* resource, int32_t type) {
     case R_JOBDEFS: free_fields(reinterpret_cast<JOB*>(resource)); break;
     case R_MSGS: {
         auto* messages = reinterpret_cast<MSGS*>(resource);
-        free_texts(messages->mail_cmd, messages->operator_cmd);
+        bfree_all(messages->mail_cmd, messages->operator_cmd);
         free_msgs_res(messages); // the record too
         return;
     }

@@ -12,12 +12,9 @@
 void ConfigProblems::add_unchecked(const char* format, ...) {
     POOL_MEM text(PM_MESSAGE);
     va_list arguments;
-    int length;
-    do {
-        va_start(arguments, format);
-        length = bvsnprintf(text.c_str(), text.max_size(), format, arguments);
-        va_end(arguments);
-    } while (length >= text.max_size() && text.check_size(2 * text.max_size()));
+    va_start(arguments, format);
+    vmmsg_unchecked(text.addr(), format, arguments);
+    va_end(arguments);
     texts_.emplace_back(text.c_str());
 }
 

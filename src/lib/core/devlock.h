@@ -1,5 +1,6 @@
 // A reader/writer lock (lib/core/rwlock.h) for devices, which also records why it is held and can pass the write lock on to
-// another thread and back. All operations return 0 or an error number as those of rwlock.h do.
+// another thread and back. All operations return 0 or an error number as those of rwlock.h do. The storage daemon's own
+// devices don't use it: their locks are in storage/device/device.h.
 #pragma once
 
 #include "lib/core/memory.h"
@@ -23,7 +24,6 @@ public:
     int init(int priority = 0);
     int destroy();
     int readlock();
-    int readtrylock();
     int readunlock();
     int writelock(int reason, bool can_take = false); // the reason is recorded for the first lock, not for nested ones
     int writetrylock();

@@ -65,8 +65,6 @@ public:
     // Frees the buckets and the blocks; items outside the blocks are the caller's. Use init before anything else.
     void destroy();
 
-    void stats(); // prints how full the buckets are
-
 private:
     friend struct HashTableTest;
     void hash_index(const char* key);

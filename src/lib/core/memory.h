@@ -50,6 +50,12 @@ void bfree_and_null(T*& block, const char* file = __builtin_FILE(), int line = _
     }
 }
 
+// The same for several blocks.
+template<class... T>
+void bfree_all(T*&... blocks) {
+    (bfree_and_null(blocks), ...);
+}
+
 // A copy of the text, to be freed with bfree.
 char* bstrdup(const char* text, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
@@ -79,10 +85,7 @@ void* sm_try_malloc_arena(const char* file, int line, size_t size);
 // Names a new owner of a live block: a pooled buffer that is handed to its next user.
 void sm_new_owner(const char* file, int line, void* block);
 
-// Untracked memory for other code that frees or resizes it with the system's own calls.
-void* actuallymalloc(size_t size);
-void* actuallycalloc(size_t count, size_t size);
-void* actuallyrealloc(void* block, size_t size);
+// Frees untracked memory, which the system's own calls have allocated.
 void actuallyfree(void* block);
 
 // --- Status and checks ----------------------------------------------------------------------------------------------
@@ -98,7 +101,6 @@ void sm_dump(bool bufdump, bool in_use);
 
 // Verifies every live block and describes the damaged ones. 1 when all are sound, else 0.
 int sm_check_rtn(const char* file, int line, bool bufdump);
-void sm_check(const char* file, int line, bool bufdump); // does nothing
 
 // While true, new blocks get no owner: sm_dump leaves them out.
 void sm_static(bool mode);

@@ -3,10 +3,13 @@
 
 #include <cctype>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <memory>
 #include <strings.h>
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <regex.h>
@@ -89,6 +92,13 @@ char* quote_string(char* output, const char* text) {
 
 char* quote_where(char* output, const char* text) {
     return quote(output, text, true);
+}
+
+std::string quoted(const std::string& text) {
+    std::string output(2 * text.size() + 3, '\0');
+    quote_string(output.data(), text.c_str());
+    output.resize(strlen(output.c_str()));
+    return output;
 }
 
 char* escape_filename(const char* name) {
@@ -182,6 +192,35 @@ char* bfgets(POOLMEM*& buffer, FILE* file) {
 }
 
 // --- Files ----------------------------------------------------------------------------------------------------------
+
+bool replace_file(const std::string& path, std::string_view text) {
+    std::unique_ptr<char, decltype(&free)> target(realpath(path.c_str(), nullptr), free); // a link stays one
+    const std::string place = target ? target.get() : path;
+    std::string fresh = place + ".XXXXXX";
+    int fd = mkostemp(fresh.data(), O_CLOEXEC);
+    if (fd < 0) return false;
+    bool good = true;
+    while (good && !text.empty()) {
+        ssize_t written = write(fd, text.data(), text.size());
+        good = written > 0;
+        text.remove_prefix(good ? static_cast<size_t>(written) : 0);
+    }
+    good = fsync(fd) == 0 && good;
+    good = close(fd) == 0 && good;
+    if (good && rename(fresh.c_str(), place.c_str()) == 0) return true;
+    unlink(fresh.c_str());
+    return false;
+}
+
+bool is_file_exist(const char* path) {
+    return path && access(path, F_OK) == 0;
+}
+
+bool is_dir_exist(const char* path) {
+    DIR* folder = path ? opendir(path) : nullptr;
+    if (folder) closedir(folder);
+    return folder != nullptr;
+}
 
 int make_unique_filename(POOLMEM*& name, int id, const char* kind) {
     return Mmsg(name, "%s/%s.%s.%d.tmp", working_directory, my_name, kind, id);

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdio>
+#include <string>
+#include <string_view>
 
 #include "lib/core/pool.h"
 #include "lib/core/types.h"
@@ -41,6 +43,9 @@ char* quote_string(char* output, const char* text);
 // times the text's length plus 3 bytes.
 char* quote_where(char* output, const char* text);
 
+// The text between double quotes, as a configuration has to give it so that its reader gets every character back.
+std::string quoted(const std::string& text);
+
 // A copy of the name with a backslash before each backslash and double quote, to be freed with bfree; null when the
 // name has neither (use it as it is) or is null.
 char* escape_filename(const char* name);
@@ -70,6 +75,14 @@ int make_unique_filename(POOLMEM*& name, int id, const char* kind);
 // Deletes a file inside the working directory whose path matches the extended regular expression. 0 or -1 as unlink;
 // EROFS when the path lies outside or doesn't match, ENOENT when the expression is wrong.
 int safer_unlink(const char* path, const char* expression);
+
+// Makes the text the whole content of a file. It is written beside the old one and takes its place when it is complete,
+// so that nobody ever reads half of it and a full disk costs nothing. Only its owner may read it. False when that
+// fails.
+bool replace_file(const std::string& path, std::string_view text);
+
+bool is_file_exist(const char* path);
+bool is_dir_exist(const char* path); // and can be read
 
 // Opens "/dev/null" in the place of each standard descriptor that is closed: a file that a daemon opens later must never
 // become its standard output.

@@ -1,19 +1,18 @@
-// The watchdog: one thread that runs timed callbacks, and on top of it the timers that bound a blocking operation.
+// The watchdog: one thread that runs timed callbacks. The timers that bound a blocking operation stand on it
+// (lib/job/time_limits.h).
 //
 // Callbacks run on the watchdog thread under its lock, so they must be short and must not wait, send, or take a lock
-// that stands before it (lib/lock_order.h). They may register and unregister others. When unregister_watchdog or a stop call
-// returns on another thread, the callback isn't running and won't run again.
+// that stands before it (lib/lock_order.h). They may register and unregister others. When unregister_watchdog returns
+// on another thread, the callback isn't running and won't run again.
 #pragma once
 
 #include <pthread.h>
-#include <sys/types.h>
 
 #include <atomic>
 
 #include "lib/core/list.h"
 #include "lib/core/types.h"
-
-// --- Timed callbacks ------------------------------------------------------------------------------------------------
+#include "lib/job/time_limits.h"
 
 using watchdog_t = struct s_watchdog_t;
 
@@ -43,30 +42,3 @@ bool is_watchdog(); // called on the watchdog thread
 watchdog_t* new_watchdog();
 void register_watchdog(watchdog_t* wd);   // ends the process without a callback or an interval
 bool unregister_watchdog(watchdog_t* wd); // false when it wasn't registered
-
-// --- Timers ---------------------------------------------------------------------------------------------------------
-
-enum TimerType : int32_t { TYPE_CHILD = 1, TYPE_PTHREAD = 2, TYPE_BSOCK = 3 };
-
-struct btimer_t {
-    watchdog_t* wd;
-    int32_t type; // TimerType
-    bool killed;  // the child has been sent SIGTERM
-    pid_t pid;
-    pthread_t tid; // thread to interrupt
-    BSOCK* bsock;  // connection to be marked as timed out
-    JCR* jcr;      // for debug lines only; may be null
-};
-
-// SIGTERM to the child after `wait` seconds, SIGKILL 5 s later.
-btimer_t* start_child_timer(JCR* jcr, pid_t pid, uint32_t wait);
-// SIGUSR2 to the thread after `wait` seconds, and again every second until the timer is stopped: a signal that arrives
-// just before the thread enters its system call would interrupt nothing.
-btimer_t* start_thread_timer(JCR* jcr, pthread_t tid, uint32_t wait);
-// Marks the connection as timed out, then as start_thread_timer for the calling thread. Null when `wait` is 0.
-btimer_t* start_bsock_timer(BSOCK* bsock, uint32_t wait);
-
-// Stop and free a timer, fired or not; null is fine. The child, thread or connection must still exist.
-void stop_child_timer(btimer_t* timer);
-void stop_thread_timer(btimer_t* timer);
-void stop_bsock_timer(btimer_t* timer);

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 
@@ -58,6 +59,16 @@ char* bstrftime_nc(char* buffer, int size, utime_t time) {
     return buffer;
 }
 
+bool get_current_time(char* buffer, int size) {
+    if (!buffer || size <= 0) return false;
+    time_t now = time(nullptr);
+    tm local;
+    char text[30];
+    strftime(text, sizeof(text), "%Y/%m/%d %H:%M:%S", localtime_r(&now, &local));
+    bstrncpy(buffer, text, size);
+    return true;
+}
+
 utime_t str_to_utime(const char* text) {
     if (!text || !*text) return 0;
     int year, month, day, hour, minute, second;
@@ -96,12 +107,31 @@ btime_t get_current_btime() {
     return btime_t{now.tv_sec} * 1000000 + now.tv_usec;
 }
 
+timespec deadline_in(int64 seconds) {
+    timespec deadline;
+    clock_gettime(CLOCK_MONOTONIC, &deadline);
+    deadline.tv_sec += seconds;
+    return deadline;
+}
+
+static int64 milliseconds_of(clockid_t clock) {
+    timespec now;
+    clock_gettime(clock, &now);
+    return int64{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
+}
+
+int64 steady_milliseconds() {
+    return milliseconds_of(CLOCK_MONOTONIC);
+}
+int64 coarse_milliseconds() {
+    return milliseconds_of(CLOCK_MONOTONIC_COARSE);
+}
+
 timespec steady_time(utime_t when, int longest) {
     constexpr btime_t SECOND = 1000000;
     constexpr btime_t TICK = SECOND / 100; // time() is behind by up to one of the kernel's
     btime_t left = std::clamp<btime_t>(when * SECOND + TICK - get_current_btime(), 0, longest * SECOND);
-    timespec steady;
-    clock_gettime(CLOCK_MONOTONIC, &steady);
+    timespec steady = deadline_in(0);
     btime_t nanoseconds = steady.tv_nsec + left % SECOND * 1000;
     steady.tv_sec += left / SECOND + nanoseconds / 1000000000;
     steady.tv_nsec = nanoseconds % 1000000000;

@@ -19,6 +19,9 @@ char* bstrftime_ny(char* buffer, int size, utime_t time); // 21-Dec 13:45
 char* bstrftime_nc(char* buffer, int size, utime_t time); // 21-Dec-23 13:45
 char* bstrutime(char* buffer, int size, utime_t time);    // 2023-12-21 13:45:07, the catalog's form
 
+// The local time as "2024/12/31 23:59:59". False for a null buffer or a size of 0 or less.
+bool get_current_time(char* buffer, int size);
+
 // Reads the catalog's form as local time; the earlier one where the clock has shown it twice. 0 for a text that isn't one.
 utime_t str_to_utime(const char* text);
 
@@ -27,6 +30,13 @@ utime_t str_to_utime(const char* text);
 btime_t get_current_btime(); // microseconds since the epoch
 utime_t btime_to_unix(btime_t time);
 utime_t btime_to_utime(btime_t time);
+
+// The steady clock, which nobody sets: for how long something lasts. Its time so many seconds from now, for
+// pthread_cond_clockwait with CLOCK_MONOTONIC; and its milliseconds. The coarse ones are a few behind and cost a fraction:
+// for what is asked with every record.
+timespec deadline_in(int64 seconds);
+int64 steady_milliseconds();
+int64 coarse_milliseconds();
 
 // When time() gives `when`, as a time of the steady clock, but at most `longest` seconds from now. For waits until a time
 // of day (pthread_cond_clockwait): on the clock of the day they would take as much longer as it is set back meanwhile.

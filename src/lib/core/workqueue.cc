@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "lib/core/memory.h"
-#include "lib/job/jcr.h"
+#include "lib/core/times.h"
 #include "lib/messages/report.h"
 
 namespace {
@@ -15,9 +15,7 @@ constexpr int IDLE_SECONDS = 2;
 
 // Waits for work or the end of the queue; false when the worker shall leave.
 bool wait_for_work(workq_t* wq) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += IDLE_SECONDS;
+    timespec deadline = deadline_in(IDLE_SECONDS);
     deadline.tv_nsec = 0;
     while (!wq->first && !wq->quit) {
         DMSG(debug, "pthread_cond_timedwait\n");
@@ -44,7 +42,6 @@ workq_ele_t* take_first(workq_t* wq) {
 extern "C" void* workq_server(void* argument) {
     auto* wq = static_cast<workq_t*>(argument);
     DMSG(debug, "Start workq_server\n");
-    set_jcr_in_tsd(NO_JCR_MARKER);
     lmgr_p(&wq->mutex);
     while (wait_for_work(wq)) {
         workq_ele_t* item = take_first(wq);

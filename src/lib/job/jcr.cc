@@ -408,9 +408,7 @@ bool is_waiting(int32_t letter) {
 
 // What a job's time limits are measured by: setting the time of day must not make hours of seconds.
 utime_t steady_seconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec;
+    return steady_milliseconds() / 1000;
 }
 
 void update_wait_time(JCR* jcr, int32_t old_letter, int32_t new_letter) {

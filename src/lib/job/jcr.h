@@ -73,13 +73,11 @@ struct JCR {
     uint32_t CloudJobId;    // the job whose cloud objects a cloud restore reads
     uint32_t VolSessionId;  // session numbers of the storage daemon
     uint32_t VolSessionTime;
-    Shared<uint32_t> JobTotalFiles; // files that the job is expected to handle
-    Shared<uint32_t> JobFiles;      // files handled so far
-    Shared<uint32_t> JobErrors;     // non-fatal errors
+    Shared<uint32_t> JobFiles;  // files handled so far
+    Shared<uint32_t> JobErrors; // non-fatal errors
     Shared<uint32_t> JobWarnings;
-    Shared<uint32_t> LastRate; // last sampled rate, bytes per second
-    char FileName[256];        // file being handled
-    Shared<uint64> JobTotalBytes;
+    Shared<uint32_t> LastRate;      // last sampled rate, bytes per second
+    char FileName[256];             // file being handled
     Shared<uint64> JobBytes;        // bytes handled so far
     Shared<uint64> LastJobBytes;    // JobBytes at the last rate sample
     Shared<uint64> ReadBytes;       // bytes read before compression
@@ -220,9 +218,7 @@ public:
         return jcr;
     }
     void reset(JCR* jcr = nullptr) {
-        if (jcr_) {
-            free_jcr(jcr_);
-        }
+        if (jcr_) free_jcr(jcr_);
         jcr_ = jcr;
     }
 

@@ -13,10 +13,12 @@
 #include <string>
 
 #include "lib/core/system.h"
+#include "lib/core/times.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/text/ascii.h"
 #include "lib/text/numbers.h"
+#include "lib/text/scan.h"
 
 // --- Letters to texts -----------------------------------------------------------------------------------------------
 
@@ -160,6 +162,30 @@ std::string job_name_of(std::string name) {
     return name;
 }
 
+std::string finished_job_line(const s_last_job& job, bool with_tabs) {
+    auto ending = [&] {
+        switch (job.JobStatus) {
+        case JS_CREATED: return "Created";
+        case JS_ERROR_TERMINATED:
+        case JS_FATAL_ERROR: return "Error";
+        case JS_DIFFERENCES: return "Diffs";
+        case JS_CANCELED: return "Cancel";
+        case JS_TERMINATED: return "OK";
+        case JS_WARNINGS: return "OK -- with warnings";
+        default: return "Other";
+        }
+    };
+    const bool has_level = job.JobType != JT_ADMIN && job.JobType != JT_RESTORE;
+    const std::string level = has_level ? std::string(job_level_to_str(job.JobLevel)).substr(0, 4) : "    ";
+    char finished[MAX_TIME_LENGTH], bytes[EDIT_BUFFER_SIZE];
+    POOL_MEM line(PM_MESSAGE);
+    Mmsg(line,
+         runtime_format(with_tabs ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n" : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
+         job.JobId, level.c_str(), commas(job.JobFiles).text, edit_uint64_with_suffix(job.JobBytes, bytes), ending(),
+         bstrftime_nc(finished, sizeof(finished), job.end_time), job_name_of(job.Job).c_str());
+    return line.c_str();
+}
+
 const char* action_on_purge_to_string(uint32_t flags, POOL_MEM& buffer) {
     if (flags & ON_PURGE_TRUNCATE) {
         buffer.strcpy(gettext("Truncate"));
@@ -171,20 +197,14 @@ const char* action_on_purge_to_string(uint32_t flags, POOL_MEM& buffer) {
 
 // --- Protocol words -------------------------------------------------------------------------------------------------
 
-static void replace_bytes(char* text, char from, char to) {
-    for (; *text; text++) {
-        if (*text == from) *text = to;
-    }
-}
-
 void bash_spaces(char* text) {
-    replace_bytes(text, ' ', 1);
+    char_replace(text, ' ', 1);
 }
 void bash_spaces(POOL_MEM& text) {
     bash_spaces(text.c_str());
 }
 void unbash_spaces(char* text) {
-    replace_bytes(text, 1, ' ');
+    char_replace(text, 1, ' ');
 }
 void unbash_spaces(POOL_MEM& text) {
     unbash_spaces(text.c_str());
@@ -245,10 +265,6 @@ bool is_buf_zero(const char* buffer, int length) {
 }
 
 // --- Paths ----------------------------------------------------------------------------------------------------------
-
-const char* last_path_separator(const char* path) {
-    return strrchr(path, '/');
-}
 
 void set_working_directory(const char* directory) {
     if (!directory) EMSG(M_ERROR_TERM, 0, "Working directory not defined. Cannot continue.\n");

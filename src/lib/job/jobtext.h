@@ -12,6 +12,8 @@
 #include "lib/core/pool.h"
 #include "lib/core/types.h"
 
+struct s_last_job; // lib/job/jcr.h
+
 // --- Letters to texts -----------------------------------------------------------------------------------------------
 
 // Copy the text of a job status into the buffer, cut to size - 1 characters, and return the buffer. The second has the
@@ -27,6 +29,9 @@ const char* volume_status_to_str(const char* status); // translates the catalog'
 
 // "Nightly" of the unique job name "Nightly.2014-05-01_10.00.05_07".
 std::string job_name_of(std::string unique_name);
+
+// A finished job as a line of a daemon's status report, with tabs between its columns for a program that reads it.
+std::string finished_job_line(const s_last_job& job, bool with_tabs);
 
 // "Truncate" or "None" into `buffer`, which stays as it is for other flags. Returns its text.
 inline constexpr uint32_t ON_PURGE_TRUNCATE = 1;
@@ -54,8 +59,6 @@ char* encode_time(utime_t time, char* buffer);
 bool is_buf_zero(const char* buffer, int length); // all bytes are 0; length is at least 1
 
 // --- Paths ----------------------------------------------------------------------------------------------------------
-
-const char* last_path_separator(const char* path); // the last '/', or null
 
 // Records the daemon's working directory. The text stays the caller's and must live as long as the daemon. Ends the
 // daemon when it isn't a directory.

@@ -80,9 +80,6 @@ void term_msg();
 // Takes over all delivery from now on.
 void register_message_callback(void (*callback)(int type, const char* text));
 
-void set_db_type(const char* name); // kind of the catalog database; copied
-const char* get_db_type();          // null until it was set
-
 // --- The console's messages -----------------------------------------------------------------------------------------
 
 // Opens "<working directory>/<daemon>.conmsg", which collects what goes to the console destination until a console

@@ -42,7 +42,7 @@ void assertion_failed(const char* file, int line, const char* condition) {
 // --- Formatting into pooled buffers ---------------------------------------------------------------------------------
 
 // Formats behind the first `offset` bytes and grows the buffer until everything fits; returns the length of the part.
-static int format_growing(POOLMEM** buffer, int offset, const char* format, va_list arguments) {
+static int format_behind(POOLMEM** buffer, int offset, const char* format, va_list arguments) {
     for (;;) {
         int room = sizeof_pool_memory(*buffer) - offset;
         if (room > 0) {
@@ -56,17 +56,21 @@ static int format_growing(POOLMEM** buffer, int offset, const char* format, va_l
     }
 }
 
+int vmmsg_unchecked(POOLMEM** buffer, const char* format, va_list arguments) {
+    return format_behind(buffer, 0, format, arguments);
+}
+
 int mmsg_unchecked(POOLMEM** buffer, const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    int length = format_growing(buffer, 0, format, arguments);
+    int length = vmmsg_unchecked(buffer, format, arguments);
     va_end(arguments);
     return length;
 }
 
 static int format_with_place(POOLMEM** buffer, const char* file, int line, const char* format, va_list arguments) {
     int place = Mmsg(buffer, "%s:%d ", get_basename(file), line);
-    return format_growing(buffer, place, format, arguments);
+    return format_behind(buffer, place, format, arguments);
 }
 
 int m_msg_unchecked(const char* file, int line, POOLMEM** buffer, const char* format, ...) {
@@ -193,7 +197,7 @@ struct MQUEUE_ITEM {
 
 static void queue_message(JCR* jcr, int type, const char* format, va_list arguments) {
     POOL_MEM text(PM_EMSG);
-    int length = format_growing(text.addr(), 0, translated(format), arguments);
+    int length = vmmsg_unchecked(text.addr(), translated(format), arguments);
     if (!jcr) jcr = get_jcr_from_tsd();
     if (!jcr || !jcr->msg_queue || jcr == delivering) {
         syslog(LOG_DAEMON | LOG_ERR, "%s", text.c_str());

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdarg>
 #include <cstdio>
 
 #include "lib/core/memory.h"
@@ -25,6 +26,7 @@ void d_msg_unchecked(const char* file, int line, int64 level, const char* format
 void t_msg_unchecked(const char* file, int line, int64 level, const char* format, ...);
 void p_msg_unchecked(const char* file, int line, int level, const char* format, ...);
 int mmsg_unchecked(POOLMEM** buffer, const char* format, ...);
+int vmmsg_unchecked(POOLMEM** buffer, const char* format, va_list arguments); // also for functions that take a format
 int m_msg_unchecked(const char* file, int line, POOLMEM** buffer, const char* format, ...);
 
 // Delivers a message of the job now, after those that wait in its queue. `jcr` may be null: then it is a message of
@@ -99,12 +101,8 @@ extern std::atomic<int64> debug_level; // tag bits and numeric level in one valu
 // The one test of a debug level, cheap enough for the hottest loops.
 inline bool debug_wanted(int64 level) {
     int64 current = debug_level.load(std::memory_order_relaxed);
-    if (__builtin_expect(current <= 0, 1)) {
-        return false;
-    }
-    if (level < 0) {
-        level = -level;
-    }
+    if (__builtin_expect(current <= 0, 1)) return false;
+    if (level < 0) level = -level;
     int64 tags = level & DT_ALL;
     return (level & ~DT_ALL) <= (current & ~DT_ALL) && (tags == 0 || (tags & current) != 0);
 }

@@ -11,7 +11,8 @@
 
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
-#include "lib/core/timers.h"
+#include "lib/core/times.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
 #include "lib/net/peer.h"
@@ -113,7 +114,6 @@ BSOCK* dup_bsock(BSOCK* socket) {
     copy->m_closed = socket->m_closed;
     copy->m_terminated = socket->m_terminated;
     copy->m_blocking = socket->m_blocking;
-    copy->m_use_locking = socket->m_use_locking;
     copy->m_bwlimit = socket->m_bwlimit;
     copy->m_spool_fd = socket->m_spool_fd;
     copy->m_spool = socket->m_spool;
@@ -142,10 +142,7 @@ static void close_connection(BSOCK* socket) {
 
 void BSOCK::close() {
     if (m_closed) return;
-    if (!m_duped) {
-        if (!is_stop() && !m_timed_out) flush();
-        clear_locking();
-    }
+    if (!m_duped && !is_stop() && !m_timed_out) flush();
     for (BSOCK* socket = this; socket; socket = socket->m_next) {
         if (socket->m_closed) continue;
         socket->set_closed();
@@ -316,7 +313,7 @@ bool BSOCK::open(JCR* jcr, const char* name, const char* host, const char* /*ser
         return false;
     }
 
-    m_closed = m_duped = m_spool = m_use_locking = false;
+    m_closed = m_duped = m_spool = false;
     m_timed_out = m_terminated = m_suppress_error_msgs = false;
     errors = 0;
     m_blocking = 0;
@@ -452,12 +449,6 @@ void BSOCK::restore_blocking(int flags) {
 }
 
 // --- Waiting --------------------------------------------------------------------------------------------------------
-
-static int64 steady_milliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return int64{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
-}
 
 static int wait_for_input(BSOCK* socket, int seconds, int microseconds, bool retry) {
     socket->flush_before_input();

@@ -60,12 +60,6 @@ bool may_retry(BSOCK* socket, short events) {
     return true;
 }
 
-int64 coarse_milliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return int64{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
-}
-
 int32_t packet_size(int32_t length) {
     return 4 + (length > 0 ? length : 0);
 }
@@ -339,15 +333,7 @@ bool BSOCK::send_data_later(const char* data, int32_t length) {
 // gave.
 void BSOCK::format_message(const char* format, va_list arguments) {
     if (!m_spare) m_spare = get_pool_memory(PM_BSOCK);
-    for (;;) {
-        int32_t room = sizeof_pool_memory(m_spare) - 1;
-        va_list copy;
-        va_copy(copy, arguments);
-        msglen = bvsnprintf(m_spare, room, format, copy);
-        va_end(copy);
-        if (msglen < room) break;
-        m_spare = realloc_pool_memory(m_spare, room + room / 2);
-    }
+    msglen = vmmsg_unchecked(&m_spare, format, arguments);
     msg = check_pool_memory_size(msg, msglen + 1);
     memcpy(msg, m_spare, static_cast<size_t>(msglen) + 1);
 }
@@ -674,7 +660,7 @@ bool BSOCK::despool(void (*update_attr_spool_size)(ssize_t size), ssize_t total_
     return all_sent;
 }
 
-// --- Bandwidth and locking ------------------------------------------------------------------------------------------
+// --- Bandwidth ------------------------------------------------------------------------------------------------------
 
 void BSOCK::control_bwlimit(int bytes) {
     if (bytes == 0) return;
@@ -703,15 +689,6 @@ void BSOCK::control_bwlimit(int bytes) {
     } else {
         m_last_tick = now;
     }
-}
-
-bool BSOCK::set_locking() {
-    m_use_locking = true;
-    return true;
-}
-
-void BSOCK::clear_locking() {
-    m_use_locking = false;
 }
 
 bool BSOCK::is_error() {

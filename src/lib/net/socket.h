@@ -174,9 +174,6 @@ struct BSOCK : public SMARTALLOC {
     void stop_timer();
     int get_peer(char* buffer, socklen_t size);
     const char* bstrerror();
-    // Whole messages of a socket and its duplicates always exclude each other; these only keep the flag.
-    bool set_locking();
-    void clear_locking();
     void set_bwlimit(int64 bytes_per_second) { m_bwlimit = bytes_per_second; }
     bool use_bwlimit() const { return m_bwlimit > 0; }
     void control_bwlimit(int bytes);
@@ -244,10 +241,9 @@ struct BSOCK : public SMARTALLOC {
     Shared<bool> m_closed;
     bool m_duped;
     bool m_spool;
-    bool m_use_locking;
     bool m_gathering;
     int32_t m_body_left;
-    POOLMEM* m_spare; // fsend formats here and swaps, since its arguments may lie in msg
+    POOLMEM* m_spare; // fsend formats here first, since its arguments may lie in msg
     bool (*m_release)(void* context);
     void* m_release_context;
     Shared<int64> m_bwlimit; // another thread may change it

@@ -27,7 +27,6 @@ struct TLS_Context : public SMARTALLOC {
     CRYPTO_PEM_PASSWD_CB* pem_callback;
     const void* pem_userdata;
     bool tls_enable;
-    bool tls_require;
 };
 
 // The session may read on one thread while it writes on another: each call of the library is made under the lock, and
@@ -180,9 +179,6 @@ void free_tls_context(TLS_CONTEXT* context) {
 
 bool get_tls_enable(TLS_CONTEXT* context) {
     return context && context->tls_enable;
-}
-bool get_tls_require(TLS_CONTEXT* context) {
-    return context && context->tls_require;
 }
 
 // --- Sessions -------------------------------------------------------------------------------------------------------

@@ -17,6 +17,7 @@
 #include <unistd.h>
 
 #include "lib/core/system.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 
 const int execvp_errors[] = {EACCES, ENOEXEC, EFAULT, EINTR, E2BIG, ENAMETOOLONG, ENOMEM, ETXTBSY, ENOENT};
@@ -425,4 +426,17 @@ int run_program(const char* program, int wait, POOLMEM*& result) {
 int run_program_full_output(const char* program, int wait, POOLMEM*& result) {
     result[0] = 0;
     return run(program, wait, result, false);
+}
+
+bool run_script(const char* command) {
+    if (!command) return false;
+    // Not open_bpipe: a service that the command leaves running keeps its standard error, and would hold that pipe
+    // open.
+    if (FILE* output = popen(command, "re")) {
+        char discarded[1024];
+        while (fgets(discarded, sizeof(discarded), output)) {
+        }
+        pclose(output);
+    }
+    return true;
 }

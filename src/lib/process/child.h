@@ -16,8 +16,9 @@
 #include <functional>
 #include <string>
 
-#include "lib/core/timers.h"
 #include "lib/core/types.h"
+
+struct btimer_t; // lib/job/time_limits.h
 
 struct BPIPE {
     pid_t worker_pid;
@@ -77,6 +78,9 @@ private:
 // status, or ENOENT when none could be started. When the time limit killed it, the text says so.
 int run_program(const char* program, int wait, POOLMEM*& result);
 int run_program_full_output(const char* program, int wait, POOLMEM*& result);
+
+// Runs a command line in the shell, discards its output and waits for it. False only for null.
+bool run_script(const char* command);
 
 // Exit status 200 + i: the program couldn't be executed for the reason execvp_errors[i]; 255: for another reason.
 extern const int execvp_errors[];

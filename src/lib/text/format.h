@@ -73,16 +73,12 @@ consteval Kind kind_of() {
 constexpr void check(const char* f, const Kind* kinds, int count) {
     int next = 0;
     auto take = [&]() -> Kind {
-        if (next == count) {
-            format_error::too_few_arguments();
-        }
+        if (next == count) format_error::too_few_arguments();
         return kinds[next++];
     };
     auto number = [&] {
         if (*f == '*') {
-            if (take() != int32) {
-                format_error::wants_a_32_bit_integer();
-            }
+            if (take() != int32) format_error::wants_a_32_bit_integer();
             f++;
         } else {
             while (*f >= '0' && *f <= '9') {
@@ -91,9 +87,7 @@ constexpr void check(const char* f, const Kind* kinds, int count) {
         }
     };
     while (*f) {
-        if (*f++ != '%') {
-            continue;
-        }
+        if (*f++ != '%') continue;
         while (*f == '-' || *f == '+' || *f == ' ' || *f == '#' || *f == '0') {
             f++;
         }
@@ -125,49 +119,33 @@ constexpr void check(const char* f, const Kind* kinds, int count) {
         case 'o':
         case 'x':
         case 'X':
-            if (wide && take() != int64) {
-                format_error::wants_a_64_bit_integer();
-            }
-            if (!wide && take() != int32) {
-                format_error::wants_a_32_bit_integer();
-            }
+            if (wide && take() != int64) format_error::wants_a_64_bit_integer();
+            if (!wide && take() != int32) format_error::wants_a_32_bit_integer();
             break;
         case 'c':
-            if (take() != int32) {
-                format_error::wants_a_32_bit_integer();
-            }
+            if (take() != int32) format_error::wants_a_32_bit_integer();
             break;
         case 's':
-            if (wide_string && take() != wide_text) {
-                format_error::wants_a_wide_text();
-            }
-            if (!wide_string && take() != text) {
-                format_error::wants_a_text();
-            }
+            if (wide_string && take() != wide_text) format_error::wants_a_wide_text();
+            if (!wide_string && take() != text) format_error::wants_a_text();
             break;
         case 'f':
         case 'e':
         case 'E':
         case 'g':
         case 'G':
-            if (take() != real) {
-                format_error::wants_a_double();
-            }
+            if (take() != real) format_error::wants_a_double();
             break;
         case 'p': {
             Kind kind = take();
-            if (kind != pointer && kind != text && kind != wide_text) {
-                format_error::wants_a_pointer();
-            }
+            if (kind != pointer && kind != text && kind != wide_text) format_error::wants_a_pointer();
             break;
         }
         case '%': break;
         default: format_error::unknown_conversion();
         }
     }
-    if (next != count) {
-        format_error::too_many_arguments();
-    }
+    if (next != count) format_error::too_many_arguments();
 }
 
 template<class... A>

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 
 #include "lib/messages/report.h"
@@ -153,6 +154,31 @@ char* edit_uint64_with_suffix(uint64 value, char* buffer) {
         if (char* second = strchr(number, ',')) *second = 0;
     }
     bsnprintf(buffer, 27, "%s %s", static_cast<const char*>(number), suffixes[thousands]);
+    return buffer;
+}
+
+char* edit_uint64_with_suffix_ex(uint64 value, char* buffer) {
+    static constexpr const char* units[] = {"B", "KB", "MB", "GB", "TB", "PB", "EB", "Z", "Y", "FIX ME"};
+    // Make the decimal groups say what the binary ones hold.
+    uint64 decimal = 1'000'000'000'000;
+    for (int shift = 40; shift > 0; shift -= 10, decimal /= 1000) {
+        if (value >> shift) {
+            value = (value >> shift) * decimal + (value & ((uint64{1} << shift) - 1));
+            break;
+        }
+    }
+    char digits[EDIT_BUFFER_SIZE];
+    edit_uint64_with_commas(value, digits);
+    int groups = 0;
+    for (char* comma = strchr(digits, ','); comma; comma = strchr(comma + 1, ',')) {
+        groups++;
+    }
+    if (char* point = strchr(digits, ',')) {
+        *point = '.';
+        digits[strcspn(digits, ",")] = 0;
+        digits[5] = 0;
+    }
+    sprintf(buffer, "%s %s", digits, units[groups]);
     return buffer;
 }
 

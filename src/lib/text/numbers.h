@@ -18,6 +18,10 @@ char* edit_uint64_with_commas(uint64 value, char* buffer); // 1,234,567
 char* edit_int64_with_commas(int64 value, char* buffer);
 char* edit_uint64_with_suffix(uint64 value, char* buffer); // "1.234 M", by powers of 1000; "999 " below 1000
 
+// A byte count as "1.512 KB" for management replies: the digits after the point are the first ones of the remainder
+// in bytes, not a fraction. `buffer` holds at least 27 bytes. Returns it.
+char* edit_uint64_with_suffix_ex(uint64 value, char* buffer);
+
 // Copies a decimal text into the buffer (or works in place) with a ',' between groups of three digits.
 char* add_commas(char* text, char* buffer);
 

@@ -4,7 +4,9 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>
+#include <string>
 
+#include "lib/core/list.h"
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"
 #include "lib/text/ascii.h"
@@ -40,6 +42,24 @@ void strip_trailing_newline(char* text) {
 }
 void strip_trailing_slashes(char* text) {
     strip_trailing(text, "/");
+}
+
+char* trim(char* text) {
+    while (*text == ' ') {
+        text++;
+    }
+    size_t length = strlen(text);
+    while (length > 0 && text[length - 1] == ' ') {
+        length--;
+    }
+    text[length] = 0;
+    return text;
+}
+
+void char_replace(char* text, char from, char to) {
+    for (; *text; text++) {
+        if (*text == from) *text = to;
+    }
 }
 
 bool skip_spaces(char** text) {
@@ -118,6 +138,35 @@ bool parse_args(const char* command, POOLMEM** buffer, int* count, char** keywor
         }
     }
     return true;
+}
+
+static int split(const char* text, char separator, alist* list, bool only_new) {
+    if (!text || !list) return 0;
+    auto known = [&](const std::string& piece) {
+        for (int i = 0; i < list->size(); i++) {
+            if (piece == static_cast<const char*>(list->get(i))) return true;
+        }
+        return false;
+    };
+    while (*text) {
+        const char* end = strchr(text + 1, separator);
+        std::string piece = end ? std::string(text, end) : text;
+        if (!(only_new && known(piece))) list->append(bstrdup(piece.c_str()));
+        if (!end) break;
+        text = end + 1;
+        while (*text == separator) {
+            text++;
+        }
+    }
+    return list->size();
+}
+
+int split_string(const char* text, char separator, alist* list) {
+    return split(text, separator, list, false);
+}
+
+int split_string_delsame(const char* text, char separator, alist* list) {
+    return split(text, separator, list, true);
 }
 
 // --- Paths ----------------------------------------------------------------------------------------------------------

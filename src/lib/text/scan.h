@@ -14,6 +14,11 @@ void strip_trailing_junk(char* text);    // newlines, carriage returns and blank
 void strip_trailing_newline(char* text); // newlines and carriage returns
 void strip_trailing_slashes(char* text);
 
+// Cuts the blanks after the text and returns the address of its first character that isn't one. Only ' ' is a blank.
+char* trim(char* text);
+
+void char_replace(char* text, char from, char to);
+
 // Advance the pointer over white space, or over everything else. True when it then stands on a character.
 bool skip_spaces(char** text);
 bool skip_nonspaces(char** text);
@@ -32,6 +37,12 @@ char* next_arg(char** cursor);
 // Both return true.
 bool parse_args(const char* command, POOLMEM** buffer, int* count, char** keywords, char** values, int max);
 bool parse_args_only(const char* command, POOLMEM** buffer, int* count, char** keywords, char** values, int max);
+
+// Appends the pieces of `text` between separators to `list`, each allocated with bstrdup; empty pieces are left out,
+// and a separator at the very start belongs to the first piece. Returns the size of the list; 0 for a null text or
+// list.
+int split_string(const char* text, char separator, alist* list);
+int split_string_delsame(const char* text, char separator, alist* list); // leaves out what the list already holds
 
 // --- Paths ----------------------------------------------------------------------------------------------------------
 
@@ -88,16 +99,12 @@ void unknown_conversion();
 constexpr void check(const char* f, const Kind* kinds, int count) {
     int next = 0;
     while (*f) {
-        if (*f++ != '%') {
-            continue;
-        }
+        if (*f++ != '%') continue;
         if (*f == '%') {
             f++;
             continue;
         }
-        if (next == count) {
-            wrong_number_of_targets();
-        }
+        if (next == count) wrong_number_of_targets();
         Kind kind = kinds[next++];
         bool number = false;
         bool wide = false;
@@ -117,24 +124,16 @@ constexpr void check(const char* f, const Kind* kinds, int count) {
             }
         }
         if ((*f == 'd' || *f == 'u') && !width) {
-            if (wide && kind != number64) {
-                wants_a_pointer_to_64_bits();
-            }
-            if (!wide && kind != number32) {
-                wants_a_pointer_to_32_bits();
-            }
+            if (wide && kind != number64) wants_a_pointer_to_64_bits();
+            if (!wide && kind != number32) wants_a_pointer_to_32_bits();
         } else if ((*f == 's' || (*f == 'c' && !width)) && !number) {
-            if (kind != text) {
-                wants_a_char_pointer();
-            }
+            if (kind != text) wants_a_char_pointer();
         } else {
             unknown_conversion();
         }
         f++;
     }
-    if (next != count) {
-        wrong_number_of_targets();
-    }
+    if (next != count) wrong_number_of_targets();
 }
 
 template<class... A>

@@ -4,6 +4,9 @@
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -132,4 +135,21 @@ TEST(system, deletes_only_inside_the_working_directory) {
     rmdir(work.c_str());
     rmdir(beside.c_str());
     rmdir(folder);
+}
+
+TEST(system, replaces_a_file_behind_its_link) {
+    char name[] = "/tmp/system_test_XXXXXX";
+    const std::filesystem::path folder = mkdtemp(name);
+    const std::string path = folder / "file", link = folder / "link";
+    std::ofstream(path) << "old";
+    std::filesystem::create_symlink(path, link);
+    EXPECT_TRUE(replace_file(link, std::string(100000, 'x')));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    EXPECT_EQ(text.str(), std::string(100000, 'x'));
+    EXPECT_FALSE(replace_file(folder / "no/such/folder", "x"));
+    EXPECT_TRUE(is_file_exist(path.c_str()) && is_dir_exist(folder.c_str()));
+    EXPECT_FALSE(is_dir_exist(path.c_str()) || is_file_exist(nullptr));
+    std::filesystem::remove_all(folder);
 }

@@ -14,6 +14,7 @@
 
 #include "lib/core/memory.h"
 #include "lib/job/jcr.h"
+#include "lib/job/time_limits.h"
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::duration;

@@ -5,6 +5,8 @@
 
 #include <array>
 #include <cstdlib>
+#include <cstring>
+#include <string>
 
 namespace {
 
@@ -30,6 +32,15 @@ TEST_F(Times, DisplayFormats) {
         EXPECT_STREQ(c.edit(buffer, sizeof(buffer), time), c.text);
         EXPECT_STREQ(c.edit(buffer, 5, time), ""); // cut short it would be another time
     }
+}
+
+TEST_F(Times, Now) {
+    char now[30] = "untouched";
+    EXPECT_FALSE(get_current_time(now, 0));
+    EXPECT_STREQ(now, "untouched");
+    EXPECT_TRUE(get_current_time(now, sizeof(now)));
+    EXPECT_EQ(std::string(now).find_first_not_of("0123456789/: "), std::string::npos);
+    EXPECT_EQ(strlen(now), 19u);
 }
 
 TEST_F(Times, ReadsCatalogTimes) {

@@ -119,3 +119,13 @@ TEST(child, words_of_a_command) {
     }
     EXPECT_EQ(words_of(many).size(), 99u);
 }
+
+TEST(child, commands_are_waited_for) {
+    char name[] = "/tmp/child_test_XXXXXX";
+    const std::filesystem::path folder = mkdtemp(name);
+    const std::string path = folder / "made";
+    EXPECT_TRUE(run_script(("echo output; sleep 0.1; echo done > " + path + "; exit 3").c_str()));
+    EXPECT_EQ(std::filesystem::file_size(path), 5u);
+    EXPECT_FALSE(run_script(nullptr));
+    std::filesystem::remove_all(folder);
+}

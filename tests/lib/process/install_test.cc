@@ -1,4 +1,4 @@
-// The installation file and common helpers.
+// The installation files.
 #include "lib/process/install.h"
 
 #include <cstring>
@@ -7,11 +7,8 @@
 #include <sstream>
 #include <string>
 #include <sys/stat.h>
-#include <vector>
 
 #include <gtest/gtest.h>
-
-#include "lib/core/list.h"
 
 namespace {
 
@@ -35,16 +32,6 @@ struct InstallFile : testing::Test {
     std::string folder;
     std::string path;
 };
-
-std::vector<std::string> pieces(const char* text, char separator, bool only_new) {
-    alist list(10, true);
-    int size = only_new ? split_string_delsame(text, separator, &list) : split_string(text, separator, &list);
-    std::vector<std::string> result;
-    for (int i = 0; i < size; i++) {
-        result.push_back(static_cast<char*>(list[i]));
-    }
-    return result;
-}
 
 } // namespace
 
@@ -73,60 +60,6 @@ TEST_F(InstallFile, changes_and_removes_every_entry_and_keeps_the_rest) {
     EXPECT_FALSE(AddOrAltConfig(path.c_str(), "Name", "Name=sd\nPassword=x"));
     EXPECT_FALSE(AddOrAltConfig((path + "2").c_str(), "Name", "Name=sd"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
-}
-
-TEST_F(InstallFile, is_replaced_behind_its_link) {
-    write("old");
-    std::string link = folder + "/link";
-    std::filesystem::create_symlink(path, link);
-    EXPECT_TRUE(replace_file(link, std::string(100000, 'x')));
-    EXPECT_TRUE(std::filesystem::is_symlink(link));
-    EXPECT_EQ(text(), std::string(100000, 'x'));
-    EXPECT_FALSE(replace_file(folder + "/no/such/folder", "x"));
-}
-
-TEST_F(InstallFile, commands_are_waited_for) {
-    EXPECT_TRUE(run_script(("echo output; echo done > " + path + "; exit 3").c_str()));
-    EXPECT_EQ(text(), "done\n");
-    EXPECT_FALSE(run_script(nullptr));
-    EXPECT_TRUE(is_file_exist(path.c_str()) && is_dir_exist(folder.c_str()));
-    EXPECT_FALSE(is_dir_exist(path.c_str()) || is_file_exist(nullptr));
-}
-
-TEST(install, sizes_in_binary_units) {
-    const struct {
-        uint64 value;
-        const char* text;
-    } cases[] = {
-        {512, "512 B"},           {1023, "1.023 KB"},        {1024, "1.000 KB"},
-        {1536, "1.512 KB"},       {1 << 20, "1.000 MB"},     {5ull << 30, "5.000 GB"},
-        {1ull << 50, "1.024 PB"}, {10ull << 30, "10.00 GB"}, {~0ull, "16.77 EB"},
-    };
-    for (const auto& c : cases) {
-        char buffer[27];
-        EXPECT_STREQ(edit_uint64_with_suffix_ex(c.value, buffer), c.text);
-    }
-}
-
-TEST(install, splits_and_trims) {
-    using List = std::vector<std::string>;
-    EXPECT_EQ(pieces("a,b,,c", ',', false), (List{"a", "b", "c"}));
-    EXPECT_EQ(pieces(",a", ',', false), (List{",a"}));
-    EXPECT_EQ(pieces("", ',', false), List());
-    EXPECT_EQ(pieces("x y x", ' ', true), (List{"x", "y"}));
-    char text[] = "  ab c  ";
-    EXPECT_STREQ(trim(text), "ab c");
-    char blanks[] = "   ";
-    EXPECT_STREQ(trim(blanks), "");
-    char path[] = "/a/b";
-    char_replace(path, '/', '_');
-    EXPECT_STREQ(path, "_a_b");
-    char now[30] = "untouched";
-    EXPECT_FALSE(get_current_time(now, 0));
-    EXPECT_STREQ(now, "untouched");
-    EXPECT_TRUE(get_current_time(now, sizeof(now)));
-    EXPECT_EQ(std::string(now).find_first_not_of("0123456789/: "), std::string::npos);
-    EXPECT_EQ(strlen(now), 19u);
 }
 
 TEST(install, finds_the_base_folder) {

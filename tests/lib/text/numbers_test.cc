@@ -162,4 +162,19 @@ TEST(Numbers, ChecksNames) {
     }
 }
 
+TEST(Numbers, SizesInBinaryUnits) {
+    const struct {
+        uint64 value;
+        const char* text;
+    } cases[] = {
+        {512, "512 B"},           {1023, "1.023 KB"},        {1024, "1.000 KB"},
+        {1536, "1.512 KB"},       {1 << 20, "1.000 MB"},     {5ull << 30, "5.000 GB"},
+        {1ull << 50, "1.024 PB"}, {10ull << 30, "10.00 GB"}, {~0ull, "16.77 EB"},
+    };
+    for (const auto& c : cases) {
+        char buffer[27];
+        EXPECT_STREQ(edit_uint64_with_suffix_ex(c.value, buffer), c.text);
+    }
+}
+
 } // namespace

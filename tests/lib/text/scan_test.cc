@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "lib/core/list.h"
 #include "lib/core/pool.h"
 
 namespace {
@@ -161,6 +162,31 @@ TEST(Scan, TrimsAndSkips) {
     EXPECT_TRUE(fstrsch("ABC", "abcdef"));
     EXPECT_FALSE(fstrsch("abcd", "abc"));
     EXPECT_FALSE(fstrsch("a@", "a`")); // equal but for bit 0x20, and no letters
+}
+
+std::vector<std::string> pieces(const char* text, char separator, bool only_new) {
+    alist list(10, true);
+    int size = only_new ? split_string_delsame(text, separator, &list) : split_string(text, separator, &list);
+    std::vector<std::string> result;
+    for (int i = 0; i < size; i++) {
+        result.push_back(static_cast<char*>(list[i]));
+    }
+    return result;
+}
+
+TEST(Scan, SplitsAndTrims) {
+    using List = std::vector<std::string>;
+    EXPECT_EQ(pieces("a,b,,c", ',', false), (List{"a", "b", "c"}));
+    EXPECT_EQ(pieces(",a", ',', false), (List{",a"}));
+    EXPECT_EQ(pieces("", ',', false), List());
+    EXPECT_EQ(pieces("x y x", ' ', true), (List{"x", "y"}));
+    char text[] = "  ab c  ";
+    EXPECT_STREQ(trim(text), "ab c");
+    char blanks[] = "   ";
+    EXPECT_STREQ(trim(blanks), "");
+    char path[] = "/a/b";
+    char_replace(path, '/', '_');
+    EXPECT_STREQ(path, "_a_b");
 }
 
 } // namespace
