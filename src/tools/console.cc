@@ -7,8 +7,8 @@
 // After ".api 1" the director says by signals what each text is: they are shown by their names, as <ERROR_TEXT>.
 //
 // DIR/env has the password (console_password=) and names the director (console_host= and console_port=, this host and 9801
-// unless set); console_name= logs in to a Console of that name instead of the default one. Exit status: 0 when the director took the login and answered to
-// the end, 1 when it couldn't be reached or refused the login, 2 when the conversation broke off.
+// unless set); console_name= logs in to a Console of that name instead of the default one. Exit status: 0 when the director took
+// the login and answered to the end, 1 when it couldn't be reached or refused the login, 2 when the conversation broke off.
 #include <unistd.h>
 
 #include <cstdio>

@@ -204,6 +204,18 @@ int select_running_jobs(UAContext* ua, alist* jcrs, const char* reason); // each
 // first one whose unique name begins with it. Null when there is none.
 JCR* find_running_job(const char* name);
 
+// The ids that a catalog function such as db_get_pool_ids makes.
+struct CatalogIds {
+    int count = 0;
+    uint32_t* ids = nullptr;
+    CatalogIds() = default;
+    ~CatalogIds() { bfree_and_null(ids); }
+    CatalogIds(const CatalogIds&) = delete;
+    CatalogIds& operator=(const CatalogIds&) = delete;
+    uint32_t* begin() const { return ids; }
+    uint32_t* end() const { return ids + count; }
+};
+
 // --- Records of pools and volumes (volumes/pool_records.cc, volumes/label.cc) ---------------------------------------
 enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op);

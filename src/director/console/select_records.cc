@@ -26,22 +26,13 @@ const char* allowed_value(UAContext* ua, int acl, std::initializer_list<const ch
     return nullptr;
 }
 
-// The ids that a catalog function has made.
-struct Ids {
-    int count = 0;
-    uint32_t* ids = nullptr;
-    ~Ids() { bfree_and_null(ids); }
-    uint32_t* begin() const { return ids; }
-    uint32_t* end() const { return ids + count; }
-};
-
 } // namespace
 
 // --- Clients --------------------------------------------------------------------------------------------------------
 
 bool select_client_dbr(UAContext* ua, CLIENT_DBR* cr) {
     cr->ClientId = 0;
-    Ids ids;
+    CatalogIds ids;
     if (!db_get_client_ids(ua->jcr, ua->db, &ids.count, &ids.ids)) {
         ua->error_msg("Error obtaining client ids. ERR=%s\n", db_strerror(ua->db));
         return false;
@@ -99,7 +90,7 @@ bool select_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
         ua->error_msg("Could not find Pool \"%s\": ERR=%s", name, db_strerror(ua->db));
     }
     pr->PoolId = 0;
-    Ids ids;
+    CatalogIds ids;
     if (!db_get_pool_ids(ua->jcr, ua->db, &ids.count, &ids.ids)) {
         ua->error_msg("Error obtaining pool ids. ERR=%s\n", db_strerror(ua->db));
         return false;

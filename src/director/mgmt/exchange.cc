@@ -5,6 +5,7 @@
 
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"
+#include "lib/process/install.h"
 
 using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;
@@ -68,6 +69,11 @@ void complete(Message& message) {
 }
 
 } // namespace
+
+std::string short_size(uint64 bytes) {
+    char text[50];
+    return edit_uint64_with_suffix_ex(bytes, text);
+}
 
 std::string text_form(const Message& message) {
     std::unique_ptr<Message> copy(message.New());

@@ -47,6 +47,8 @@ void copy_text(char (&field)[SIZE], const std::string& text) {
     bstrncpy(field, text.c_str(), SIZE);
 }
 
+std::string short_size(uint64 bytes); // "1.512 KB"
+
 // The readable form of a message for the log, without the fields that may hold a secret.
 std::string text_form(const google::protobuf::Message& message);
 

@@ -8,17 +8,11 @@
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"
 #include "lib/core/times.h"
-#include "lib/process/install.h"
 #include "lib/text/numbers.h"
 
 using namespace NET_PROTO;
 
 namespace {
-
-std::string short_size(uint64 bytes) {
-    char text[50];
-    return edit_uint64_with_suffix_ex(bytes, text);
-}
 
 std::string with_commas(uint64 number) {
     char text[50];

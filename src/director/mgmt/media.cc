@@ -9,18 +9,12 @@
 #include "director/job/daemon_links.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"
-#include "lib/process/install.h"
 
 using namespace NET_PROTO;
 
 namespace {
 
 // --- The list ---------------------------------------------------------------------------------------------------------
-
-std::string short_size(uint64 bytes) {
-    char text[50];
-    return edit_uint64_with_suffix_ex(bytes, text);
-}
 
 void fill_item(MediaItem* item, const MEDIA_DBR* mr) {
     item->set_mediaid(mr->MediaId);

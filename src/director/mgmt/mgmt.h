@@ -8,8 +8,8 @@
 //
 // A reply has the type of its request and REPLY_BIT. Each request has one handler, which answers it.
 //
-// Behind this door lie the rooms `tables` (what a console may list and change), `config` (what becomes of it: the director's
-// configuration) and `relay` (what is passed on to other hosts). Volumes, jobs and the director itself have a file each.
+// Its folders are `tables` (what a console may list and change), `config` (what becomes of it: the director's configuration)
+// and `relay` (what is passed on to other hosts). Volumes, jobs and the director itself have a file each.
 #pragma once
 
 #include "lib/core/types.h"

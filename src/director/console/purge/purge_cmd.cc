@@ -204,14 +204,11 @@ bool truncate_volumes(UAContext* ua, const Truncation& t) {
     wanted.PoolId = t.pool.PoolId;
     wanted.StorageId = static_cast<DBId_t>(ua->jcr->wstore->StorageId);
     bstrncpy(wanted.VolStatus, "Purged");
-    int count = 0;
-    uint32_t* ids = nullptr;
+    CatalogIds volumes;
     // A storage without an id would stand for all of them.
-    bool read = wanted.StorageId != 0 && db_get_media_ids(ua->jcr, ua->db, &wanted, &count, &ids);
-    std::vector<uint32_t> volumes(ids, ids + count);
-    bfree_and_null(ids);
-    if (!read) return false;
-    if (volumes.empty()) {
+    if (wanted.StorageId == 0 || !db_get_media_ids(ua->jcr, ua->db, &wanted, &volumes.count, &volumes.ids))
+        return false;
+    if (volumes.count == 0) {
         ua->send_msg(N_("No Volumes found to perform %s action.\n"), t.action);
         return true;
     }

@@ -172,18 +172,16 @@ void ListCommand::volumes_of_pool(POOL_DBR* pr) {
 }
 
 void ListCommand::volumes_of_all_pools() {
-    int count = 0;
-    uint32_t* ids = nullptr;
-    if (!db_get_pool_ids(ua->jcr, db, &count, &ids)) {
+    CatalogIds pools;
+    if (!db_get_pool_ids(ua->jcr, db, &pools.count, &pools.ids)) {
         ua->error_msg(N_("Error obtaining pool ids. ERR=%s\n"), db_strerror(db));
     }
-    for (int i = 0; ids && i < count; i++) {
+    for (uint32_t id : pools) {
         POOL_DBR pr;
-        pr.PoolId = ids[i];
+        pr.PoolId = id;
         if (db_get_pool_record(ua->jcr, db, &pr)) ua->send_msg(N_("Pool: %s\n"), pr.Name);
         volumes_of_pool(&pr);
     }
-    bfree_and_null(ids);
 }
 
 void ListCommand::copies() {

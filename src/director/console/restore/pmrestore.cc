@@ -135,7 +135,7 @@ public:
         return JobId;
     }
 
-    Selection rx;
+    RestoreSelection rx;
     JOB_DBR jr;
     uint64 bytes = 0;
 

@@ -23,7 +23,7 @@
 #include "lib/text/numbers.h"
 #include "lib/text/rename.h"
 
-Selection::Selection() : RESTORE_CTX{} {
+RestoreSelection::RestoreSelection() : RESTORE_CTX{} {
     for (POOLMEM** text : {&JobIds, &BaseJobIds, &query}) {
         *text = get_pool_memory(PM_FNAME);
         **text = 0;
@@ -113,7 +113,7 @@ private:
     bool need_client() { return *rx_.ClientName || get_client_name(ua_, &rx_); }
 
     UAContext* ua_;
-    Selection rx_;
+    RestoreSelection rx_;
     char date_[MAX_TIME_LENGTH];
     bool has_date_ = false;
     std::string rules_;                    // for file names, in place of a prefix

@@ -34,7 +34,7 @@ struct RBSR {
     RBSR_RANGE* last_range;
 };
 
-// What one restore reads. Restore commands have their own, a Selection (restore_select.h); jobs fill in what they need.
+// What one restore reads. Restore commands have their own, a RestoreSelection (restore_select.h); jobs fill in what they need.
 struct RESTORE_CTX {
     JobId_t JobId;
     uint32_t TotalFiles;

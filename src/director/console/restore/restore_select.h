@@ -13,11 +13,11 @@ struct TREE_CTX; // console/restore/tree.h
 void free_rx(RESTORE_CTX* rx); // what it owns: the texts and the bootstrap records
 
 // An empty one that frees itself.
-struct Selection : RESTORE_CTX {
-    Selection();
-    ~Selection() { free_rx(this); }
-    Selection(const Selection&) = delete;
-    Selection& operator=(const Selection&) = delete;
+struct RestoreSelection : RESTORE_CTX {
+    RestoreSelection();
+    ~RestoreSelection() { free_rx(this); }
+    RestoreSelection(const RestoreSelection&) = delete;
+    RestoreSelection& operator=(const RestoreSelection&) = delete;
 };
 
 void tell_selected_files(UAContext* ua, uint32_t count);

@@ -71,12 +71,10 @@ void update_all_vols_from_pool(UAContext* ua, const char* pool_name) {
 }
 
 void update_all_vols(UAContext* ua) {
-    int count = 0;
-    uint32_t* ids = nullptr;
-    bool read = db_get_pool_ids(ua->jcr, ua->db, &count, &ids);
-    std::vector<uint32_t> pools(ids, ids + count);
-    bfree_and_null(ids);
-    if (!read) ua->error_msg(N_("Error obtaining pool ids. ERR=%s\n"), db_strerror(ua->db));
+    CatalogIds pools;
+    if (!db_get_pool_ids(ua->jcr, ua->db, &pools.count, &pools.ids)) {
+        ua->error_msg(N_("Error obtaining pool ids. ERR=%s\n"), db_strerror(ua->db));
+    }
     for (uint32_t id : pools) {
         POOL_DBR pool;
         pool.PoolId = id;

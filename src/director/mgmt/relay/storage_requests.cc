@@ -7,7 +7,6 @@
 #include "lib/core/list.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
-#include "lib/process/install.h"
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 
@@ -206,10 +205,9 @@ void add_volume(UAContext* ua, const char* server, DiskFileInfo* file) {
     copy_text(mr.VolumeName, file->filename());
     bstrncpy(mr.StorageServer, server);
     if (db_get_disk_media_labelinfo_record(ua->jcr, ua->db, &mr)) {
-        char size[50];
         file->set_medianame(file->filename());
         file->set_poolname(mr.PoolName);
-        file->set_mediacapacity(edit_uint64_with_suffix_ex(mr.VolCapacityBytes, size));
+        file->set_mediacapacity(short_size(mr.VolCapacityBytes));
         file->set_nmediacapacity(static_cast<int64_t>(mr.VolCapacityBytes));
     } else {
         file->set_medianame("---");

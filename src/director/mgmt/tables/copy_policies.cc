@@ -32,11 +32,6 @@ const FieldMap& policy_fields() {
     return map;
 }
 
-template<class Record>
-void take_time(Record& policy) {
-    time_of_change(policy.CreateTime, sizeof policy.CreateTime);
-}
-
 } // namespace
 
 int process_list_copypolicy_request(UAContext* ua) {

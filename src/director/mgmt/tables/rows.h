@@ -9,11 +9,10 @@
 #include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"
-#include "lib/process/install.h"
 
 // A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH.
-// The message's field has the same name
-// in small letters.
+// The
+// message's field has the same name in small letters.
 struct RecordField {
     const char* name;
     size_t offset;

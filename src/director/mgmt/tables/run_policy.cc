@@ -1,16 +1,12 @@
 // Starts the jobs of backup and copy policies, and takes policies in and out of the schedule.
 #include "director/mgmt/tables/run_policy.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "applog/clog.h"
 #include "config/res.h"
 #include "director/config/generation.h"
 #include "director/job/jobs.h"
 #include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/mgmt.h"
-#include "lib/process/install.h"
 
 namespace {
 
@@ -95,8 +91,4 @@ void enable_job(const char* policy, bool enable) {
     }
     unpin_configuration(generation);
     load_conf_from_database();
-}
-
-void time_of_change(char* text, size_t size) {
-    if (get_current_time(text, static_cast<int>(size))) std::replace(text, text + strlen(text), '-', '/');
 }

@@ -1,7 +1,7 @@
 // User groups and users: the accounts that log in on management connections.
 #include "cats/mgmt.h"
 #include "director/mgmt/tables/rows.h"
-#include "director/mgmt/tables/run_policy.h"
+#include "lib/process/install.h"
 
 using namespace NET_PROTO;
 
@@ -111,7 +111,7 @@ int process_add_user_request(UAContext* ua) {
     static constexpr RowChange change = {"db_create_user_record failed.", MGMT_FAILED, nullptr};
     return change_row<AddUserReq, AddUserResp, USER_DBR>(
         ua, 0x0008, texts, change, user_fields(), &AddUserReq::user, db_create_user_record,
-        [](USER_DBR& user) { time_of_change(user.RDate, sizeof user.RDate); });
+        [](USER_DBR& user) { get_current_time(user.RDate, sizeof user.RDate); });
 }
 
 int process_mod_user_request(UAContext* ua) {
