@@ -66,13 +66,6 @@ public:
 
     bool lies_in_cloud() const { return is_bucket(jr.BackupLocation); }
 
-    void count_bytes(const TREE_CTX* tree) {
-        for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
-            if (node->extract && node->type == TREE_TYPE_FILE && !node->soft_link && node->size > 0)
-                bytes += static_cast<uint64>(node->size);
-        }
-    }
-
     // The storage that is read: `wanted`, which then holds for every volume, or that of the volumes.
     std::string settle_storage(const std::string& wanted) {
         std::string storage = wanted;
@@ -161,7 +154,7 @@ int select_files(UAContext* ua, ProgramRestore& restore, const char* selection) 
     if (!paths.empty() && !paths.ends_with(';')) paths += ';';
     auto select = [&](TREE_CTX* tree) {
         if (!rx.all && !user_select_files_from_tree2(tree, paths.c_str())) return false;
-        restore.count_bytes(tree);
+        restore.bytes = marked_bytes(tree);
         return true;
     };
     get_and_display_basejobs(ua, &rx);

@@ -217,9 +217,7 @@ int findcmd(UAContext* ua, TREE_CTX* tree) {
     if (ua->argc == 1) ua->send_msg("No file specification given.\n");
     for (int i = 1; i < ua->argc; i++) {
         for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
-            if (node->type != 0 && matches(ua->argk[i], node)) {
-                send_line(ua, "%s%s\n", marker(node), Path(node).text);
-            }
+            if (node->type != 0 && matches(ua->argk[i], node)) send_line(ua, "%s%s\n", marker(node), Path(node).text);
         }
     }
     return 1;
