@@ -523,6 +523,7 @@ ssize_t InstanceDump::read_main(const std::string& database, char* buffer, size_
 bool InstanceDump::end_main(std::string& error) {
     int result = main_->finish();
     if (result == 0 && current_ + 1 == main_databases_.size()) {
+        if (context_->holds_writes && !has_held(context_->writes_lock, error)) return false;
         context_->writes_lock.destroyConnection();
         context_->tables_lock.destroyConnection();
         return true;

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -18,6 +19,7 @@
 #include "plugins/common/plugin_node.h"
 #include "plugins/common/tool.h"
 #include "plugins/mysql/client.h"
+#include "plugins/mysql/log_state.h"
 #include "plugins/mysql/store_browse.h"
 
 enum NodeType : int { ROOT_NODE = 1, INSTANCE_NODE = 2, DATABASE_NODE = 3, LOGS_NODE = 3, DATA_NODE = 4 };
@@ -61,6 +63,7 @@ public:
     bool holds_writes = false;                                       // for as long as it takes
     CMySqlWrapper writes_lock, tables_lock;                          // connections that hold them
     JobEnd at_end;
+    std::list<LogClaim> log_claims; // until what the job leaves behind is kept
 
     // From the restore options
     bool res_log = false; // replays the logs

@@ -13,7 +13,8 @@
 // {INSTANCE: {"marks": {JOB: {"log": name, "created": number, "full": bool}},
 //             "restored": {"job": name, "databases": {NAME: {"log": name, "offset": number}}}}}
 
-static CLock lock; // held from the reading of the file to its replacement
+static CLock lock; // held from the reading of the file to its replacement; guards the claims, too
+static std::multimap<std::string, std::string> claims; // logs by instances; they end with the process, as the jobs do
 
 static std::string state_path() {
     std::string path;
@@ -83,6 +84,17 @@ bool find_mark(const std::string& instance, const std::string& job, LogMark& mar
     return !mark.log.empty();
 }
 
+LogClaim::LogClaim(const std::string& instance, const std::string& log) : instance_(instance), log_(log) {
+    CGuardLock guard(&lock);
+    claims.emplace(instance_, log_);
+}
+
+LogClaim::~LogClaim() {
+    CGuardLock guard(&lock);
+    auto [begin, end] = claims.equal_range(instance_);
+    claims.erase(std::find_if(begin, end, [&](const auto& claim) { return claim.second == log_; }));
+}
+
 // A run is called NAME.2024-02-29_13.00.00_NUMBER.
 static std::string name_of_job(const std::string& run) {
     constexpr size_t DATE = 20;
@@ -90,7 +102,7 @@ static std::string name_of_job(const std::string& run) {
     return number == run.npos || number < DATE ? run : run.substr(0, number - DATE);
 }
 
-std::string first_needed_log(const LogMarks& marks, const std::string& job) {
+std::string first_needed_log(const std::string& instance, const LogMarks& marks, const std::string& job) {
     constexpr uint32_t WEEK = 8 * 24 * 3600; // and a day, for runs that are late
     struct Runs {
         uint32_t last = 0;
@@ -116,6 +128,10 @@ std::string first_needed_log(const LogMarks& marks, const std::string& job) {
     std::string first = own.log;
     for (const auto& [name, runs] : others) {
         if (runs.last >= recent && log_number(runs.base->log) < log_number(first)) first = runs.base->log;
+    }
+    CGuardLock guard(&lock);
+    for (auto [claim, end] = claims.equal_range(instance); claim != end; ++claim) {
+        if (log_number(claim->second) < log_number(first)) first = claim->second;
     }
     return first;
 }

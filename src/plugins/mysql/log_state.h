@@ -27,10 +27,23 @@ bool keep_mark(const std::string& instance, const std::string& job, const LogMar
                LogMarks& marks);
 bool find_mark(const std::string& instance, const std::string& job, LogMark& mark);
 
-// The first log that the server has to keep behind this Full. Other Jobs that save the same instance need those since their
-// own last Full, as long as they still run: a Job that hasn't for a week, nor since the last Full of this one, is taken for
-// given up, or its logs would fill the server's disk for ever.
-std::string first_needed_log(const LogMarks& marks, const std::string& job);
+// While it lives, a running job needs this log of the instance and all that follow: to save them, or since the next job will
+// build on them.
+class LogClaim {
+public:
+    LogClaim(const std::string& instance, const std::string& log);
+    ~LogClaim();
+    LogClaim(const LogClaim&) = delete;
+    LogClaim& operator=(const LogClaim&) = delete;
+
+private:
+    const std::string instance_, log_;
+};
+
+// The first log that the server has to keep behind this Full: what running jobs claim, and what others will build on. Other
+// Jobs that save the same instance need those since their own last Full, as long as they still run: a Job that hasn't for a
+// week, nor since the last Full of this one, is taken for given up, or its logs would fill the server's disk for ever.
+std::string first_needed_log(const std::string& instance, const LogMarks& marks, const std::string& job);
 
 struct LogPosition {
     static constexpr int64_t END = INT64_MAX; // behind the last event of a log whose follower isn't known

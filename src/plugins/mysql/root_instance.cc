@@ -195,6 +195,7 @@ static void put_sequences_first(std::vector<std::string>& names,
 bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
     BinLogList logs;
     if (!flush_logs(context, logs)) return bRC_Error;
+    if (!logs.current.empty()) context->log_claims.emplace_back(name, logs.current);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to backup all databases.\n");
     std::vector<std::string> names;
     if (!context->m_SqlWrapper.GetAllDatabases(names)) {
@@ -233,6 +234,7 @@ bRC instance_node_t::begin_logs(mysql_fd_context_t* context) {
     BinLogList logs;
     std::deque<BinLog> chosen;
     if (!flush_logs(context, logs) || !choose_logs(context, logs, chosen)) return bRC_Error;
+    if (!chosen.empty()) context->log_claims.emplace_back(name, chosen.front().name);
     if (output_of(context, szLogCmd_Version).empty()) {
         JOB_MESSAGE(
             context->context, JOB_WARNING,
@@ -265,7 +267,7 @@ void instance_node_t::when_saved(mysql_fd_context_t* context, const BinLogList& 
         if (!purge) return;
         JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Begin to Purge bin logs!\n");
         set_parameters(context->m_SqlWrapper, item);
-        if (context->m_SqlWrapper.PurgeBinLogs(first_needed_log(marks, job))) {
+        if (context->m_SqlWrapper.PurgeBinLogs(first_needed_log(item.strInsName, marks, job))) {
             JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Purge bin logs success!\n");
         } else {
             JOB_MESSAGE(context->context, JOB_WARNING, "Mysql_Log :Purge bin logs failed.Error=%s.!\n",

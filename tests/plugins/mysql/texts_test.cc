@@ -156,6 +156,7 @@ TEST(LogsThatAFullLeaves, AreThoseOfOtherJobsThatStillRun) {
         const char* what;
         LogMarks marks; // "own" has just saved a Full on day 100
         const char* first;
+        const char* claimed = "bin.200"; // by a running job
     } cases[] = {
         {"nobody else", {run("own", 80, true), run("own", 90, false)}, "bin.100"},
         {"a job's last Full", {run("a.b", 70, true), run("a.b", 85, true), run("a.b", 95, false)}, "bin.85"},
@@ -164,11 +165,13 @@ TEST(LogsThatAFullLeaves, AreThoseOfOtherJobsThatStillRun) {
         {"a monthly job", {run("own", 70, true), run("a", 71, true)}, "bin.71"},
         {"a job that was given up", {run("own", 90, true), run("a", 71, true), run("a", 89, false)}, "bin.100"},
         {"the older of two", {run("a", 95, true), run("b", 94, true)}, "bin.94"},
+        {"a job's first Full, still at work", {}, "bin.99", "bin.99"},
     };
     for (const auto& each : cases) {
         LogMarks marks = each.marks;
         auto own = run("own", 100, true);
         marks.insert(own);
-        EXPECT_EQ(first_needed_log(marks, own.first), each.first) << each.what;
+        LogClaim claim("shop", each.claimed), elsewhere("other", "bin.1");
+        EXPECT_EQ(first_needed_log("shop", marks, own.first), each.first) << each.what;
     }
 }
