@@ -3,7 +3,10 @@
 # Incremental builds on the last good job, and nothing is left behind: no program, descriptor or file.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
-mysql_job Shop "/@MYSQL/shop/[--lock-tables --ignore-table=a.slow]" >"$dir/etc/more-director.conf"
+{
+    for name in Shop Twin; do mysql_job $name "/@MYSQL/shop/[--lock-tables --ignore-table=a.slow]"; done
+    mysql_job Still "/@MYSQL/shop/[--lock-all-tables]"
+} >"$dir/etc/more-director.conf"
 start_system
 start_server shop
 start_server empty
@@ -51,10 +54,13 @@ fault mysqldump 'exit 2'
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that doesn't begin"
 fault mysqldump 'mysqldump "$@" | head -c 3000000; exit 3'
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a dump that breaks off"
-fault mysqldump "mariadb --no-defaults --socket=$work/shop/socket --user=root -BNe \"SELECT CONCAT('KILL ', ID, ';')
+end_locks="mariadb --no-defaults --socket=$work/shop/socket --user=root -BNe \"SELECT CONCAT('KILL ', ID, ';')
     FROM information_schema.PROCESSLIST WHERE USER = 'backup' AND COMMAND = 'Sleep'\" |
-    mariadb --no-defaults --socket=$work/shop/socket --user=root; exec mysqldump \"\$@\"" mysql
+    mariadb --no-defaults --socket=$work/shop/socket --user=root"
+fault mysqldump "$end_locks; exec mysqldump \"\$@\"" mysql
 expect_failure "$(start_job "run job=Shop level=Full yes")" "locks that somebody has ended"
+fault mysqldump "mysqldump \"\$@\"; $end_locks"
+expect_failure "$(start_job "run job=Still level=Full yes")" "a lock for the whole dump that somebody has ended"
 fault mysqldump ''
 mv "$tools/mysqldump" "$tools/away"
 expect_failure "$(start_job "run job=Shop level=Full yes")" "a missing tool"
@@ -72,14 +78,21 @@ expect_failure "$id" "a cancel" A
 sql shop "$(locker)"
 
 # The storage daemon is lost in the middle of a dump.
-fault mysqldump "mysqldump \"\$@\" | { head -c 3000000; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat; }"
-id=$(start_job "run job=Shop level=Full yes")
-wait_until 120 "a dump that has begun" test -e "$work/begun"
-kill_daemon storage
-touch "$work/go"
+start_half_dump() { # JOB
+    rm -f "$work/begun" "$work/go"
+    fault mysqldump "mysqldump \"\$@\" | { head -c 3000000; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat; }"
+    id=$(start_job "run job=$1 level=Full yes")
+    wait_until 120 "a dump that has begun" test -e "$work/begun"
+    fault mysqldump ''
+}
+lose_storage() { # it is back at once, or the director would look for it for long
+    kill_daemon storage
+    start_daemon storage
+    touch "$work/go"
+}
+start_half_dump Shop
+lose_storage
 expect_failure "$id" "a lost storage daemon"
-start_daemon storage
-fault mysqldump ''
 
 # After all that an Incremental goes on where the first Full has ended. Logs are also saved where they can't be replayed.
 rm "$tools/mysqlbinlog"
@@ -93,7 +106,7 @@ request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSoc
 
 expect_failed_restore() { # WHAT [JOBID [STATUS]]
     local id=${2:-}
-    [[ $id ]] || id=$(start_plugin_restore "$chain" "mysql:I&A")
+    [[ $id ]] || id=$(items=1 start_plugin_restore "$full" mysql:F) # the dump alone
     [[ $(end_of_job "$id") == [${3:-fE}] ]] || fail "a restore with $1 isn't shown as failed"
     wait_until 60 "what a restore with $1 leaves behind" nothing_left
 }
@@ -105,7 +118,7 @@ expect_failed_restore "a client that fails at the end"
 # The client is in the middle of a dump.
 start_half_restore() {
     rm -f "$work/begun" "$work/go"
-    id=$(start_plugin_restore "$chain" "mysql:I&A")
+    id=$(items=1 start_plugin_restore "$full" mysql:F)
     wait_until 120 "a restore that has begun" test -e "$work/begun"
 }
 fault mysql "head -c 100000 >/dev/null; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat >/dev/null"
@@ -113,13 +126,11 @@ start_half_restore
 console "cancel jobid=$id yes" >/dev/null
 expect_failed_restore "a cancel" "$id" A
 start_half_restore
-kill_daemon storage
-touch "$work/go"
+lose_storage
 expect_failed_restore "a lost storage daemon" "$id"
-start_daemon storage
 fault mysql ''
 rm "$tools/mysqlbinlog"
-expect_failed_restore "a missing tool for logs"
+expect_failed_restore "a missing tool for logs" "$(start_plugin_restore "$chain" "mysql:I&A")"
 fault mysqlbinlog ''
 expect_ok "$(start_plugin_restore "$chain" "mysql:I&A")" "the restore"
 [[ $(sums empty a) == "$saved" ]] || fail "the restored database differs"
@@ -138,6 +149,10 @@ marks=$(state)
 known_logs=$(logs)
 expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in the logs"
 
+# Another Job's first Full is at work while this one's ends, and purges logs: the other one's next backup still needs some.
+# Beside this table it lets the server's tables be changed soon, else one Full would wait for the other.
+sql shop "CREATE TABLE a.held (i INT) ENGINE=MyISAM"
+start_half_dump Twin
 # A change of a table is at work when a Full begins: neither waits for the other for good.
 sql shop "CREATE TABLE a.slow (i INT PRIMARY KEY, text TEXT, sum CHAR(32) AS (MD5(REPEAT(text, 1000000))) VIRTUAL);
     INSERT INTO a.slow (i, text) SELECT seq, 'a' FROM a.seq_1_to_300"
@@ -146,6 +161,10 @@ change=$!
 wait_until 60 "a change at work" eval 'sql shop "SHOW PROCESSLIST" | grep -q "altering table"'
 backup Full
 wait "$change"
+touch "$work/go"
+expect_ok "$id" "the other Full"
+job=Twin
+backup Incremental
 
 # So has one whose logs don't hold all changes.
 marks=$(state)
