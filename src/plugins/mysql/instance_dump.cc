@@ -17,6 +17,11 @@
 
 static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
 
+// The server ends a session with a lock, and so the lock, when it hears nothing for five minutes: this host may be gone, or
+// the storage may wait for an operator. See keep_locks().
+#define LOCK_SESSION "set session wait_timeout = 300, lock_wait_timeout = "
+static constexpr auto LOCK_SIGN_INTERVAL = std::chrono::seconds(10);
+
 InstanceDump::~InstanceDump() {
     if (main_) main_->stop();
     main_.reset();
@@ -132,8 +137,7 @@ bool InstanceDump::weigh_uncovered(std::string& error) {
 // While this waits for a statement that writes, all others wait for it: so it gives up soon.
 bool InstanceDump::stop_writes(std::string& error) {
     CMySqlWrapper& lock = context_->writes_lock;
-    if (lock.getConnectionStatus() ||
-        (lock.openConnection() && lock.runSQLCommand2("set session wait_timeout = 31536000, lock_wait_timeout = 3"))) {
+    if (lock.getConnectionStatus() || (lock.openConnection() && lock.runSQLCommand2(LOCK_SESSION "3"))) {
         stopped_since_ = std::chrono::steady_clock::now();
         if (lock.runSQLCommand2("flush tables with read lock")) return true;
         is_busy_ = lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -149,6 +153,16 @@ static bool has_held(CMySqlWrapper& lock, std::string& error) {
     return false;
 }
 
+// To be called while the dump goes on. Whether they were held all the time has_held() tells, where it matters.
+void InstanceDump::keep_locks() {
+    auto now = std::chrono::steady_clock::now();
+    if (now - last_sign_ < LOCK_SIGN_INTERVAL) return;
+    last_sign_ = now;
+    for (CMySqlWrapper* lock : {&context_->writes_lock, &context_->tables_lock}) {
+        if (lock->getConnectionStatus()) lock->runSQLCommand2("do 0");
+    }
+}
+
 bool InstanceDump::let_write(std::string& error) {
     if (!has_held(context_->writes_lock, error)) return false;
     writes_waited_ += std::chrono::steady_clock::now() - stopped_since_;
@@ -162,8 +176,8 @@ bool InstanceDump::hold_definitions(bool is_patient, std::string& error) {
     CMySqlWrapper& lock = context_->tables_lock;
     is_guarded_ = lock.openConnection();
     if (!stop_writes(error)) return false;
-    for (const char* statement : {"set session wait_timeout = 31536000, lock_wait_timeout = 0", "backup stage start",
-                                  "backup stage flush", "backup stage block_ddl"}) {
+    for (const char* statement :
+         {LOCK_SESSION "0", "backup stage start", "backup stage flush", "backup stage block_ddl"}) {
         if (!is_guarded_ || lock.runSQLCommand2(statement)) continue;
         is_guarded_ = false;
         is_busy_ = is_patient && lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -318,6 +332,7 @@ bool InstanceDump::run_aside(const char* form, const std::string& database, cons
     std::vector<char> buffer(1 << 16);
     ssize_t count;
     while ((count = tool->read(buffer.data(), buffer.size())) > 0) {
+        keep_locks();
         for (ssize_t written = 0, more; written < count; written += more) {
             more = write(aside_file_, buffer.data() + written, static_cast<size_t>(count - written));
             if (more >= 0) continue;
@@ -415,7 +430,10 @@ bool InstanceDump::start_main(std::string& error) {
 bool InstanceDump::begin_main(std::string& error) {
     if (main_databases_.empty()) return true;
     pollfd output = {main_->descriptor(), POLLIN, 0};
-    while (poll(&output, 1, -1) < 0 && errno == EINTR && !context_->is_cancelled()) {
+    constexpr int INTERVAL = std::chrono::milliseconds(LOCK_SIGN_INTERVAL).count();
+    for (int count; (count = poll(&output, 1, INTERVAL)) == 0 || (count < 0 && errno == EINTR);) {
+        if (context_->is_cancelled()) break;
+        keep_locks();
     }
     error = "The job is cancelled.";
     if (context_->is_cancelled() || !fill()) return false;
@@ -437,6 +455,7 @@ bool InstanceDump::fill() {
     text_.erase(0, at_);
     at_ = clear_ = 0;
     while (text_.size() < LONGEST_COMMENT && !is_main_over_) {
+        keep_locks();
         size_t before = text_.size();
         text_.resize(SIZE);
         ssize_t count = main_->read(text_.data() + before, SIZE - before);

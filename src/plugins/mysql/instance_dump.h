@@ -61,6 +61,7 @@ private:
     bool list_definitions(std::string& error);
     bool weigh_uncovered(std::string& error);
     bool stop_writes(std::string& error);
+    void keep_locks();
     bool let_write(std::string& error);
     bool hold_definitions(bool is_patient, std::string& error);
     void let_change();
@@ -95,6 +96,7 @@ private:
     bool is_busy_ = false;      // the last step failed since somebody else had a lock
     std::chrono::steady_clock::time_point stopped_since_;
     std::chrono::steady_clock::duration writes_waited_{};
+    std::chrono::steady_clock::time_point last_sign_; // to the sessions that hold the locks
 
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> main_;
