@@ -68,6 +68,7 @@ public:
     std::vector<Stretch> stretches; // read them when no job runs
     std::string spool_size;         // "0" or more: the jobs spool their data, which is told to them
     bool reads_files = true;        // the director is on the daemon's own host
+    bool cancels_at_end = false;    // each job, when its attributes are to be read
 
     // Answers one "CatReq" line.
     std::string answer(const std::string& request) {
@@ -324,6 +325,8 @@ private:
                 send(catalog_.answer(message.text));
             } else if (message.text.starts_with("UpdCat ")) {
                 attributes.push_back(message.text);
+            } else if (message.text.starts_with("BlastAttr ") && catalog_.cancels_at_end) {
+                cancel();
             } else if (message.text.starts_with("BlastAttr ")) {
                 send(read_attributes(message.text) ? "1000 OK BlastAttr\n" : "1990 ERROR BlastAttr\n");
             } else if (message.text.starts_with("Jmsg ")) {

@@ -25,6 +25,7 @@ struct AttributeSpool {
     int fd;
     uint64 size;        // of what is in the file
     std::string buffer; // follows it; whole messages
+    uint64 counted = 0; // in attribute_spools
 };
 
 // --- The file -------------------------------------------------------------------------------------------------------
@@ -39,6 +40,7 @@ static bool fail(SD_JCR* jcr, const char* what, const char* name, int error) {
 static bool close_attr_spool_file(SD_JCR* jcr) {
     AttributeSpool* spool = jcr->attribute_spool;
     if (!spool) return true;
+    attribute_spools.add(-static_cast<int64>(spool->counted));
     close(spool->fd);
     unlink(spool->name.c_str());
     delete spool;
@@ -68,6 +70,11 @@ bool are_attributes_spooled(SD_JCR* jcr) {
 
 bool discard_attribute_spool(SD_JCR* jcr) {
     return close_attr_spool_file(jcr);
+}
+
+static void begin_handing_over(AttributeSpool* spool) {
+    spool->counted = spool->size;
+    attribute_spools.add(static_cast<int64>(spool->counted));
 }
 
 // Moves the buffer into the file. False: the disk doesn't take it, and it stays where it is.
@@ -117,6 +124,7 @@ static bool send_over_connection(SD_JCR* jcr) {
         position += length;
         if (!send_messages(jcr->dir_bsock, text) || jcr->is_job_canceled()) return false;
         attribute_spools.add(-static_cast<int64>(length));
+        spool->counted -= length;
     }
     return send_messages(jcr->dir_bsock, spool->buffer);
 }
@@ -130,7 +138,7 @@ bool spool_attributes(SD_JCR* jcr, const char* message, int32_t length) {
     berrno be;
     Jmsg(jcr, M_WARNING, 0, "Error writing attr spool file %s: ERR=%s. The Director gets the attributes now.\n",
          spool->name.c_str(), be.bstrerror());
-    attribute_spools.add(static_cast<int64>(spool->size));
+    begin_handing_over(spool);
     const bool ok = send_over_connection(jcr);
     close_attr_spool_file(jcr);
     return ok;
@@ -141,12 +149,11 @@ bool commit_attribute_spool(SD_JCR* jcr) {
     if (!spool) return true;
     const uint64 size = spool->size + spool->buffer.size();
     const bool is_written = flush(spool);
-    attribute_spools.add(static_cast<int64>(spool->size));
+    begin_handing_over(spool);
     jcr->sendJobStatus(JS_ATTR_DESPOOLING);
     Jmsg(jcr, M_INFO, 0, "Sending spooled attrs to the Director. Despooling %s bytes ...\n", commas(size).text);
     AttributeFile answer = is_written ? dir_read_attribute_file(jcr, spool->name) : AttributeFile::refused;
     bool ok = answer == AttributeFile::taken;
-    if (ok) attribute_spools.add(-static_cast<int64>(spool->size));
     if (answer == AttributeFile::refused) ok = send_over_connection(jcr);
     if (!ok) jcr->setJobStatus(JS_FATAL_ERROR);
     close_attr_spool_file(jcr);

@@ -224,7 +224,7 @@ static bool fail(SD_JCR* jcr, checked_format<A...> format, A... args) {
     return false;
 }
 
-// Reads the entries one block ahead of the writer, on a thread of its own.
+// Reads the entries one block ahead of the writer, on a thread of its own if the machine has room for one.
 class SpoolReader {
 public:
     explicit SpoolReader(DCR* dcr) : fd_(dcr->spool_fd), end_(dcr->job_spool_size) {
@@ -234,7 +234,11 @@ public:
             block->VolSessionTime = dcr->jcr->VolSessionTime;
         }
         posix_fadvise(fd_, 0, 0, POSIX_FADV_SEQUENTIAL);
-        thread_ = std::thread([this] { read_all(); });
+        try {
+            thread_ = std::thread([this] { read_all(); });
+        } catch (const std::system_error&) {
+            // next() reads each block when it is wanted
+        }
     }
     ~SpoolReader() {
         {
@@ -242,7 +246,7 @@ public:
             is_ended_ = true;
         }
         changed_.notify_all();
-        thread_.join();
+        if (thread_.joinable()) thread_.join();
         for (DEV_BLOCK* block : blocks_) free_block(block);
     }
     SpoolReader(const SpoolReader&) = delete;
@@ -250,6 +254,7 @@ public:
 
     // The next block, the caller's until the next call; null at the end of the file, or after an error.
     DEV_BLOCK* next() {
+        if (!thread_.joinable()) return position_ < end_ && read_block(blocks_[0]) ? blocks_[0] : nullptr;
         std::unique_lock lock(mutex_);
         taken_++;
         changed_.notify_all();
@@ -261,7 +266,7 @@ public:
 
 private:
     void read_all() {
-        for (uint64 position = 0; position < end_ && read_block(blocks_[read_ % 2], position);) {
+        while (position_ < end_ && read_block(blocks_[read_ % 2])) {
             std::unique_lock lock(mutex_);
             read_++;
             changed_.notify_all();
@@ -273,16 +278,15 @@ private:
         changed_.notify_all();
     }
 
-    // Moves the position behind the entry.
-    bool read_block(DEV_BLOCK* block, uint64& position) {
+    bool read_block(DEV_BLOCK* block) {
         Spool_Block_Header header;
-        if (!read_bytes(&header, sizeof(header), position)) return false;
+        if (!read_bytes(&header, sizeof(header))) return false;
         if (header.len > block->buf_len || header.len < BLKHDR2_LENGTH) {
             error_ = "Spool block too big. Max " + std::to_string(block->buf_len) + " bytes, got " +
                      std::to_string(header.len) + "\n";
             return false;
         }
-        if (!read_bytes(block->buf, header.len, position)) return false;
+        if (!read_bytes(block->buf, header.len)) return false;
         block->binbuf = header.len;
         block->bufp = block->buf + header.len;
         block->FirstIndex = header.FirstIndex;
@@ -292,9 +296,9 @@ private:
         return true;
     }
 
-    bool read_bytes(void* place, uint32_t length, uint64& position) {
-        const ssize_t count = pread(fd_, place, length, static_cast<off_t>(position));
-        position += length;
+    bool read_bytes(void* place, uint32_t length) {
+        const ssize_t count = pread(fd_, place, length, static_cast<off_t>(position_));
+        position_ += length;
         if (count == static_cast<ssize_t>(length)) return true;
         berrno be;
         error_ = "Spool read error. Wanted " + std::to_string(length) + " bytes, got " + std::to_string(count) +
@@ -305,8 +309,9 @@ private:
     const int fd_;
     const uint64 end_;
     DEV_BLOCK* blocks_[2];
-    std::string error_; // the thread's until it has ended
-    std::mutex mutex_;  // guards the rest
+    uint64 position_ = 0; // of the next entry; the thread's until it has ended, as the next
+    std::string error_;
+    std::mutex mutex_; // guards the rest
     std::condition_variable changed_;
     int64 read_ = 0;   // blocks that lie ready, or have done so
     int64 taken_ = -1; // number of the one that the caller has

@@ -1,5 +1,6 @@
 // Jobs that spool: what they saved comes back, the catalog gets its attributes once the data is on the volume, and on no
 // way out does a file or a counted byte stay behind.
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/uio.h>
@@ -11,9 +12,21 @@ using namespace sd_harness;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
 
+// A thread that has written to a spool file may get no others.
+static std::atomic<int> refused_threads = -1; // how many; -1: none is refused
+static thread_local bool has_spooled = false;
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*run)(void*),
+                              void* argument) {
+    static const auto real = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    if (!has_spooled || refused_threads < 0) return real(thread, attributes, run, argument);
+    refused_threads++;
+    return EAGAIN;
+}
+
 // A write into a spool file passes here. It may fail, or succeed in part.
 static std::function<ssize_t(size_t length)> next_spooled; // bytes to take, or -errno; unset: all
 extern "C" ssize_t pwritev64(int fd, const iovec* parts, int count, off64_t offset) {
+    has_spooled = true;
     size_t length = 0;
     for (int i = 0; i < count; i++) length += parts[i].iov_len;
     const ssize_t plan = next_spooled ? next_spooled(length) : static_cast<ssize_t>(length);
@@ -143,9 +156,18 @@ TEST_F(Spool, AFullSpoolDiskCostsNothing) {
     }
 }
 
+TEST_F(Spool, AMachineWithoutRoomForAThread) {
+    const Records sent = files(5, 60, 20000);
+    refused_threads = 0;
+    Backup backup(catalog, "threadless", A_DISK);
+    EXPECT_EQ(backup.store(sent), "3000 OK append data\n");
+    expect_stored(backup, sent);
+    EXPECT_GT(refused_threads.exchange(-1), 0);
+}
+
 TEST_F(Spool, ACancelInEachPhase) {
     const Records sent = files(5, 60, 20000);
-    for (const std::string phase : {"spooling", "waiting", "despooling"}) {
+    for (const std::string phase : {"spooling", "waiting", "despooling", "attributes"}) {
         SCOPED_TRACE(phase);
         Backup backup(catalog, phase, A_DISK);
         ASSERT_EQ(backup.started, "3000 OK data\n");
@@ -171,6 +193,10 @@ TEST_F(Spool, ACancelInEachPhase) {
             while (!has_device) bmicrosleep(0, 1000);
             backup.store(sent);
             other.join();
+        } else if (phase == "attributes") {
+            catalog.cancels_at_end = true;
+            backup.store(sent);
+            catalog.cancels_at_end = false;
         } else {
             before_write = [&, number = 0]() mutable {
                 if (++number == 20) backup.cancel();
