@@ -36,7 +36,7 @@ struct SD_JCR : JCR, WaitTimers {
     POOLMEM* fileset_md5;
     char stored_addr[MAX_NAME_LENGTH];
     char client_addr[MAX_NAME_LENGTH];
-    VOL_LIST* VolList; // volumes to read (volume/bootstrap.h)
+    VOL_LIST* VolList; // volumes to read (volume/restore/bootstrap.h)
     int32_t NumReadVolumes;
     int32_t CurReadVolume;   // counts from 1
     int32_t NumWriteVolumes; // volumes written to so far
@@ -54,7 +54,7 @@ struct SD_JCR : JCR, WaitTimers {
     bool spool_data;
     int64 spool_size;
     DIRECTORRES* director;
-    alist* append_stores; // of REQSTORE (daemon/reservation.h); each owns its device names
+    alist* append_stores; // of REQSTORE (daemon/reservation/reservation.h); each owns its device names
     alist* read_stores;
     alist* reserve_messages; // refusals of the reservation; under the record's lock
     alist* cloudflist;       // object names to restore, owned

@@ -30,7 +30,7 @@ bool dir_send_job_status(SD_JCR* jcr);
 enum class AttributeFile { taken, refused, lost };
 AttributeFile dir_read_attribute_file(SD_JCR* jcr, const std::string& name);
 
-// Wait for an operator to mount or to label a volume; the caller has the device blocked and holds no lock. False: the
-// job was cancelled or the time is over, and it has been told.
+// Wait for an operator to mount or to label a volume (mount_requests.cc); the caller has the device blocked and holds
+// no lock. False: the job was cancelled or the time is over, and it has been told.
 bool dir_ask_sysop_to_mount_volume(DCR* dcr, bool writing);
 bool dir_ask_sysop_to_create_appendable_volume(DCR* dcr);

@@ -104,10 +104,10 @@ void output_status(STATUS_PKT* sp);
 void sendit(const char* text, int length, STATUS_PKT* sp);
 void sendit(const char* text, int length, void* sp); // as a callback for reports of other files
 
-// --- Management (management.cc, tape_library.cc) --------------------------------------------------------------------
+// --- Management (management/management.cc, gen_config.cc, tape_library.cc) ------------------------------------------
 
 int handle_master_request(SD_JCR* jcr);
-// In gen_config.cc: puts back the saved configuration file, or generates one where there is none.
+// Puts back the saved configuration file, or generates one where there is none.
 bool update_conf(const char* saved_name, const char* conf_name);
 void create_base_config();
 void reinit_all_tapelibrary();

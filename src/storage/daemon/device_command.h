@@ -55,7 +55,9 @@ bool end_command(SD_JCR* jcr);
 // Answers a line that no form fits.
 void refuse_line(SD_JCR* jcr, const char* reason);
 
-// For a device that the command has borrowed. False: the changer failed, and has said so.
+// --- On a device that the command has borrowed (label_command.cc) ---------------------------------------------------
+
+// False: the changer failed, and has said so.
 bool try_autoload_device(DCR* dcr, int slot, const char* VolumeName);
 // Ends the use of the volume that was found or labelled. `keep_loaded`: a tape stays in its drive.
 void leave_volume(DCR* dcr, bool keep_loaded);

@@ -86,7 +86,7 @@ public:
     void free_blocks();
     bool is_virtual_autochanger() const; // its changer command is empty or "/dev/null"
 
-    // --- Blocks (volume/block_io.cc) --------------------------------------------------------------------------------
+    // --- Blocks (volume/block_io.cc, record_write.cc) ---------------------------------------------------------------
     // Packs the record into the block and writes each full block. False: the job was cancelled or a block could not be
     // written. `record->data` may be borrowed for the call.
     bool write_record(DEV_RECORD* record);
@@ -99,10 +99,11 @@ public:
     bool read_block_from_dev(bool check_block_numbers);    // the caller owns the device
     bool rewrite_volume_label(bool recycle);               // (volume/label.cc)
 
+    // One record into an open object of a bucket, and back (volume/cloud/cloud_record.cc). -1: it failed.
     int write_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record);
     int read_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record);
 
-    // --- Reservation (daemon/reservation.cc, daemon/volume_list.cc) -------------------------------------------------
+    // --- Reservation (daemon/reservation/drive_rules.cc, reserve_volume.cc) -----------------------------------------
     // The caller holds the device's mutex for the first three.
     void set_reserved_for_append();
     void set_reserved_for_read();
@@ -112,7 +113,7 @@ public:
     bool can_i_use_volume();
     bool can_i_write_volume();
 
-    // --- Mounting (device/mount.cc). The caller has the device blocked and doesn't hold its mutex. ------------------
+    // --- Mounting (mount.cc, mounted_volume.cc). The caller has the device blocked and doesn't hold its mutex. ------
     // Finds, loads, opens and labels or checks the next volume and leaves the device ready to append. False: the job
     // was cancelled or the operator gave up, and has been told.
     bool mount_next_write_volume();
@@ -130,7 +131,7 @@ public:
     bool is_tape_position_ok();
 };
 
-// --- Records (device/acquire.cc) ------------------------------------------------------------------------------------
+// --- Records (dcr.cc) -----------------------------------------------------------------------------------------------
 
 // A DCR for the job (`jcr` may be null) on the device (null: none yet). Given a DCR, moves that one to the device. No
 // device or list lock may be held.
@@ -139,7 +140,7 @@ DCR* new_dcr(SD_JCR* jcr, DCR* dcr, DEVICE* dev, bool writing);
 void free_dcr(DCR* dcr);
 void set_dcr_from_vol(DCR* dcr, const VOL_LIST* volume);
 
-// --- Taking and giving up a device (device/acquire.cc) --------------------------------------------------------------
+// --- Taking and giving up a device (acquire.cc, release.cc) ---------------------------------------------------------
 // Each acquisition is paired with one release_device. A failure has been reported to the job.
 
 DCR* acquire_device_for_append(DCR* dcr); // null: failed
@@ -148,7 +149,7 @@ bool mount_next_read_volume(DCR* dcr);    // false: no more volumes, or a failur
 bool release_device(DCR* dcr);            // always true; frees the DCR
 bool clean_device(DCR* dcr);              // the same, but the DCR lives on without a device
 
-// --- End of a volume (volume/end_of_volume.cc, device/volcat.cc). The caller holds the device's mutex. --------------
+// --- End of a volume (volume/end_of_volume.cc, volcat.cc). The caller holds the device's mutex. ---------------------
 
 bool user_volume_size_reached(DCR* dcr, bool quiet);
 uint64 limit_below_one_block(const DCR* dcr); // which keeps the DCR's block from any new volume; 0: none
@@ -163,7 +164,7 @@ void set_start_vol_position(DCR* dcr);
 void set_new_file_parameters(DCR* dcr);
 void set_new_volume_parameters(DCR* dcr); // may wait for a volume name, without the mutex
 
-// --- That the disk has what was written (device/storing.cc) ---------------------------------------------------------
+// --- That the disk has what was written (storing.cc) ----------------------------------------------------------------
 
 // Waits until the volume is stored. A loss fails every job that has written to it. The caller owns the device.
 void check_stored_data(DCR* dcr);
@@ -171,7 +172,7 @@ void check_stored_data(DCR* dcr);
 void store_before_release(DCR* dcr);
 void report_lost_data(DCR* dcr);
 
-// --- Waits (device/wait.cc) -----------------------------------------------------------------------------------------
+// --- Waits (wait.cc) ------------------------------------------------------------------------------------------------
 
 enum SysopWait : int {
     WAIT_CANCELED = 0, // the job was cancelled before any wait
@@ -183,8 +184,8 @@ enum SysopWait : int {
 };
 int wait_for_sysop(DCR* dcr); // no lock may be held
 
-// All waits call it again and again: a job whose director is gone ends, or it would keep its device for days, and nobody
-// could cancel it.
+// All waits call it again and again: a job whose director is gone ends, or it would keep its device for days, and
+// nobody could cancel it.
 void end_without_director(SD_JCR* jcr);
 
 // Releases of devices so far. Read it before a look at the devices and give it to the wait after it: then no release in

@@ -238,7 +238,7 @@ public:
     Shared<bool> poll; // polled for a volume: messages are left out
     btime_t last_tick;
 
-    // --- What a kind of device does differently
+    // --- What a kind of device does differently. Here is a plain one: dev.cc, file_dev.cc, storing.cc
     virtual int d_ioctl(int fd, unsigned long request, void* argument = nullptr);
     virtual int d_open(const char* path, int flags);
     virtual int d_close(int fd);
@@ -315,6 +315,7 @@ public:
 
     // --- Counters (volcat.cc). They take volcat_mutex; the updates mark the record as changed.
     void replaceVolCatInfo(const VOLCAT_INFO& info); // the whole record, as it is
+    void clearVolCatBytes();
     void updateVolCatBytes(uint64 bytes);
     void updateVolCatBlocks(uint32_t count);
     void updateVolCatWrites(uint32_t count);
@@ -360,7 +361,7 @@ public:
     bool block_for_job(const SD_JCR* jcr, int why); // false: cancelled before, as lock_for_job
     void dunblock(bool locked = false);             // ends that; returns without the mutex
 
-    // --- Small questions and changes
+    // --- Small questions and changes (dev.cc)
     const char* name() const;
     const char* print_name() const { return prt_name; }
     const char* archive_name() const { return dev_name; }
@@ -461,7 +462,6 @@ public:
     void setVolCatStatus(const char* status);
     void setVolCatInfo(bool valid) { VolCatInfo.is_valid = valid; }
     bool haveVolCatInfo() const { return VolCatInfo.is_valid; }
-    void clearVolCatBytes();
 
 private:
     bool has_state(uint32_t bits) const { return (state & bits) != 0; }
@@ -484,7 +484,7 @@ DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device, bool unused);
 // Opens a tape that is kept open, at start; a file device opens with its first volume.
 bool first_open_device(DCR* dcr);
 
-// --- Bounded waits (dev_lock.cc). On the steady clock: none grows when the clock of the day is set back. -------------
+// --- Bounded waits (dev_lock.cc). On the steady clock: none grows when the clock of the day is set back. ------------
 
 timespec deadline_in(int64 seconds);                  // for pthread_cond_clockwait with CLOCK_MONOTONIC
 int lock_within(pthread_mutex_t& mutex, int seconds); // 0, or ETIMEDOUT: somebody else still has it
@@ -548,6 +548,8 @@ enum DeviceStatusBit : uint32_t {
     STAT_IM_REP_EN = 0x200,
 };
 uint32_t status_dev(DEVICE* dev); // 0: the drive could not be asked
+
+// --- Names (file_dev.cc) --------------------------------------------------------------------------------------------
 
 // Letters, digits and ":.-_", 1 to 127 of them.
 bool is_volume_name_legal(const char* name);

@@ -23,17 +23,17 @@ inline void device_close_event(DCR* dcr) {
     generate_plugin_event(dcr->jcr, bsdEventDeviceClose, dcr);
 }
 
-// Takes one of a device's acquire mutexes. The job before may wait there for an operator; false when ours is cancelled
-// meanwhile.
+// Takes one of a device's acquire mutexes (acquire.cc). The job before may wait there for an operator; false when ours
+// is cancelled meanwhile.
 bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr);
 
-// Ends the block if it is the calling thread's; a job that was cancelled may have lost it. With the mutex.
+// Ends the block if it is the calling thread's; a job that was cancelled may have lost it. With the mutex (acquire.cc).
 void end_block(DEVICE* dev);
 
-// Closes a device that nobody writes to, unless it is a tape that stays open, and frees its volume: a job that has
-// reserved the device chooses again. The caller holds the mutex.
+// Closes a device that nobody writes to (release.cc), unless it is a tape that stays open, and frees its volume: a job
+// that has reserved the device chooses again. The caller holds the mutex.
 void close_idle_device(DCR* dcr);
 
-// The file of a disk volume holds at least what the catalog says; always true for other devices. Otherwise the job has
-// a message, and nothing may be written to the volume. Doesn't move the position.
+// The file of a disk volume holds at least what the catalog says (mounted_volume.cc); always true for other devices.
+// Otherwise the job has a message, and nothing may be written to the volume. Doesn't move the position.
 bool disk_volume_is_whole(DCR* dcr);

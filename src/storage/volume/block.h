@@ -79,8 +79,8 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block);
 // its size stored in `pad`.
 uint32_t get_len_and_clear_block(DEV_BLOCK* block, DEVICE* dev, uint32_t& pad);
 
-// The address of the first sound block of a disk volume from `address` on, or the volume's end. Steps over what the disk
-// can't read, and leaves the position anywhere. The caller owns the device (salvage.cc).
+// The address of the first sound block of a disk volume from `address` on, or the volume's end. Steps over what the
+// disk can't read, and leaves the position anywhere. The caller owns the device (restore/salvage.cc).
 uint64 find_next_whole_block(DCR* dcr, uint64 address);
 
 void dump_block(DEV_BLOCK* block, const char* label);              // at debug level 250 and above

@@ -1,7 +1,7 @@
 // What must be settled when a volume or a file on it ends: each job's range in the catalog, the volume's counters and
 // status, and word to the other jobs on the device. The change to the next volume is made in device/volcat.cc.
 //
-// The device's lock is held in here; see device.h about the director's answers that are awaited under it.
+// The device's lock is held in here; see device/device.h about the director's answers that are awaited under it.
 #include <cerrno>
 #include <cstring>
 

@@ -14,9 +14,9 @@ struct SD_JCR;
 // Stores everything that the peer on jcr->file_bsock sends. False: the job has been told why and its status is set.
 bool do_append_data(SD_JCR* jcr);
 
-// The steps of a session on a volume, for whatever its records come from: the spools and the start label; the end label,
-// the last block and the data spool; the attributes that wait for the session to be whole. `ok`: nothing has failed so far.
-// False: something has; the job has been told and its status is set.
+// The steps of a session on a volume, for whatever its records come from: the spools and the start label; the end
+// label, the last block and the data spool; the attributes that wait for the session to be whole. `ok`: nothing has
+// failed so far. False: something has; the job has been told and its status is set.
 bool begin_session(SD_JCR* jcr, DCR* dcr);
 bool finish_session(SD_JCR* jcr, DCR* dcr, bool ok);
 bool hand_over_attributes(SD_JCR* jcr, bool ok);
@@ -25,7 +25,7 @@ bool hand_over_attributes(SD_JCR* jcr, bool ok);
 bool send_attrs_to_dir(SD_JCR* jcr, DEV_RECORD* record);
 void report_transfer_rate(SD_JCR* jcr); // elapsed time and speed since jcr->run_time, as a job message
 
-// --- Reading (read_records.cc, read.cc) -----------------------------------------------------------------------------
+// --- Reading (restore/read_records.cc, read.cc) ---------------------------------------------------------------------
 
 using RecordCallback = bool(DCR* dcr, DEV_RECORD* record); // false stops the reading
 using MountCallback = bool(DCR* dcr);                      // mounts the next volume; false: there is none

@@ -76,6 +76,8 @@ struct DEV_RECORD {
     bool is_name_unwanted;   // and the result
 };
 
+// --- Writing (record_write.cc) --------------------------------------------------------------------------------------
+
 DEV_RECORD* new_record();                     // with a data buffer; free it with free_record
 DEV_RECORD* empty_record(DEV_RECORD* record); // ready for the next record; keeps the data buffer. Returns it.
 void free_record(DEV_RECORD* record);
@@ -98,13 +100,17 @@ bool write_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 void write_continue_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 bool write_data_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 
+// --- Reading (record_read.cc) ---------------------------------------------------------------------------------------
+
 // Takes the next record, or the next piece of one (REC_PARTIAL), out of the DCR's block. False: the block has no
-// further usable record; state_bits says why. A file's data that lies whole in the block stays there: it is good until the
-// block changes.
+// further usable record; state_bits says why. A file's data that lies whole in the block stays there: it is good until
+// the block changes.
 bool read_record_from_block(DCR* dcr, DEV_RECORD* record);
 bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
 void read_data(DEV_BLOCK* block, DEV_RECORD* record);
 
-// Names for messages, in the caller's buffer (at least 50 bytes) or constant.
+// --- Names for messages (record_write.cc) ---------------------------------------------------------------------------
+
+// In the caller's buffer (at least 50 bytes) or constant.
 const char* FI_to_ascii(char* buffer, int32_t file_index);
 const char* stream_to_ascii(char* buffer, int32_t stream, int32_t file_index);

@@ -1,3 +1,4 @@
+// The lines that tell the director what a restore has sent.
 #include "storage/volume/sent_files.h"
 
 #include <string>

@@ -47,14 +47,17 @@ struct RCTX {
     char VolumeName[MAX_NAME_LENGTH];
 };
 
+// The request (use_command.cc)
 bool use_cmd(SD_JCR* jcr); // the director's "use storage="
 bool use_device_cmd(SD_JCR* jcr);
+void free_stores(alist*& stores); // a job's list of REQSTORE, with all that it owns; null is fine
+
+// One pass over the requested devices (reservation.cc)
 bool find_suitable_device_for_job(SD_JCR* jcr, RCTX& rctx);
 // Tries the drives of the library, or the device, named rctx.device_name: 1 reserved, -1 not. Call it without any lock:
 // it waits for the devices' mutexes, and for a writing job also for the director.
 int search_res_for_device(RCTX& rctx);
 bool is_vol_in_autochanger(RCTX& rctx, VOLRES* volume);
-void free_stores(alist*& stores); // a job's list of REQSTORE, with all that it owns; null is fine
 
 // One device, whose DCR the job has already (drive_rules.cc). False: not now, and the reason is queued as a refusal.
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx);
@@ -66,13 +69,14 @@ bool takes_one_more_job(const VOLCAT_INFO& volume, int32_t reserved);
 // the same devices would keep each other awake. No lock may be held.
 void give_back_attempt(DCR* dcr);
 
-// Refusals, kept on the job for the status command.
+// Refusals, kept on the job for the status command (drive_rules.cc).
 void queue_reserve_message(SD_JCR* jcr); // jcr->errmsg
 void send_drive_reserve_messages(SD_JCR* jcr, void send(const char* text, int length, void* argument), void* argument);
 void pop_reserve_messages(SD_JCR* jcr);
 void release_reserve_messages(SD_JCR* jcr);
 
-// The reservations lock; its holder may take it again. Both calls also make or destroy the volume-list lock.
+// The reservations lock (reservation_locks.cc); its holder may take it again. Both calls also make or destroy the
+// volume-list lock.
 void init_reservations_lock();
 void term_reservations_lock();
 void _lock_reservations(const char* file, int line);

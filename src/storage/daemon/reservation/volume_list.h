@@ -48,6 +48,8 @@ struct VOLRES {
 
 void create_volume_lists();
 void free_volume_lists();
+
+// The volume-list lock (reservation_locks.cc)
 void init_vol_list_lock();
 void term_vol_list_lock();
 void _lock_volumes(const char* file, int line);
@@ -72,8 +74,8 @@ VOLRES* find_read_volume(const char* VolumeName); // only good for a test: it ma
 // Enters it by its name. Returns the entry of that name: another one, if there was one. The caller holds the lock.
 VOLRES* enter_volume(VOLRES* volume);
 
-// Reserves the volume on the DCR's device, moving it there from an idle drive if need be. Null: the reason is in the
-// job's errmsg. Call it without any device's mutex but the DCR's own.
+// Reserves the volume on the DCR's device (reserve_volume.cc), moving it there from an idle drive if need be. Null: the
+// reason is in the job's errmsg. Call it without any device's mutex but the DCR's own.
 VOLRES* reserve_volume(DCR* dcr, const char* VolumeName);
 // May the job's device have this volume? As DCR::can_i_use_volume, for another name than the DCR's.
 bool can_use_volume(DCR* dcr, const char* VolumeName);

@@ -123,6 +123,8 @@ void dump_bsr(BSR* bsr, bool recurse);
 bool is_positioning_ok(const BSR* bsr);
 bool is_fast_rejection_ok(const BSR* bsr);
 
+// --- The volumes to be read (restore_volumes.cc) --------------------------------------------------------------------
+
 // One volume that a job will read.
 struct VOL_LIST {
     VOL_LIST* next;
@@ -135,7 +137,7 @@ struct VOL_LIST {
 };
 
 // Makes jcr->VolList from the bootstrap, or from the names in the reading DCR when there is none, and enters the
-// volumes into the daemon's read list (daemon/volume_list.h). Divides the bootstrap into walks.
+// volumes into the daemon's read list (daemon/reservation/volume_list.h). Divides the bootstrap into walks.
 void create_restore_volume_list(SD_JCR* jcr);
 void free_restore_volume_list(SD_JCR* jcr); // and takes them off the read list
 VOL_LIST* new_restore_volume();
