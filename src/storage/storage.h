@@ -27,7 +27,6 @@ struct VOL_LIST;
 // Created with new_jcr<SD_JCR>(stored_free_jcr): all zero, no constructor runs. The cloud backup whose objects a
 // restore reads is the common field CloudJobId.
 struct SD_JCR : JCR, WaitTimers {
-    uint32_t cloud_VolSessionId, cloud_VolSessionTime; // session of the cloud objects to restore
     DCR* read_dcr;     // changed under the record's lock; other threads look at both only with it
     DCR* dcr;          // the writing one
     alist* dcrs;       // not owning

@@ -229,6 +229,7 @@ bool get_bootstrap_file(SD_JCR* jcr, BSOCK* socket) {
     if (name_bootstrap_file(jcr) && receive_bootstrap(jcr, socket)) {
         jcr->bsr = parse_bsr(jcr, jcr->RestoreBootstrap);
         if (jcr->bsr) {
+            if (debug_wanted(150)) dump_bsr(jcr->bsr, true);
             create_restore_volume_list(jcr);
         } else {
             Jmsg(jcr, M_FATAL, 0, "Error parsing bootstrap file.\n");

@@ -69,16 +69,16 @@ static void answer_new_label(DeviceCommand& command, const LabelRequest& request
     bstrncpy(command.dcr->VolumeName, request.NewName);
     edit_uint64(dev->VolCatInfo.VolCatBytes, bytes);
     if (!dev->is_tape()) {
-        command.answer("3000 OK label. VolBytes=%s DVD=%d Volume=\"%s\" Device=%s\n", bytes, dev->is_dvd(),
-                       request.NewName, dev->print_name());
+        command.answer("3000 OK label. VolBytes=%s DVD=0 Volume=\"%s\" Device=%s\n", bytes, request.NewName,
+                       dev->print_name());
         return;
     }
     char capacity[EDIT_BUFFER_SIZE];
     uint64 size = 0;
     if (!dev->has_cap(CAP_ALWAYSOPEN)) dev->close();
     get_tape_capacity(size, dev->archive_name());
-    command.answer("3000 OK label. VolBytes=%s TapeSize=%s DVD=%d Volume=\"%s\" Device=%s\n", bytes,
-                   edit_uint64(size, capacity), dev->is_dvd(), request.NewName, dev->print_name());
+    command.answer("3000 OK label. VolBytes=%s TapeSize=%s DVD=0 Volume=\"%s\" Device=%s\n", bytes,
+                   edit_uint64(size, capacity), request.NewName, dev->print_name());
 }
 
 // The device knows why it failed, or the job does when the volume couldn't be had.
@@ -104,8 +104,7 @@ static void write_label(DeviceCommand& command, const LabelRequest& request) {
     } else if (!dev->is_tape() && is_name_taken(dev, request)) {
         command.answer("3912 Failed to label Volume: ERR=A file for Volume \"%s\" exists already.\n\n",
                        request.NewName);
-    } else if (write_new_volume_label_to_dev(command.dcr, request.NewName, request.PoolName, request.mode != LABEL,
-                                             true)) {
+    } else if (write_new_volume_label_to_dev(command.dcr, request.NewName, request.PoolName, request.mode != LABEL)) {
         answer_new_label(command, request);
     } else {
         command.answer("3912 Failed to label Volume: ERR=%s\n", reason(command));

@@ -30,18 +30,16 @@ static bool may_wait_longer(DCR* dcr, int result, const char* where) {
 // --- One volume -----------------------------------------------------------------------------------------------------
 
 static void ask_for_volume(DCR* dcr, bool writing) {
-    const char* warning =
-        dcr->dev->is_nospace() ? "\n\nWARNING: device is full! Please add more disk space then ...\n\n" : "";
     if (writing) {
         Jmsg(dcr->jcr, M_MOUNT, 0,
-             "%sPlease mount append Volume \"%s\" or label a new one for:\n    Job:          %s\n    Storage:      %s\n"
+             "Please mount append Volume \"%s\" or label a new one for:\n    Job:          %s\n    Storage:      %s\n"
              "    Pool:         %s\n    Media type:   %s\n",
-             warning, dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
+             dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
     } else {
         Jmsg(dcr->jcr, M_MOUNT, 0,
-             "%sPlease mount read Volume \"%s\" for:\n    Job:          %s\n    Storage:      %s\n"
+             "Please mount read Volume \"%s\" for:\n    Job:          %s\n    Storage:      %s\n"
              "    Pool:         %s\n    Media type:   %s\n",
-             warning, dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
+             dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
     }
 }
 
@@ -59,7 +57,6 @@ bool dir_ask_sysop_to_mount_volume(DCR* dcr, bool writing) {
                  dev->print_name());
             return false;
         }
-        if (dev->is_dvd()) dev->unmount(0);
         if (!dev->poll && should_ask(result)) ask_for_volume(dcr, writing);
         jcr->sendJobStatus(JS_WAIT_MOUNT);
         result = wait_for_sysop(dcr);

@@ -105,11 +105,11 @@ struct DEVRES {
     uint64 volume_capacity;
     uint64 max_spool_size;
     uint64 max_job_spool_size;
-    uint64 max_part_size;
+    uint64 max_part_size; // taken, and without effect
     char* mount_point;
     char* mount_command;
     char* unmount_command;
-    char* write_part_command;
+    char* write_part_command; // this and the next: taken, and without effect
     char* free_space_command;
     DEVICE* dev;              // the device, once it is built
     AUTOCHANGER* changer_res; // the library that it belongs to, or null

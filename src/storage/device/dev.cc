@@ -15,7 +15,7 @@
 #include "storage/storage.h"
 
 static constexpr uint32_t VOLUME_STATE =
-    ST_LABEL | ST_APPEND | ST_READ | ST_EOT | ST_WEOT | ST_EOF | ST_NOSPACE; // of the medium, not of the device
+    ST_LABEL | ST_APPEND | ST_READ | ST_EOT | ST_WEOT | ST_EOF; // of the medium, not of the device
 
 // --- System calls, as a plain device makes them ---------------------------------------------------------------------
 
@@ -98,7 +98,7 @@ bool DEVICE::open(DCR* dcr, int mode) {
     label_type = LABELTYPE_OWN;
     if (is_tape() || is_fifo()) {
         open_tape_device(dcr, mode);
-    } else if (is_ftp() || is_alidev() || is_s3dev()) {
+    } else if (is_alidev() || is_s3dev()) {
         open_device(dcr, mode);
     } else {
         open_file_device(dcr, mode);
@@ -210,11 +210,7 @@ bool DEVICE::update_pos(DCR* dcr) {
 }
 
 uint32_t DEVICE::get_file() const {
-    return is_dvd() || is_tape() ? file.get() : static_cast<uint32_t>(VolCatInfo.VolCatAmetaBytes >> 32);
-}
-
-uint32_t DEVICE::get_block_num() const {
-    return is_dvd() || is_tape() ? block_num.get() : VolCatInfo.VolCatAmetaBlocks;
+    return is_tape() ? file.get() : static_cast<uint32_t>(VolCatInfo.VolCatAmetaBytes >> 32);
 }
 
 void DEVICE::set_ateof() {
@@ -271,15 +267,15 @@ bool DEVICE::unmount(int timeout) {
 void DEVICE::edit_mount_codes(POOL_MEM& out, const char* command) {
     out.strcpy("");
     for (const char* p = command; *p; p++) {
-        char text[30] = {*p, 0, 0};
+        char text[3] = {*p, 0, 0};
         const char* add = text;
         if (*p == '%' && p[1]) {
             switch (*++p) {
             case '%': break;
             case 'a': add = dev_name; break;
             case 'm': add = device->mount_point ? device->mount_point : ""; break;
-            case 'n': bsnprintf(text, sizeof(text), "%u", part); break;
-            case 'e': add = num_dvd_parts != 0 ? "0" : truncating || blank_dvd ? "2" : "1"; break;
+            case 'n': add = "0"; break; // volumes have no parts
+            case 'e': add = truncating ? "2" : "1"; break;
             default: text[1] = *p; break;
             }
         }

@@ -74,19 +74,9 @@ void DEVICE::dbg_rUnlock(const char* file, int line) {
     dbg_Unlock(file, line);
 }
 
-void DEVICE::dbg_Lock_acquire(const char* file, int line) {
-    DMSG(DBG_LOCK, "Lock_acquire from %s:%d\n", file, line);
-    lmgr_p(&acquire_mutex);
-}
-
 void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
     DMSG(DBG_LOCK, "Unlock_acquire from %s:%d\n", file, line);
     lmgr_v(&acquire_mutex);
-}
-
-void DEVICE::dbg_Lock_read_acquire(const char* file, int line) {
-    DMSG(DBG_LOCK, "Lock_read_acquire from %s:%d\n", file, line);
-    lmgr_p(&read_acquire_mutex);
 }
 
 void DEVICE::dbg_Unlock_read_acquire(const char* file, int line) {

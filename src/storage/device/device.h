@@ -81,17 +81,13 @@ enum Capability : uint32_t {
 // Bits of `state`.
 enum DeviceState : uint32_t {
     ST_LABEL = 0x40,     // a valid volume label was read or written
-    ST_MALLOC = 0x80,    // never set
     ST_APPEND = 0x100,   // open for appending
     ST_READ = 0x200,     // open for reading
     ST_EOT = 0x400,      // end of the medium reached
     ST_WEOT = 0x800,     // the same while writing
     ST_EOF = 0x1000,     // the last operation met or wrote an end of file
-    ST_NEXTVOL = 0x2000, // never set
     ST_SHORT = 0x4000,   // the last block read was short
     ST_MOUNTED = 0x8000, // the mount command ran
-    ST_FREESPACE_OK = 0x80000,
-    ST_NOSPACE = 0x100000,
 };
 
 // Why a device is blocked (`m_blocked`).
@@ -120,7 +116,6 @@ struct VOLCAT_INFO {
     uint32_t VolCatParts;
     uint32_t VolCatMounts;
     uint32_t VolCatErrors;
-    uint32_t VolCatRecycles;
     uint32_t EndFile;
     uint32_t EndBlock;
     int32_t LabelType;
@@ -223,9 +218,7 @@ public:
     uint64 spool_size;     // of all jobs on the device now
     uint32_t num_spoolers; // jobs that spool for it; guarded by spool_mutex as well
     uint32_t max_rewind_wait, max_open_wait;
-    uint64 max_part_size, part_size, part_start;
-    uint32_t part, num_dvd_parts;
-    bool truncating, blank_dvd;
+    bool truncating; // a volume is being emptied; for the mount command
     utime_t vol_poll_interval;
     DEVRES* device;                    // its resource, which points back
     std::atomic<VOLRES*> vol;          // reservation of the volume in the drive; changed under the volume-list lock
@@ -277,7 +270,6 @@ public:
     void set_ateof(); // an end-of-file marker was just passed
     void set_ateot(); // the volume is finished: no more appending
     uint32_t get_file() const;
-    uint32_t get_block_num() const;
     // read and write of the medium, with the time that they take counted for the catalog.
     ssize_t read(void* buffer, size_t length);
     ssize_t write(const void* buffer, size_t length);
@@ -341,9 +333,7 @@ public:
     // The same for a job, which may be cancelled while somebody else has the device blocked, perhaps for days. False:
     // it was; the mutex is held all the same, but the device isn't the job's to touch.
     bool lock_for_job(const SD_JCR* jcr, bool locked = false);
-    void dbg_Lock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_Lock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Lock_VolCatInfo(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     void dbg_Unlock_VolCatInfo(const char* file = __builtin_FILE(), int line = __builtin_LINE());
@@ -352,7 +342,6 @@ public:
     int init_read_acquire_mutex();
     int init_volcat_mutex();
     int init_dcrs_mutex();
-    void set_mutex_priorities() {}
     int next_vol_timedwait(const timespec* deadline); // of deadline_in; with m_mutex; 0, or ETIMEDOUT
     // Wakes every job that waits for a volume or for its turn on this device, so that it looks at its state again:
     // after a mount, a release or a cancel. Without m_mutex.
@@ -377,16 +366,14 @@ public:
 
     bool is_file() const { return dev_type == B_FILE_DEV; }
     bool is_tape() const { return dev_type == B_TAPE_DEV || dev_type == B_VTAPE_DEV; }
-    bool is_dvd() const { return dev_type == B_DVD_DEV; }
     bool is_fifo() const { return dev_type == B_FIFO_DEV; }
-    bool is_ftp() const { return dev_type == B_FTP_DEV; }
     bool is_alidev() const { return dev_type == B_ALI_DEV; }
     bool is_s3dev() const { return dev_type == B_S3_DEV; }
     bool is_autochanger() const { return has_cap(CAP_AUTOCHANGER) != 0; }
     bool requires_mount() const { return has_cap(CAP_REQMOUNT) != 0; }
     bool is_removable() const { return has_cap(CAP_REM) != 0; }
     bool do_checksum() const { return has_cap(CAP_BLOCKCHECKSUM) != 0; }
-    bool is_unmountable() const { return is_dvd() || (is_file() && is_removable()); }
+    bool is_unmountable() const { return is_file() && is_removable(); }
 
     bool is_labeled() const { return has_state(ST_LABEL); }
     void set_labeled() { add_state(ST_LABEL); }
@@ -394,7 +381,7 @@ public:
     bool can_append() const { return has_state(ST_APPEND); }
     void clear_append() { remove_state(ST_APPEND); }
     void set_append() {
-        remove_state(ST_READ | ST_EOT | ST_WEOT | ST_EOF | ST_NOSPACE);
+        remove_state(ST_READ | ST_EOT | ST_WEOT | ST_EOF);
         add_state(ST_APPEND);
     }
     bool can_read() const { return has_state(ST_READ); }
@@ -417,11 +404,6 @@ public:
     void clear_short_block() { remove_state(ST_SHORT); }
     bool is_mounted() const { return has_state(ST_MOUNTED); }
     void set_mounted(bool on) { on ? add_state(ST_MOUNTED) : remove_state(ST_MOUNTED); }
-    bool is_freespace_ok() const { return has_state(ST_FREESPACE_OK); }
-    void clear_freespace_ok() { remove_state(ST_FREESPACE_OK); }
-    bool is_nospace() const { return is_freespace_ok() && has_state(ST_NOSPACE); }
-    void set_nospace() { add_state(ST_NOSPACE); }
-    void clear_nospace() { remove_state(ST_NOSPACE); }
 
     int32_t blocked() const { return m_blocked; }
     void set_blocked(int32_t why) { m_blocked = why; }

@@ -245,7 +245,6 @@ static bool any_entry(DEVICE* dev, const char* folder, F visit) {
 }
 
 bool DEVICE::do_file_mount(bool mount, int timeout) {
-    clear_freespace_ok();
     POOL_MEM command(PM_FNAME);
     edit_mount_codes(command, mount ? device->mount_command : device->unmount_command);
     const char* already = mount ? "is already mounted on" : " not mounted";

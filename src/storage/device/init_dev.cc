@@ -93,7 +93,6 @@ static void copy_settings(DEVICE* dev, DEVRES* device) {
     dev->read_only = device->read_only;
     dev->dev_type = device->dev_type;
     dev->device = device;
-    dev->max_part_size = dev->is_tape() ? 0 : device->max_part_size;
     dev->vol_poll_interval = device->vol_poll_interval;
     if (dev->vol_poll_interval != 0 && dev->vol_poll_interval < 60) dev->vol_poll_interval = 60;
     if (dev->is_fifo()) dev->capabilities = (dev->capabilities | CAP_STREAM) & ~CAP_POSITIONBLOCKS;
@@ -180,7 +179,6 @@ DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device, bool) {
         dev->term();
         return nullptr;
     }
-    dev->set_mutex_priorities();
     dev->clear_opened();
     dev->initiated = true;
     device->dev = dev;

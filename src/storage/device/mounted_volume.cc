@@ -67,7 +67,7 @@ static int check_wrong_name(DCR* dcr, bool autochanger) {
 int DCR::check_volume_label(bool&, bool& autochanger) {
     int status = VOL_OK;
     if (dev->has_cap(CAP_STREAM)) {
-        create_volume_header(dev, VolumeName, "Default", false);
+        create_volume_header(dev, VolumeName, "Default");
         dev->VolHdr.LabelType = PRE_LABEL;
     } else {
         status = read_dev_volume_label(this);
@@ -99,7 +99,7 @@ int DCR::try_autolabel(bool opened) {
     const bool recycle = !dev->is_tape() && strcmp(VolCatInfo.VolCatStatus, "Recycle") == 0;
     if (dev->has_cap(CAP_LABEL) && (recycle || VolCatInfo.VolCatBytes == 0)) {
         if (!may_label_tape(this)) return AUTOLABEL_DEFAULT;
-        if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, recycle && opened, false)) {
+        if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, recycle && opened)) {
             if (opened) mark_volume_in_error();
             return AUTOLABEL_NEXT;
         }

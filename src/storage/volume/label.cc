@@ -188,7 +188,7 @@ static bool pass_foreign_labels(DCR* dcr, const char* VolName) {
 }
 
 // The label's block goes straight to the device, never through a spool.
-static bool write_new_label_block(DCR* dcr, const char* VolName, const char* PoolName, bool no_prelabel) {
+static bool write_new_label_block(DCR* dcr, const char* VolName, const char* PoolName) {
     DEVICE* dev = dcr->dev;
     empty_block(dcr->block);
     if (!dev->rewind(dcr)) {
@@ -197,7 +197,7 @@ static bool write_new_label_block(DCR* dcr, const char* VolName, const char* Poo
     }
     dev->set_append();
     dcr->EndFile = dcr->EndBlock = 0; // what was read there before is gone
-    create_volume_header(dev, VolName, PoolName, no_prelabel);
+    create_volume_header(dev, VolName, PoolName);
     if (!pass_foreign_labels(dcr, VolName)) return false;
     empty_record(dcr->rec);
     create_volume_label_record(dcr, dev, dcr->rec);
@@ -273,14 +273,14 @@ bool may_label_tape(DCR* dcr) {
     return false;
 }
 
-static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel) {
+static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bool relabel) {
     DEVICE* dev = dcr->dev;
     if (relabel && !empty_old_volume(dcr, VolName)) return false;
     dev->setVolCatName(VolName);
     dcr->setVolCatName(VolName);
     dev->clearVolCatBytes();
     if (!open_to_label(dcr) || (!relabel && !(is_file_empty(dcr) && may_label_tape(dcr)))) return false;
-    if (!write_new_label_block(dcr, VolName, PoolName, no_prelabel)) return false;
+    if (!write_new_label_block(dcr, VolName, PoolName)) return false;
     if (dev->weof(1)) {
         dev->set_labeled();
         write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName);
@@ -289,13 +289,12 @@ static bool label_volume(DCR* dcr, const char* VolName, const char* PoolName, bo
     return reserve_found_volume(dcr);
 }
 
-bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel,
-                                   bool no_prelabel) {
+bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel) {
     if (!VolName || !*VolName) {
         PMSG(0, "=== ERROR: write_new_volume_label_to_dev called with NULL VolName\n");
         return false;
     }
-    bool ok = label_volume(dcr, VolName, PoolName, relabel, no_prelabel);
+    bool ok = label_volume(dcr, VolName, PoolName, relabel);
     if (!ok) volume_unused(dcr);
     dcr->dev->clear_append();
     return ok;

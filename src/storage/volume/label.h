@@ -80,7 +80,7 @@ struct Session_Label {
 // --- Label records (label_record.cc) --------------------------------------------------------------------------------
 
 // Fills dev->VolHdr for a volume about to be labelled and marks the device labelled.
-void create_volume_header(DEVICE* dev, const char* VolName, const char* PoolName, bool no_prelabel);
+void create_volume_header(DEVICE* dev, const char* VolName, const char* PoolName);
 // Builds the record of dev->VolHdr; copies the volume's name into the DCR.
 void create_volume_label_record(DCR* dcr, DEVICE* dev, DEV_RECORD* record);
 // Reads a volume label record into dev->VolHdr. False: it is none, and dev->errmsg says so. Id and version are not
@@ -89,8 +89,6 @@ bool unser_volume_label(DEVICE* dev, DEV_RECORD* record);
 void create_session_label(DCR* dcr, DEV_RECORD* record, int kind); // the caller sets FileIndex
 bool unser_session_label(Session_Label* label, DEV_RECORD* record);
 void dump_volume_label(DEVICE* dev);
-void dump_session_label(DEV_RECORD* record, const char* type);
-void dump_label_record(DEVICE* dev, DEV_RECORD* record, bool verbose);
 
 // --- Labels on a device (label.cc) ----------------------------------------------------------------------------------
 // The caller owns the device: it holds its mutex or has it blocked.
@@ -105,7 +103,7 @@ int read_dev_volume_label(DCR* dcr);
 bool may_label_tape(DCR* dcr);
 // Labels the medium as a new volume of the pool, and reserves it. A disk volume that holds anything is only labelled with
 // `relabel`, which empties it first. The reason of a failure is in the job's errmsg.
-bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel, bool no_prelabel);
+bool write_new_volume_label_to_dev(DCR* dcr, const char* VolName, const char* PoolName, bool relabel);
 bool write_volume_label_to_block(DCR* dcr);   // empties the DCR's block first
 bool write_session_label(DCR* dcr, int kind); // SOS_LABEL or EOS_LABEL, never split over two blocks
 

@@ -36,7 +36,6 @@ bool read_records(DCR* dcr, RecordCallback* record_callback, MountCallback* moun
 void position_to_first_file(SD_JCR* jcr, DCR* dcr);
 bool try_repositioning(SD_JCR* jcr, DEV_RECORD* record, DCR* dcr); // true: leave this volume
 void handle_session_record(DEVICE* dev, DEV_RECORD* record, Session_Label* label);
-const char* rec_state_bits_to_str(const DEV_RECORD* record); // in one static buffer, for debug lines
 
 // Sends all that the job reads to the peer on jcr->file_bsock; releases the device.
 bool do_read_data(SD_JCR* jcr);
