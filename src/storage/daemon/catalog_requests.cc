@@ -155,7 +155,7 @@ bool dir_find_next_appendable_volume(DCR* dcr) {
 // --- What was written -----------------------------------------------------------------------------------------------
 
 // The device's counters are the master copy: the answer changes only the status.
-bool dir_update_volume_info(DCR* dcr, bool label, bool) {
+bool dir_update_volume_info(DCR* dcr, bool label) {
     SD_JCR* jcr = dcr->jcr;
     DEVICE* dev = dcr->dev;
     BSOCK* dir = jcr->dir_bsock;

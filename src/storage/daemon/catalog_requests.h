@@ -20,7 +20,7 @@ bool do_get_volume_info(DCR* dcr);
 bool dir_find_next_appendable_volume(DCR* dcr);
 // Sends the counters of the device's volume and takes back its status. `label`: it was just labelled. False: the job
 // has been told, unless it was cancelled.
-bool dir_update_volume_info(DCR* dcr, bool label, bool update_LastWritten);
+bool dir_update_volume_info(DCR* dcr, bool label);
 // Reports the range that the job wrote to the volume since the last report; `zero`: a placeholder instead.
 bool dir_create_jobmedia_record(DCR* dcr, bool zero = false);
 bool dir_update_file_attributes(DCR* dcr, DEV_RECORD* record);

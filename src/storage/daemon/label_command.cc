@@ -59,7 +59,7 @@ bool try_autoload_device(DCR* dcr, int slot, const char* VolumeName) {
 
 // A label that was read or written shows that the volume is here, whatever other drive it was booked on.
 void leave_volume(DCR* dcr, bool keep_loaded) {
-    dcr->do_swapping(dcr->is_writing());
+    dcr->do_swapping();
     keep_loaded ? volume_unused_ex(dcr) : volume_unused(dcr);
 }
 

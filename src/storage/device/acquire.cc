@@ -83,7 +83,7 @@ static bool acquire_for_append_locked(DCR* dcr) {
     dcr->has_device = true;
     if (jcr->NumWriteVolumes == 0) jcr->NumWriteVolumes = 1;
     dev->VolCatInfo.VolCatJobs++;
-    dir_update_volume_info(dcr, false, false);
+    dir_update_volume_info(dcr, false);
     return true;
 }
 
@@ -250,7 +250,7 @@ static void close_and_free(DEVICE* dev) {
 static bool wanted_volume_is_mounted(DCR* dcr, const VOL_LIST* volume, bool vol_was_mounted) {
     DEVICE* dev = dcr->dev;
     dcr->do_unload();
-    dcr->do_swapping(false);
+    dcr->do_swapping();
     dcr->do_load(false);
     set_dcr_from_vol(dcr, volume);
     if (!dev->open(dcr, OPEN_READ_ONLY)) {

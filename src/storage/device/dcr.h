@@ -94,10 +94,10 @@ public:
     // is full. A device that another job left without a usable volume (its change of volumes failed or was cancelled)
     // is no error of this job: the change is made here.
     bool write_block_to_device();
-    bool write_block_to_dev();                             // the caller owns the device; never changes the volume
-    bool read_block_from_device(bool check_block_numbers); // takes the device's lock
-    bool read_block_from_dev(bool check_block_numbers);    // the caller owns the device
-    bool rewrite_volume_label(bool recycle);               // (volume/label.cc)
+    bool write_block_to_dev();               // the caller owns the device; never changes the volume
+    bool read_block_from_device();           // takes the device's lock
+    bool read_block_from_dev();              // the caller owns the device
+    bool rewrite_volume_label(bool recycle); // (volume/label.cc)
 
     // One record into an open object of a bucket, and back (volume/cloud/cloud_record.cc). -1: it failed.
     int write_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record);
@@ -118,15 +118,15 @@ public:
     // was cancelled or the operator gave up, and has been told.
     bool mount_next_write_volume();
     bool find_a_volume();
-    int check_volume_label(bool& ask, bool& autochanger); // VolumeCheck
-    int try_autolabel(bool opened);                       // AutoLabel
+    int check_volume_label(bool autochanger); // VolumeCheck
+    int try_autolabel(bool opened);           // AutoLabel
     bool is_eod_valid();
     void mark_volume_in_error();
     bool mark_volume_not_inchanger();
     bool is_suitable_volume_mounted();
     void do_unload();
     bool do_load(bool writing);
-    void do_swapping(bool writing);
+    void do_swapping();
     void release_volume();
     bool is_tape_position_ok();
 };

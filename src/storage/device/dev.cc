@@ -146,7 +146,7 @@ void DEVICE::close() {
     }
 }
 
-void DEVICE::close_part(DCR*) {
+void DEVICE::close_part() {
     Volume_Label label = VolHdr;
     VOLCAT_INFO info = VolCatInfo;
     close();

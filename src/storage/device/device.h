@@ -263,9 +263,9 @@ public:
     virtual int cloud_finish();                                  // waits for what the calling job has closed
 
     // --- Life (dev.cc). The caller owns the device.
-    void term();               // closes, frees and deletes the device; at shutdown
-    void close_part(DCR* dcr); // closes, but keeps label and catalog record
-    void set_mode(int mode);   // oflags for an OpenMode
+    void term();             // closes, frees and deletes the device; at shutdown
+    void close_part();       // closes, but keeps label and catalog record
+    void set_mode(int mode); // oflags for an OpenMode
     void clear_volhdr();
     void set_ateof(); // an end-of-file marker was just passed
     void set_ateot(); // the volume is finished: no more appending
@@ -462,7 +462,7 @@ public:
 // Builds the device of a resource and links the two. Null: the job (or the daemon, `jcr` null) was told why. The caller
 // holds the resource lock or the reservations lock, so that no resource gets two devices.
 DEVICE* init_dev(SD_JCR* jcr, DEVRES* device);
-DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device, bool unused);
+DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device);
 // Opens a tape that is kept open, at start; a file device opens with its first volume.
 bool first_open_device(DCR* dcr);
 

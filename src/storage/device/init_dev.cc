@@ -13,7 +13,7 @@
 
 DEVICE* init_dev(SD_JCR* jcr, DEVRES* device) {
     generate_global_plugin_event(bsdGlobalEventDeviceInit, device);
-    return m_init_dev(jcr, device, false);
+    return m_init_dev(jcr, device);
 }
 
 // A resource without a type takes the one of what its archive device is now.
@@ -168,7 +168,7 @@ static bool init_locks(SD_JCR* jcr, DEVICE* dev) {
     return true;
 }
 
-DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device, bool) {
+DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device) {
     if (device->dev_type == 0 && !find_device_type(jcr, device)) return nullptr;
     DEVICE* dev = new_device(jcr, device);
     if (!dev) return nullptr;

@@ -119,7 +119,7 @@ bool DCR::do_load(bool writing) {
     return true;
 }
 
-void DCR::do_swapping(bool) {
+void DCR::do_swapping() {
     DEVICE* source;
     int32_t slot = -1;
     {
@@ -213,7 +213,7 @@ static Pass position_for_append(DCR* dcr) {
     }
     if (!dcr->is_eod_valid()) return pass_again;
     dev->VolCatInfo.VolCatMounts++;
-    if (!dir_update_volume_info(dcr, false, false)) return pass_failed;
+    if (!dir_update_volume_info(dcr, false)) return pass_failed;
     empty_block(dcr->block);
     return pass_done;
 }
@@ -251,7 +251,7 @@ static Pass bring_volume(DCR* dcr, int tries) {
         return pass_again;
     }
     for (;;) {
-        switch (dcr->check_volume_label(ask, autochanger)) {
+        switch (dcr->check_volume_label(autochanger)) {
         case VOL_CHECK_OK: return position_for_append(dcr);
         case VOL_CHECK_REREAD: continue;
         case VOL_CHECK_NEXT: dev->set_unload(); return pass_again;
@@ -262,7 +262,7 @@ static Pass bring_volume(DCR* dcr, int tries) {
 
 static Pass try_one_volume(DCR* dcr, int tries) {
     dcr->do_unload();
-    dcr->do_swapping(true);
+    dcr->do_swapping();
     dcr->do_load(true);
     if (!dcr->find_a_volume() || dcr->jcr->is_job_canceled()) return pass_failed;
     if (is_ready_already(dcr)) return pass_done;

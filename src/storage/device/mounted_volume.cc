@@ -64,7 +64,7 @@ static int check_wrong_name(DCR* dcr, bool autochanger) {
     return give_up_volume(dcr);
 }
 
-int DCR::check_volume_label(bool&, bool& autochanger) {
+int DCR::check_volume_label(bool autochanger) {
     int status = VOL_OK;
     if (dev->has_cap(CAP_STREAM)) {
         create_volume_header(dev, VolumeName, "Default");
@@ -105,7 +105,7 @@ int DCR::try_autolabel(bool opened) {
         }
         VolCatInfo.VolCatBytes = VolCatInfo.VolCatAmetaBytes = 0; // what a recycled one held before is gone
         dev->replaceVolCatInfo(VolCatInfo);
-        if (!dir_update_volume_info(this, true, true)) return AUTOLABEL_ERROR;
+        if (!dir_update_volume_info(this, true)) return AUTOLABEL_ERROR;
         Qmsg(jcr, M_INFO, 0, "Labeled new Volume \"%s\" on %s device %s.\n", VolumeName, dev->print_type(),
              dev->print_name());
         return AUTOLABEL_READ;
@@ -123,7 +123,7 @@ int DCR::try_autolabel(bool opened) {
 // --- The end of the data --------------------------------------------------------------------------------------------
 
 static bool correct_catalog(DCR* dcr) {
-    if (dir_update_volume_info(dcr, false, true)) return true;
+    if (dir_update_volume_info(dcr, false)) return true;
     Qmsg(dcr->jcr, M_WARNING, 0, "Error updating Catalog\n");
     return false;
 }
@@ -235,7 +235,7 @@ void DCR::mark_volume_in_error() {
         Qmsg(jcr, M_INFO, 0, "Marking Volume \"%s\" in Error in Catalog.\n", VolumeName);
         dev->replaceVolCatInfo(VolCatInfo);
         dev->setVolCatStatus("Error");
-        dir_update_volume_info(this, false, false);
+        dir_update_volume_info(this, false);
     }
     volume_unused(this);
     dev->set_unload();
@@ -248,5 +248,5 @@ bool DCR::mark_volume_not_inchanger() {
          getVolCatName(), VolCatInfo.Slot);
     VolCatInfo.InChanger = false;
     dev->replaceVolCatInfo(VolCatInfo);
-    return dir_update_volume_info(this, false, false);
+    return dir_update_volume_info(this, false);
 }

@@ -24,7 +24,7 @@ static void end_reading(DCR* dcr) {
     device_close_event(dcr);
     dev->clear_read();
     if (dev->is_labeled() && dev->getVolCatName()[0] && dev->VolCatInfo.VolMediaId != 0) {
-        dir_update_volume_info(dcr, false, false);
+        dir_update_volume_info(dcr, false);
     }
     remove_read_volume(dcr->jcr, dcr->VolumeName);
     volume_unused(dcr, true);
@@ -47,7 +47,7 @@ static void end_writing(DCR* dcr) {
     }
     if (!dev->at_weot()) {
         dev->VolCatInfo.VolCatFiles = dev->get_file();
-        dir_update_volume_info(dcr, false, false);
+        dir_update_volume_info(dcr, false);
     }
     if (last) {
         volume_unused(dcr, true);

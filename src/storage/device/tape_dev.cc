@@ -370,7 +370,7 @@ bool DEVICE::bsr(int count) {
 // Reads block by block where the drive can't space over them.
 static bool read_up_to(DEVICE* dev, DCR* dcr, uint32_t block) {
     while (dev->block_num < block) {
-        if (dcr->read_block_from_dev(false)) continue;
+        if (dcr->read_block_from_dev()) continue;
         berrno be;
         dev->dev_errno = errno;
         DMSG(30, "Failed to find requested block on %s: ERR=%s", dev->print_name(), be.bstrerror());

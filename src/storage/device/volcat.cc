@@ -155,7 +155,7 @@ bool fixup_device_block_write_error(DCR* dcr, int retries) {
              bstrftime(when, sizeof(when), time(nullptr)));
         dev->dbg_Lock();
         dev->VolCatInfo.VolCatJobs++;
-        dir_update_volume_info(dcr, false, false);
+        dir_update_volume_info(dcr, false);
         ok = write_label_and_overflow(dcr, overflow, wait_start, retries);
     } else {
         free_block(dcr->block);

@@ -423,7 +423,7 @@ static bool read_next_block(DCR* dcr) {
     }
 }
 
-bool DCR::read_block_from_dev(bool) {
+bool DCR::read_block_from_dev() {
     if (jcr->is_job_canceled()) {
         Mmsg(dev->errmsg, "Job failed or canceled.\n");
         return read_failed(block);
@@ -446,8 +446,8 @@ bool DCR::read_block_from_dev(bool) {
     return false;
 }
 
-bool DCR::read_block_from_device(bool check_block_numbers) {
-    bool ok = dev->lock_for_job(jcr) ? read_block_from_dev(check_block_numbers) : read_failed(block);
+bool DCR::read_block_from_device() {
+    bool ok = dev->lock_for_job(jcr) ? read_block_from_dev() : read_failed(block);
     if (read_ahead) ok ? read_ahead->begin() : read_ahead->drop();
     dev->dbg_rUnlock();
     return ok;

@@ -64,7 +64,7 @@ bool terminate_writing_volume(DCR* dcr) {
     }
     ok = ok && write_ansi_ibm_labels(dcr, ANSI_WRITE_EOV, dev->VolHdr.VolName);
     if (strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
-    if (!dir_update_volume_info(dcr, false, true)) {
+    if (!dir_update_volume_info(dcr, false)) {
         Mmsg(dev->errmsg, "Error sending Volume info to Director.\n");
         ok = false;
     }
@@ -106,7 +106,7 @@ void reread_last_block(DCR* dcr) {
     if (is_last_file_empty || !back_to_last_block(dcr)) return;
     DEV_BLOCK* own_block = dcr->block;
     dcr->block = new_block(dev);
-    bool was_read = dcr->read_block_from_dev(false);
+    bool was_read = dcr->read_block_from_dev();
     uint32_t found = dcr->block->BlockNumber;
     free_block(dcr->block);
     dcr->block = own_block;
@@ -150,7 +150,7 @@ bool do_new_file_bookkeeping(DCR* dcr) {
     bool ok = record_range(dcr, dcr->VolumeName);
     if (ok) {
         dev->VolCatInfo.VolCatFiles = dev->get_file();
-        ok = dir_update_volume_info(dcr, false, false);
+        ok = dir_update_volume_info(dcr, false);
     }
     if (!ok) {
         terminate_writing_volume(dcr);

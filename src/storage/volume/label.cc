@@ -48,7 +48,7 @@ static bool read_label_record(DCR* dcr) {
     SD_JCR* jcr = dcr->jcr;
     RecordPtr record(new_record());
     empty_block(dcr->block);
-    if (!dcr->read_block_from_dev(false)) {
+    if (!dcr->read_block_from_dev()) {
         Mmsg(jcr->errmsg, "Requested Volume \"%s\" on %s device %s is not a Dozuze labeled Volume, because: ERR=%s",
              dcr->VolumeName, dev->print_type(), dev->print_name(), dev->print_errmsg());
     } else if (!read_record_from_block(dcr, record.get())) {
@@ -220,7 +220,7 @@ static bool empty_old_volume(DCR* dcr, const char* VolName) {
     bstrncpy(dcr->VolumeName, VolName);
     if (!dev->is_tape()) volume_unused(dcr);
     if (!dev->truncate(dcr)) return false;
-    if (!dev->is_tape()) dev->close_part(dcr);
+    if (!dev->is_tape()) dev->close_part();
     return true;
 }
 
@@ -375,7 +375,7 @@ bool DCR::rewrite_volume_label(bool recycle) {
     if (recycle) dir_create_jobmedia_record(this, true);
     dev->setVolCatStatus("Append");
     dev->setVolCatName(VolumeName);
-    if (!dir_update_volume_info(this, true, true)) return false;
+    if (!dir_update_volume_info(this, true)) return false;
     if (recycle) {
         Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\" on %s device %s, all previous data lost.\n", VolumeName,
              dev->print_type(), dev->print_name());

@@ -96,9 +96,9 @@ inline char* place_in_block(const DEV_BLOCK* block) {
     return block->bufp + WRITE_RECHDR_LENGTH;
 }
 void add_record_in_place(DCR* dcr, DEV_RECORD* record);
-bool write_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
-void write_continue_header_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
-bool write_data_to_block(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record);
+bool write_header_to_block(DEV_BLOCK* block, DEV_RECORD* record);
+void write_continue_header_to_block(DEV_BLOCK* block, DEV_RECORD* record);
+bool write_data_to_block(DEV_BLOCK* block, DEV_RECORD* record);
 
 // --- Reading (record_read.cc) ---------------------------------------------------------------------------------------
 

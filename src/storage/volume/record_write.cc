@@ -69,7 +69,7 @@ static void append_header(DEV_BLOCK* block, DEV_RECORD* record, int32_t stream, 
     }
 }
 
-bool write_header_to_block(DCR*, DEV_BLOCK* block, DEV_RECORD* record) {
+bool write_header_to_block(DEV_BLOCK* block, DEV_RECORD* record) {
     record->remlen = room_in(block);
     if (record->remlen < WRITE_RECHDR_LENGTH) {
         record->remainder = record->data_len + WRITE_RECHDR_LENGTH; // more than the data: the header is due as well
@@ -80,7 +80,7 @@ bool write_header_to_block(DCR*, DEV_BLOCK* block, DEV_RECORD* record) {
     return true;
 }
 
-void write_continue_header_to_block(DCR*, DEV_BLOCK* block, DEV_RECORD* record) {
+void write_continue_header_to_block(DEV_BLOCK* block, DEV_RECORD* record) {
     record->remlen = room_in(block);
     ASSERT(record->remlen >= WRITE_RECHDR_LENGTH);
     if (record->remainder > record->data_len) {
@@ -91,7 +91,7 @@ void write_continue_header_to_block(DCR*, DEV_BLOCK* block, DEV_RECORD* record) 
     }
 }
 
-bool write_data_to_block(DCR*, DEV_BLOCK* block, DEV_RECORD* record) {
+bool write_data_to_block(DEV_BLOCK* block, DEV_RECORD* record) {
     record->remlen = room_in(block);
     uint32_t count = record->remainder <= record->remlen ? record->remainder : record->remlen;
     memcpy(block->bufp, record->data + (record->data_len - record->remainder), count);
@@ -107,15 +107,15 @@ bool write_record_to_block(DCR* dcr, DEV_RECORD* record) {
     switch (record->wstate) {
     case st_none:
     case st_header:
-        if (!write_header_to_block(dcr, block, record)) {
+        if (!write_header_to_block(block, record)) {
             record->wstate = st_cont_header;
             return false;
         }
         break;
-    case st_cont_header: write_continue_header_to_block(dcr, block, record); break;
+    case st_cont_header: write_continue_header_to_block(block, record); break;
     case st_data: break;
     }
-    if (record->remainder != 0 && !write_data_to_block(dcr, block, record)) {
+    if (record->remainder != 0 && !write_data_to_block(block, record)) {
         record->wstate = st_cont_header;
         return false;
     }
@@ -125,7 +125,7 @@ bool write_record_to_block(DCR* dcr, DEV_RECORD* record) {
 
 void add_record_in_place(DCR* dcr, DEV_RECORD* record) {
     DEV_BLOCK* block = dcr->block;
-    write_header_to_block(dcr, block, record);
+    write_header_to_block(block, record);
     block->bufp += record->data_len;
     block->binbuf += record->data_len;
     record->remainder = 0;

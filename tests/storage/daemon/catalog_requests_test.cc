@@ -117,7 +117,7 @@ TEST_F(CatalogRequests, TheDeviceKeepsItsCountersAndTakesTheStatus) {
     dev->VolCatInfo.VolCatBytes = 7000000000;
     dev->VolCatInfo.VolCatFiles = 11;
     answer(volume_line("v\0011", "Full"));
-    EXPECT_TRUE(dir_update_volume_info(dcr, true, true));
+    EXPECT_TRUE(dir_update_volume_info(dcr, true));
     EXPECT_THAT(request(), testing::MatchesRegex("CatReq Job=J UpdateMedia VolName=v.1 VolJobs=0 VolFiles=11 .*"
                                                  "VolBytes=7000000000 .* VolStatus=Append .* relabel=1 .*\n"));
     EXPECT_STREQ(dev->VolCatInfo.VolCatStatus, "Full");
@@ -128,7 +128,7 @@ TEST_F(CatalogRequests, TheDeviceKeepsItsCountersAndTakesTheStatus) {
     jcr->setJobStatus(JS_CANCELED);
     answer(volume_line("v\0011", "Full"));
     answer("1000 OK CreateJobMedia\n");
-    EXPECT_FALSE(dir_update_volume_info(dcr, false, true));
+    EXPECT_FALSE(dir_update_volume_info(dcr, false));
     EXPECT_THAT(request(), HasSubstr("UpdateMedia"));
     dcr->WroteVol = true;
     dcr->VolFirstIndex = 1;

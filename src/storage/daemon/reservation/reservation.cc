@@ -208,7 +208,7 @@ static bool join_volume(RCTX& rctx, const alist* stores, VOLRES* volume) {
 
 static bool join_any_volume(RCTX& rctx, const alist* stores) {
     if (is_vol_list_empty()) return false;
-    dlist* volumes = dup_vol_list(rctx.jcr);
+    dlist* volumes = dup_vol_list();
     bool joined = false;
     for (VOLRES* volume : items_of<VOLRES>(volumes)) {
         if (volume->dev && !rctx.jcr->is_job_canceled() && join_volume(rctx, stores, volume)) {

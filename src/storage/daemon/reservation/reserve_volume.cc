@@ -32,7 +32,7 @@ bool DCR::can_i_use_volume() {
 }
 
 bool DCR::can_i_write_volume() {
-    if (is_read_volume(jcr, VolumeName)) {
+    if (is_read_volume(VolumeName)) {
         Mmsg(jcr->errmsg, "Found in read list; cannot write vol=%s\n", VolumeName);
         return false;
     }
@@ -134,7 +134,7 @@ VOLRES* reserve_volume(DCR* dcr, const char* VolumeName) {
         return nullptr;
     }
     VolumeListGuard guard;
-    if (dcr->is_writing() && is_read_volume(jcr, VolumeName)) {
+    if (dcr->is_writing() && is_read_volume(VolumeName)) {
         Mmsg(jcr->errmsg, "Could not reserve volume \"%s\" for append, because it will be read.\n", VolumeName);
         return nullptr;
     }

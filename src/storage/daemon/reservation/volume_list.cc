@@ -188,7 +188,7 @@ VOLRES* find_read_volume(const char* VolumeName) {
     return nullptr;
 }
 
-bool is_read_volume(SD_JCR*, const char* VolumeName) {
+bool is_read_volume(const char* VolumeName) {
     return find_read_volume(VolumeName) != nullptr;
 }
 
@@ -215,7 +215,7 @@ VOLRES* vol_walk_next(VOLRES* previous) {
     return next;
 }
 
-dlist* dup_vol_list(SD_JCR*) {
+dlist* dup_vol_list() {
     auto* copy = new dlist(&VOLRES::link);
     VolumeListGuard guard;
     for (const VOLRES* volume : items_of<VOLRES>(vol_list)) { // sorted already, each name once

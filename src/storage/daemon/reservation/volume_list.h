@@ -87,10 +87,10 @@ bool free_volume(DEVICE* dev);
 
 void add_read_volume(SD_JCR* jcr, const char* VolumeName);
 void remove_read_volume(SD_JCR* jcr, const char* VolumeName);
-bool is_read_volume(SD_JCR* jcr, const char* VolumeName);
+bool is_read_volume(const char* VolumeName);
 
 // A private copy of the list, and a walk over the list itself without holding its lock between steps.
-dlist* dup_vol_list(SD_JCR* jcr);
+dlist* dup_vol_list();
 void free_temp_vol_list(dlist* list);
 VOLRES* vol_walk_start();
 VOLRES* vol_walk_next(VOLRES* previous);

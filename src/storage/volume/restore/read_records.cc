@@ -142,7 +142,7 @@ private:
         while (ok && !done) {
             if (jcr->is_job_canceled()) return false;
             if (dcr->dev->is_file() && dcr->dev->file_addr > limit) leave_volume(jcr, dcr->dev);
-            if (dcr->read_block_from_device(true)) {
+            if (dcr->read_block_from_device()) {
                 read_block();
             } else {
                 ok = go_on_without_block();
@@ -335,7 +335,7 @@ private:
             return true;
         }
         DEV_RECORD* record = new_record();
-        bool is_read = dcr->read_block_from_device(false) && read_record_from_block(dcr, record);
+        bool is_read = dcr->read_block_from_device() && read_record_from_block(dcr, record);
         bool accepted = false;
         if (is_read) {
             Session_Label label;
