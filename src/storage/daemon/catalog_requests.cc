@@ -165,11 +165,11 @@ bool dir_update_volume_info(DCR* dcr, bool label) {
         PMSG(0, "NULL Volume name. This shouldn't happen!!!\n");
         return false;
     }
-    dev->dbg_Lock_VolCatInfo();
+    dev->lock_VolCatInfo();
     if (label) dev->setVolCatStatus("Append");
     dev->VolCatInfo.VolLastWritten = time(nullptr);
     const VOLCAT_INFO info = dev->VolCatInfo;
-    dev->dbg_Unlock_VolCatInfo();
+    dev->unlock_VolCatInfo();
 
     dir->fsend("CatReq Job=%s UpdateMedia VolName=%s VolJobs=%u VolFiles=%u VolBlocks=%u VolBytes=%llu VolMounts=%u "
                "VolErrors=%u VolWrites=%u MaxVolBytes=%llu EndTime=%lld VolStatus=%s Slot=%d relabel=%d InChanger=%d "
@@ -189,9 +189,9 @@ bool dir_update_volume_info(DCR* dcr, bool label) {
     }
     dcr->VolCatInfo.VolCatBytes = dcr->VolCatInfo.VolCatAmetaBytes = info.VolCatBytes;
     dcr->VolCatInfo.VolCatFiles = info.VolCatFiles;
-    dev->dbg_Lock_VolCatInfo();
+    dev->lock_VolCatInfo();
     bstrncpy(dev->VolCatInfo.VolCatStatus, dcr->VolCatInfo.VolCatStatus);
-    dev->dbg_Unlock_VolCatInfo();
+    dev->unlock_VolCatInfo();
     return true;
 }
 

@@ -80,12 +80,12 @@ DeviceCommand::DeviceCommand(SD_JCR* jcr, const char* name, const char* media_ty
     : jcr(jcr), dcr(find_or_refuse(jcr, name, media_type, drive)), dev(dcr ? dcr->dev : nullptr) {
     if (!dev) return;
     wait_until_ready(dev);
-    dev->dbg_Lock();
+    dev->lock();
 }
 
 DeviceCommand::~DeviceCommand() {
     if (!dcr) return;
-    dev->dbg_Unlock();
+    dev->unlock();
     if (wakes_job_) dev->wake_waiting_jobs();
     notify_device_release(); // whatever was done, somebody may have waited for it
     free_dcr(dcr);

@@ -215,8 +215,8 @@ static void prepare_for(SD_JCR* jcr, DEVRES* resource) {
 
 static void* prepare_drive(void* argument) {
     auto* resource = static_cast<DEVRES*>(argument);
-    resource->dev->dbg_rLock(); // once the device is blocked in our name
-    resource->dev->dbg_rUnlock();
+    resource->dev->lock_when_free(); // once the device is blocked in our name
+    resource->dev->unlock();
     SD_JCR* jcr = new_system_jcr();
     prepare_for(jcr, resource);
     free_jcr(jcr);
@@ -230,7 +230,7 @@ static void* prepare_drive(void* argument) {
 static bool prepare_on_own_thread(DEVRES* resource) {
     DEVICE* dev = resource->dev;
     pthread_t thread;
-    dev->dbg_Lock();
+    dev->lock();
     block_device(dev, BST_DOING_ACQUIRE);
     {
         MutexGuard guard(init_mutex);
@@ -244,7 +244,7 @@ static bool prepare_on_own_thread(DEVRES* resource) {
         unblock_device(dev);
         end_readying(dev);
     }
-    dev->dbg_Unlock();
+    dev->unlock();
     return ok;
 }
 

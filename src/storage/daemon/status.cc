@@ -262,11 +262,11 @@ static void send_device_status(DEVICE* dev, STATUS_PKT* sp) {
     print(sp, "  num_writers=%d reserves=%d block=%d\n", dev->num_writers.get(), dev->num_reserved(), dev->blocked());
 
     std::string ids;
-    dev->Lock_dcrs();
+    dev->lock_dcrs();
     for (const DCR* dcr : dev->attached_dcrs) {
         if (dcr->jcr) ids += text(runtime_format(ids.empty() ? "%d" : ",%d"), dcr->jcr->JobId.get());
     }
-    dev->Unlock_dcrs();
+    dev->unlock_dcrs();
     print(sp, "Attached JobsIds: %s\n", ids.c_str());
 
     print(sp, "Device parameters:\n");
@@ -278,8 +278,8 @@ static void send_device_status(DEVICE* dev, STATUS_PKT* sp) {
 // The jobs that wait for an operator. One that does sleeps without the device's lock, so its record stands still here.
 static std::string waiting_jobs(DEVICE* dev) {
     std::string lines;
-    dev->dbg_Lock();
-    dev->Lock_dcrs();
+    dev->lock();
+    dev->lock_dcrs();
     for (const DCR* dcr : dev->attached_dcrs) {
         if (!dcr->jcr) continue;
         if (dcr->jcr->is_JobStatus(JS_WAIT_MOUNT)) {
@@ -292,8 +292,8 @@ static std::string waiting_jobs(DEVICE* dev) {
                           seen(dcr->pool_name).c_str(), seen(dcr->media_type).c_str());
         }
     }
-    dev->Unlock_dcrs();
-    dev->dbg_Unlock();
+    dev->unlock_dcrs();
+    dev->unlock();
     return lines.empty() ? "    Device is BLOCKED waiting for media.\n" : lines;
 }
 
@@ -334,11 +334,11 @@ static void list_open_device(DEVICE* dev, STATUS_PKT* sp) {
     }
     send_blocked_status(dev, sp);
 
-    dev->dbg_Lock_VolCatInfo();
+    dev->lock_VolCatInfo();
     const bool writing = dev->can_append();
     const uint64 bytes = writing ? dev->VolCatInfo.VolCatBytes : dev->VolCatInfo.VolCatRBytes;
     const uint64 blocks = writing ? dev->VolCatInfo.VolCatBlocks : dev->VolCatInfo.VolCatReads;
-    dev->dbg_Unlock_VolCatInfo();
+    dev->unlock_VolCatInfo();
     const uint64 per_block = bytes / std::max<uint64>(1, blocks);
     if (writing) {
         print(sp, "    Total Bytes=%s Blocks=%s Bytes/block=%s\n", commas(bytes).text, commas(blocks).text,

@@ -55,12 +55,12 @@ static bool mount_volume(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (!dev->lock_for_job(dcr->jcr, true)) return false;
     block_device(dev, BST_DOING_ACQUIRE);
-    dev->dbg_Unlock();
+    dev->unlock();
     bool ok = dcr->mount_next_write_volume();
     if (!ok && !dcr->gave_way && !dcr->jcr->is_job_canceled()) {
         fail_job(dcr->jcr, "Could not ready %s device %s for append.\n", dev->print_type(), dev->print_name());
     }
-    dev->dbg_Lock();
+    dev->lock();
     end_block(dev);
     return ok;
 }
@@ -99,13 +99,13 @@ DCR* acquire_device_for_append(DCR* dcr) {
         const bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
         dcr->acquiring = turn;
         dcr->gave_way = false;
-        dev->dbg_Lock();
+        dev->lock();
         if (turn) ok = acquire_for_append_locked(dcr);
         if (!dcr->gave_way) ok ? dcr->clear_reserved() : give_up(dcr);
-        dev->dbg_Unlock();
+        dev->unlock();
         if (dcr->gave_way) jobs_that_gave_way++; // before the next job has its turn
         dcr->acquiring = false;
-        if (turn) dev->dbg_Unlock_acquire();
+        if (turn) dev->unlock_acquire();
         if (!dcr->gave_way) break;
         wait_for_device(dcr, retries, dcr->seen_releases);
         jobs_that_gave_way--;
@@ -209,7 +209,7 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     jcr->reserve_messages = new alist(10, false);
     jcr->unlock();
     clean_device(dcr);
-    old->dbg_Unlock_read_acquire();
+    old->unlock_read_acquire();
     turn = nullptr;
     bool found = reserve_read_device(jcr, rctx);
     release_reserve_messages(jcr);
@@ -349,15 +349,15 @@ bool acquire_device_for_read(DCR* dcr) {
         ok = acquire_for_read_blocked(dcr, turn);
     }
     DEVICE* dev = dcr->dev;
-    dev->dbg_Lock();
+    dev->lock();
     end_block(dev);
     if (ok) {
         dcr->clear_reserved();
     } else {
         give_up(dcr);
     }
-    dev->dbg_Unlock();
-    if (turn) turn->dbg_Unlock_read_acquire();
+    dev->unlock();
+    if (turn) turn->unlock_read_acquire();
     dequeue_messages(dcr->jcr);
     return ok;
 }
@@ -376,7 +376,7 @@ bool mount_next_read_volume(DCR* dcr) {
         dev->close();
         dev->set_read();
     }
-    dev->dbg_Unlock();
+    dev->unlock();
     if (is_last) {
         DMSG(90, "End of Device reached.\n");
         return false;

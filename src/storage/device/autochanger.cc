@@ -185,10 +185,10 @@ bool unload_autochanger(DCR* dcr, int slot) {
 class IdleDrive {
 public:
     explicit IdleDrive(DEVICE* drive) : drive_(drive) {
-        drive->dbg_Lock();
+        drive->lock();
         is_mine_ = !drive->is_busy() && !drive->is_blocked();
         if (is_mine_) block_device(drive, BST_RELEASING);
-        drive->dbg_Unlock();
+        drive->unlock();
     }
     ~IdleDrive() {
         if (is_mine_) drive_->dunblock();

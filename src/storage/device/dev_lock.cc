@@ -25,19 +25,19 @@ int lock_within(pthread_mutex_t& mutex, int seconds) {
 #endif
 }
 
-void DEVICE::dbg_Lock(const char* file, int line) {
+void DEVICE::lock(const char* file, int line) {
     lmgr_p(&m_mutex);
     DMSG(DBG_LOCK, "Lock from %s:%d precnt=%d\n", file, line, m_count);
     m_count++;
 }
 
-void DEVICE::dbg_Unlock(const char* file, int line) {
+void DEVICE::unlock(const char* file, int line) {
     m_count--;
     DMSG(DBG_LOCK, "Unlock from %s:%d postcnt=%d\n", file, line, m_count);
     lmgr_v(&m_mutex);
 }
 
-void DEVICE::dbg_rLock(bool locked, const char* file, int line) {
+void DEVICE::lock_when_free(bool locked, const char* file, int line) {
     DMSG(DBG_LOCK, "rLock blked=%s from %s:%d\n", print_blocked(), file, line);
     if (!locked) {
         lmgr_p(&m_mutex);
@@ -50,7 +50,7 @@ void DEVICE::dbg_rLock(bool locked, const char* file, int line) {
              reinterpret_cast<void*>(pthread_self()));
         if (int status = pthread_cond_wait(&wait, &m_mutex); status != 0) {
             berrno be;
-            dbg_Unlock(file, line);
+            unlock(file, line);
             EMSG(M_ABORT, 0, "pthread_cond_wait failure. ERR=%s\n", be.bstrerror(status));
         }
     }
@@ -58,7 +58,7 @@ void DEVICE::dbg_rLock(bool locked, const char* file, int line) {
 }
 
 bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
-    if (!locked) dbg_Lock();
+    if (!locked) lock();
     num_waiting++;
     while (is_blocked_by_others() && !jcr->is_job_canceled()) {
         // A cancel wakes us, unless it couldn't get the mutex.
@@ -69,27 +69,14 @@ bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
     return !is_blocked_by_others();
 }
 
-void DEVICE::dbg_rUnlock(const char* file, int line) {
-    DMSG(DBG_LOCK, "rUnlock from %s:%d\n", file, line);
-    dbg_Unlock(file, line);
-}
-
-void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
+void DEVICE::unlock_acquire(const char* file, int line) {
     DMSG(DBG_LOCK, "Unlock_acquire from %s:%d\n", file, line);
     lmgr_v(&acquire_mutex);
 }
 
-void DEVICE::dbg_Unlock_read_acquire(const char* file, int line) {
+void DEVICE::unlock_read_acquire(const char* file, int line) {
     DMSG(DBG_LOCK, "Unlock_read_acquire from %s:%d\n", file, line);
     lmgr_v(&read_acquire_mutex);
-}
-
-void DEVICE::dbg_Lock_VolCatInfo(const char*, int) {
-    lmgr_p(&volcat_mutex);
-}
-
-void DEVICE::dbg_Unlock_VolCatInfo(const char*, int) {
-    lmgr_v(&volcat_mutex);
 }
 
 int DEVICE::init_mutex() {
@@ -122,22 +109,22 @@ void DEVICE::wake_waiting_jobs() {
 }
 
 void DEVICE::dblock(int why) {
-    dbg_rLock();
+    lock_when_free();
     block_device(this, why);
-    dbg_rUnlock();
+    unlock();
 }
 
 bool DEVICE::block_for_job(const SD_JCR* jcr, int why) {
     bool ok = lock_for_job(jcr);
     if (ok) block_device(this, why);
-    dbg_Unlock();
+    unlock();
     return ok;
 }
 
 void DEVICE::dunblock(bool locked) {
-    if (!locked) dbg_Lock();
+    if (!locked) lock();
     unblock_device(this);
-    dbg_Unlock();
+    unlock();
 }
 
 void _block_device(const char* file, int line, DEVICE* dev, int why) {
@@ -163,12 +150,12 @@ void _steal_device_lock(const char* file, int line, DEVICE* dev, s_steal_lock* h
     dev->set_blocked(why);
     DMSG(DBG_LOCK, "steal lock. new=%s\n", dev->print_blocked());
     dev->no_wait_id = pthread_self();
-    dev->dbg_Unlock(file, line);
+    dev->unlock(file, line);
 }
 
 void _give_back_device_lock(const char* file, int line, DEVICE* dev, s_steal_lock* hold) {
     DMSG(DBG_LOCK, "return lock. old=%s from %s:%d\n", dev->print_blocked(), file, line);
-    dev->dbg_Lock(file, line);
+    dev->lock(file, line);
     dev->set_blocked(hold->dev_blocked);
     dev->dev_prev_blocked = hold->dev_prev_blocked;
     dev->no_wait_id = hold->no_wait_id;

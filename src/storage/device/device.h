@@ -3,7 +3,7 @@
 //
 // Two things keep threads apart. The device's mutex guards short changes of its fields. The blocking state stands for
 // long work (mounting, labelling, waiting for an operator): its owner gives the mutex back meanwhile, and everybody
-// else who comes through dbg_rLock waits until the owner unblocks. So "the caller owns the device" below means: it
+// else who comes through lock_when_free waits until the owner unblocks. So "the caller owns the device" below means: it
 // holds the mutex, or it has the device blocked.
 //
 // The mutex and the acquire mutexes may be held while the director answers: when a volume ends and when a job gives the
@@ -321,22 +321,21 @@ public:
     void notify_newvol_in_attached_dcrs(const char* name);
     void notify_newfile_in_attached_dcrs();
     void notify_lost_data_in_attached_dcrs(); // to those that write
-    void Lock_dcrs() { lmgr_p(&dcrs_mutex); }
-    void Unlock_dcrs() { lmgr_v(&dcrs_mutex); }
+    void lock_dcrs() { lmgr_p(&dcrs_mutex); }
+    void unlock_dcrs() { lmgr_v(&dcrs_mutex); }
 
     // --- Locks (dev_lock.cc)
-    void dbg_Lock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_Unlock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void lock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void unlock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
     // Takes the mutex (unless `locked`) and waits until nobody else has the device blocked. Returns with the mutex.
-    void dbg_rLock(bool locked = false, const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_rUnlock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void lock_when_free(bool locked = false, const char* file = __builtin_FILE(), int line = __builtin_LINE());
     // The same for a job, which may be cancelled while somebody else has the device blocked, perhaps for days. False:
     // it was; the mutex is held all the same, but the device isn't the job's to touch.
     bool lock_for_job(const SD_JCR* jcr, bool locked = false);
-    void dbg_Unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_Unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_Lock_VolCatInfo(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void dbg_Unlock_VolCatInfo(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void lock_VolCatInfo() { lmgr_p(&volcat_mutex); }
+    void unlock_VolCatInfo() { lmgr_v(&volcat_mutex); }
     int init_mutex();
     int init_acquire_mutex();
     int init_read_acquire_mutex();
@@ -501,10 +500,10 @@ class WorkWithoutMutex {
 public:
     WorkWithoutMutex(DEVICE* dev, BlockingState why) : dev_(dev), blocks_(!dev->is_blocked()) {
         if (blocks_) block_device(dev, why);
-        dev->dbg_Unlock();
+        dev->unlock();
     }
     ~WorkWithoutMutex() {
-        dev_->dbg_Lock();
+        dev_->lock();
         if (blocks_) unblock_device(dev_);
     }
     WorkWithoutMutex(const WorkWithoutMutex&) = delete;

@@ -189,7 +189,7 @@ bool first_open_device(DCR* dcr) {
     DMSG(120, "start open_output_device()\n");
     if (!dcr || !dcr->dev) return false;
     DEVICE* dev = dcr->dev;
-    dev->dbg_rLock();
+    dev->lock_when_free();
     bool ok = true;
     if (!dev->is_tape()) {
         DMSG(129, "Device is file, deferring open.\n");
@@ -203,6 +203,6 @@ bool first_open_device(DCR* dcr) {
             EMSG(M_FATAL, 0, "dev open failed: %s\n", dev->print_errmsg());
         }
     }
-    dev->dbg_rUnlock();
+    dev->unlock();
     return ok;
 }

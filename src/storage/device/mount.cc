@@ -37,10 +37,10 @@ bool DCR::is_suitable_volume_mounted() {
 // free while we wait. A job that is cancelled meanwhile doesn't get it back.
 static void wait_for_others(DCR* dcr, int& retries, uint64 seen_releases) {
     DEVICE* dev = dcr->dev;
-    dev->dbg_Lock();
+    dev->lock();
     int32_t blocked = dev->blocked();
     unblock_device(dev);
-    dev->dbg_Unlock();
+    dev->unlock();
     wait_for_device(dcr, retries, seen_releases);
     dev->block_for_job(dcr->jcr, blocked);
 }

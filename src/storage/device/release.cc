@@ -9,7 +9,7 @@
 // Another job may have the device blocked: while it mounts or labels, we wait for it. A wait for an operator can take
 // hours, and then the device is nobody's: we leave it as it is. Returns with the mutex; true: the block is ours.
 static bool take_device(DEVICE* dev) {
-    dev->dbg_Lock();
+    dev->lock();
     while (dev->is_blocked() && !pthread_equal(dev->no_wait_id, pthread_self())) {
         if (dev->waiting_for_mount()) return false;
         dev->num_waiting++;
@@ -105,13 +105,13 @@ static void give_back_device(DCR* dcr) {
     }
     dcr->has_device = false;
     close_idle_device(dcr);
-    dev->dbg_Unlock();
+    dev->unlock();
 
     run_alert_command(dcr);
 
-    dev->dbg_Lock();
+    dev->lock();
     if (mine) unblock_device(dev);
-    dev->dbg_Unlock();
+    dev->unlock();
     dev->wake_waiting_jobs();
     notify_device_release();
 }

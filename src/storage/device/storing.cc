@@ -60,9 +60,9 @@ void DEVICE::store(Unstored unstored) {
 void store_before_release(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (!dcr->has_device || !dcr->is_writing() || dcr->jcr->is_job_canceled()) return;
-    dev->dbg_Lock();
+    dev->lock();
     const Unstored unstored = dev->unstored();
-    dev->dbg_Unlock();
+    dev->unlock();
     dev->store(unstored);
 }
 

@@ -75,7 +75,7 @@ void set_new_volume_parameters(DCR* dcr) {
     if (dcr->NewVol) {
         while (dcr->VolumeName[0] == 0 && !jcr->is_job_canceled()) {
             int retries = 5; // no report: the job that changes the volume makes its own
-            dev->dbg_Unlock();
+            dev->unlock();
             wait_for_device(dcr, retries);
             dev->lock_for_job(jcr);
         }
@@ -135,7 +135,7 @@ bool fixup_device_block_write_error(DCR* dcr, int retries) {
     int32_t blocked = dev->blocked(); // by this job, while it despools
     if (blocked != BST_NOT_BLOCKED) unblock_device(dev);
     block_device(dev, BST_DOING_ACQUIRE);
-    dev->dbg_Unlock();
+    dev->unlock();
 
     bstrncpy(dcr->PrevVolName, dev->getVolCatName());
     DEV_BLOCK* overflow = dcr->block;
@@ -153,14 +153,14 @@ bool fixup_device_block_write_error(DCR* dcr, int retries) {
         dev->notify_newvol_in_attached_dcrs(dcr->getVolCatName());
         Jmsg(jcr, M_INFO, 0, "New volume \"%s\" mounted on device %s at %s.\n", dcr->VolumeName, dev->print_name(),
              bstrftime(when, sizeof(when), time(nullptr)));
-        dev->dbg_Lock();
+        dev->lock();
         dev->VolCatInfo.VolCatJobs++;
         dir_update_volume_info(dcr, false);
         ok = write_label_and_overflow(dcr, overflow, wait_start, retries);
     } else {
         free_block(dcr->block);
         dcr->block = overflow;
-        dev->dbg_Lock();
+        dev->lock();
     }
 
     end_block(dev);

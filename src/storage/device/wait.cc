@@ -66,7 +66,7 @@ int wait_for_sysop(DCR* dcr) {
     int result = WAIT_CANCELED;
 
     volume_unused(dcr); // it may be unloaded or go to another drive meanwhile
-    dev->dbg_Lock();
+    dev->lock();
     DMSG(100, "Enter blocked=%s\n", dev->print_blocked());
     dev->poll = false;
     if (!dev->is_device_unmounted()) {
@@ -112,7 +112,7 @@ int wait_for_sysop(DCR* dcr) {
         DMSG(100, "set %s\n", dev->print_blocked());
     }
     DMSG(100, "Exit blocked=%s\n", dev->print_blocked());
-    dev->dbg_Unlock();
+    dev->unlock();
     return result;
 }
 

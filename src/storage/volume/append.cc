@@ -174,9 +174,9 @@ static bool refuse(SD_JCR* jcr, const char* reason) {
 }
 
 bool begin_session(SD_JCR* jcr, DCR* dcr) {
-    dcr->dev->dbg_Lock_VolCatInfo(); // another job may just be changing the volume
+    dcr->dev->lock_VolCatInfo(); // another job may just be changing the volume
     const bool has_name = dcr->dev->getVolCatName()[0] != 0;
-    dcr->dev->dbg_Unlock_VolCatInfo();
+    dcr->dev->unlock_VolCatInfo();
     if (!has_name) PMSG(0, "NULL Volume name. This shouldn't happen!!!\n");
     if (!begin_data_spool(dcr) || !begin_attribute_spool(jcr)) return false;
     if (write_session_label(dcr, SOS_LABEL)) return true;

@@ -39,7 +39,7 @@ bool DCR::write_block_to_device() {
     bool take_lock = !is_dev_locked();
     bool ok = !take_lock || dev->lock_for_job(jcr);
     ok = ok && check_for_newvol_or_newfile(this) && write_or_change_volume(this);
-    if (take_lock) dev->dbg_rUnlock();
+    if (take_lock) dev->unlock();
     return ok;
 }
 
@@ -449,6 +449,6 @@ bool DCR::read_block_from_dev() {
 bool DCR::read_block_from_device() {
     bool ok = dev->lock_for_job(jcr) ? read_block_from_dev() : read_failed(block);
     if (read_ahead) ok ? read_ahead->begin() : read_ahead->drop();
-    dev->dbg_rUnlock();
+    dev->unlock();
     return ok;
 }

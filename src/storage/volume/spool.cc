@@ -374,9 +374,9 @@ bool despool_data(DCR* dcr, bool commit) {
     const bool ok = copy_to_volume(dcr);
     dcr->despooling = false;
     if (!commit) {
-        dev->dbg_Lock();
+        dev->lock();
         end_block(dev);
-        dev->dbg_Unlock();
+        dev->unlock();
     }
     if (!ok) return false;
     report_despooling(jcr, bytes, start);

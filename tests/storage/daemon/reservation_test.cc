@@ -81,10 +81,10 @@ TEST_F(Reservation, AJobLeavesADeviceThatItHasntReservedWithoutItsMutex) {
     PlayedJob job(1);
     DEVICE* dev = device("disk1");
     DCR* dcr = new_dcr(job.jcr, nullptr, dev, true);
-    dev->dbg_Lock();
+    dev->lock();
     auto leaving = std::async(std::launch::async, [dcr] { free_dcr(dcr); });
     EXPECT_EQ(leaving.wait_for(std::chrono::seconds(60)), std::future_status::ready);
-    dev->dbg_Unlock();
+    dev->unlock();
 }
 
 TEST_F(Reservation, AJobThatPrefersMountedVolumesJoinsItsPool) {

@@ -61,9 +61,9 @@ static void run_one_job(uint32_t JobId, std::mt19937& random) {
         if (job.read_from(devices)) read_reservations++; // given back with the job's record
     } else if (job.append_to(devices, chance(50) ? "A" : "B") && chance(80)) {
         if (DCR* dcr = acquire_device_for_append(job.jcr->dcr)) {
-            dcr->dev->dbg_Lock();
+            dcr->dev->lock();
             std::string volume = dcr->dev->VolHdr.VolName;
-            dcr->dev->dbg_Unlock();
+            dcr->dev->unlock();
             writers.enter(volume, dcr->dev);
             if (chance(50)) bmicrosleep(0, static_cast<int32_t>(random() % 2000));
             writers.leave(volume);

@@ -112,10 +112,10 @@ TEST_F(Operators, AnUnmountedDeviceIsLeftAlone) {
     Operator console;
     // The full volume was closed. An open device is what a tape would be.
     DCR* other = new_dcr(nullptr, nullptr, disk, false);
-    disk->dbg_Lock();
+    disk->lock();
     bstrncpy(other->VolumeName, "Vol-0001");
     EXPECT_TRUE(disk->open(other, OPEN_READ_ONLY));
-    disk->dbg_Unlock();
+    disk->unlock();
     free_dcr(other);
     EXPECT_EQ(console.ask("unmount disk2 drive=0"), "3001 Device \"" + name + "\" unmounted.\n");
     EXPECT_EQ(disk->blocked(), BST_UNMOUNTED_WAITING_FOR_SYSOP);
@@ -146,9 +146,9 @@ TEST_F(Operators, CancelledJobsLeaveTheQueue) {
     ASSERT_TRUE(waits());
     std::thread write_two([&] { second.store(some_records(200, 10'000)); });
     ASSERT_TRUE(comes_true([&] { // it stands behind the first one
-        disk->dbg_Lock();
+        disk->lock();
         int32_t waiting = disk->num_waiting;
-        disk->dbg_Unlock();
+        disk->unlock();
         return waiting > 0;
     }));
     std::unique_ptr<Backup> third;
@@ -174,10 +174,10 @@ TEST_F(Operators, AWaitHasAnEnd) {
     Catalog catalog;
     catalog.makes_volumes = false;
     auto run_out_of_time = [&](int32_t waits_left) {
-        disk->dbg_Lock();
+        disk->lock();
         disk->rem_wait_sec = 0;
         disk->max_num_wait = disk->num_wait + waits_left;
-        disk->dbg_Unlock();
+        disk->unlock();
         disk->wake_waiting_jobs();
     };
     for (bool cancel : {false, true}) {
@@ -190,10 +190,10 @@ TEST_F(Operators, AWaitHasAnEnd) {
         } else {
             run_out_of_time(2); // the next wait is twice as long
             ASSERT_TRUE(comes_true([&] {
-                disk->dbg_Lock();
+                disk->lock();
                 // Outside its waits the times belong to the job alone.
                 bool again = disk->blocked() == BST_WAITING_FOR_SYSOP && disk->wait_sec == 2 * 60 * 60;
-                disk->dbg_Unlock();
+                disk->unlock();
                 return again;
             }));
             run_out_of_time(1);

@@ -183,9 +183,9 @@ TEST_F(Spool, ACancelInEachPhase) {
                 dev->dblock(BST_DOING_ACQUIRE);
                 has_device = true;
                 for (bool waits = false; !waits; bmicrosleep(0, 1000)) {
-                    dev->dbg_Lock();
+                    dev->lock();
                     waits = dev->num_waiting > 0;
-                    dev->dbg_Unlock();
+                    dev->unlock();
                 }
                 backup.cancel();
                 dev->dunblock();

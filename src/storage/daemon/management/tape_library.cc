@@ -419,13 +419,13 @@ static bool erase_unwatched(SD_JCR* jcr, DEVICE* dev, int slot, const std::strin
 
 static bool erase_in_drive(SD_JCR* jcr, DEVICE* dev, int slot, const std::string& script) {
     bool ok = false;
-    dev->dbg_Lock();
+    dev->lock();
     const bool idle = !dev->is_busy() && !dev->is_blocked();
     if (idle) {
         WorkWithoutMutex work(dev, BST_WRITING_LABEL);
         ok = erase_unwatched(jcr, dev, slot, script);
     }
-    dev->dbg_Unlock();
+    dev->unlock();
     if (!idle) send_dir_busy_message(jcr->dir_bsock, dev);
     return ok;
 }

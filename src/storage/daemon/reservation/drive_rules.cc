@@ -116,20 +116,20 @@ static void give_back(DCR* dcr) {
 }
 
 void DCR::unreserve_device(bool locked) {
-    if (!locked) dev->dbg_Lock();
+    if (!locked) dev->lock();
     bool was_reserved = reserved;
     if (was_reserved) give_back(this);
     reserved_volume = false;
-    if (!locked) dev->dbg_Unlock();
+    if (!locked) dev->unlock();
     if (was_reserved) notify_device_release(); // a job that never got as far as using the device releases none
 }
 
 void give_back_attempt(DCR* dcr) {
     DEVICE* dev = dcr->dev;
     if (dcr->reserved) {
-        dev->dbg_Lock();
+        dev->lock();
         give_back(dcr);
-        dev->dbg_Unlock();
+        dev->unlock();
     }
     dev->detach_dcr_from_dev(dcr);
 }
@@ -297,21 +297,21 @@ static bool is_free_for_read(DCR* dcr) {
 
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx) {
     if (dcr->jcr->is_job_canceled()) return false;
-    dcr->dev->dbg_Lock();
+    dcr->dev->lock();
     bool ok = is_free_for_append(dcr, rctx);
     if (ok) dcr->set_reserved_for_append();
-    dcr->dev->dbg_Unlock();
+    dcr->dev->unlock();
     return ok;
 }
 
 bool reserve_device_for_read(DCR* dcr) {
     if (dcr->jcr->is_job_canceled()) return false;
-    dcr->dev->dbg_Lock();
+    dcr->dev->lock();
     bool ok = is_free_for_read(dcr);
     if (ok) {
         if (!dcr->dev->is_blocked_by_others()) dcr->dev->clear_append(); // else a director's command is at work there
         dcr->set_reserved_for_read();
     }
-    dcr->dev->dbg_Unlock();
+    dcr->dev->unlock();
     return ok;
 }
