@@ -131,10 +131,7 @@ void DEVICE::close() {
     clear_opened();
     state = state & ~(VOLUME_STATE | ST_SHORT | ST_MOUNTED);
     label_type = LABELTYPE_OWN;
-    block_num = 0;
-    file = 0;
-    file_addr = 0;
-    file_size = 0;
+    clear_position();
     EndBlock = EndFile = 0;
     openmode = 0;
     store_error = 0;
@@ -207,6 +204,13 @@ bool DEVICE::update_pos(DCR* dcr) {
     block_num = static_cast<uint32_t>(position);
     file = static_cast<uint32_t>(position >> 32);
     return true;
+}
+
+void DEVICE::clear_position() {
+    file = 0;
+    block_num = 0;
+    file_addr = 0;
+    file_size = 0;
 }
 
 uint32_t DEVICE::get_file() const {

@@ -267,8 +267,9 @@ public:
     void close_part();       // closes, but keeps label and catalog record
     void set_mode(int mode); // oflags for an OpenMode
     void clear_volhdr();
-    void set_ateof(); // an end-of-file marker was just passed
-    void set_ateot(); // the volume is finished: no more appending
+    void clear_position(); // to the start of the medium
+    void set_ateof();      // an end-of-file marker was just passed
+    void set_ateot();      // the volume is finished: no more appending
     uint32_t get_file() const;
     // read and write of the medium, with the time that they take counted for the catalog.
     ssize_t read(void* buffer, size_t length);

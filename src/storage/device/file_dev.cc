@@ -114,10 +114,7 @@ static bool seek_failed(DEVICE* dev) {
 
 bool DEVICE::rewind(DCR* dcr) {
     state = state & ~(ST_EOT | ST_EOF | ST_WEOT);
-    file = 0;
-    block_num = 0;
-    file_addr = 0;
-    file_size = 0;
+    clear_position();
     if (!is_open()) return false;
     if (!is_file()) return true;
     return lseek(dcr, 0, SEEK_SET) >= 0 || seek_failed(this);

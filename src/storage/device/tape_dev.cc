@@ -110,10 +110,7 @@ static bool open_again(DEVICE* dev) {
 
 bool tape_dev::rewind(DCR* dcr) {
     state = state & ~(ST_EOT | ST_EOF | ST_WEOT);
-    file = 0;
-    block_num = 0;
-    file_addr = 0;
-    file_size = 0;
+    clear_position();
     if (!is_open()) return false;
     bool may_open_again = dcr != nullptr;
     for (int64 remaining = max_rewind_wait; !tape_request(this, MTREW, 1); remaining -= 5) {
@@ -135,10 +132,7 @@ bool tape_dev::rewind(DCR* dcr) {
 
 bool tape_dev::offline() {
     state = state & ~(ST_APPEND | ST_READ | ST_EOT | ST_WEOT | ST_EOF);
-    block_num = 0;
-    file = 0;
-    file_addr = 0;
-    file_size = 0;
+    clear_position();
     unlock_door();
     if (tape_request(this, MTOFFL, 1)) return true;
     berrno be;
@@ -213,10 +207,7 @@ bool DEVICE::eod(DCR* dcr) {
     }
     if (at_eot()) return true;
     clear_eof();
-    file = 0;
-    block_num = 0;
-    file_addr = 0;
-    file_size = 0;
+    clear_position();
     if (is_fifo()) return true;
     if (is_tape()) return tape_eod(this, dcr);
     if (lseek(dcr, 0, SEEK_END) < 0) {

@@ -13,7 +13,20 @@
 #include "storage/volume/read_ahead.h"
 #include "storage/volume/spool.h"
 
-static constexpr int MAX_TRIES = 4;
+// Reads or writes again after troubles that may pass; on a busy drive after a pause.
+template<class F>
+static ssize_t with_retries(DEVICE* dev, int32_t pause, F transfer) {
+    constexpr int MAX_TRIES = 4;
+    for (int tries = 1;; tries++) {
+        errno = 0;
+        const ssize_t count = transfer();
+        if (count >= 0 || tries == MAX_TRIES || (errno != EBUSY && errno != EIO && errno != EINTR)) return count;
+        if (errno == EBUSY) {
+            bmicrosleep(pause, 0);
+            dev->clrerror(-1);
+        }
+    }
+}
 
 static void set_position(DCR* dcr, uint64 last_byte) {
     DEVICE* dev = dcr->dev;
@@ -73,18 +86,6 @@ static bool begin_new_file(DCR* dcr) {
         return false;
     }
     return write_ansi_ibm_labels(dcr, ANSI_WRITE_EOF, dev->VolHdr.VolName) && do_new_file_bookkeeping(dcr);
-}
-
-static ssize_t write_with_retries(DEVICE* dev, const char* buffer, uint32_t length) {
-    for (int tries = 1;; tries++) {
-        errno = 0;
-        ssize_t count = dev->write(buffer, length);
-        if (count >= 0 || tries == MAX_TRIES || (errno != EBUSY && errno != EIO && errno != EINTR)) return count;
-        if (errno == EBUSY) {
-            bmicrosleep(5, 0);
-            dev->clrerror(-1);
-        }
-    }
 }
 
 // Half a block at the end of a disk volume would stop every restore that comes so far.
@@ -185,7 +186,7 @@ bool DCR::write_block_to_dev() {
     block->block_len = length;
     if (!block->has_header) ser_block_header(block, dev->do_checksum());
     dev->updateVolCatWrites(1);
-    ssize_t count = write_with_retries(dev, block->buf, length);
+    ssize_t count = with_retries(dev, 5, [&] { return dev->write(block->buf, length); });
     if (count != static_cast<ssize_t>(length)) {
         end_volume_after_failed_write(this, count, length);
         return false;
@@ -199,15 +200,7 @@ bool DCR::write_block_to_dev() {
 // --- Reading --------------------------------------------------------------------------------------------------------
 
 static ssize_t read_with_retries(DEVICE* dev, char* buffer, uint32_t length) {
-    for (int tries = 1;; tries++) {
-        errno = 0;
-        ssize_t count = dev->read(buffer, length);
-        if (count >= 0 || tries == MAX_TRIES || (errno != EBUSY && errno != EIO && errno != EINTR)) return count;
-        if (errno == EBUSY) {
-            bmicrosleep(10, 0);
-            dev->clrerror(-1);
-        }
-    }
+    return with_retries(dev, 10, [=] { return dev->read(buffer, length); });
 }
 
 // A tape gives one block whatever is asked. On a disk the blocks lie back to back and are mostly of one size: that much
