@@ -217,9 +217,7 @@ size_t take_header(char* data, size_t, size_t length, void* argument) {
 
 size_t take_body(char* data, size_t, size_t length, void* argument) {
     Transfer& the = transfer(argument);
-    if (the.request.receive && the.reply.is_good()) {
-        return the.request.receive(the.reply, data, length) ? length : 0;
-    }
+    if (the.request.receive && the.reply.is_good()) return the.request.receive(the.reply, data, length) ? length : 0;
     constexpr size_t LONGEST_DOCUMENT = 64 << 20;
     if (the.reply.body.size() + length > LONGEST_DOCUMENT) return 0;
     the.reply.body.append(data, length);

@@ -244,8 +244,9 @@ bRC ObjectNodeInfo::endRestoreFile() {
     std::unique_ptr<ObjectWriter> writer = std::move(writer_); // one that isn't complete is given up here
     if (!is_created_ || job_->jobcancel) return bRC_OK;
     if (has_failed_) return bRC_Error;
-    if (!writer || (size_ >= 0 && moved_ != size_))
+    if (!writer || (size_ >= 0 && moved_ != size_)) {
         return fail("endRestoreFile", "Not all of the object has come back.");
+    }
     return writer->complete(true) ? bRC_OK : fail("endRestoreFile", writer->error());
 }
 

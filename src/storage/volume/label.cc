@@ -67,8 +67,9 @@ static bool read_label_record(DCR* dcr) {
 // file's name says which volume it is.
 static bool does_without_label(DCR* dcr) {
     DEVICE* dev = dcr->dev;
-    if (!forge_on || !dcr->is_reading() || !dev->is_file() || !*dcr->VolumeName || *dcr->VolumeName == '*')
+    if (!forge_on || !dcr->is_reading() || !dev->is_file() || !*dcr->VolumeName || *dcr->VolumeName == '*') {
         return false;
+    }
     const bool is_whole = find_next_whole_block(dcr, 0) == 0;
     dev->rewind(dcr);
     if (is_whole) return false;

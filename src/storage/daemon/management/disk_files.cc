@@ -37,8 +37,9 @@ bool is_in_disk_device(const std::string& file) {
     bool is_marked = file.find(VOLUME_MARK, slash) != file.npos;
     for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
         if (!is_marked && strcasecmp(device->hdr.name, DEFAULT_DEVICE) == 0) continue;
-        if (is_disk_device(device) && realpath(device->device_name, of_device) && strcmp(folder, of_device) == 0)
+        if (is_disk_device(device) && realpath(device->device_name, of_device) && strcmp(folder, of_device) == 0) {
             return true;
+        }
     }
     return false;
 }
@@ -82,8 +83,9 @@ bool GetDiskFileInfo(BSOCK* dir, const std::string& argument, uint32_t&) {
     while (dirent* entry = readdir(folder)) {
         struct stat status;
         if (!strstr(entry->d_name, VOLUME_MARK) || fstatat(dirfd(folder), entry->d_name, &status, 0) != 0 ||
-            S_ISDIR(status.st_mode))
+            S_ISDIR(status.st_mode)) {
             continue;
+        }
         char size[50];
         edit_uint64_with_suffix_ex(static_cast<uint64>(status.st_size), size);
         bash_spaces(size);

@@ -44,12 +44,14 @@ bool GetAllDevice(BSOCK* dir, const std::string& argument, uint32_t&) {
         uint64 total = 0, unused = 0;
         bool has_owner = is_disk_device(device) || is_cloud_device(device);
         if (has_owner &&
-            (strcasecmp(device->hdr.name, DEFAULT_DEVICE) == 0 || device->user_id != static_cast<uint32_t>(user)))
+            (strcasecmp(device->hdr.name, DEFAULT_DEVICE) == 0 || device->user_id != static_cast<uint32_t>(user))) {
             continue;
+        }
         if (is_disk_device(device)) get_disk_devpath_size(&total, &unused, device->device_name);
         dir->fsend("%s %s %s %llu %llu\n", device->hdr.name, device->media_type, device->device_name, total, unused);
     }
-    for (AUTOCHANGER* changer = next_autochanger(nullptr); changer; changer = next_autochanger(changer))
+    for (AUTOCHANGER* changer = next_autochanger(nullptr); changer; changer = next_autochanger(changer)) {
         dir->fsend("%s %s %s %d %d\n", changer->hdr.name, "Changer", changer->changer_name, 0, 0);
+    }
     return true;
 }

@@ -40,8 +40,9 @@ void DataDigest::begin(const DEV_RECORD* record) {
 
 void DataDigest::update(const char* data, uint32_t length) {
     size_ += length;
-    for (const Running& each : running_)
+    for (const Running& each : running_) {
         crypto_digest_update(each.digest, reinterpret_cast<const uint8_t*>(data), length);
+    }
 }
 
 // Each record is a stream of its own. One that is damaged fails on the client, which says so.

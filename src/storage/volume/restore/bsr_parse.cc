@@ -121,9 +121,7 @@ void store_count(Parser& parser) {
 
 void store_device(Parser& parser) {
     if (!parser.read(T_EXPECT_STRING)) return;
-    if (!parser.bsr->volume) {
-        EMSG(M_ERROR, 0, "Device \"%s\" in bsr at inappropriate place.\n", parser.lexer->str);
-    }
+    if (!parser.bsr->volume) EMSG(M_ERROR, 0, "Device \"%s\" in bsr at inappropriate place.\n", parser.lexer->str);
     for (BSR_VOLUME* volume = parser.bsr->volume; volume; volume = volume->next) {
         bstrncpy(volume->Device, parser.lexer->str);
     }

@@ -143,8 +143,9 @@ static void add_and_count(SD_JCR* jcr, VOL_LIST* volume) {
 
 static void add_volumes_of(SD_JCR* jcr, const BSR* bsr) {
     uint32_t start_file = UINT32_MAX;
-    for (const BSR_VOLFILE* file = bsr->volfile; file; file = file->next)
+    for (const BSR_VOLFILE* file = bsr->volfile; file; file = file->next) {
         start_file = std::min(start_file, file->sfile);
+    }
     for (const BSR_VOLUME* wanted = bsr->volume; wanted; wanted = wanted->next) {
         VOL_LIST* volume = new_restore_volume();
         bstrncpy(volume->VolumeName, wanted->VolumeName);
