@@ -30,6 +30,40 @@ bool read_file(const std::string& path, std::string& text) {
 
 constexpr size_t NAME = 127, NUMBER = 49; // longest values
 
+// The file that comes out.
+constexpr char BASE[] = R"(Director {
+   Name =%s
+   Password =%s
+}
+
+Storage {
+   Name =%s
+   SDPort =%s
+   WorkingDirectory = "%s/working"
+   PidDirectory = "%s/working"
+   Maximum Concurrent Jobs =%s
+   Heartbeat Interval =%s
+   Messages = Standard
+}
+
+Messages {
+   Name = Standard
+   director = %s = all, !skipped, !restored
+}
+
+Device {
+   Name = dozuze_defdev
+   Media Type = Disk
+   Archive Device = /tmp
+   LabelMedia = Yes
+   Random Access = Yes
+   AutomaticMount = yes
+   RemovableMedia = no
+   AlwaysOpen = no
+}
+
+)";
+
 std::string base_config(const std::string& base) {
     const std::string file = base + "/etc/device.conf";
     DMSG(100, "configfile:%s.\n", file.c_str());
@@ -39,51 +73,10 @@ std::string base_config(const std::string& base) {
     const std::string port = installed_value(file, "DevPort", NUMBER, "9803");
     const std::string jobs = installed_value(file, "MaxConcurrentJobs", NUMBER, "200");
     const std::string heartbeat = installed_value(file, "HearbeatInterval", NUMBER, "60");
-    return "Director {\n"
-           "   Name =" +
-           director +
-           "\n"
-           "   Password =" +
-           password +
-           "\n"
-           "}\n\n"
-           "Storage {\n"
-           "   Name =" +
-           name +
-           "\n"
-           "   SDPort =" +
-           port +
-           "\n"
-           "   WorkingDirectory = \"" +
-           base +
-           "/working\"\n"
-           "   PidDirectory = \"" +
-           base +
-           "/working\"\n"
-           "   Maximum Concurrent Jobs =" +
-           jobs +
-           "\n"
-           "   Heartbeat Interval =" +
-           heartbeat +
-           "\n"
-           "   Messages = Standard\n"
-           "}\n\n"
-           "Messages {\n"
-           "   Name = Standard\n"
-           "   director = " +
-           director.substr(director.find_first_not_of(' ')) +
-           " = all, !skipped, !restored\n"
-           "}\n\n"
-           "Device {\n"
-           "   Name = dozuze_defdev\n"
-           "   Media Type = Disk\n"
-           "   Archive Device = /tmp\n"
-           "   LabelMedia = Yes\n"
-           "   Random Access = Yes\n"
-           "   AutomaticMount = yes\n"
-           "   RemovableMedia = no\n"
-           "   AlwaysOpen = no\n"
-           "}\n\n";
+    POOL_MEM text(PM_MESSAGE);
+    Mmsg(text, BASE, director.c_str(), password.c_str(), name.c_str(), port.c_str(), base.c_str(), base.c_str(),
+         jobs.c_str(), heartbeat.c_str(), director.c_str() + director.find_first_not_of(' '));
+    return text.c_str();
 }
 
 } // namespace
