@@ -223,7 +223,9 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
 }
 
 bool create_whole_file(int folder, const char* name, const struct stat& saved, const char* data, size_t length) {
-    const int fd = openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, UNFINISHED);
+    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+    int fd = openat(folder, name, flags, UNFINISHED);
+    if (fd < 0 && errno == EEXIST && unlinkat(folder, name, 0) == 0) fd = openat(folder, name, flags, UNFINISHED);
     if (fd < 0) return false;
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
     bool ok = write(fd, data, length) == static_cast<ssize_t>(length) &&

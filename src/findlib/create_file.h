@@ -20,8 +20,8 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
 // For a file that is created later: the folder of attr->ofname, as find_target_folder gives it.
 int find_folder_above(JCR* jcr, const ATTR* attr);
 
-// Creates a regular file in the folder with all its data, owner, mode and times. False: that wasn't possible, and there is
-// none; create_file finds out why. Any thread may call it.
+// Creates a regular file in the folder with all its data, owner, mode and times, in the place of anything but a folder.
+// False: that wasn't possible, and there is none; create_file finds out why. Any thread may call it.
 bool create_whole_file(int folder, const char* name, const struct stat& saved, const char* data, size_t length);
 
 // Says that a file which was opened for its data is whole. set_attributes does so by its mode; for files without it.

@@ -393,7 +393,7 @@ Record attributes(const std::string& name, int index = 1, const char* data_strea
 }
 
 std::string compressed(std::string data) {
-    std::string result(data.size(), 0);
+    std::string result(data.size() + 100, 0);
     int length = static_cast<int>(result.size());
     Zdeflate(data.data(), static_cast<int>(data.size()), result.data(), length);
     return result.substr(0, static_cast<size_t>(length));
@@ -452,6 +452,13 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     for (int i = 0; i < folders * files; i += 50) { // a name of which two file lines of a backup have brought a version
         add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), "new!");
     }
+    for (int i = 0; i < 100; i++) { // the same, but the later one is none for those threads
+        const std::string name = "/0/" + std::to_string(i + 3);
+        add(name, "new?");
+        const int index = static_cast<int>(records.size()) + 1;
+        records.push_back(attributes(name, index, "E"));
+        records.push_back({index, STREAM_GZIP_DATA, 4, {compressed("new!")}});
+    }
     add("/0/short", "da");
     add("/0/long", "data and more");
     add("/0/empty", "");
@@ -461,7 +468,7 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     ASSERT_EQ(symlink("1", (target / "0/2").c_str()), 0);
     restore_below(records);
     EXPECT_THAT(end, StartsWith(FAILED));
-    EXPECT_THAT(end, HasSubstr(" JobFiles=" + std::to_string(folders * files + folders * files / 50 + 3) + " "));
+    EXPECT_THAT(end, HasSubstr(" JobFiles=" + std::to_string(folders * files + folders * files / 50 + 200 + 3) + " "));
     EXPECT_THAT(end, HasSubstr(" Errors=3 "));
     EXPECT_THAT(messages, Contains(HasSubstr(target / "1/1 already exists and could not be replaced")));
     EXPECT_THAT(messages, Contains(HasSubstr(target / "0/short not correct. Original 4, restored 2.")));
@@ -470,7 +477,7 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     for (int i = 0; i < folders * files; i++) {
         const std::string name = std::to_string(i / files) + "/" + std::to_string(i % files);
         if (name != "1/1") {
-            ASSERT_EQ(read_file(target / name), i % 50 == 0 ? "new!" : "data") << name;
+            ASSERT_EQ(read_file(target / name), i % 50 == 0 || (i >= 3 && i < 103) ? "new!" : "data") << name;
         }
     }
     EXPECT_TRUE(S_ISREG(status_of(target / "0/2").st_mode)) << "written through a link";

@@ -283,6 +283,7 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     }
     build_attr_output_fnames(jcr, attr);
     ++jcr->num_files_examined;
+    rctx.small_files.finish_before(attr->ofname);
     if (!rctx.lists_files && rctx.small_files.keep(attr)) {
         note_last_file(jcr, attr);
     } else {

@@ -75,6 +75,7 @@ bool SmallFiles::keep(const ATTR* attr) {
     bytes.append(attr->fname, strlen(attr->fname) + 1);
     const size_t begin = bytes.size();
     bytes.append(attr->ofname, name.size() + 1);
+    names_.insert(std::hash<std::string_view>()(name));
     filling_->files.push_back({attr->statp, attr->type, false, saved_name, begin, begin + slash + 1, bytes.size(), 0});
     keeping_ = true;
     return true;
@@ -132,6 +133,7 @@ SmallFile SmallFiles::look_at(Batch& batch, const File& file) {
 SmallFile SmallFiles::take_back() {
     const SmallFile file = look_at(*filling_, filling_->files.back());
     filling_->files.pop_back();
+    names_.erase(std::hash<std::string_view>()(file.name));
     keeping_ = false;
     return file;
 }
@@ -196,6 +198,7 @@ void SmallFiles::collect(size_t most) {
 void SmallFiles::take_results(Batch& batch) {
     batch.leave_folder();
     for (const File& file : batch.files) {
+        names_.erase(std::hash<std::string_view>()(&batch.bytes[file.name]));
         if (!file.is_made) {
             restore_(look_at(batch, file));
             continue;
@@ -213,4 +216,9 @@ void SmallFiles::take_results(Batch& batch) {
 void SmallFiles::finish() {
     if (filling_) hand_over();
     collect(0);
+}
+
+void SmallFiles::finish_before(std::string_view name) {
+    while (name.ends_with('/')) name.remove_suffix(1);
+    if (names_.contains(std::hash<std::string_view>()(name))) finish();
 }

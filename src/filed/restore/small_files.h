@@ -6,8 +6,7 @@
 // Where that can't be done it leaves nothing, and the file comes back to the record loop, which restores it as it does all
 // others. So replace rules, messages and the ways around an obstacle stand in one place.
 //
-// Files of one folder are made one after the other: the system lets nobody else into a folder while it makes a file there,
-// and of two files with one name the later one has to stay.
+// Files of one folder are made one after the other: the system lets nobody else into a folder while it makes a file there.
 #pragma once
 
 #include <sys/stat.h>
@@ -21,6 +20,7 @@
 #include <string>
 #include <string_view>
 #include <thread>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -47,9 +47,12 @@ public:
     // Between two files: counts what has been made, has the others restored, and waits where too much is under way.
     void settle() { collect(MOST_UNDER_WAY); }
     void finish(); // the same with all that there are
-    void stop();   // drops what still waits, for good
+    // The same when one of them has this name: the next record is a later version of it, or something else in its place.
+    void finish_before(std::string_view name);
+    void stop(); // drops what still waits, for good
 
-    // Keeps the job's current file, whose data will follow, or says that it isn't for this module. Call settle before.
+    // Keeps the job's current file, whose data will follow, or says that it isn't for this module. Call settle and
+    // finish_before first.
     bool keep(const ATTR* attr);
     bool is_keeping() const { return keeping_; }
     // Its next data record. False: it isn't what such a file has, which wants to be taken back.
@@ -99,8 +102,9 @@ private:
     WrittenDisks& disks_;
     std::function<void(const SmallFile&)> restore_;
     std::vector<BatchPtr> empty_;
-    BatchPtr filling_;     // null between batches
-    bool keeping_ = false; // its last file is the job's current one
+    BatchPtr filling_;                 // null between batches
+    bool keeping_ = false;             // its last file is the job's current one
+    std::unordered_set<size_t> names_; // hashes of those of all files that aren't there yet
 
     std::mutex mutex_; // guards what follows
     std::condition_variable done_;
