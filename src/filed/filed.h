@@ -281,6 +281,9 @@ int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest);
 int read_digest(BFILE* bfd, Digest* digest, JCR* jcr); // the same for an open file; -1 after a read error
 // Moves over the full blocks that lie in a hole and end before `size`, as if each had been read. Returns the position.
 int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size);
+// Whether a plain file has so many that they are left out in any case: anybody can make such a file, of any size, and hold a
+// backup up with it.
+bool has_huge_holes(const FF_PKT* ff);
 
 // --- Heartbeats, status, management (heartbeat.cc, status.cc, master_request.cc) ------------------------------------
 

@@ -120,6 +120,18 @@ TEST_F(Data, FilesOver4GiBKeepTheirPositions) {
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(in), {}), std::string("\0\0\0far out", 10));
 }
 
+TEST_F(Data, AFileOfEndlessHolesHoldsNoBackupUp) {
+    constexpr off_t end_of_holes = off_t{1} << 40;
+    write_at(tree / "endless", end_of_holes, "end");
+    restore_below(back_up({"I", "O M", "N", "F " + tree.root, "N"}, {}, [](const Record& record) {
+        if (record.stream == STREAM_FILE_DATA) abort(); // all of it would come, and be kept in memory
+    }));
+    EXPECT_THAT(end, StartsWith(ENDED_WELL));
+    const struct stat copy = status_of(target / tree.root + "/endless");
+    EXPECT_EQ(copy.st_size, end_of_holes + 3);
+    EXPECT_LT(copy.st_blocks, 1000);
+}
+
 // The records of an incremental backup come behind those of the full one.
 TEST_F(Data, FoldersKeepTheirTimesWhenLaterBackupsAddFiles) {
     tree.folder("d");

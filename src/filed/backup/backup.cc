@@ -318,6 +318,7 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
         bclose(&ff->bfd);
         return ff->linked ? SAVE_NEXT_NAME : 1;
     }
+    if (has_huge_holes(ff)) ff->flags |= FO_SPARSE_DATA;
     int data_stream;
     if (!encode_and_send_attributes(jcr, ff, data_stream)) {
         bclose(&ff->bfd);
@@ -356,6 +357,7 @@ int save_file(JCR* job, FF_PKT* ff, bool) {
     binit(&ff->bfd);
     if (ff->flags & FO_PORTABLE_FMT) set_portable_backup(&ff->bfd);
 
+    const uint32_t flags = ff->flags;
     save_pkt packet = {};
     bRC answer = bRC_Core;
     if (ff->cmd_plugin) {
@@ -366,6 +368,7 @@ int save_file(JCR* job, FF_PKT* ff, bool) {
     int result = answer == bRC_Skip ? 1
                  : answer == bRC_OK ? save_for_plugin(jcr, ff, digest)
                                     : save_records(jcr, ff, digest);
+    ff->flags = flags; // some hold for this file alone
     if (ff->opt_plugin) {
         jcr->plugin_sp = nullptr;
         jcr->plugin = nullptr;

@@ -61,6 +61,11 @@ int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size) {
     return at;
 }
 
+bool has_huge_holes(const FF_PKT* ff) {
+    constexpr int64 huge = int64{16} << 30, unit = 512; // of st_blocks
+    return S_ISREG(ff->statp.st_mode) && !ff->cmd_plugin && ff->statp.st_size - ff->statp.st_blocks * unit > huge;
+}
+
 // The size in which a backup reads.
 static size_t backup_block(const FD_JCR* jcr) {
     if (jcr->buf_size > 0) return static_cast<size_t>(jcr->buf_size);
@@ -72,7 +77,7 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* job) {
     FD_JCR* jcr = fd(job);
     const FF_PKT* ff = jcr->ff;
     const int64 size = ff->statp.st_size;
-    const bool sparse = ff->flags & FO_SPARSE_DATA;
+    const bool sparse = ff->flags & FO_SPARSE_DATA || has_huge_holes(ff);
 
     // As a backup does: whole blocks of zeros are left out, so they have to be cut in the same way, and what a regular
     // file has grown by since its status was taken isn't read.
