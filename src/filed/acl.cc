@@ -164,7 +164,11 @@ static bacl_exit_code set_text(FD_JCR* jcr, int fd, const struct stat& status, i
     const bacl_exit_code result = set_list(jcr, fd, name, ACCESS_LIST, access);
     if (S_ISDIR(status.st_mode) && result == bacl_exit_ok) {
         const TargetName folder = last_target_folder(jcr);
-        data.folders.insert_or_assign(std::string(folder.path), acl_data_t::Folder{folder.below, defaults});
+        if (access.empty() && defaults.empty()) {
+            removexattr(DescriptorName(fd), DEFAULT_LIST); // which others have given it since
+        } else {
+            data.folders.insert_or_assign(std::string(folder.path), acl_data_t::Folder{folder.below, defaults});
+        }
     }
     return result;
 }

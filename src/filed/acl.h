@@ -46,7 +46,7 @@ struct acl_data_t : SMARTALLOC {
     };
     std::string folder;
     std::vector<Level> above;
-    // Of the folders whose list this restore knows: what they pass on, once everything below them is there.
+    // Of the restored folders that have a list: what they pass on, once everything below them is there.
     struct Folder {
         size_t below; // of its TargetName
         std::string defaults;

@@ -138,6 +138,8 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
         // The others are saved whatever becomes of one.
         if (kind_of(name) && read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
     }
+    // So that a restore knows it of a folder that is there already
+    if (S_ISDIR(ff->statp.st_mode) && data.ends.empty()) append_record(data, ff, ".", S_IFDIR, "");
     return result;
 }
 
@@ -181,8 +183,17 @@ static bool unpack_xattr(std::string_view content, SavedXattr& saved) {
     return true;
 }
 
+// Takes away what others have given a folder since. Attributes of other kinds are the system's own.
+static void drop_later_attributes(int folder) {
+    std::vector<char> names(MAX_SIZE);
+    const ssize_t length = listxattr(DescriptorName(folder), names.data(), names.size());
+    for (const char* name = names.data(); name < names.data() + length; name += strlen(name) + 1) {
+        if (std::string_view(name).starts_with(kinds[0].beginning)) removexattr(DescriptorName(folder), name);
+    }
+}
+
 static bxattr_exit_code set_xattr(FD_JCR* jcr, int fd, const char* file, const SavedXattr& saved) {
-    if (strcmp(saved.name, ".") == 0) return bxattr_exit_ok; // the folder of the others
+    if (strcmp(saved.name, ".") == 0) return bxattr_exit_ok; // in front of the others
     xattr_data_t& data = *jcr->xattr_data;
     const AttributeKind* kind = S_ISREG(saved.status.st_mode) ? kind_of(saved.name) : nullptr;
     if (!kind) {
@@ -233,5 +244,6 @@ bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content,
         Mmsg(jcr->errmsg, "Illegal xattr stream, failed to parse xattr stream on file \"%s\"\n", file);
         return bxattr_exit_error;
     }
+    if (S_ISDIR(status.st_mode) && strcmp(saved.name, ".") == 0) drop_later_attributes(fd);
     return set_xattr(jcr, fd, file, saved);
 }

@@ -1,9 +1,11 @@
 // What a restore has made so far: the directories, whose own records may come later, the symbolic links below its prefix,
 // and the files that get more names or give way to later versions.
 #include <cstring>
+#include <string_view>
 
 #include "findlib/create_file.h"
 #include "lib/core/hash.h"
+#include "lib/crypto/digest.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 
@@ -24,20 +26,56 @@ struct PathList : htable {
     TargetFolders* folders;
 };
 
+// What stands for a name in the list: the name itself or, since those of nested folders together would take endless memory,
+// the digest of a long one, which doesn't begin with a slash.
+class Key {
+public:
+    explicit Key(std::string_view name) : text_(name) {
+        constexpr size_t longest = 500;
+        if (name.size() <= longest) return;
+        SHA1Context context;
+        uint8_t digest[SHA1_DIGEST_SIZE];
+        SHA1Init(&context);
+        SHA1Update(&context, name.data(), static_cast<uint32_t>(name.size()));
+        SHA1Final(&context, digest);
+        char* end = digest_;
+        for (const uint8_t byte : digest) {
+            *end++ = static_cast<char>('a' + byte / 16);
+            *end++ = static_cast<char>('a' + byte % 16);
+        }
+        *end = 0;
+        text_ = {digest_, end};
+    }
+    Key(const Key&) = delete;
+    Key& operator=(const Key&) = delete;
+    const char* text() const { return text_.data(); } // ends with a NUL, as the name does
+    size_t size() const { return text_.size(); }
+
+private:
+    std::string_view text_;
+    char digest_[2 * SHA1_DIGEST_SIZE + 1];
+};
+
+PathEntry* find(JCR* jcr, const Key& key) {
+    return jcr->path_list ? static_cast<PathEntry*>(jcr->path_list->lookup(key.text())) : nullptr;
+}
+
 PathEntry* find(JCR* jcr, const char* name) {
-    return jcr->path_list ? static_cast<PathEntry*>(jcr->path_list->lookup(name)) : nullptr;
+    return jcr->path_list ? find(jcr, Key(name)) : nullptr;
 }
 
 PathEntry* add(JCR* jcr, size_t length, const char* name, Made kind) {
     if (!jcr->path_list) path_list_init(jcr);
-    if (PathEntry* known = find(jcr, name)) {
+    const Key key({name, length});
+    if (PathEntry* known = find(jcr, key)) {
         known->kind = kind;
         return known;
     }
     DMSG(50, "add fname=<%s>\n", name);
-    auto* entry = static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + length)));
+    auto* entry =
+        static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + key.size())));
     entry->kind = kind;
-    memcpy(entry->name, name, length + 1);
+    memcpy(entry->name, key.text(), key.size() + 1);
     jcr->path_list->insert(entry->name, entry);
     return entry;
 }

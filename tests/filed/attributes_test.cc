@@ -131,7 +131,8 @@ TEST_F(Attributes, ComeBackInForce) {
         EXPECT_EQ(attributes_of(target / tree.root), before);
         EXPECT_EQ(describe_tree(target / tree.root), entries);
 
-        // Files of a later backup come into folders that have their lists by then.
+        // Files of a later backup come into folders that have their lists by then, and what others have given them since.
+        for (const char* name : {"/shared", "/shared/inner"}) set(target / tree.root + name, "user.later", "x");
         auto twice = records;
         twice.insert(twice.end(), records.begin(), records.end());
         restore_below(twice);

@@ -129,6 +129,9 @@ TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
     for (char rule : {'w', 'n'}) {
         jcr->keep_path_list = true;
         std::string top = tree / std::string(1, rule);
+        if (rule == 'n') { // also with a long name
+            for (int i = 0; i < 3; i++) top += "/" + std::string(200, 'x');
+        }
         EXPECT_EQ(file(top + "/a/b/f", rule), CF_OPEN_FOR_DATA);
         EXPECT_EQ(status_of(top + "/a/b").st_mode, S_IFDIR | 0744u);
         attr->statp.st_mode = 0;

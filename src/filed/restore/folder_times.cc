@@ -1,16 +1,22 @@
 // Puts the times of restored folders back once nothing changes them any more.
 #include "filed/restore/folder_times.h"
 
-#include <cstring>
+#include <algorithm>
 
 void FolderTimes::add(TargetName folder, const struct stat& saved) {
-    times_.push_back({saved.st_atime, saved.st_mtime, folder.below});
-    names_.append(folder.path).push_back('\0');
+    const auto end = std::ranges::mismatch(folder.path, last_name_).in1;
+    const auto shared = static_cast<size_t>(end - folder.path.begin());
+    times_.push_back({saved.st_atime, saved.st_mtime, folder.below, shared, folder.path.size() - shared});
+    rests_ += folder.path.substr(shared);
+    last_name_ = folder.path;
 }
 
 void FolderTimes::put_back(JCR* jcr) const {
-    const char* name = names_.c_str();
+    std::string name;
+    size_t at = 0;
     for (const Times& saved : times_) {
+        name.replace(saved.shared, name.npos, rests_, at, saved.rest);
+        at += saved.rest;
         const int folder = find_target_folder(jcr, {name, saved.below});
         struct stat now;
         // One that two backups have brought is set twice: the later one counts.
@@ -18,6 +24,5 @@ void FolderTimes::put_back(JCR* jcr) const {
             const timespec times[] = {{saved.atime, 0}, {saved.mtime, 0}};
             set_times(folder, times);
         }
-        name += strlen(name) + 1;
     }
 }

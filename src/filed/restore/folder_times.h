@@ -18,8 +18,10 @@ public:
 private:
     struct Times {
         time_t atime, mtime;
-        size_t below; // of its TargetName
+        size_t below;        // of its TargetName
+        size_t shared, rest; // bytes that its name has in common with the one before, and behind them
     };
     std::vector<Times> times_;
-    std::string names_; // in the same order, each with its NUL
+    std::string last_name_;
+    std::string rests_; // of the names, in the same order: whole ones of nested folders would take endless memory
 };
