@@ -70,13 +70,30 @@ for tree in large small; do
     report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x, then sync"
 done
 
-# As every night: nothing of the files is in memory. Tar only reads them, since the writing is measured above.
+# As every night: nothing of the files is in memory.
 forget() { sync; echo 3 >/proc/sys/vm/drop_caches; }
-[[ -w /proc/sys/vm/drop_caches ]] || exit 0
-best=(1e9 1e9)
-for round in 1 2 3; do
-    forget; start=$(now); tar -cf - -C "$work/small" . | cat >/dev/null; times[0]=$(awk "BEGIN { print $(now) - $start }")
-    forget; start=$(now); backup small; times[1]=$(awk "BEGIN { print $(now) - $start }")
-    for i in 0 1; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
+if [[ -w /proc/sys/vm/drop_caches ]]; then
+    best=(1e9 1e9)
+    for round in 1 2 3; do
+        forget; start=$(now); send_tar small; times[0]=$(awk "BEGIN { print $(now) - $start }")
+        rm "$work/small.tar"
+        forget; start=$(now); backup small; times[1]=$(awk "BEGIN { print $(now) - $start }")
+        for i in 0 1; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
+    done
+    report "Full, small files from the disk" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
+fi
+
+# What the daemons keep for nothing once fifty jobs have run at once, twice: each saves 40 MB of small files.
+printf '%s\n' "$work"/small/0[0-4]* >"$fileset_list"
+for round in 1 2; do
+    commands=()
+    for i in {1..50}; do commands+=("run job=$job level=Full yes"); done
+    ids=$(console "${commands[@]}" | sed -n 's/^.*Job queued\. JobId=\([0-9]*\).*/\1/p')
+    for id in $ids; do
+        [[ $(console "wait jobid=$id") == *"JobStatus="*"(T)"* ]] || { tail -n 30 "$work/system/log/director.log" >&2; exit 1; }
+    done
 done
-report "Full, small files from the disk" "${best[0]}" "${best[1]}" "speed against tar | cat"
+for daemon in client storage; do
+    memory=$(awk '/^RssAnon/ { print $2 / 1000 }' "/proc/$(<"$work/system/$daemon.pid")/status")
+    report "memory after fifty jobs, $daemon" "$memory" 50 "of 50 MB"
+done
