@@ -10,6 +10,10 @@ Job { Name = Catalog; Type = Backup; Agent Type = file_system; Level = Full; Cli
   Pool = Default; Messages = Standard; Write Bootstrap = "$work/catalog.bsr"
   Run Before Job = "/bin/sh -c 'mariadb-dump --no-defaults --socket=$dir/database/socket --user=root dozuze >$saved/catalog.sql'" }
 CONF
+for name in First Second; do
+    echo "Job { Name = $name; Type = Backup; Agent Type = file_system; Level = Full; Client = client; FileSet = Listed; Storage = storage
+      Pool = Default; Messages = Standard; Write Bootstrap = \"|$work/keep_newest\" }"
+done >>"$dir/etc/more-director.conf"
 start_system
 
 random_files "$tree" 20 30000
@@ -48,3 +52,22 @@ jobid=$(start_job "run job=$job level=Incremental yes")
 entries "$tree" >"$work/state"
 restore "fileset=Listed select current"
 expect_same "$work/state" "$restored$tree" "the tree after the next backup"
+
+# Of two jobs that end at the same time the later one leaves its bootstrap file, however slow the other one is.
+cat >"$work/keep_newest" <<SCRIPT
+#!/bin/sh
+mkdir "$work/begun" 2>/dev/null && while test -e "$work/wait"; do sleep 0.05; done
+exec cat >"$work/newest.bsr"
+SCRIPT
+chmod +x "$work/keep_newest"
+touch "$work/wait"
+first=$(start_job "run job=First yes")
+wait_until 60 "the first bootstrap file" test -d "$work/begun"
+second=$(start_job "run job=Second yes")
+has_ended() { [[ $(catalog "SELECT JobStatus FROM Job WHERE JobId=$second") == T ]]; }
+wait_until 60 "the end of the second job" has_ended
+sleep 1 # long enough for a program that doesn't wait for its turn
+rm "$work/wait"
+expect_ok "$first" "the first of two jobs"
+expect_ok "$second" "the second of two jobs"
+grep -q -- "- Second\." "$work/newest.bsr" || fail "an older bootstrap file has taken the place of a newer one"

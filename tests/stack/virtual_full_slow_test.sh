@@ -38,6 +38,8 @@ job() { # NAME POOL MORE
     job Exact changes "Accurate = yes"
     job Single single "Accurate = yes"
     job Plain changes ""
+    job Again changes "Accurate = yes; Reschedule On Error = yes; Reschedule Interval = 1; Reschedule Times = 1
+      Run Before Job = \"/bin/sh -c '! rm $work/fails'\""
     job Moves changes "Selection Type = Job; Purge Migration Job = yes" | sed 's/Type = Backup/Type = Migrate/'
 } >"$dir/etc/more-director.conf"
 console reload >/dev/null
@@ -134,6 +136,14 @@ expect_ok "$(start_job "run job=$job level=VirtualFull alljobid=$one,$two nextpo
 entries "$tree" >"$work/state"
 restore "jobid=$(newest_backup)"
 expect_same "$work/state" "$restored$tree" "the virtual full of two that ran at once"
+
+# One that fails before it begins runs again as what it was.
+job=Again
+backup Full
+touch "$work/fails"
+jobid=$(start_job "run job=$job level=VirtualFull yes")
+wait_until 60 "the second try of a virtual full" grep -q "JobId $jobid: Start Virtual Backup" "$dir/log/director.log"
+expect_ok "$jobid" "the second try of a virtual full"
 
 # What can't be made is told at once.
 job=Exact

@@ -8,7 +8,9 @@
 #include "director/job/job_record.h"
 #include "lib/net/socket.h"
 
+#include <functional>
 #include <set>
+#include <string>
 
 struct UAContext;
 
@@ -164,6 +166,9 @@ void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr); // the job works on i
 std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running job reads
 // While the job's list names them (numbers, separated by commas), nobody takes these or their volumes away.
 void hold_earlier_jobs(DirJcr* jcr, const char* jobs);
+// Chooses jobs in the catalog, as such a list, and again when they have been moved or purged before everybody knew that they
+// are held. From then on their rows and files stay. False: `choose` has failed.
+bool choose_and_hold(DirJcr* jcr, const std::function<bool(std::string& chosen)>& choose);
 // True when a running job works on the volume or has data there, and when the catalog can't tell. `by_other_jobs`: that
 // this job works on it doesn't count. `db`: a handle that the caller has locked; null: the job's.
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db = nullptr);

@@ -68,7 +68,8 @@ struct DirJcr : JCR {
     JOB_DBR previous_jr; // row of the job that a copy, migration, verify or virtual full reads
     JOB* migrate_job;
     RestoreCheck* restore_check; // of a restore, or of the console that prepares one; null: nothing is noted
-    POOLMEM* source_jobs; // of a virtual full: the jobs that it reads, as a list (under the record's lock, as JobIds)
+    POOLMEM* source_jobs; // the jobs that a virtual full reads, as a list (under the record's lock, as JobIds, which has
+                          // what it was asked for)
     DirJcr* wjcr;         // copy and migration: the writing half, owned by the reading one
     char FSCreateTime[MAX_TIME_LENGTH];
     char since[MAX_TIME_LENGTH];

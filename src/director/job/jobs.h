@@ -90,8 +90,8 @@ bool do_mac_init(DirJcr* jcr);
 bool do_mac(DirJcr* jcr);
 void mac_cleanup(DirJcr* jcr, int TermCode, int writerTermCode);
 
-// Copies and migrations (mac.cc, mac_select.cc). The first finds the job to read, previous_jr, and starts others for what
-// else it has selected: 1, 0 when there is nothing to do, -1 failed. The second starts one, for jcr->TargetJobId.
+// Copies and migrations (mac.cc, mac_select.cc). The first finds the job to read, previous_jr, holds it, and starts others
+// for what else it has selected: 1, 0 when there is nothing to do, -1 failed. The second starts one, for jcr->TargetJobId.
 int getJob_to_migrate(DirJcr* jcr);
 void start_mac_job(DirJcr* jcr);
 // Makes the next pool of jcr->jr.PoolId, and its storage, those that the job writes to. *pool: the one with that id.

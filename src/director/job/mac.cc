@@ -85,7 +85,6 @@ int find_earlier_job(DirJcr* jcr) {
         Jmsg(jcr, M_FATAL, 0, "JobId %u is no backup that has ended well.\n", earlier.JobId);
         return -1;
     }
-    hold_earlier_jobs(jcr, std::to_string(earlier.JobId).c_str());
     if (!is_backup_whole(jcr, earlier.JobId, earlier.BackupLocation, earlier.JobFiles)) return -1;
     if (create_restore_bootstrap_file(jcr) < 0) {
         Jmsg(jcr, M_FATAL, 0, "Create bootstrap file failed.\n");

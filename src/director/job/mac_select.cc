@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "director/console/console.h"
+#include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
@@ -370,6 +371,7 @@ int getJob_to_migrate(DirJcr* jcr) {
         start_others(jcr, jobs);
         jcr->TargetJobId = to_jobid(str_to_int64(jobs[jobs.size() - 1].c_str()));
     }
+    hold_earlier_jobs(jcr, std::to_string(jcr->TargetJobId).c_str());
     jcr->previous_jr = JOB_DBR();
     jcr->previous_jr.JobId = jcr->TargetJobId;
     if (!db_get_job_record(jcr, jcr->db, &jcr->previous_jr)) {

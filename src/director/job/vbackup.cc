@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "director/console/console.h"
-#include "director/console/purge/purge.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
 #include "director/job/backup_check.h"
@@ -29,6 +28,7 @@
 // --- Set-up ---------------------------------------------------------------------------------------------------------
 
 bool do_vbackup_init(DirJcr* jcr) {
+    jcr->is_virtual_full = true;
     if (!get_or_create_fileset_record(jcr)) return false;
     apply_pool_overrides(jcr);
     if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
@@ -53,6 +53,7 @@ struct Sources {
     db_list_ctx jobs;     // the oldest first
     db_list_ctx all_jobs; // the same behind the base jobs that they rest on
     int level = L_FULL;
+    std::vector<std::string> choice; // how they were chosen, in lines for the job's log
     std::vector<SavedFile> data_only = {}; // data of hard links, saved under names that are gone
 };
 
@@ -80,7 +81,7 @@ bool choose_state_at(DirJcr* jcr, JobId_t JobId, Sources& sources) {
         Jmsg(jcr, M_FATAL, 0, "JobId %u is no backup of this Job's client.\n", JobId);
         return false;
     }
-    Jmsg(jcr, M_INFO, 0, "Selecting jobs to build the Full state at %s\n", job.cStartTime);
+    sources.choice = {std::string("Selecting jobs to build the Full state at ") + job.cStartTime};
     job.JobLevel = L_INCREMENTAL;
     return db_accurate_get_jobids(jcr, jcr->db, &job, &sources.jobs) || fail(jcr);
 }
@@ -108,20 +109,12 @@ bool choose_listed(DirJcr* jcr, Sources& sources) {
         Jmsg(jcr, M_FATAL, 0, "No valid Jobs found from user selection.\n");
         return false;
     }
-    Jmsg(jcr, M_INFO, 0, "Using user supplied JobIds=%s\n", sources.jobs.list);
+    sources.choice = {std::string("Using user supplied JobIds=") + sources.jobs.list};
     if (levels.find(L_FULL) != levels.npos) return true;
     sources.level = levels.find(L_DIFFERENTIAL) != levels.npos ? L_DIFFERENTIAL : L_INCREMENTAL;
-    Jmsg(jcr, M_INFO, 0, "No previous Full found in list, using %s level\n", level_to_str(sources.level));
+    sources.choice.push_back(std::string("No previous Full found in list, using ") + level_to_str(sources.level) +
+                             " level");
     return true;
-}
-
-// While they stand in the record, nobody takes these jobs or their volumes away.
-void hold_jobs(DirJcr* jcr, const char* jobs) {
-    jcr->lock();
-    if (!jcr->source_jobs) jcr->source_jobs = get_pool_memory(PM_MESSAGE);
-    pm_strcpy(jcr->source_jobs, jobs);
-    jcr->unlock();
-    if (*jobs) await_purge();
 }
 
 struct Unusable {
@@ -145,16 +138,7 @@ bool are_complete(DirJcr* jcr, const Sources& sources) {
          "(SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS (SELECT 1 FROM RestoreObject WHERE "
          "RestoreObject.JobId=Job.JobId))))) ORDER BY JobId DESC",
          LOCATION_OSS, LOCATION_S3, is_full, sources.all_jobs.list, is_full, LOCATION_OSS, LOCATION_S3);
-    uint32_t found = 0;
-    const std::string count = std::string("SELECT COUNT(*) FROM Job WHERE JobId IN (") + sources.jobs.list + ")";
-    if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job) ||
-        !db_sql_query(jcr->db, count.c_str(), db_int_handler, &found)) {
-        return fail(jcr);
-    }
-    if (found < sources.jobs.count) {
-        Jmsg(jcr, M_FATAL, 0, "A previous Job has just been purged: a virtual Full would lack its files.\n");
-        return false;
-    }
+    if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job)) return fail(jcr);
     if (job.JobId.empty()) return true;
     if (job.has_gap) {
         Jmsg(jcr, M_FATAL, 0,
@@ -171,9 +155,12 @@ bool are_complete(DirJcr* jcr, const Sources& sources) {
     return false;
 }
 
-// Also reads the last one, whose place the new job takes.
-bool choose_jobs(DirJcr* jcr, Sources& sources) {
+// With the base jobs.
+bool choose_all_jobs(DirJcr* jcr, Sources& sources) {
     const char* wanted = jcr->JobIds ? jcr->JobIds : "";
+    sources.jobs.reset();
+    sources.all_jobs.reset();
+    sources.level = L_FULL;
     bool chosen;
     if (!*wanted) {
         chosen = choose_newest(jcr, sources);
@@ -187,13 +174,23 @@ bool choose_jobs(DirJcr* jcr, Sources& sources) {
         Jmsg(jcr, M_FATAL, 0, "No previous Jobs found.\n");
         return false;
     }
+    if (!db_get_used_base_jobids(jcr, jcr->db, sources.jobs.list, &sources.all_jobs)) return fail(jcr);
+    sources.all_jobs.add(sources.jobs);
+    return true;
+}
+
+// Also reads the last one, whose place the new job takes.
+bool choose_jobs(DirJcr* jcr, Sources& sources) {
+    const auto choose = [&](std::string& chosen) {
+        const bool ok = choose_all_jobs(jcr, sources);
+        chosen = sources.all_jobs.list;
+        return ok;
+    };
+    if (!choose_and_hold(jcr, choose)) return false;
+    for (const std::string& line : sources.choice) Jmsg(jcr, M_INFO, 0, "%s\n", line.c_str());
     const std::string jobs = sources.jobs.list;
     jcr->previous_jr = JOB_DBR();
     jcr->previous_jr.JobId = static_cast<JobId_t>(str_to_uint64(jobs.c_str() + jobs.rfind(',') + 1));
-
-    if (!db_get_used_base_jobids(jcr, jcr->db, jobs.c_str(), &sources.all_jobs)) return fail(jcr);
-    sources.all_jobs.add(sources.jobs);
-    hold_jobs(jcr, sources.all_jobs.list);
     if (!db_get_job_record(jcr, jcr->db, &jcr->previous_jr)) {
         Jmsg(jcr, M_FATAL, 0, "Error getting Job record for previous Job: ERR=%s", db_strerror(jcr->db));
         return false;
@@ -423,7 +420,7 @@ void end_job(DirJcr* jcr, int TermCode, const Sources* sources) {
     const bool is_stored = sources && jcr->is_JobStatus(JS_TERMINATED) && store_successor(jcr, *sources);
     jcr->end_time = time(nullptr);
     if (!is_stored) update_job_end(jcr, JS_ERROR_TERMINATED);
-    hold_jobs(jcr, "");
+    hold_earlier_jobs(jcr, "");
     jcr->setJobLevel(sources ? sources->level : int{L_FULL});
     if (!db_get_job_record(jcr, jcr->db, &jcr->jr)) {
         Jmsg(jcr, M_WARNING, 0, "Error getting Job record for Job report: ERR=%s", db_strerror(jcr->db));
@@ -437,7 +434,6 @@ void end_job(DirJcr* jcr, int TermCode, const Sources* sources) {
 } // namespace
 
 bool do_vbackup(DirJcr* jcr) {
-    jcr->is_virtual_full = true;
     Jmsg(jcr, M_INFO, 0, "Start Virtual Backup JobId %u, Job=%s\n", jcr->JobId.get(), jcr->Job);
     if (!jcr->accurate) {
         Jmsg(jcr, M_WARNING, 0, "This Job is not an Accurate backup so is not equivalent to a Full backup.\n");

@@ -87,13 +87,12 @@ bool find_earlier_job(DirJcr* jcr) {
              earlier.JobStatus);
         return false;
     }
-    Jmsg(jcr, M_INFO, 0, N_("Verifying against JobId=%d Job=%s\n"), earlier.JobId, earlier.Job);
     return true;
 }
 
 // The jobs whose files are compared: the earlier one, and when the disk is compared with an Incremental or Differential
 // also those that it builds on, or all that it didn't save again would seem new.
-bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+bool add_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     JOB_DBR earlier = jcr->previous_jr;
     const bool builds_on_others = earlier.JobLevel == L_INCREMENTAL || earlier.JobLevel == L_DIFFERENTIAL;
     if (jcr->getJobLevel() == L_VERIFY_DISK_TO_CATALOG && builds_on_others) {
@@ -101,7 +100,18 @@ bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
         if (!db_accurate_get_jobids(jcr, jcr->db, &earlier, jobs)) return fail(jcr, db_strerror(jcr->db));
     }
     if (jobs->count == 0) jobs->add(std::to_string(earlier.JobId).c_str());
-    hold_earlier_jobs(jcr, jobs->list);
+    return true;
+}
+
+bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+    const auto choose = [&](std::string& chosen) {
+        jobs->reset();
+        const bool found = find_earlier_job(jcr) && add_jobs(jcr, jobs);
+        chosen = jobs->list;
+        return found;
+    };
+    if (!choose_and_hold(jcr, choose)) return false;
+    Jmsg(jcr, M_INFO, 0, N_("Verifying against JobId=%d Job=%s\n"), jcr->previous_jr.JobId, jcr->previous_jr.Job);
 
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND (PurgedFiles=0 OR JobFiles=0)", jobs->list);
@@ -180,7 +190,7 @@ bool do_verify(DirJcr* jcr) {
     free_wstorage(jcr);
     jcr->previous_jr = {};
     db_list_ctx jobs;
-    if (level->compares && (!find_earlier_job(jcr) || !find_jobs(jcr, &jobs))) return false;
+    if (level->compares && !find_jobs(jcr, &jobs)) return false;
     if (volume) {
         const int files = create_restore_bootstrap_file(jcr);
         if (files < 0) return fail(jcr, N_("Create bootstrap file failed.\n"));

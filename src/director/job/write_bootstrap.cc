@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -70,6 +71,30 @@ private:
     FILE* file_ = nullptr;
     BPIPE* program_ = nullptr;
     std::string place_, fresh_; // of the plain file, and of the new one until it takes that place
+};
+
+// Jobs that write the same file do it one after the other, each from its look into the catalog on: what an earlier one has
+// seen never takes the place of what a later one knows.
+class Turn {
+public:
+    explicit Turn(const std::string& name) : name_(name) {
+        MutexGuard guard(mutex_);
+        while (written_.contains(name_)) pthread_cond_wait(&over_, &mutex_);
+        written_.insert(name_);
+    }
+    ~Turn() {
+        MutexGuard guard(mutex_);
+        written_.erase(name_);
+        pthread_cond_broadcast(&over_);
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+private:
+    static inline pthread_mutex_t mutex_ = PTHREAD_MUTEX_INITIALIZER; // nothing is taken inside
+    static inline pthread_cond_t over_ = PTHREAD_COND_INITIALIZER;
+    static inline std::set<std::string> written_;
+    std::string name_;
 };
 
 // What a restore needs, the oldest job first. Base jobs come before those that use them. Jobs of plug-ins have levels of
@@ -153,13 +178,14 @@ void update_bootstrap_file(DirJcr* jcr) {
              "The WriteBootstrap file leaves this job out: it names Volumes, not objects of a bucket.\n");
         return;
     }
-    const std::string lines = new_lines(jcr);
-    if (lines.empty()) return;
-
     POOLMEM* buffer =
         edit_job_codes(jcr, get_pool_memory(PM_FNAME), jcr->job->writebootstrap, "", job_code_callback_director);
     std::string name = buffer;
     free_pool_memory(buffer);
+    Turn turn(name);
+    const std::string lines = new_lines(jcr);
+    if (lines.empty()) return;
+
     auto fail = [&](const char* what, int error) {
         berrno be;
         Jmsg(jcr, M_ERROR, 0, "Could not %s WriteBootstrap file:\n%s: ERR=%s\n", what, name.c_str(),

@@ -43,6 +43,24 @@ TEST_F(NextVolume, AVolumeIsClosedAtEachOfItsLimits) {
     EXPECT_THAT(told(), HasSubstr("Volume used once. Marking Volume \"V\" as Used.\n"));
 }
 
+// A migration may end between the choice of a backup that a job reads and the moment in which everybody knows of it.
+TEST_F(NextVolume, WhatHasMovedWhileItWasChosenIsChosenAgain) {
+    std::string newest;
+    const auto choose = [&](std::string& chosen) {
+        chosen = std::to_string(std::stoi(sql("SELECT MAX(JobId) FROM Job WHERE Type='B' AND JobStatus='T'")));
+        if (newest.empty()) {
+            sql("UPDATE Job SET Type='M' WHERE JobId=2; INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus) VALUES "
+                "(18,'moved','new','B','F','T')");
+        }
+        newest = chosen;
+        return true;
+    };
+    EXPECT_TRUE(choose_and_hold(jcr, choose));
+    EXPECT_EQ(newest, "18");
+    EXPECT_STREQ(jcr->JobIds, "18");
+    free_and_null_pool_memory(jcr->JobIds);
+}
+
 TEST_F(NextVolume, LabelFormatsNameNewVolumes) {
     const struct {
         const char *format, *volume;

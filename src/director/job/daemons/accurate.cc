@@ -49,18 +49,7 @@ Digests digests_of(const DirJcr* jcr) {
 
 // --- The jobs it builds on ------------------------------------------------------------------------------------------
 
-// Chooses jobs, and again when they have changed before everybody knew that they are in use. From then on nobody takes
-// their files out of the catalog, also when they are moved: what the client doesn't learn of it can't find to be gone.
-template<class Choose>
-bool choose_and_hold(DirJcr* jcr, Choose choose) {
-    for (std::string held;;) {
-        std::string chosen;
-        if (!choose(chosen)) return false;
-        if (chosen == held) return true;
-        hold_earlier_jobs(jcr, chosen.c_str());
-        held = chosen;
-    }
-}
+// They are held while the client learns of their files: what it doesn't know it can't find to be gone.
 
 bool choose_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     jobs->reset();

@@ -31,10 +31,21 @@ std::set<JobId_t> get_jobs_in_use() {
 
 void hold_earlier_jobs(DirJcr* jcr, const char* jobs) {
     jcr->lock();
-    if (!jcr->JobIds) jcr->JobIds = get_pool_memory(PM_MESSAGE);
-    pm_strcpy(jcr->JobIds, jobs);
+    POOLMEM*& held = jcr->is_virtual_full ? jcr->source_jobs : jcr->JobIds;
+    if (!held) held = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(held, jobs);
     jcr->unlock();
     if (*jobs) await_purge();
+}
+
+bool choose_and_hold(DirJcr* jcr, const std::function<bool(std::string& chosen)>& choose) {
+    for (std::string held;;) {
+        std::string chosen;
+        if (!choose(chosen)) return false;
+        if (chosen == held) return true;
+        hold_earlier_jobs(jcr, chosen.c_str());
+        held = chosen;
+    }
 }
 
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db) {
