@@ -16,9 +16,7 @@ constexpr JobTypeRow job_types[] = {
 
 const JobTypeRow* find_job_type(int32_t type) {
     for (const JobTypeRow& row : job_types) {
-        if (row.type == type) {
-            return &row;
-        }
+        if (row.type == type) return &row;
     }
     return nullptr;
 }

@@ -201,9 +201,7 @@ int32_t bget_dirmsg(BSOCK* socket) {
 bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* command, bool display) {
     if (socket->is_error()) return false;
     if (bget_dirmsg(socket) < 0) {
-        if (display) {
-            Jmsg(jcr, M_FATAL, 0, N_("Socket error on %s command: ERR=%s\n"), command, socket->bstrerror());
-        }
+        if (display) Jmsg(jcr, M_FATAL, 0, N_("Socket error on %s command: ERR=%s\n"), command, socket->bstrerror());
         return false;
     }
     if (strcmp(socket->msg, expected) == 0) return true;

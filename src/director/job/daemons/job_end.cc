@@ -91,9 +91,7 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
     } else if (!jcr->is_JobStatus(JS_CANCELED)) {
         Jmsg(jcr, M_FATAL, 0, N_("No Job status returned from FD.\n"));
     }
-    if (!end || lost) {
-        jcr->FDJobStatus = jcr->is_JobStatus(JS_CANCELED) ? JS_CANCELED : JS_ERROR_TERMINATED;
-    }
+    if (!end || lost) jcr->FDJobStatus = jcr->is_JobStatus(JS_CANCELED) ? JS_CANCELED : JS_ERROR_TERMINATED;
 
     if (!jcr->is_JobStatus(JS_TERMINATED)) return jcr->getJobStatus();
     if (jcr->FDJobStatus != JS_TERMINATED) return jcr->FDJobStatus;

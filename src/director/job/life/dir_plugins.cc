@@ -112,18 +112,14 @@ const char* name_of(const Resource* resource) {
 
 bRC give_volume_count(DirJcr* jcr, void* value) {
     POOL_DBR pool;
-    if (!jcr->pool || !jcr->db) {
-        return bRC_Error;
-    }
+    if (!jcr->pool || !jcr->db) return bRC_Error;
     bstrncpy(pool.Name, jcr->pool->hdr.name);
     return db_get_pool_numvols(jcr, jcr->db, &pool) ? give_number(value, static_cast<int>(pool.NumVols)) : bRC_Error;
 }
 
 bRC get_value(bpContext* context, int variable, void* value) {
     DirJcr* jcr = job_of(context);
-    if (!jcr || !value) {
-        return bRC_Error;
-    }
+    if (!jcr || !value) return bRC_Error;
     const STORE* store = jcr->wstore ? jcr->wstore : jcr->rstore;
     switch (variable) {
     case bDirVarJob: return give_text(value, name_of(jcr->job));
@@ -197,9 +193,7 @@ void load_dir_plugins(const char* plugin_dir) {
 // --- A job's contexts and events ------------------------------------------------------------------------------------
 
 void new_plugins(DirJcr* jcr) {
-    if (!bplugin_list || jcr->is_job_canceled()) {
-        return;
-    }
+    if (!bplugin_list || jcr->is_job_canceled()) return;
     jcr->plugin_ctx_list = static_cast<bpContext*>(bcalloc(bplugin_list->size(), sizeof(bpContext)));
     bpContext* context = jcr->plugin_ctx_list;
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
@@ -212,9 +206,7 @@ void new_plugins(DirJcr* jcr) {
 }
 
 void free_plugins(DirJcr* jcr) {
-    if (!bplugin_list || !jcr->plugin_ctx_list) {
-        return;
-    }
+    if (!bplugin_list || !jcr->plugin_ctx_list) return;
     bpContext* context = jcr->plugin_ctx_list;
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         functions_of(plugin)->freePlugin(context);
@@ -225,19 +217,13 @@ void free_plugins(DirJcr* jcr) {
 }
 
 int generate_plugin_event(DirJcr* jcr, int event, void* value) {
-    if (!jcr || !bplugin_list || !jcr->plugin_ctx_list) {
-        return bRC_OK;
-    }
-    if (jcr->is_job_canceled()) {
-        return bRC_Cancel;
-    }
+    if (!jcr || !bplugin_list || !jcr->plugin_ctx_list) return bRC_OK;
+    if (jcr->is_job_canceled()) return bRC_Cancel;
     bEvent record = {static_cast<uint32_t>(event)};
     bpContext* context = jcr->plugin_ctx_list;
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         if (!own_context(context)->disabled) {
-            if (bRC result = functions_of(plugin)->handlePluginEvent(context, &record, value)) {
-                return result;
-            }
+            if (bRC result = functions_of(plugin)->handlePluginEvent(context, &record, value)) return result;
         }
         context++;
     }
@@ -248,9 +234,7 @@ int generate_plugin_event(DirJcr* jcr, int event, void* value) {
 
 const char* job_code_callback_director(JCR* record, const char* code) {
     const DirJcr* jcr = record ? dir(record) : nullptr;
-    if (!jcr) {
-        return nullptr;
-    }
+    if (!jcr) return nullptr;
     auto yes_no = [](bool yes) { return yes ? "yes" : "no"; };
     switch (*code) {
     case 'C': return yes_no(jcr->cloned);

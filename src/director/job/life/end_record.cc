@@ -35,9 +35,7 @@ void update_job_end_record(DirJcr* jcr) {
     jr.HasBase = jcr->HasBase;
     jr.BackupLocation = jcr->BackupLocation;
     jcr->end_record_missing = !db_update_job_end_record(jcr, jcr->db, &jr);
-    if (jcr->end_record_missing) {
-        Jmsg(jcr, M_WARNING, 0, "Error updating job record. %s", db_strerror(jcr->db));
-    }
+    if (jcr->end_record_missing) Jmsg(jcr, M_WARNING, 0, "Error updating job record. %s", db_strerror(jcr->db));
 }
 
 void update_job_end(DirJcr* jcr, int status) {

@@ -38,9 +38,7 @@ void interrupt(DirJcr* jcr, int sides) {
         socket->set_timed_out();
     }
     jcr->unlock();
-    if (sides & STORAGE_SIDE) {
-        sd_msg_thread_send_signal(jcr, SIGUSR2);
-    }
+    if (sides & STORAGE_SIDE) sd_msg_thread_send_signal(jcr, SIGUSR2);
     jcr->my_thread_send_signal(SIGUSR2);
 }
 
@@ -108,9 +106,7 @@ DirJcr* new_cancel_jcr(const DirJcr* jcr) {
 void tell_to_cancel(UAContext* ua, BSOCK* daemon, const DirJcr* jcr) {
     daemon->fsend("cancel Job=%s\n", jcr->Job);
     while (daemon->recv() >= 0) {
-        if (ua) {
-            ua->send_msg("%s", daemon->msg);
-        }
+        if (ua) ua->send_msg("%s", daemon->msg);
     }
     daemon->signal(BNET_TERMINATE);
 }
@@ -143,9 +139,7 @@ STORE* storage_in_use(const DirJcr* jcr) {
 
 bool cancel_sd_job(UAContext* ua, DirJcr* jcr, STORE* store, int sides, int seconds = DAEMON_PATIENCE) {
     if (!store) {
-        if (ua) {
-            ua->error_msg("Failed to select Storage daemon.\n");
-        }
+        if (ua) ua->error_msg("Failed to select Storage daemon.\n");
         return false;
     }
     DirJcr* control = new_cancel_jcr(jcr);
@@ -194,22 +188,14 @@ CLIENT* find_inactive_client(UAContext* ua, const DirJcr* jcr) {
         JOB_DBR job;
         CLIENT_DBR client;
         bstrncpy(job.Job, jcr->Job);
-        if (!open_client_db(ua) || !db_get_job_record(ua->jcr, ua->db, &job)) {
-            return nullptr;
-        }
+        if (!open_client_db(ua) || !db_get_job_record(ua->jcr, ua->db, &job)) return nullptr;
         client.ClientId = job.ClientId;
-        if (!db_get_client_record(ua->jcr, ua->db, &client)) {
-            return nullptr;
-        }
+        if (!db_get_client_record(ua->jcr, ua->db, &client)) return nullptr;
         bstrncpy(name, client.Name);
     }
-    if (!acl_access_ok(ua, Client_ACL, name)) {
-        return nullptr;
-    }
+    if (!acl_access_ok(ua, Client_ACL, name)) return nullptr;
     auto* client = reinterpret_cast<CLIENT*>(find_resource(jcr->config, R_CLIENT, name));
-    if (!client) {
-        Jmsg(ua->jcr, M_FATAL, 0, "Client resource \"%s\" does not exist.\n", name);
-    }
+    if (!client) Jmsg(ua->jcr, M_FATAL, 0, "Client resource \"%s\" does not exist.\n", name);
     return client;
 }
 
@@ -217,13 +203,9 @@ bool cancel_inactive_job(UAContext* ua, DirJcr* jcr) {
     CLIENT* client = jcr->client && acl_access_ok(ua, Client_ACL, jcr->client->hdr.name)
                          ? jcr->client
                          : find_inactive_client(ua, jcr);
-    if (!client) {
-        return true;
-    }
+    if (!client) return true;
     cancel_file_daemon_job(ua, jcr, client, 0);
-    if (STORE* store = get_storage_resource(ua, false)) {
-        cancel_sd_job(ua, jcr, store, 0);
-    }
+    if (STORE* store = get_storage_resource(ua, false)) cancel_sd_job(ua, jcr, store, 0);
     return true;
 }
 
@@ -247,17 +229,13 @@ void end_stopped_job(DirJcr* jcr) {
     jcr->lock();
     int sides = (still_blocked(jcr->file_bsock) ? FILE_SIDE : 0) | (still_blocked(jcr->store_bsock) ? STORAGE_SIDE : 0);
     jcr->unlock();
-    if (sides != 0) {
-        interrupt(jcr, sides);
-    }
+    if (sides != 0) interrupt(jcr, sides);
 }
 
 // --- Cancel ---------------------------------------------------------------------------------------------------------
 
 bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
-    if (ua && cancel && find_arg(ua, "inactive") > 0) {
-        return cancel_inactive_job(ua, jcr);
-    }
+    if (ua && cancel && find_arg(ua, "inactive") > 0) return cancel_inactive_job(ua, jcr);
     int32_t status = jcr->getJobStatus();
     jcr->setJobStatus(JS_CANCELED);
     jcr->lock();
@@ -271,13 +249,9 @@ bool cancel_job(UAContext* ua, DirJcr* jcr, bool cancel) {
         bsnprintf(JobId, sizeof(JobId), "%u", jcr->JobId.get());
         ua->info_msg("JobId %s, Job %s marked to be %s.\n", JobId, jcr->Job, "canceled");
     }
-    if (waited) {
-        return true;
-    }
+    if (waited) return true;
     // It runs, or has begun to since its status was read.
-    if (is_connected(jcr, &JCR::file_bsock)) {
-        cancel_file_daemon_job(ua, jcr, jcr->client, cancel ? BOTH_SIDES : 0);
-    }
+    if (is_connected(jcr, &JCR::file_bsock)) cancel_file_daemon_job(ua, jcr, jcr->client, cancel ? BOTH_SIDES : 0);
     if (cancel) {
         if (is_connected(jcr, &JCR::store_bsock)) jcr->sd_cancel_sent = true; // by this thread, not by the job's
         interrupt(jcr, FILE_SIDE);                                            // also when it only tries to connect
@@ -311,9 +285,7 @@ void cancel_job_later(DirJcr* jcr) {
 }
 
 void cancel_storage_daemon_job(DirJcr* jcr) {
-    if (jcr->sd_cancel_sent || !is_connected(jcr, &JCR::store_bsock)) {
-        return;
-    }
+    if (jcr->sd_cancel_sent || !is_connected(jcr, &JCR::store_bsock)) return;
     jcr->sd_cancel_sent = true;
     const bool is_cancelled = jcr->is_JobStatus(JS_CANCELED); // the job's thread may be here before the operator's
     const bool told =
@@ -340,9 +312,7 @@ Loser judge_duplicates(const DirJcr* jcr, const DirJcr* other) {
             }
         };
         int mine = rank(jcr), others = rank(other);
-        if (mine != 0 && others != 0 && mine != others) {
-            return mine < others ? Loser::this_job : Loser::other_job;
-        }
+        if (mine != 0 && others != 0 && mine != others) return mine < others ? Loser::this_job : Loser::other_job;
     }
     bool cancels_other =
         (job->cancelqueuedduplicates && is_queued_status(other->getJobStatus())) || job->cancelrunningduplicates;
@@ -359,14 +329,10 @@ bool is_duplicate(const DirJcr* jcr, const DirJcr* other) {
 bool allow_duplicate_job(DirJcr* jcr) {
     static pthread_mutex_t one_judge = PTHREAD_MUTEX_INITIALIZER; // two that start at once would both give way
     MutexGuard guard(one_judge);
-    if (jcr->job->allowduplicatejobs || jcr->IgnoreDuplicateCheck || jcr->is_job_canceled()) {
-        return true;
-    }
+    if (jcr->job->allowduplicatejobs || jcr->IgnoreDuplicateCheck || jcr->is_job_canceled()) return true;
     JCR* other;
     foreach_jcr(other) {
-        if (!is_duplicate(jcr, dir(other))) {
-            continue;
-        }
+        if (!is_duplicate(jcr, dir(other))) continue;
         const Loser loser = judge_duplicates(jcr, dir(other));
         (loser == Loser::other_job ? dir(other) : jcr)->setJobStatus(JS_CANCELED);
         jcr->IgnoreDuplicateCheck = loser == Loser::this_job; // it won't run, so nobody has to give way to it

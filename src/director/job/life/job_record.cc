@@ -83,9 +83,7 @@ void dird_free_jcr(JCR* record) {
         pthread_mutex_destroy(&jcr->term_mutex);
         jcr->term_wait_inited = false;
     }
-    if (jcr->end_record_missing) {
-        store_end_later(jcr);
-    }
+    if (jcr->end_record_missing) store_end_later(jcr);
     close_catalog(jcr);
     free_and_null_pool_memory(jcr->stime);
     bfree_and_null(jcr->plugin_options);
@@ -101,9 +99,7 @@ void dird_free_jcr(JCR* record) {
         delete jcr->runscripts;
     }
     jcr->runscripts = nullptr;
-    if (jcr->JobId != 0) {
-        save_state(jcr);
-    }
+    if (jcr->JobId != 0) save_state(jcr);
     free_plugins(jcr);
     DMSG(200, "End dird free_jcr\n");
     unpin_configuration(jcr->config);

@@ -95,13 +95,9 @@ bool set_jcr_defaults(DirJcr* jcr, JOB* job) {
     jcr->IgnoreDuplicateCheck = job->IgnoreDuplicateCheck;
     jcr->MaxRunSchedTime = job->maxrunschedtime;
     jcr->userid = job->userid;
-    if (!jcr->own_runscripts) {
-        jcr->runscripts = job->runscript;
-    }
+    if (!jcr->own_runscripts) jcr->runscripts = job->runscript;
     free_and_null_pool_memory(jcr->RestoreBootstrap);
-    if (job->bootstrap) {
-        need_buffer(jcr->RestoreBootstrap, PM_FNAME, job->bootstrap);
-    }
+    if (job->bootstrap) need_buffer(jcr->RestoreBootstrap, PM_FNAME, job->bootstrap);
     jcr->verify_job = job->verifyjob;
     jcr->is_wjcr = false;
     jcr->ParentJobId = 0;
@@ -158,17 +154,13 @@ void create_unique_job_name(DirJcr* jcr, const char* base_name) {
     char base[MAX_NAME_LENGTH];
     bool named = jcr->is_JobType(JT_RESTORE) && *jcr->Job && strcmp(jcr->Job, "*System*") != 0;
     bstrncpy(base, named ? jcr->Job : base_name);
-    if (jcr->is_JobType(JT_RESTORE)) {
-        bstrncpy(jcr->jr.Name, base);
-    }
+    if (jcr->is_JobType(JT_RESTORE)) bstrncpy(jcr->jr.Name, base);
     base[MOST_OF_BASE] = 0;
 
     char name[MAX_NAME_LENGTH];
     bsnprintf(name, sizeof(name), "%s.%s_%02d", base, date, stamp.number);
     for (char* p = name; *p; p++) {
-        if (*p == ' ') {
-            *p = '_';
-        }
+        if (*p == ' ') *p = '_';
     }
     bstrncpy(jcr->Job, name);
 }
@@ -186,9 +178,7 @@ void init_jcr_job_record(DirJcr* jcr) {
     jr.JobStatus = jcr->getJobStatus();
     jr.JobId = jcr->JobId;
     jr.UserId = jcr->userid;
-    if (!jcr->is_JobType(JT_RESTORE)) {
-        bstrncpy(jr.Name, jcr->job->hdr.name);
-    }
+    if (!jcr->is_JobType(JT_RESTORE)) bstrncpy(jr.Name, jcr->job->hdr.name);
     bstrncpy(jr.Job, jcr->Job);
 }
 
@@ -234,17 +224,13 @@ bool get_or_create_fileset_record(DirJcr* jcr) {
 DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name) {
     POOL_DBR row;
     bstrncpy(row.Name, pool_name);
-    if (db_get_pool_record(jcr, jcr->db, &row)) {
-        return row.PoolId;
-    }
+    if (db_get_pool_record(jcr, jcr->db, &row)) return row.PoolId;
     auto* pool = reinterpret_cast<POOL*>(find_resource(jcr->config, R_POOL, pool_name));
     if (pool && create_pool(jcr, jcr->db, pool, POOL_OP_CREATE) >= 0) {
         Jmsg(jcr, M_INFO, 0, "Created database record for Pool \"%s\".\n", pool_name);
         row = POOL_DBR();
         bstrncpy(row.Name, pool_name);
-        if (db_get_pool_record(jcr, jcr->db, &row)) {
-            return row.PoolId;
-        }
+        if (db_get_pool_record(jcr, jcr->db, &row)) return row.PoolId;
     }
     Jmsg(jcr, M_FATAL, 0, "Pool \"%s\" not in database. ERR=%s", pool_name, db_strerror(jcr->db));
     return 0;
@@ -270,9 +256,7 @@ bool open_catalog(DirJcr* jcr) {
         Jmsg(jcr, M_FATAL, 0, "No Catalog resource for Job \"%s\".\n", jcr->job->hdr.name);
         return false;
     }
-    if (connect_catalog(jcr)) {
-        return true;
-    }
+    if (connect_catalog(jcr)) return true;
     Jmsg(jcr, M_FATAL, 0, "Could not open database \"%s\".\n", catalog->dbname);
     Jmsg(jcr, M_FATAL, 0, "Job \"%s\" can't run without it, and no list of jobs will show that.\n", jcr->job->hdr.name);
     if (jcr->db) {
@@ -286,24 +270,16 @@ bool open_catalog(DirJcr* jcr) {
 // Up to the job's row in the catalog.
 bool begin_job(DirJcr* jcr) {
     init_msg(jcr, jcr->messages, job_code_callback_director);
-    if (!init_term_wait(jcr)) {
-        return false;
-    }
+    if (!init_term_wait(jcr)) return false;
     create_unique_job_name(jcr, jcr->job->hdr.name);
     jcr->setJobStatus(JS_CREATED);
-    if (!open_catalog(jcr)) {
-        return false;
-    }
+    if (!open_catalog(jcr)) return false;
     need_buffer(jcr->fname, PM_FNAME);
     need_buffer(jcr->pool_source, PM_MESSAGE, "unknown source");
     need_buffer(jcr->next_pool_source, PM_MESSAGE, "unknown source");
-    if (jcr->JobReads()) {
-        need_buffer(jcr->rpool_source, PM_MESSAGE, "unknown source");
-    }
+    if (jcr->JobReads()) need_buffer(jcr->rpool_source, PM_MESSAGE, "unknown source");
     init_jcr_job_record(jcr);
-    if (!get_or_create_client_record(jcr)) {
-        return false;
-    }
+    if (!get_or_create_client_record(jcr)) return false;
     if (!db_create_job_record(jcr, jcr->db, &jcr->jr)) {
         Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
         return false;
@@ -315,9 +291,7 @@ bool begin_job(DirJcr* jcr) {
 // A job that ends before it runs has begun with its set-up.
 void store_beginning(DirJcr* jcr) {
     jcr->jr.StartTime = jcr->start_time;
-    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) {
-        Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
-    }
+    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
 }
 
 // From the row on. False: the job has its end record.
@@ -355,9 +329,7 @@ bool prepare_type(DirJcr* jcr) {
 } // namespace
 
 bool init_term_wait(DirJcr* jcr) {
-    if (jcr->term_wait_inited) {
-        return true;
-    }
+    if (jcr->term_wait_inited) return true;
     if (int error = pthread_cond_init(&jcr->term_wait, nullptr)) {
         berrno be;
         Jmsg(jcr, M_FATAL, 0, "Unable to init job cond variable: ERR=%s\n", be.bstrerror(error));
@@ -373,9 +345,7 @@ bool setup_job(DirJcr* jcr) {
 }
 
 uint32_t run_job(DirJcr* jcr) {
-    if (!setup_job(jcr)) {
-        return 0;
-    }
+    if (!setup_job(jcr)) return 0;
     uint32_t JobId = jcr->JobId; // the job may be over before jobq_add returns
     if (int error = jobq_add(&job_queue, jcr)) {
         berrno be;

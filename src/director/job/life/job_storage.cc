@@ -24,12 +24,8 @@ void apply_pool_overrides(DirJcr* jcr) {
         choice = {jcr->diff_pool, jcr->run_diff_pool_override, "Run DiffPool override", "Job DiffPool override"};
         break;
     }
-    if (jcr->run_pool_override) {
-        pm_strcpy(jcr->pool_source, "Run Pool override");
-    }
-    if (!choice.pool) {
-        return;
-    }
+    if (jcr->run_pool_override) pm_strcpy(jcr->pool_source, "Run Pool override");
+    if (!choice.pool) return;
     jcr->pool = choice.pool;
     pm_strcpy(jcr->pool_source, choice.overridden ? choice.run_source : choice.job_source);
     if (jcr->pool->catalog && !jcr->db) { // the job stays in the catalog that has its row
@@ -76,13 +72,9 @@ bool apply_wstorage_overrides(DirJcr* jcr, POOL* original_pool) {
     pm_strcpy(jcr->pool_source, source);
     if (jcr->next_pool) {
         jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->next_pool->hdr.name);
-        if (jcr->jr.PoolId == 0) {
-            return false;
-        }
+        if (jcr->jr.PoolId == 0) return false;
     }
-    if (!set_mac_wstorage(nullptr, jcr, original_pool, jcr->next_pool, storage_source)) {
-        return false;
-    }
+    if (!set_mac_wstorage(nullptr, jcr, original_pool, jcr->next_pool, storage_source)) return false;
     jcr->pool = jcr->next_pool;
     pm_strcpy(jcr->pool_source, storage_source);
     return true;
@@ -138,16 +130,12 @@ void clear(Direction direction) {
 }
 
 void set_source(Direction direction, const char* source) {
-    if (!direction.source) {
-        direction.source = get_pool_memory(PM_MESSAGE);
-    }
+    if (!direction.source) direction.source = get_pool_memory(PM_MESSAGE);
     pm_strcpy(direction.source, source);
 }
 
 void copy_storage(Direction direction, alist* storage, const char* source) {
-    if (!storage) {
-        return;
-    }
+    if (!storage) return;
     auto* candidates = new alist(10, false); // `storage` may be the list that is replaced
     for (auto* store : items_of<STORE>(storage)) {
         candidates->append(store);
@@ -159,9 +147,7 @@ void copy_storage(Direction direction, alist* storage, const char* source) {
 }
 
 void set_storage(Direction direction, const USTORE* choice) {
-    if (!choice->store) {
-        return;
-    }
+    if (!choice->store) return;
     clear(direction);
     direction.candidates = new alist(10, false);
     direction.candidates->append(choice->store);
@@ -178,9 +164,7 @@ void copy_wstorage(DirJcr* jcr, alist* storage, const char* source) {
     copy_storage(writing(jcr), storage, source);
 }
 void copy_rwstorage(DirJcr* jcr, alist* storage, const char* source) {
-    if (jcr->JobReads()) {
-        copy_rstorage(jcr, storage, source);
-    }
+    if (jcr->JobReads()) copy_rstorage(jcr, storage, source);
     copy_wstorage(jcr, storage, source);
 }
 
@@ -195,9 +179,7 @@ void set_rwstorage(DirJcr* jcr, USTORE* store) {
         Jmsg(jcr, M_FATAL, 0, "No storage specified.\n");
         return;
     }
-    if (jcr->JobReads()) {
-        set_rstorage(jcr, store);
-    }
+    if (jcr->JobReads()) set_rstorage(jcr, store);
     set_wstorage(jcr, store);
 }
 

@@ -17,9 +17,7 @@ namespace {
 void store_start(DirJcr* jcr) {
     jcr->start_time = time(nullptr);
     jcr->jr.StartTime = jcr->start_time;
-    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) {
-        Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
-    }
+    if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
 }
 
 void check_start_limits(DirJcr* jcr) {
@@ -94,30 +92,22 @@ constexpr utime_t MONITOR_INTERVAL = 10; // seconds
 
 bool is_one_of(int32_t letter, const char* letters) {
     for (; *letters; letters++) {
-        if (*letters == letter) {
-            return true;
-        }
+        if (*letters == letter) return true;
     }
     return false;
 }
 
 bool waits_too_long(const DirJcr* jcr) {
     utime_t limit = jcr->job->maxwaittime;
-    if (limit == 0 || !jcr->job_started) {
-        return false;
-    }
-    if (!is_one_of(jcr->getJobStatus(), "FSmMsjcdp") && !is_one_of(jcr->SDJobStatus, "mMqd")) {
-        return false;
-    }
+    if (limit == 0 || !jcr->job_started) return false;
+    if (!is_one_of(jcr->getJobStatus(), "FSmMsjcdp") && !is_one_of(jcr->SDJobStatus, "mMqd")) return false;
     utime_t began = jcr->wait_time;
     utime_t waited = (began != 0 ? watchdog_steady_time - began : 0) + jcr->wait_time_sum;
     return waited >= limit;
 }
 
 bool runs_too_long(const DirJcr* jcr) {
-    if (!jcr->job_started) {
-        return false;
-    }
+    if (!jcr->job_started) return false;
     const JOB* job = jcr->job;
     utime_t level_limit = 0;
     switch (jcr->getJobLevel()) {
@@ -130,15 +120,9 @@ bool runs_too_long(const DirJcr* jcr) {
 }
 
 const char* exceeded_limit(DirJcr* jcr) {
-    if (waits_too_long(jcr)) {
-        return "Max wait time exceeded. Job canceled.\n";
-    }
-    if (runs_too_long(jcr)) {
-        return "Max run time exceeded. Job canceled.\n";
-    }
-    if (job_check_maxrunschedtime(jcr)) {
-        return "Max run sched time exceeded. Job canceled.\n";
-    }
+    if (waits_too_long(jcr)) return "Max wait time exceeded. Job canceled.\n";
+    if (runs_too_long(jcr)) return "Max run time exceeded. Job canceled.\n";
+    if (job_check_maxrunschedtime(jcr)) return "Max run sched time exceeded. Job canceled.\n";
     return nullptr;
 }
 
@@ -147,9 +131,7 @@ void job_monitor(watchdog_t*) {
     JCR* record;
     foreach_jcr(record) {
         DirJcr* jcr = dir(record);
-        if (jcr->JobId == 0) {
-            continue;
-        }
+        if (jcr->JobId == 0) continue;
         if (jcr->is_job_canceled()) {
             if (jcr->is_JobStatus(JS_CANCELED)) end_stopped_job(jcr);
             continue;
@@ -185,9 +167,7 @@ int term_job_server() {
 // --- Console commands that jobs run ---------------------------------------------------------------------------------
 
 void create_clones(DirJcr* jcr) {
-    if (jcr->cloned || jcr->is_wjcr || !jcr->job->run || jcr->job->run->empty()) {
-        return;
-    }
+    if (jcr->cloned || jcr->is_wjcr || !jcr->job->run || jcr->job->run->empty()) return;
     ConfigurationHold hold(jcr->config);
     UAContext* ua = new_ua_context(jcr);
     ua->batch = true;

@@ -24,24 +24,18 @@ pthread_mutex_t counts_mutex = PTHREAD_MUTEX_INITIALIZER;
 pthread_cond_t storage_slot_free = PTHREAD_COND_INITIALIZER; // for restores that change to another storage
 
 bool take_slot(RunningCounts* counts, int32_t limit) {
-    if (counts->NumConcurrentJobs >= limit) {
-        return false;
-    }
+    if (counts->NumConcurrentJobs >= limit) return false;
     counts->NumConcurrentJobs++;
     return true;
 }
 
 bool take_read_slot(DirJcr* jcr) {
     const STORE* store = jcr->rstore;
-    if (!store || jcr->read_slot_held) {
-        return true;
-    }
+    if (!store || jcr->read_slot_held) return true;
     RunningCounts* counts = store->running;
     bool readers_full = !jcr->is_JobType(JT_RESTORE) && store->maximumconcurrentreadjobs != 0 &&
                         counts->NumConcurrentReadJobs >= store->maximumconcurrentreadjobs;
-    if (readers_full || !take_slot(counts, store->maximumconcurrentjobs)) {
-        return false;
-    }
+    if (readers_full || !take_slot(counts, store->maximumconcurrentjobs)) return false;
     counts->NumConcurrentReadJobs++;
     jcr->read_counts = counts;
     jcr->read_slot_held = true;
@@ -59,9 +53,7 @@ void give_read_slot(DirJcr* jcr) {
 
 bool take_write_slot(DirJcr* jcr) {
     const STORE* store = jcr->wstore;
-    if (store && !take_slot(store->running, store->maximumconcurrentjobs)) {
-        return false;
-    }
+    if (store && !take_slot(store->running, store->maximumconcurrentjobs)) return false;
     jcr->write_counts = store ? store->running : nullptr;
     return true;
 }
@@ -78,9 +70,7 @@ void give_write_slot(DirJcr* jcr) {
 int32_t take_all_slots(jobq_entry* entry) {
     DirJcr* jcr = entry->jcr;
     MutexGuard guard(counts_mutex);
-    if (!take_read_slot(jcr)) {
-        return JS_WAIT_STORE_RES;
-    }
+    if (!take_read_slot(jcr)) return JS_WAIT_STORE_RES;
     if (!take_write_slot(jcr)) {
         give_read_slot(jcr);
         return JS_WAIT_STORE_RES;
@@ -173,9 +163,7 @@ void clear_waiting_jobs(jobq_t* queue) {
     const int32_t first_priority = first_waiting ? first_waiting->jcr->JobPriority : 0;
     for (auto* entry : items_of<jobq_entry>(queue->waiting_list)) {
         DirJcr* jcr = entry->jcr;
-        if (queue->cleared_jobs >= queue->max_workers) {
-            return;
-        }
+        if (queue->cleared_jobs >= queue->max_workers) return;
         if (running.first ? !running.admits(jcr) : jcr->JobPriority != first_priority) {
             jcr->setJobStatus(JS_WAIT_PRIORITY);
             return;
@@ -196,9 +184,7 @@ int start_server(jobq_t* queue) {
     while (queue->idle_workers < queue->ready_list->size() &&
            queue->num_workers < queue->max_workers + ENDING_WORKERS) {
         pthread_t thread;
-        if (int error = pthread_create(&thread, &queue->thread_attr, jobq_server, queue)) {
-            return error;
-        }
+        if (int error = pthread_create(&thread, &queue->thread_attr, jobq_server, queue)) return error;
         queue->num_workers++;
         queue->idle_workers++;
     }
@@ -225,9 +211,7 @@ void report_thread_error(int error) {
 
 // After a change that may let jobs go on. Takes the lock itself.
 void wake_queue(jobq_t* queue) {
-    if (queue->valid_marker != JOBQ_VALID) {
-        return;
-    }
+    if (queue->valid_marker != JOBQ_VALID) return;
     MutexGuard guard(queue->lock);
     clear_waiting_jobs(queue);
     int error = start_server(queue);
@@ -237,9 +221,7 @@ void wake_queue(jobq_t* queue) {
 
 // Ends a thread of the queue; gives up the lock.
 void leave_queue(jobq_t* queue) {
-    if (queue->num_workers == 0 && !queue->timekeeper) {
-        pthread_cond_broadcast(&queue->ended_cond);
-    }
+    if (queue->num_workers == 0 && !queue->timekeeper) pthread_cond_broadcast(&queue->ended_cond);
     lmgr_v(&queue->lock);
 }
 
@@ -318,9 +300,7 @@ jobq_entry* next_ready(jobq_t* queue) {
     limit.tv_sec += IDLE_SECONDS;
     int error = 0;
     while (queue->ready_list->empty()) {
-        if (queue->quit || error != 0) {
-            return nullptr;
-        }
+        if (queue->quit || error != 0) return nullptr;
         error = pthread_cond_timedwait(&queue->work_cond, &queue->lock, &limit);
     }
     auto* entry = static_cast<jobq_entry*>(queue->ready_list->first());
@@ -348,9 +328,7 @@ void* jobq_server(void* data) {
 
 jobq_entry* find_entry(const dlist* list, const DirJcr* jcr) {
     for (auto* entry : items_of<jobq_entry>(list)) {
-        if (entry->jcr == jcr) {
-            return entry;
-        }
+        if (entry->jcr == jcr) return entry;
     }
     return nullptr;
 }
@@ -386,9 +364,7 @@ int jobq_init(jobq_t* queue, int max_workers, void* (*engine)(void*)) {
 }
 
 int jobq_destroy(jobq_t* queue) {
-    if (queue->valid_marker != JOBQ_VALID) {
-        return EINVAL;
-    }
+    if (queue->valid_marker != JOBQ_VALID) return EINVAL;
     lmgr_p(&queue->lock);
     queue->valid_marker = 0;
     queue->quit = true;
@@ -423,9 +399,7 @@ int jobq_destroy(jobq_t* queue) {
 }
 
 int jobq_add(jobq_t* queue, DirJcr* jcr) {
-    if (!init_term_wait(jcr)) {
-        return ENOMEM;
-    }
+    if (!init_term_wait(jcr)) return ENOMEM;
     utime_t ahead = jcr->sched_time - time(nullptr);
     bool later = ahead >= 1 && !jcr->is_job_canceled();
     if (later) {
@@ -437,9 +411,7 @@ int jobq_add(jobq_t* queue, DirJcr* jcr) {
         Jmsg(jcr, M_ERROR, 0, "%s", text);
         return error;
     };
-    if (queue->valid_marker != JOBQ_VALID) {
-        return refuse(EINVAL, "Jobq_add queue not initialized.\n");
-    }
+    if (queue->valid_marker != JOBQ_VALID) return refuse(EINVAL, "Jobq_add queue not initialized.\n");
 
     auto* entry = new jobq_entry;
     entry->jcr = jcr;
@@ -481,9 +453,7 @@ int jobq_add(jobq_t* queue, DirJcr* jcr) {
 }
 
 int jobq_remove(jobq_t* queue, DirJcr* jcr) {
-    if (queue->valid_marker != JOBQ_VALID) {
-        return EINVAL;
-    }
+    if (queue->valid_marker != JOBQ_VALID) return EINVAL;
     MutexGuard guard(queue->lock);
     for (dlist* list : {queue->waiting_list, queue->later_list}) {
         if (jobq_entry* entry = find_entry(list, jcr)) {

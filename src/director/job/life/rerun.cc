@@ -97,12 +97,8 @@ void queue_again(DirJcr* jcr) {
 void take_over_storage(DirJcr* jcr, const DirJcr* old) {
     jcr->run_storage_override = old->run_storage_override;
     free_rwstorage(jcr);
-    if (old->rstore) {
-        copy_rstorage(jcr, old->rstorage, "previous Job");
-    }
-    if (old->wstore) {
-        copy_wstorage(jcr, old->wstorage, "previous Job");
-    }
+    if (old->rstore) copy_rstorage(jcr, old->rstorage, "previous Job");
+    if (old->wstore) copy_wstorage(jcr, old->wstorage, "previous Job");
 }
 
 void take_over_pools(DirJcr* jcr, const DirJcr* old) {
@@ -121,9 +117,7 @@ void take_over_pools(DirJcr* jcr, const DirJcr* old) {
 }
 
 void take_over_scripts(DirJcr* jcr, const DirJcr* old) {
-    if (!old->own_runscripts) {
-        return;
-    }
+    if (!old->own_runscripts) return;
     jcr->runscripts = new alist(10, false);
     jcr->own_runscripts = true;
     for (auto* script : items_of<RUNSCRIPT>(old->runscripts)) {

@@ -30,9 +30,7 @@ struct Moment {
           wom(mday / 7), woy(week_of_year), last_day(mday == tm_ldom(month, local.tm_year + 1900)) {}
 
     bool is_day_of(const RUN* run) const {
-        if (!has_bit(run->month, month)) {
-            return false;
-        }
+        if (!has_bit(run->month, month)) return false;
         return (has_bit(run->mday, mday) && has_bit(run->wday, wday) && has_bit(run->wom, wom) &&
                 has_bit(run->woy, woy)) ||
                (last_day && has_bit(run->mday, 31));
@@ -58,9 +56,7 @@ struct Minute {
     bool starts(const RUN* run) const {
         bool own = run->minute == local.minute && local.is_hour_of(run);
         bool every_hour = run->hour[0] == 0xff && run->hour[1] == 0xff && run->hour[2] == 0xff;
-        if (every_hour) {
-            return own;
-        }
+        if (every_hour) return own;
         return (own && !repeated) || std::any_of(skipped.begin(), skipped.end(), [run](const Moment& moment) {
                    return run->minute == moment.minute && moment.is_hour_of(run);
                });
@@ -165,13 +161,9 @@ bool RunPlan::take_due(utime_t now, DueRun& run) {
         run = runs_.front();
         runs_.erase(runs_.begin());
         handled_ = std::max(handled_, run.when);
-        if (is_overtaken(run, now)) {
-            continue;
-        }
+        if (is_overtaken(run, now)) continue;
         set_last_run(run.job->hdr.name, run.index, run.when);
-        if (run.job->enabled) {
-            return true;
-        }
+        if (run.job->enabled) return true;
     }
     handled_ = std::max(handled_, now + 1);
     return false;

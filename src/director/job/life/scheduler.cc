@@ -47,9 +47,7 @@ void sleep_until(utime_t when) {
 }
 
 void apply_run_overrides(DirJcr* jcr, const RUN* run) {
-    if (run->level != 0) {
-        jcr->setJobLevel(run->level);
-    }
+    if (run->level != 0) jcr->setJobLevel(run->level);
     auto choose = [](POOL* wanted, POOL*& pool, bool& overridden) {
         if (wanted) {
             pool = wanted;
@@ -68,24 +66,12 @@ void apply_run_overrides(DirJcr* jcr, const RUN* run) {
         set_rwstorage(jcr, &store);
         jcr->run_storage_override = !run->pool || !run->pool->storage;
     }
-    if (run->msgs) {
-        jcr->messages = run->msgs;
-    }
-    if (run->Priority != 0) {
-        jcr->JobPriority = run->Priority;
-    }
-    if (run->spool_data_set) {
-        jcr->spool_data = run->spool_data;
-    }
-    if (run->accurate_set) {
-        jcr->accurate = run->accurate;
-    }
-    if (run->write_part_after_job_set) {
-        jcr->write_part_after_job = run->write_part_after_job;
-    }
-    if (run->MaxRunSchedTime_set) {
-        jcr->MaxRunSchedTime = run->MaxRunSchedTime;
-    }
+    if (run->msgs) jcr->messages = run->msgs;
+    if (run->Priority != 0) jcr->JobPriority = run->Priority;
+    if (run->spool_data_set) jcr->spool_data = run->spool_data;
+    if (run->accurate_set) jcr->accurate = run->accurate;
+    if (run->write_part_after_job_set) jcr->write_part_after_job = run->write_part_after_job;
+    if (run->MaxRunSchedTime_set) jcr->MaxRunSchedTime = run->MaxRunSchedTime;
 }
 
 // Null when the Job can't be run.
@@ -95,9 +81,7 @@ DirJcr* make_job(JOB* job, const RUN* run) {
         free_jcr(jcr);
         return nullptr;
     }
-    if (run) {
-        apply_run_overrides(jcr, run);
-    }
+    if (run) apply_run_overrides(jcr, run);
     return jcr;
 }
 
@@ -106,18 +90,14 @@ DirJcr* make_one_shot_job(const char* name) {
     auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, name));
     DirJcr* jcr = job ? make_job(job, nullptr) : nullptr;
     unlock_jobs();
-    if (!jcr) {
-        EMSG(M_ERROR_TERM, -1, "Job %s not found\n", name);
-    }
+    if (!jcr) EMSG(M_ERROR_TERM, -1, "Job %s not found\n", name);
     return jcr;
 }
 
 // The next job that is due, or null. From the look-up until the record has pinned the configuration no reload may come.
 DirJcr* take_due_job() {
     lock_jobs();
-    if (take_invalidation()) {
-        plan.discard();
-    }
+    if (take_invalidation()) plan.discard();
     DirJcr* jcr = nullptr;
     DueRun due;
     while (!jcr && plan.take_due(time(nullptr), due)) {
@@ -136,13 +116,9 @@ DirJcr* take_due_job() {
 } // namespace
 
 DirJcr* wait_for_next_job(const char* one_shot_job) {
-    if (one_shot_job) {
-        return make_one_shot_job(one_shot_job);
-    }
+    if (one_shot_job) return make_one_shot_job(one_shot_job);
     while (!is_stopped()) {
-        if (DirJcr* jcr = take_due_job()) {
-            return jcr;
-        }
+        if (DirJcr* jcr = take_due_job()) return jcr;
         sleep_until(plan.next_time());
     }
     plan.discard();

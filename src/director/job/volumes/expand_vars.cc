@@ -81,9 +81,7 @@ void store_counter(DirJcr* jcr, const COUNTER* counter) {
     row.MinValue = counter->minimum;
     row.MaxValue = counter->maximum;
     row.CurrentValue = counter->CurrentValue;
-    if (counter->wrapcounter) {
-        bstrncpy(row.WrapCounter, counter->wrapcounter->hdr.name);
-    }
+    if (counter->wrapcounter) bstrncpy(row.WrapCounter, counter->wrapcounter->hdr.name);
     DMSG(100, "New value=%d\n", row.CurrentValue);
     if (!db_update_counter_record(jcr, jcr->db, &row)) {
         Qmsg(jcr, M_ERROR, 0, "Count not update counter %s: ERR=%s\n", counter->hdr.name, db_strerror(jcr->db));
@@ -93,9 +91,7 @@ void store_counter(DirJcr* jcr, const COUNTER* counter) {
 // Counters go on through reloads, so a job uses those in force, not those of its own configuration. The resource lock
 // isn't taken: callers may hold a catalog handle.
 var_rc_t lookup_counter_var(DirJcr* jcr, const std::string& name, bool increment, int index, std::string& value) {
-    if (name.size() > MOST_OF_VALUE) {
-        return VAR_ERR_OUT_OF_MEMORY;
-    }
+    if (name.size() > MOST_OF_VALUE) return VAR_ERR_OUT_OF_MEMORY;
     MutexGuard guard(counter_mutex);
     ConfigGeneration* generation = pin_configuration();
     auto* counter = reinterpret_cast<COUNTER*>(find_resource(generation, R_COUNTER, name.c_str()));
@@ -105,18 +101,12 @@ var_rc_t lookup_counter_var(DirJcr* jcr, const std::string& name, bool increment
         return VAR_ERR_UNDEFINED_VARIABLE;
     }
     int32_t current = counter->CurrentValue;
-    if (increment) {
-        counter->CurrentValue = current == counter->maximum ? counter->minimum : current + 1;
-    }
+    if (increment) counter->CurrentValue = current == counter->maximum ? counter->minimum : current + 1;
     guard.unlock();
     DMSG(100, "Counter=%s val=%d\n", name.c_str(), current);
     value = std::to_string(current);
-    if (index == -1) {
-        value = std::to_string(value.size());
-    }
-    if (increment && counter->catalog && jcr->db) {
-        store_counter(jcr, counter);
-    }
+    if (index == -1) value = std::to_string(value.size());
+    if (increment && counter->catalog && jcr->db) store_counter(jcr, counter);
     unpin_configuration(generation);
     return VAR_OK;
 }
@@ -140,16 +130,12 @@ var_rc_t lookup_environment(const std::string& name, int index, std::string& val
         value = std::to_string(count == 1 ? rest.size() : static_cast<size_t>(count));
         return VAR_OK;
     }
-    if (index < 0 || index >= count) {
-        return VAR_ERR_UNDEFINED_VARIABLE;
-    }
+    if (index < 0 || index >= count) return VAR_ERR_UNDEFINED_VARIABLE;
     for (; index > 0; index--) {
         rest.remove_prefix(rest.find('|') + 1);
     }
     rest = rest.substr(0, rest.find('|'));
-    if (rest.size() > MOST_OF_VALUE) {
-        return VAR_ERR_OUT_OF_MEMORY;
-    }
+    if (rest.size() > MOST_OF_VALUE) return VAR_ERR_OUT_OF_MEMORY;
     value = rest;
     return VAR_OK;
 }
@@ -163,12 +149,8 @@ var_rc_t lookup_var(var_t*, void* context, const char* name, int name_length, in
     std::string found;
     if (!lookup_built_in(jcr, variable, found)) {
         var_rc_t result = lookup_counter_var(jcr, variable, increment != 0, index, found);
-        if (result == VAR_ERR_UNDEFINED_VARIABLE) {
-            result = lookup_environment(variable, index, found);
-        }
-        if (result != VAR_OK) {
-            return result;
-        }
+        if (result == VAR_ERR_UNDEFINED_VARIABLE) result = lookup_environment(variable, index, found);
+        if (result != VAR_OK) return result;
     }
     *value = bstrdup(found.c_str());
     *length = static_cast<int>(found.size());
@@ -185,9 +167,7 @@ var_rc_t operate_var(var_t*, void*, const char* name, int name_length, const cha
 
 bool expand(DirJcr* jcr, var_t* var, const char* input, POOLMEM** expanded) {
     auto failed = [&](const char* action, var_rc_t code) {
-        if (code != VAR_OK) {
-            Jmsg(jcr, M_ERROR, 0, "%s: ERR=%s\n", action, var_strerror(var, code));
-        }
+        if (code != VAR_OK) Jmsg(jcr, M_ERROR, 0, "%s: ERR=%s\n", action, var_strerror(var, code));
         return code != VAR_OK;
     };
     if (failed("Cannot set var callback", var_config(var, VAR_SET_VALUE_CALLBACK, lookup_var, jcr)) ||
@@ -196,9 +176,7 @@ bool expand(DirJcr* jcr, var_t* var, const char* input, POOLMEM** expanded) {
     }
     int length = static_cast<int>(strlen(input));
     std::string text(static_cast<size_t>(length) + 1, '\0'); // the input may be a resource's own text
-    if (failed("Cannot unescape string", var_unescape(var, input, length, text.data(), length + 1, 0))) {
-        return false;
-    }
+    if (failed("Cannot unescape string", var_unescape(var, input, length, text.data(), length + 1, 0))) return false;
     char* output = nullptr;
     var_rc_t code = var_expand(var, text.c_str(), static_cast<int>(strlen(text.c_str())), &output, nullptr, 1);
     if (code != VAR_OK) {
@@ -208,9 +186,7 @@ bool expand(DirJcr* jcr, var_t* var, const char* input, POOLMEM** expanded) {
     int output_length = static_cast<int>(strlen(output));
     bool good =
         !failed("Cannot unescape string", var_unescape(var, output, output_length, output, output_length + 1, 1));
-    if (good) {
-        pm_strcpy(expanded, output);
-    }
+    if (good) pm_strcpy(expanded, output);
     bfree(output);
     return good;
 }
