@@ -82,7 +82,6 @@ public:
     // Sizes and numbers of the files in and below each folder of the one job set.
     bool fv_update_cache();
     bool fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files);
-    void fv_get_big_files(DBId_t PathId, int64 min_size); // FilenameId, name and size of each, the largest first
 
 private:
     void filter_jobid();

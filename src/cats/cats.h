@@ -1,4 +1,4 @@
-// The door of the catalog: everything that jobs and consoles use. The management tables (users, resource clients,
+// All headers of the catalog that jobs and consoles use. The management tables (users, resource clients,
 // storage units, policies, job lists) and the browsing of saved files have headers of their own beside this one.
 #pragma once
 

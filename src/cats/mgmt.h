@@ -1,4 +1,4 @@
-// The door of the management tables: what a management console creates and edits, what the director's configuration is
+// All headers of the management tables: what a management console creates and edits, what the director's configuration is
 // written from, and the lists of jobs and volumes that such a console shows.
 //
 // All operations work alike. They lock the handle themselves, find a row by its `Name`, and report in two ways: the

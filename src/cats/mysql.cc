@@ -524,7 +524,7 @@ bool B_DB_MYSQL::sql_field_is_numeric(int type) {
            type == MYSQL_TYPE_YEAR || type == MYSQL_TYPE_NEWDECIMAL;
 }
 
-// --- The bulk road of file attributes --------------------------------------------------------------------------------
+// --- The bulk road of file attributes -------------------------------------------------------------------------------
 // The rows that wait are `changes` in number. Their statement is prepared once, so that the server reads values instead
 // of text: that takes it less than half the time.
 
@@ -610,7 +610,7 @@ bool B_DB_MYSQL::sql_batch_end(JCR*, const char*) {
     return ok;
 }
 
-// --- Job messages ----------------------------------------------------------------------------------------------------
+// --- Job messages ---------------------------------------------------------------------------------------------------
 
 bool db_store_message(B_DB* db, const char* insert) {
     return static_cast<B_DB_MYSQL*>(db)->store_message(insert);

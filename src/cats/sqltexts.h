@@ -1,5 +1,8 @@
 // The statements that several files share, or that differ between kinds of databases. They are formats: "%s" takes a
 // text or a list of ids, and a name between single quotes comes escaped.
+//
+// Nothing here runs get_restore_objects, uar_count_files, uar_jobid_fileindex, uar_jobids_fileindex and
+// uar_jobid_fileindex_from_dir; tests keep them right for the tables as they are.
 #pragma once
 
 // --- One text for every kind of database ----------------------------------------------------------------------------
@@ -11,7 +14,8 @@ inline constexpr char get_restore_objects[] =
     "PluginName "
     "FROM RestoreObject WHERE JobId IN (%s) AND ObjectType = %d ORDER BY ObjectIndex ASC";
 
-// At start-up: jobs that never began, and jobs that the last director left running, have failed.
+// Jobs that never began, and jobs that the last director left running, have failed. The director's start doesn't run these:
+// its own statements (director/config/conf_catalog.cc) also know of start times that haven't come yet.
 inline constexpr char cleanup_created_job[] =
     "UPDATE Job SET JobStatus='f', StartTime=SchedTime, EndTime=SchedTime WHERE JobStatus = 'C'";
 inline constexpr char cleanup_running_job[] = "UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'";

@@ -1,4 +1,5 @@
 // How a backup ends: its row in the catalog, its bootstrap file, and the report to the administrator.
+#include "director/job/bootstrap.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"

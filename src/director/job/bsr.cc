@@ -3,7 +3,7 @@
 #include <climits>
 
 #include "director/console/console.h"
-#include "director/console/restore/restore_ctx.h"
+#include "director/job/bootstrap.h"
 #include "lib/core/memory.h"
 
 namespace {

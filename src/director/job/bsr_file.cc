@@ -23,24 +23,25 @@
 
 #include "applog/clog.h"
 #include "director/console/console.h"
-#include "director/console/restore/restore_ctx.h"
-#include "director/job/files.h"
+#include "director/job/bootstrap.h"
 #include "director/job/linked_data.h"
 #include "director/job/restore_check.h"
+#include "lib/core/memory.h"
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
 
 namespace {
 
 // Every record in the order in which it is to be read: that of the list of JobIds, or of the chain when there is none.
 template<class F>
-void for_each_record(const RESTORE_CTX& rx, F use) {
-    if (!rx.JobIds || !*rx.JobIds) {
-        for (RBSR* record = rx.bsr; record; record = record->next) use(record);
+void for_each_record(const BootstrapRequest& request, F use) {
+    if (!request.JobIds || !*request.JobIds) {
+        for (RBSR* record = request.bsr; record; record = record->next) use(record);
         return;
     }
-    const char* position = rx.JobIds;
+    const char* position = request.JobIds;
     for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
-        for (RBSR* record = rx.bsr; record; record = record->next) {
+        for (RBSR* record = request.bsr; record; record = record->next) {
             if (record->JobId == JobId) use(record);
         }
     }
@@ -56,11 +57,11 @@ std::string first_device(UAContext* ua, const char* storage) {
 
 class BlockWriter {
 public:
-    BlockWriter(UAContext* ua, RESTORE_CTX& rx, FILE* file) : ua_(ua), rx_(rx), file_(file) {}
+    BlockWriter(UAContext* ua, BootstrapRequest& request, FILE* file) : ua_(ua), request_(request), file_(file) {}
 
     // The number of files.
     uint32_t write() {
-        for_each_record(rx_, [this](RBSR* record) {
+        for_each_record(request_, [this](RBSR* record) {
             last_index_ = 0;
             for (int i = 0; i < record->NumVolParams; i++) write_stretch(record, record->VolParams[i]);
         });
@@ -76,8 +77,8 @@ private:
             *part.VolumeName = 0; // nothing of it is read
             return;
         }
-        if (!rx_.store) {
-            find_storage_resource(ua_, rx_, part.Storage, part.MediaType);
+        if (!request_.store) {
+            find_storage_resource(ua_, request_, part.Storage, part.MediaType);
             LOGMSG(AL_DEBUG, "find_storage_resource:%s.", part.Storage);
         }
         write_place(record, part);
@@ -120,7 +121,7 @@ private:
     }
 
     UAContext* ua_;
-    RESTORE_CTX& rx_;
+    BootstrapRequest& request_;
     FILE* file_;
     uint32_t total_ = 0;
     int32_t last_index_ = 0; // written last for the current record
@@ -163,12 +164,12 @@ bool finish(UAContext* ua, File file) {
 
 } // namespace
 
-uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx) {
+uint32_t write_bsr_file(UAContext* ua, BootstrapRequest& request) {
     File file = create_file(ua);
     if (!file) return 0;
-    uint32_t count = BlockWriter(ua, rx, file.get()).write();
+    uint32_t count = BlockWriter(ua, request, file.get()).write();
     bool complete = finish(ua, std::move(file));
-    if (!note_files_without_volume(ua->jcr, ua->db, rx.bsr)) {
+    if (!note_files_without_volume(ua->jcr, ua->db, request.bsr)) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return 0;
     }
@@ -178,12 +179,43 @@ uint32_t write_bsr_file(UAContext* ua, RESTORE_CTX& rx) {
     }
     if (!complete) return 0;
     ua->send_msg(N_("Bootstrap records written to %s\n"), ua->jcr->RestoreBootstrap);
-    if (debug_wanted(10)) print_bsr(ua, rx);
+    if (debug_wanted(10)) print_bsr(ua, request);
     return count;
 }
 
-uint32_t print_bsr(UAContext* ua, RESTORE_CTX& rx, FILE* file) {
-    return BlockWriter(ua, rx, file).write();
+int create_restore_bootstrap_file(DirJcr* jcr) {
+    BootstrapRequest request = {};
+    request.bsr = new_bsr();
+    request.bsr->JobId = jcr->previous_jr.JobId;
+    UAContext* ua = new_ua_context(jcr);
+    int files = -1;
+    if (complete_bsr(ua, request.bsr)) {
+        auto* all = static_cast<RBSR_RANGE*>(bcalloc(1, sizeof(RBSR_RANGE)));
+        all->first = 1;
+        all->last = static_cast<int32_t>(jcr->previous_jr.JobFiles);
+        request.bsr->FileIndexes = all;
+        jcr->ExpectedFiles = write_bsr_file(ua, request);
+        files = static_cast<int>(jcr->ExpectedFiles);
+    }
+    close_db(ua);
+    free_ua_context(ua);
+    free_bsr(request.bsr);
+    return files;
+}
+
+File open_bootstrap_file(DirJcr* jcr) {
+    File file(fopen(jcr->RestoreBootstrap, "re"));
+    if (!file) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
+             error.bstrerror());
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+    return file;
+}
+
+uint32_t print_bsr(UAContext* ua, BootstrapRequest& request, FILE* file) {
+    return BlockWriter(ua, request, file).write();
 }
 
 std::string_view next_listed_name(std::string_view& list) {
@@ -195,8 +227,7 @@ std::string_view next_listed_name(std::string_view& list) {
     return name;
 }
 
-uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list) {
-    (void)rx;
+uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest&, const char* list) {
     File file = create_file(ua);
     if (!file) return 0;
     uint32_t count = 0;
@@ -216,13 +247,13 @@ uint32_t write_cloud_bsr_file(UAContext* ua, RESTORE_CTX& rx, const char* list) 
 
 // --- What an operator sees ------------------------------------------------------------------------------------------
 
-void display_bsr_info(UAContext* ua, RESTORE_CTX& rx) {
+void display_bsr_info(UAContext* ua, BootstrapRequest& request) {
     ua->send_msg("\n");
     ua->send_msg(N_("The Job will require the following (*=>InChanger):\n"
                     "   Volume(s)                 Storage(s)                SD Device(s)\n"
                     "===========================================================================\n"));
     std::vector<std::string> lines; // a volume may hold several stretches
-    for_each_record(rx, [&](const RBSR* record) {
+    for_each_record(request, [&](const RBSR* record) {
         for (int i = 0; i < record->NumVolParams; i++) {
             const VOL_PARAMS& part = record->VolParams[i];
             if (!*part.VolumeName) continue;

@@ -95,7 +95,11 @@ bool send_client_addr_to_sd(DirJcr* jcr); // the storage daemon is to call the c
 bool send_store_addr_to_sd(DirJcr* jcr, const char* Job, const char* sd_auth_key, STORE* store,
                            const char* store_address, uint32_t store_port);
 
-// --- The thread that serves the storage connection (sd_messages.cc) -----------------------------------------------------
+// A console's loan of its control record's storage connection. Null: the console has been told.
+BSOCK* open_sd_bsock(UAContext* ua);
+void close_sd_bsock(UAContext* ua);
+
+// --- The thread that serves the storage connection (sd_messages.cc) -------------------------------------------------
 bool start_storage_daemon_message_thread(DirJcr* jcr);
 
 // Returns when the storage daemon's end line is there (SDJobStatus and the other SD fields), its connection is gone, or
@@ -106,11 +110,7 @@ void wait_for_storage_daemon_termination(DirJcr* jcr);
 // once the job counts as failed it isn't heard any more.
 void hear_storage_daemon_out(DirJcr* jcr);
 
-// A console's loan of its control record's storage connection. Null: the console has been told.
-BSOCK* open_sd_bsock(UAContext* ua);
-void close_sd_bsock(UAContext* ua);
-
-// --- File daemon: connection and addresses (fd_link.cc) -----------------------------------------------------------------
+// --- File daemon: connection and addresses (fd_link.cc) -------------------------------------------------------------
 // Connects file_bsock to the job's client, logs in, and hands over the job with its storage key, which is erased here
 // afterwards. False: the job has ended with 'E' and a message.
 bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
@@ -118,7 +118,7 @@ bool send_store_addr_to_fd(DirJcr* jcr, STORE* store, const char* store_address,
 const char* get_storage_address(CLIENT* client, STORE* store); // as the client must call it; `client` may be null
 bool send_bwlimit(DirJcr* jcr, const char* Job);               // max_bandwidth, to clients that know of it
 
-// --- File daemon: what a backup is to do (fd_cmds.cc) -------------------------------------------------------------------
+// --- File daemon: what a backup is to do (fd_cmds.cc) ---------------------------------------------------------------
 // Decides the level and the time since which files count, from the earlier jobs in the catalog: jr.JobLevel, m_JobLevel,
 // stime and PrevJob. `since` gets the words for the report.
 void get_level_since_time(DirJcr* jcr, char* since, int since_len);
@@ -127,18 +127,20 @@ bool send_include_list(DirJcr* jcr);        // the whole file set, excludes too
 bool send_exclude_list(DirJcr* jcr);        // nothing is left for it
 bool send_runscripts_commands(DirJcr* jcr); // those that the client runs; it runs its before-scripts at once
 
-// --- File daemon: objects and attributes (fd_objects.cc) ----------------------------------------------------------------
-bool send_restore_objects(DirJcr* jcr); // of the jobs in JobIds
+// --- File daemon: its files into the catalog (fd_objects.cc) --------------------------------------------------------
+// Stores the state that the client reports to a verify job, for later ones to compare with.
 bool get_attributes_and_put_in_catalog(DirJcr* jcr);
 
-// --- Catalog requests of the storage daemon (catreq.cc, saved_attributes.cc) --------------------------------------------
-// For the dispatcher. Each takes the message that stands in the socket; a request is answered, a record isn't.
-void catalog_request(DirJcr* jcr, BSOCK* socket);
-void catalog_update(DirJcr* jcr, BSOCK* socket);
+// --- Saved files into the catalog (saved_attributes.cc) -------------------------------------------------------------
+// Stores the attributes, the digest or the object in the message that stands in the storage daemon's socket.
+void store_saved_file(DirJcr* jcr, BSOCK* socket);
 
 // Stores every record of the file in which this job's storage daemon has spooled attributes. False: the storage daemon
 // must send them itself; the job has a message when the file is damaged.
 bool despool_attributes_from_file(DirJcr* jcr, const char* file);
+
+// --- Catalog requests of the storage daemon (catreq.cc) -------------------------------------------------------------
+void catalog_request(DirJcr* jcr, BSOCK* socket); // answers the one that stands in the socket
 
 // --- Volumes for append (next_vol.cc) -------------------------------------------------------------------------------
 // All need jcr->db, lock it themselves, and only queue their messages: call dequeue_messages with no lock held.
@@ -161,7 +163,7 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
 bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);       // for a purged one: its data may be overwritten from now on
 void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr); // a null storage changes nothing
 
-// --- Volumes of running jobs (volumes_in_use.cc) ------------------------------------------------------------------------
+// --- Volumes of running jobs (volumes_in_use.cc) --------------------------------------------------------------------
 void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr); // the job works on it from now on
 std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running job reads
 // While the job's list names them (numbers, separated by commas), nobody takes these or their volumes away.

@@ -27,11 +27,10 @@ struct DirJcr : JCR {
     uint32_t CloudVolSessionId;
     uint32_t CloudVolSessionTime;
 
-    // The storage-daemon message thread; `term_mutex` guards the three fields and is held to signal `term_wait`.
+    // The thread that serves the storage daemon; `term_mutex` guards its two fields and is held to signal `term_wait`.
     pthread_t SD_msg_chan;
     pthread_mutex_t term_mutex;
     pthread_cond_t term_wait; // broadcast when the thread ends
-    bool sd_msg_thread_done;
     bool SD_msg_chan_started;
     bool term_wait_inited;
 
@@ -64,13 +63,12 @@ struct DirJcr : JCR {
     utime_t MaxRunSchedTime;
     POOLMEM* fname;
     POOLMEM* media_type;
-    JOB_DBR jr;          // the job's own catalog row
-    JOB_DBR previous_jr; // row of the job that a copy, migration, verify or virtual full reads
-    JOB* migrate_job;
+    JOB_DBR jr;                  // the job's own catalog row
+    JOB_DBR previous_jr;         // row of the job that a copy, migration, verify or virtual full reads
     RestoreCheck* restore_check; // of a restore, or of the console that prepares one; null: nothing is noted
-    POOLMEM* source_jobs; // the jobs that a virtual full reads, as a list (under the record's lock, as JobIds, which has
-                          // what it was asked for)
-    DirJcr* wjcr;         // copy and migration: the writing half, owned by the reading one
+    // The jobs that a virtual full reads, as a list; JobIds has those that it was asked for. Both under the record's lock.
+    POOLMEM* source_jobs;
+    DirJcr* wjcr; // copy and migration: the writing half, owned by the reading one
     char FSCreateTime[MAX_TIME_LENGTH];
     char since[MAX_TIME_LENGTH];
     char PrevJob[MAX_NAME_LENGTH];
@@ -91,7 +89,6 @@ struct DirJcr : JCR {
     int32_t userid;    // owner; the Job's unless a request names another
     alist* runscripts; // of RUNSCRIPT*: the Job's unless a request brings its own (then owned)
     bool own_runscripts;
-    void* plugin_contexts;
     bool is_virtual_full;
     bool IgnoreDuplicateCheck;
     bool spool_data;

@@ -46,6 +46,9 @@ extern int late_record_seconds; // between two tries
 // Storage and pool choices (job_storage.cc)
 void apply_pool_overrides(DirJcr* jcr);
 void apply_pool_storage(DirJcr* jcr); // for a backup whose pool is settled
+// For jobs that read volumes and write others: the pool is the one to read from, until the next pool takes its place. False:
+// the job has been cancelled, as a duplicate too, or the pool has no row.
+bool read_own_pool(DirJcr* jcr);
 bool apply_wstorage_overrides(DirJcr* jcr, POOL* original_pool);
 // Makes the next pool's storages those that the job writes to. Without a console the reason of a failure is fatal.
 bool set_mac_wstorage(UAContext* ua, DirJcr* jcr, POOL* pool, POOL* next_pool, const char* source);
@@ -90,6 +93,11 @@ bool do_mac_init(DirJcr* jcr);
 bool do_mac(DirJcr* jcr);
 void mac_cleanup(DirJcr* jcr, int TermCode, int writerTermCode);
 
+// Backups that are virtual fulls go on here.
+bool do_vbackup_init(DirJcr* jcr);
+bool do_vbackup(DirJcr* jcr);
+void vbackup_cleanup(DirJcr* jcr, int TermCode);
+
 // Copies and migrations (mac.cc, mac_select.cc). The first finds the job to read, previous_jr, holds it, and starts others
 // for what else it has selected: 1, 0 when there is nothing to do, -1 failed. The second starts one, for jcr->TargetJobId.
 int getJob_to_migrate(DirJcr* jcr);
@@ -97,7 +105,7 @@ void start_mac_job(DirJcr* jcr);
 // Makes the next pool of jcr->jr.PoolId, and its storage, those that the job writes to. *pool: the one with that id.
 bool set_mac_next_pool(DirJcr* jcr, POOL** pool);
 
-// --- Jobs that read from one device and write to another (two_devices.cc) --------------------------------------------
+// --- Jobs that read from one device and write to another (two_devices.cc) -------------------------------------------
 
 // False after a fatal message: both lists offer one and the same device, so the job could only wait for itself.
 bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write_storages);
@@ -117,11 +125,10 @@ private:
     std::vector<std::string> devices_;
     bool held_;
 };
-bool do_vbackup_init(DirJcr* jcr);
-bool do_vbackup(DirJcr* jcr);
-void vbackup_cleanup(DirJcr* jcr, int TermCode);
 
-// What backups share with the other types that use the two daemons (accurate.cc, job_end.cc, write_bootstrap.cc)
+// --- The client's files, and the end in both daemons (accurate.cc, job_end.cc) --------------------------------------
+
+// The list of the files that a backup builds on, for the client. True also for a backup that needs none.
 bool send_accurate_current_files(DirJcr* jcr);
 
 // Waits until both daemons have ended the job, and takes over what they counted: the resulting status letter. `timeout`
@@ -131,10 +138,6 @@ int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
 // For a failed or cancelled job at its end: takes leave of the storage daemon, and wakes the message thread if one still
 // waits for it.
 void end_storage_connection(DirJcr* jcr);
-
-// Writes where the client's newest state lies into the file, or sends it to the program, that the WriteBootstrap of a good
-// backup's Job names. A failure turns the job's status to 'E'.
-void update_bootstrap_file(DirJcr* jcr);
 
 // --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------
 
@@ -163,7 +166,7 @@ bool wait_for_read_store(DirJcr* jcr, int seconds); // the same, but waits for o
 void dec_read_store(DirJcr* jcr);
 void dec_write_store(DirJcr* jcr);
 
-// --- Job thread, monitor, cancel (job_thread.cc, job_cancel.cc) --------------------------------------------------------
+// --- Job thread, monitor, cancel (job_thread.cc, job_cancel.cc) -----------------------------------------------------
 
 void init_job_server(int max_workers); // the queue and the job monitor
 int term_job_server();                 // waits until all jobs have ended
@@ -181,7 +184,6 @@ void sd_msg_thread_send_signal(DirJcr* jcr, int signal);
 // Duplicate control. Always true; a job that must not run has the status 'A' and a message.
 bool allow_duplicate_job(DirJcr* jcr);
 void create_clones(DirJcr* jcr);
-int create_restore_bootstrap_file(DirJcr* jcr); // for previous_jr: the number of files, 0 none, -1 failed
 bool run_console_command(JCR* jcr, const char* command);
 bool job_check_maxrunschedtime(DirJcr* jcr);
 
@@ -190,9 +192,8 @@ bool job_check_maxrunschedtime(DirJcr* jcr);
 DirJcr* wait_for_next_job(const char* one_shot_job); // blocks until a job is due; null when the director stops
 void invalidate_schedules();
 void term_scheduler(); // ends the wait above; callable from any thread
-// The one test whether a Run is due in the hour (and, from `minute` on, the minute) that `when` lies in.
-bool is_run_due(const RUN* run, utime_t when);
-bool is_run_day(const RUN* run, utime_t when); // the same for the day that `when` lies in, whatever the hour
+// A Run is due on the day that `when` lies in, at whatever hour (run_plan.cc).
+bool is_run_day(const RUN* run, utime_t when);
 
 // --- Pruning after a job (autoprune.cc) -----------------------------------------------------------------------------
 

@@ -8,6 +8,7 @@
 
 #include "director/director.h"
 #include "director/job/files.h"
+#include "director/job/job_record.h"
 #include "lib/core/system.h"
 #include "lib/net/socket.h"
 #include "lib/text/scan.h"

@@ -13,6 +13,7 @@
 #include "director/console/purge/purge.h"
 #include "director/director.h"
 #include "director/job/backup_check.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
@@ -63,17 +64,6 @@ namespace {
 bool is_backup(const JOB_DBR& jr) {
     return (jr.JobType == JT_BACKUP || jr.JobType == JT_JOB_COPY) &&
            (jr.JobStatus == JS_TERMINATED || jr.JobStatus == JS_WARNINGS);
-}
-
-bool prepare_reading(DirJcr* jcr) {
-    apply_pool_overrides(jcr);
-    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
-    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
-    if (jcr->jr.PoolId == 0) return false;
-    jcr->rpool = jcr->pool;
-    if (!jcr->rpool_source) jcr->rpool_source = get_pool_memory(PM_MESSAGE);
-    pm_strcpy(jcr->rpool_source, jcr->pool_source);
-    return get_or_create_fileset_record(jcr);
 }
 
 // 1: there is something to read, 0: there is nothing to do, -1: failed.
@@ -141,7 +131,7 @@ bool make_writing_record(DirJcr* jcr) {
 
 bool do_mac_init(DirJcr* jcr) {
     POOL* pool;
-    if (!prepare_reading(jcr) || !set_mac_next_pool(jcr, &pool)) return false;
+    if (!read_own_pool(jcr) || !get_or_create_fileset_record(jcr) || !set_mac_next_pool(jcr, &pool)) return false;
     if (pool->storage && !jcr->run_storage_override) copy_rstorage(jcr, pool->storage, "Pool resource");
     if (!has_two_devices(jcr, jcr->rstorage, jcr->wstorage)) return false; // before others are started
     int found = find_earlier_job(jcr);

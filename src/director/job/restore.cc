@@ -7,8 +7,8 @@
 
 #include "applog/clog.h"
 #include "director/director.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
-#include "director/job/files.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "director/job/linked_data.h"

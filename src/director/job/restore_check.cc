@@ -10,8 +10,7 @@
 #include <set>
 #include <string_view>
 
-#include "director/console/restore/restore_ctx.h"
-#include "director/job/files.h"
+#include "director/job/bootstrap.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
@@ -152,7 +151,7 @@ bool note_chosen_objects(DirJcr* jcr) {
     return true;
 }
 
-// --- What the storage daemons have sent ------------------------------------------------------------------------------
+// --- What the storage daemons have sent -----------------------------------------------------------------------------
 
 // "3-5" or "7", and the comma behind it.
 static bool read_range(std::string_view& text, uint32_t& first, uint32_t& last) {

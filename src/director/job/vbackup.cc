@@ -16,6 +16,7 @@
 #include "director/console/restore/tree.h"
 #include "director/director.h"
 #include "director/job/backup_check.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
@@ -29,14 +30,7 @@
 
 bool do_vbackup_init(DirJcr* jcr) {
     jcr->is_virtual_full = true;
-    if (!get_or_create_fileset_record(jcr)) return false;
-    apply_pool_overrides(jcr);
-    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
-    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
-    if (jcr->jr.PoolId == 0) return false;
-    jcr->rpool = jcr->pool;
-    if (!jcr->rpool_source) jcr->rpool_source = get_pool_memory(PM_MESSAGE);
-    pm_strcpy(jcr->rpool_source, jcr->pool_source);
+    if (!get_or_create_fileset_record(jcr) || !read_own_pool(jcr)) return false;
     copy_rstorage(jcr, jcr->pool->storage, "Pool resource");
     jcr->start_time = jcr->jr.StartTime = time(nullptr);
     jcr->jr.JobLevel = L_FULL;
@@ -53,7 +47,7 @@ struct Sources {
     db_list_ctx jobs;     // the oldest first
     db_list_ctx all_jobs; // the same behind the base jobs that they rest on
     int level = L_FULL;
-    std::vector<std::string> choice; // how they were chosen, in lines for the job's log
+    std::vector<std::string> choice;       // how they were chosen, in lines for the job's log
     std::vector<SavedFile> data_only = {}; // data of hard links, saved under names that are gone
 };
 
@@ -268,16 +262,17 @@ bool choose_read_storages(DirJcr* jcr, const RBSR* bsr) {
 // Writes the bootstrap for the storage daemon. False: there is nothing to read, or the job has a message.
 bool prepare_reading(DirJcr* jcr, Sources& sources) {
     UAContext* ua = new_ua_context(jcr);
-    RESTORE_CTX rx = {};
-    rx.JobIds = sources.all_jobs.list;
-    rx.bsr = new_bsr();
-    rx.store = jcr->wstore; // nobody is to be asked
+    BootstrapRequest request = {};
+    request.JobIds = sources.all_jobs.list;
+    request.bsr = new_bsr();
+    request.store = jcr->wstore; // nobody is to be asked
     jcr->ExpectedFiles = 0;
-    bool ok = choose_files(jcr, ua, rx.bsr, sources) && complete_bsr(ua, rx.bsr) && choose_read_storages(jcr, rx.bsr);
-    if (ok) jcr->ExpectedFiles = write_bsr_file(ua, rx);
+    bool ok = choose_files(jcr, ua, request.bsr, sources) && complete_bsr(ua, request.bsr) &&
+              choose_read_storages(jcr, request.bsr);
+    if (ok) jcr->ExpectedFiles = write_bsr_file(ua, request);
     close_db(ua);
     free_ua_context(ua);
-    free_bsr(rx.bsr);
+    free_bsr(request.bsr);
     if (ok && jcr->ExpectedFiles == 0) Jmsg(jcr, M_FATAL, 0, "The previous Jobs have no files.\n");
     if (!ok || jcr->ExpectedFiles == 0) return false;
     const LostFiles& lost = restore_check(jcr).lost;

@@ -6,6 +6,7 @@
 
 #include "cats/cats.h"
 #include "director/director.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"

@@ -13,7 +13,7 @@
 #include <utility>
 
 #include "director/console/console.h"
-#include "director/console/restore/restore_ctx.h"
+#include "director/job/bootstrap.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/job/jobtext.h"
@@ -134,23 +134,23 @@ bool add_jobs(DirJcr* jcr, const db_list_ctx& jobs, RBSR* bsr) {
 // False: the catalog doesn't tell all of it, and the job knows.
 bool write_lines(DirJcr* jcr, FILE* file) {
     UAContext* ua = new_ua_context(jcr);
-    RESTORE_CTX rx = {};
-    rx.bsr = new_bsr();
-    rx.store = reinterpret_cast<STORE*>(first_resource(jcr->config, R_STORAGE)); // nobody is to be asked
+    BootstrapRequest request = {};
+    request.bsr = new_bsr();
+    request.store = reinterpret_cast<STORE*>(first_resource(jcr->config, R_STORAGE)); // nobody is to be asked
     db_list_ctx jobs;
-    const bool complete =
-        find_jobs(jcr, &jobs) && add_jobs(jcr, jobs, rx.bsr) && (rx.bsr->JobId == 0 || complete_bsr(ua, rx.bsr));
+    const bool complete = find_jobs(jcr, &jobs) && add_jobs(jcr, jobs, request.bsr) &&
+                          (request.bsr->JobId == 0 || complete_bsr(ua, request.bsr));
     if (complete) {
         fprintf(file, "# %s - %s - %s%s\n", time_text(time(nullptr)).c_str(), jcr->jr.Job,
                 level_to_str(jcr->getJobLevel()), jcr->since);
-        if (rx.bsr->JobId != 0) print_bsr(ua, rx, file);
+        if (request.bsr->JobId != 0) print_bsr(ua, request, file);
     } else {
         Jmsg(jcr, M_ERROR, 0, N_("Could not get Job Volume Parameters to update Bootstrap file. ERR=%s\n"),
              db_strerror(jcr->db));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     free_ua_context(ua);
-    free_bsr(rx.bsr);
+    free_bsr(request.bsr);
     return complete;
 }
 

@@ -259,11 +259,6 @@ bool insert_dir_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* dir
 
 namespace {
 
-struct Close {
-    void operator()(FILE* file) const { fclose(file); }
-};
-using File = std::unique_ptr<FILE, Close>;
-
 // A console with limited rights may read only what consoles have uploaded into the working directory: other files there
 // tell of other people's jobs.
 File open_list(UAContext* ua, const char* name) {

@@ -300,7 +300,7 @@ bool may_use(UAContext* ua, const STORE* store) {
 }
 
 // The storage that the command names takes the place of the volume's own.
-void override_storage(UAContext* ua, RESTORE_CTX& rx, const char* MediaType) {
+void override_storage(UAContext* ua, BootstrapRequest& rx, const char* MediaType) {
     int i = find_arg_with_value(ua, "storage");
     STORE* store = i > 0 ? find_store(ua->argv[i]) : nullptr;
     if (!store || store == rx.store || !may_use(ua, store)) return;
@@ -326,7 +326,7 @@ STORE* first_with_media_type(const char* MediaType) {
 
 } // namespace
 
-void find_storage_resource(UAContext* ua, RESTORE_CTX& rx, const char* Storage, const char* MediaType) {
+void find_storage_resource(UAContext* ua, BootstrapRequest& rx, const char* Storage, const char* MediaType) {
     if (rx.store) return;
     STORE* store = find_store(Storage);
     if (store && may_use(ua, store)) {

@@ -6,7 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "director/console/restore/restore_ctx.h"
+#include "director/job/bootstrap.h"
 #include "lib/job/restoretree.h"
 
 // A file in its backup job.

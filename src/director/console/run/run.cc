@@ -145,7 +145,6 @@ namespace {
 
 void set_resources(DirJcr* jcr, run_ctx& rc) {
     jcr->verify_job = rc.verify_job;
-    jcr->migrate_job = rc.migration_job;
     jcr->pool = rc.pool;
     set_text(jcr->pool_source, rc.pool_source ? rc.pool_source : "Job resource");
     if (rc.pool_source) { // what the operator has chosen holds for every level

@@ -49,8 +49,6 @@ Digests digests_of(const DirJcr* jcr) {
 
 // --- The jobs it builds on ------------------------------------------------------------------------------------------
 
-// They are held while the client learns of their files: what it doesn't know it can't find to be gone.
-
 bool choose_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     jobs->reset();
     for (const JOB* base : items_of<JOB>(jcr->job->base)) {
@@ -83,6 +81,7 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     return true;
 }
 
+// They are held until the client knows their files: what it doesn't know it can't find to be gone.
 bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
     Foundation foundation;
     const auto choose = [&](std::string& chosen) {

@@ -3,8 +3,8 @@
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/director.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
-#include "director/job/files.h"
 #include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
@@ -266,17 +266,6 @@ bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool se
     }
     if (rstore && !reserve_to_read(jcr, sd, rstore)) return false;
     return !wstore || reserve_to_write(jcr, sd, wstore);
-}
-
-File open_bootstrap_file(DirJcr* jcr) {
-    File file(fopen(jcr->RestoreBootstrap, "re"));
-    if (!file) {
-        berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    }
-    return file;
 }
 
 bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd) {

@@ -87,7 +87,6 @@ void* msg_thread(void* argument) {
     }
     {
         MutexGuard guard(jcr->term_mutex);
-        jcr->sd_msg_thread_done = true;
         jcr->SD_msg_chan_started = false;
         pthread_cond_broadcast(&jcr->term_wait);
     }
@@ -120,7 +119,6 @@ bool start_storage_daemon_message_thread(DirJcr* jcr) {
     {
         // The thread can't report its end before its beginning is noted here.
         MutexGuard guard(jcr->term_mutex);
-        jcr->sd_msg_thread_done = false;
         error = pthread_create(&jcr->SD_msg_chan, &detached, msg_thread, jcr);
         jcr->SD_msg_chan_started = error == 0;
     }

@@ -34,6 +34,17 @@ void apply_pool_overrides(DirJcr* jcr) {
     }
 }
 
+bool read_own_pool(DirJcr* jcr) {
+    apply_pool_overrides(jcr);
+    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
+    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
+    if (jcr->jr.PoolId == 0) return false;
+    jcr->rpool = jcr->pool;
+    if (!jcr->rpool_source) jcr->rpool_source = get_pool_memory(PM_MESSAGE);
+    pm_strcpy(jcr->rpool_source, jcr->pool_source);
+    return true;
+}
+
 void apply_pool_storage(DirJcr* jcr) {
     if (jcr->pool->storage && !jcr->run_storage_override) copy_wstorage(jcr, jcr->pool->storage, "Pool resource");
 }

@@ -3,7 +3,6 @@
 #include <ctime>
 
 #include "director/console/console.h"
-#include "director/console/restore/restore_ctx.h"
 #include "director/job/jobs.h"
 #include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
@@ -186,27 +185,6 @@ void create_clones(DirJcr* jcr) {
     }
     close_db(ua);
     free_ua_context(ua);
-}
-
-int create_restore_bootstrap_file(DirJcr* jcr) {
-    RESTORE_CTX rx = {};
-    rx.JobIds = const_cast<char*>("");
-    rx.bsr = new_bsr();
-    rx.bsr->JobId = jcr->previous_jr.JobId;
-    UAContext* ua = new_ua_context(jcr);
-    int files = -1;
-    if (complete_bsr(ua, rx.bsr)) {
-        auto* all = static_cast<RBSR_RANGE*>(bcalloc(1, sizeof(RBSR_RANGE)));
-        all->first = 1;
-        all->last = static_cast<int32_t>(jcr->previous_jr.JobFiles);
-        rx.bsr->FileIndexes = all;
-        jcr->ExpectedFiles = write_bsr_file(ua, rx);
-        files = static_cast<int>(jcr->ExpectedFiles);
-    }
-    close_db(ua);
-    free_ua_context(ua);
-    free_bsr(rx.bsr);
-    return files;
 }
 
 bool run_console_command(JCR* job, const char* command) {

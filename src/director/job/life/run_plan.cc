@@ -78,9 +78,6 @@ private:
 
 } // namespace
 
-bool is_run_due(const RUN* run, utime_t when) {
-    return Moment(local_time(when), tm_woy(when)).is_hour_of(run);
-}
 bool is_run_day(const RUN* run, utime_t when) {
     return Moment(local_time(when), tm_woy(when)).is_day_of(run);
 }

@@ -1,5 +1,5 @@
 // Answers what a job's storage daemon asks of the catalog: which volume comes next, what is known of one, its new
-// counters after writing, and which stretch of it holds which files. Attributes of files are in saved_attributes.cc.
+// counters after writing, and which stretch of it holds which files. Attributes of files are in daemons/saved_attributes.cc.
 //
 // No lock is held while an answer is sent: a storage daemon that doesn't read it would keep the catalog from all jobs.
 #include "director/job/daemon_links.h"
