@@ -162,7 +162,8 @@ bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
     if (needs_new_disk(device))
         return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
     const std::string& file = map_[device.uuid];
-    if (level != 'F' && written_.contains(file)) {
+    const auto noted = map_.find(CHANGE_ID + file);
+    if (level != 'F' && noted != map_.end() && noted->second == WRITTEN) {
         JOB_MESSAGE(context, texts_.type,
                     "VMLog: VM:%s has written to %s since that was restored: restore its Full backup first.\n",
                     target_vm_.c_str(), file.c_str());
@@ -171,22 +172,22 @@ bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
     return find_disk(file) || fail(context, texts_.no_map, target_vm_);
 }
 
-// Of a machine that was restored: which of its disks aren't as they were then.
+// Of a machine that was restored: which of its disks aren't as they were then. That stays noted, whatever becomes of this
+// restore; the others get their new change ids at its end.
 void MachineRestore::look_for_changes(bpContext* context, CWebSerWrapper& session) {
-    written_.clear();
     for (const VMDiskDevice& disk : disks_) {
         VMDKSectorInfo changes;
         auto noted = map_.find(CHANGE_ID + disk.file_name);
-        if (noted == map_.end()) continue;
-        if (noted->second == WRITTEN) {
-            written_.insert(disk.file_name);
-        } else if (level != 'F' && !session.GetChangesUpToNow(disk, noted->second, changes)) {
+        if (noted == map_.end() || noted->second == WRITTEN) continue;
+        if (level != 'F' && !session.GetChangesUpToNow(disk, noted->second, changes)) {
             JOB_MESSAGE(context, JOB_WARNING,
                         "VMLog: The server doesn't know whether VM:%s has written to %s since that was restored.\n",
                         target_vm_.c_str(), disk.file_name.c_str());
         }
-        if (!changes.extents.empty()) written_.insert(disk.file_name);
-        map_.erase(noted); // until the end of this restore
+        if (changes.extents.empty())
+            map_.erase(noted);
+        else
+            noted->second = WRITTEN;
     }
 }
 
@@ -204,9 +205,8 @@ void MachineRestore::note_changes(bpContext* context) {
         !session->GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
         return; // its end removes the snapshot
     for (const VMDKInfo& disk : disks) {
-        if (disk.change_id != VMDKInfo().change_id) map_[CHANGE_ID + disk.file_name] = disk.change_id;
+        if (disk.change_id != VMDKInfo().change_id) map_.emplace(CHANGE_ID + disk.file_name, disk.change_id);
     }
-    for (const std::string& file : written_) map_[CHANGE_ID + file] = WRITTEN;
     if (session->RemoveVMSnapshot()) unlink(mark_.c_str());
     save_map(context);
 }
@@ -271,7 +271,7 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
     if (!read_disks(context, session)) return false;
     for (const VMDiskDevice& device : made) {
         map_[device.uuid] = device.file_name;
-        written_.erase(device.file_name);
+        map_.erase(CHANGE_ID + device.file_name);
         if (const VMDiskDevice* disk = find_disk(device.file_name)) map_[MADE + disk->uuid] = device.uuid;
     }
     return save_map(context);

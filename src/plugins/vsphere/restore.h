@@ -98,7 +98,6 @@ private:
     std::vector<VMDKSectorInfo> sectors_;
     std::vector<VMDiskDevice> disks_; // that the machine has
     std::set<int> device_keys_;       // of all that it has
-    std::set<std::string> written_;   // files of disks that it has written to since they were restored
     std::map<std::string, std::string> map_;
 };
 
