@@ -46,6 +46,15 @@ virsh start new2 >/dev/null || fail "the restored machine doesn't start"
 save Full
 [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
 [[ ! $(ls "$images" | grep snapshot) ]] || fail "left behind: $(ls "$images")"
+
+# Somebody stores a definition of while the machine was on an overlay. It has written to the image below since.
+overlay=$images/a.raw.dozuze_backup_snapshot_web01_1
+qemu-img create -q -u -f qcow2 -b "$images/a.raw" -F raw "$overlay" 16M
+virsh dumpxml --inactive web01 | perl -0pe "s|type='raw'(.*?)$images/a.raw'|type='qcow2'\$1$overlay'|s" >"$work/overlay.xml"
+grep -q "$overlay" "$work/overlay.xml"
+virsh define "$work/overlay.xml" >/dev/null
+names_its_image() { [[ $(virsh domblklist --inactive web01) == *"$images/a.raw"$'\n'* ]]; }
+wait_until 60 "a definition that names the image of the machine" names_its_image
 virsh shutdown web01 >/dev/null; virsh destroy web01 >/dev/null
 expect_disk "$images/a.model" "$images/a.raw" "disk a of the machine"
 expect_disk "$images/b.model" "$images/b.qcow2" "disk b of the machine"

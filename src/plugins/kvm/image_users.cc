@@ -42,12 +42,16 @@ public:
 
     // After all machines: what a file of theirs stands on is theirs, and only they know which ones are raw.
     void look_at_folder() {
-        std::error_code error;
+        std::error_code error, none;
         const auto folder = std::filesystem::path(path_).parent_path();
-        for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
-            const std::string file = entry.path();
-            if (!entry.is_regular_file(error) || is_overlay(file) || of_machines_.contains(id_of(file))) continue;
+        std::filesystem::directory_iterator entry(folder, error);
+        for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+            const std::string file = entry->path();
+            if (!entry->is_regular_file(none) || is_overlay(file) || of_machines_.contains(id_of(file))) continue;
             look_at_image({file, "qcow2"}, {"", "", file, true});
+        }
+        if (error && error != std::errc::no_such_file_or_directory) {
+            found.push_back({"", "", "a file in " + folder.string() + ", maybe: " + error.message(), true});
         }
     }
 

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <mutex>
 #include <set>
+#include <system_error>
 #include <thread>
 
 #include "plugins/common/daemon.h"
@@ -22,7 +23,11 @@ public:
         sigset_t all, before;
         sigfillset(&all);
         pthread_sigmask(SIG_SETMASK, &all, &before);
-        thread_ = std::thread([this] { run(); });
+        try {
+            thread_ = std::thread([this] { run(); });
+        } catch (const std::system_error& error) { // the next backup tries it again
+            PLUGIN_LOG(PL_ERROR, "nobody watches the definitions of machines: %s", error.what());
+        }
         pthread_sigmask(SIG_SETMASK, &before, nullptr);
     }
 
@@ -87,10 +92,15 @@ private:
         while (!is_ended()) {
             const bool is_there = (connection_ && virConnectIsAlive(connection_.get()) == 1) || connect();
             if (is_there) look_at_changed();
-            if (!is_there) virEventUpdateTimeout(timer_, RETRY);
+            if (!is_there) wait_for_libvirt();
             virEventRunDefaultImpl();
         }
         connection_.reset();
+    }
+
+    void wait_for_libvirt() {
+        std::lock_guard lock(mutex_);
+        if (!is_ended_) virEventUpdateTimeout(timer_, RETRY);
     }
 
     bool is_ended() {
@@ -104,7 +114,13 @@ private:
             std::lock_guard lock(mutex_);
             machines.swap(changed_);
         }
-        for (const std::string& machine : machines) look_at(machine);
+        for (const std::string& machine : machines) {
+            try {
+                look_at(machine);
+            } catch (const std::exception& error) { // would end the daemon with all its jobs
+                PLUGIN_LOG(PL_ERROR, "the definition of %s can't be looked at: %s", machine.c_str(), error.what());
+            }
+        }
     }
 
     void look_at(const std::string& name) {
@@ -113,8 +129,11 @@ private:
         Machine machine(connection_.get(), name, commands_);
         if (!machine.find()) return;
         if (machine.has_stopped_for_room() && try_lock_machine(name)) { // a job sees to it itself
+            const struct Turn {
+                const std::string& name;
+                ~Turn() { unlock_machine(name); }
+            } turn{name};
             go_back(machine);
-            unlock_machine(name);
         }
         std::lock_guard lock(mutex_);
         if (!machine.is_active() && paused_.contains(name)) return;

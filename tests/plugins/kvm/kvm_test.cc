@@ -7,6 +7,7 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/domain_xml.h"
+#include "plugins/kvm/image_users.h"
 #include "plugins/kvm/libvirt_access.h"
 #include "plugins/kvm/machine.h"
 #include "plugins/kvm/settings_json.h"
@@ -106,6 +107,16 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
 
     std::filesystem::remove(first);
     EXPECT_FALSE(read_chain({second, "qcow2"}, chain)); // not an image that stands on nothing
+}
+
+// It may be taken away otherwise, from under somebody's machine.
+TEST(Images, WhoseFolderCannotBeReadMayBeInUse) {
+    const Folder folder;
+    const Connection host(virConnectOpen("test:///default"));
+    ASSERT_TRUE(host);
+    EXPECT_TRUE(uses_of_image(host.get(), folder.path + "/missing/a.qcow2").empty());
+    std::filesystem::create_symlink("loop", folder.path + "/loop");
+    EXPECT_FALSE(uses_of_image(host.get(), folder.path + "/loop/a.qcow2").empty());
 }
 
 TEST(Images, AnOverlayHasANameThatAFileCanHave) {
