@@ -1,5 +1,6 @@
-// Access control lists and extended attributes of saved files. Each file's travel to the storage daemon as records of
-// their own, behind its data, and come back to be set on the restored file, whose name is the job's `last_fname`.
+// Access control lists (acl.cc) and extended attributes (xattr.cc) of saved files. Each file's travel to the storage
+// daemon as records of their own, behind its data, and come back to be set on the restored file, whose name is the job's
+// `last_fname`.
 //
 // A list (stream 1012) is the text of findlib/acl_text.h with its NUL. A folder without any has a record with what its
 // mode says: neither it nor what is made in it gets one. So has a file, but only where a restore could give it the list of
@@ -78,7 +79,8 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff);
 bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff);
 bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
 
-// Set one record's content on what was restored last (restored_entry). The file must have its owner and mode by then: changing these takes rights away again.
+// Set one record's content on what was restored last (restored_entry). The file must have its owner and mode by then:
+// changing these takes rights away again.
 bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 

@@ -54,9 +54,7 @@ static DIRRES* find_director(FD_JCR* jcr, BSOCK* dir) {
     }
     unbash_spaces(name);
     auto* director = reinterpret_cast<DIRRES*>(GetResWithName(R_DIRECTOR, name));
-    if (!director) {
-        report(jcr, "Connection from unknown Director %s at %s rejected.\n", name, who);
-    }
+    if (!director) report(jcr, "Connection from unknown Director %s at %s rejected.\n", name, who);
     return director;
 }
 

@@ -2,6 +2,10 @@
 //
 // A connection's first message decides what it is (connection.cc). A director's job is a series of command lines, each
 // with a handler `bool x_cmd(FD_JCR*)`: true goes on with the next line, false ends the conversation.
+//
+// The road of a backup: backup/backup.cc, findlib/find.cc and find_one.cc, which hand it one file after the other,
+// backup/send_attrs.cc and send_data.cc. That of a restore: restore/restore.cc, findlib/create_file.cc,
+// restore/restore_data.cc, findlib/attribs.cc. The items of plug-ins take it by way of plugins/.
 #pragma once
 
 #include "filed/fd_plugins.h"
@@ -21,7 +25,7 @@ class MissedFiles;
 struct LaterFiles;
 class htable;
 
-// --- Configuration (config/) ----------------------------------------------------------------------------------------
+// --- Configuration (config/: filed_conf.cc, check_config.cc, gen_config.cc) -----------------------------------------
 
 enum FdResourceCode : int32_t { R_DIRECTOR = 1001, R_CLIENT = 1002, R_MSGS = 1003, R_FIRST = 1001, R_LAST = 1003 };
 
@@ -92,7 +96,7 @@ extern char* configfile;
 extern void* start_heap;
 bool parse_fd_config(CONFIG* config, const char* configfile, int exit_code);
 bool check_resources();
-void create_base_config(); // writes the generated configuration file (config/gen_config.cc)
+void create_base_config(); // writes the generated configuration file
 extern "C" void terminate_filed(int signal);
 
 // --- The job record -------------------------------------------------------------------------------------------------
@@ -104,10 +108,6 @@ struct CRYPTO_CTX {
     X509_Keypair* pki_keypair;
     alist* pki_signers;
     alist* pki_recipients;
-    Crypto_Session* pki_session;
-    char* pki_session_encoded;
-    int32_t pki_session_encoded_size;
-    POOLMEM* crypto_buf;
 };
 
 struct acl_data_t;
@@ -134,7 +134,6 @@ struct FD_JCR : JCR {
     POOLMEM* compress_buf;
     int32_t compress_buf_size;
     void* pZLIB_compress_workset;
-    void* LZO_compress_workset;
     DigestThread* digest_thread; // of a backup, once a file has asked for a digest (digest_thread.h)
     RecordBatch* record_batch;   // of a backup (record_batch.h)
     FolderTimes* folder_times;   // of a restore (folder_times.h)
@@ -215,7 +214,7 @@ bool session_cmd(FD_JCR* jcr);
 bool storage_cmd(FD_JCR* jcr);
 bool end_restore_cmd(FD_JCR* jcr);
 
-// --- File set and run scripts (fileset.cc, runscripts.cc) -----------------------------------------------------------
+// --- File set and run scripts (backup/fileset.cc, runscripts.cc) ----------------------------------------------------
 
 bool fileset_cmd(FD_JCR* jcr);
 void add_file_to_fileset(FD_JCR* jcr, const char* fname, bool is_file);
@@ -237,10 +236,10 @@ bool runafter_cmd(FD_JCR* jcr);
 bool runscript_cmd(FD_JCR* jcr);
 const char* job_code_callback_filed(JCR* jcr, const char* code);
 
-// --- Backup (backup.cc, send_attrs.cc, strip_path.cc, accurate.cc, estimate.cc) -------------------------------------
+// --- Backup (backup/: backup.cc, send_attrs.cc, strip_path.cc, accurate.cc, estimate.cc) ----------------------------
 
 bool backup_cmd(FD_JCR* jcr);
-bool blast_data_to_storage_daemon(FD_JCR* jcr, char* address);
+bool blast_data_to_storage_daemon(FD_JCR* jcr);
 int save_file(JCR* jcr, FF_PKT* ff, bool top_level);
 bool encode_and_send_attributes(FD_JCR* jcr, FF_PKT* ff, int& data_stream);
 void strip_path(FF_PKT* ff);
@@ -256,23 +255,20 @@ bool accurate_mark_file_as_seen(FD_JCR* jcr, const char* fname);
 void accurate_doubt_unchanged(FD_JCR* jcr);
 void accurate_keep_listed(FD_JCR* jcr, FF_PKT* ff);  // the current file stays as the earlier jobs have it
 void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff); // so does what lies at and below it
-
-// Tells the walk which files count as changed (missed_files.cc). Ends with free_missed_files.
-void set_changed_rule(FD_JCR* jcr);
-void free_missed_files(FD_JCR* jcr);
-bool was_missed(FD_JCR* jcr, FF_PKT* ff); // the last job couldn't read all of the current file, as it is now
 bool accurate_finish(FD_JCR* jcr);
 void accurate_free(FD_JCR* jcr);
 bool estimate_cmd(FD_JCR* jcr);
 int make_estimate(FD_JCR* jcr);
 
-// --- Restore and verify (restore.cc, restore_data.cc, verify.cc) ----------------------------------------------------
+// --- Files that count as changed (backup/missed_files.cc) -----------------------------------------------------------
 
-bool restore_cmd(FD_JCR* jcr);
-bool open_sd_read_session(FD_JCR* jcr);
-void do_restore(FD_JCR* jcr);
-bool restore_object_cmd(FD_JCR* jcr);
-bool verify_cmd(FD_JCR* jcr);
+// Tells the walk which files count as changed. Ends with free_missed_files.
+void set_changed_rule(FD_JCR* jcr);
+void free_missed_files(FD_JCR* jcr);
+bool was_missed(FD_JCR* jcr, FF_PKT* ff); // the last job couldn't read all of the current file, as it is now
+
+// --- Digests of files on disk (backup/digest_file.cc) ---------------------------------------------------------------
+
 int choose_digest(uint32_t flags);                // the digest stream that a file's options ask for, or STREAM_NONE
 Digest* new_file_digest(FD_JCR* jcr, int stream); // an empty one of that kind; null after a warning
 // Adds the data of the walk's current file to the digest. 1 after a message: it can't be opened. A read error is reported
@@ -284,6 +280,14 @@ int64 skip_hole(BFILE* bfd, int64 at, int64 block, int64 size);
 // Whether a plain file has so many that they are left out in any case: anybody can make such a file, of any size, and hold a
 // backup up with it.
 bool has_huge_holes(const FF_PKT* ff);
+
+// --- Restore and verify (restore/restore.cc, restore/restore_object.cc, verify.cc) ----------------------------------
+
+bool restore_cmd(FD_JCR* jcr);
+bool open_sd_read_session(FD_JCR* jcr);
+void do_restore(FD_JCR* jcr);
+bool restore_object_cmd(FD_JCR* jcr);
+bool verify_cmd(FD_JCR* jcr);
 
 // --- Heartbeats, status, management (heartbeat.cc, status.cc, master_request.cc) ------------------------------------
 
@@ -299,7 +303,7 @@ bool status_cmd(FD_JCR* jcr);
 bool qstatus_cmd(FD_JCR* jcr);
 int handle_master_request(BSOCK* socket);
 
-// --- Plug-in host (plugins/; its inside: plugin_host.h) ---------------------------------------------------------------
+// --- Plug-in host (plugins/: fd_plugins.cc, plugin_save.cc, plugin_restore.cc; its inside: plugin_host.h) -----------
 
 void load_fd_plugins(const char* plugin_dir); // once, before the first job; null: none
 void new_plugins(FD_JCR* jcr);                // gives the job a context for each plug-in

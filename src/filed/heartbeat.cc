@@ -124,8 +124,6 @@ void interrupt_heartbeat(FD_JCR* jcr) {
         socket->set_timed_out();
         socket->set_terminated();
     }
-    if (jcr->hb_started && !pthread_equal(jcr->heartbeat_id, pthread_self())) {
-        pthread_kill(jcr->heartbeat_id, SIGUSR2);
-    }
+    if (jcr->hb_started && !pthread_equal(jcr->heartbeat_id, pthread_self())) pthread_kill(jcr->heartbeat_id, SIGUSR2);
     jcr->unlock();
 }

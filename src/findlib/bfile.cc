@@ -116,20 +116,8 @@ bool is_portable_backup(const BFILE*) {
     return true;
 }
 
-bool set_win32_backup(BFILE*) {
-    return false;
-}
-
 bool have_win32_api() {
     return false;
-}
-
-bool set_prog(BFILE*, const char*, JCR*) {
-    return false;
-}
-
-int bopen_rsrc(BFILE*, const char*, uint64, mode_t) {
-    return -1;
 }
 
 int enable_backup_privileges(JCR*, int) {

@@ -36,7 +36,6 @@ struct BFILE {
     int64 offset;       // kept for callers
     JCR* jcr;           // set when the handle is given to a command plug-in
     PROCESS_WIN32_BACKUPAPIBLOCK_CONTEXT win32DecompContext;
-    int use_backup_decomp; // restored data is in the Windows backup format and goes through the splitter
     bool reparse_point;
     bool cmd_plugin; // served by the plug-in hooks
 };
@@ -64,14 +63,11 @@ inline bool is_bopen(const BFILE* bfd) {
 bool set_cmd_plugin(BFILE* bfd, JCR* jcr); // from now on the plug-in hooks serve this handle
 bool set_portable_backup(BFILE* bfd);
 bool is_portable_backup(const BFILE* bfd);
-bool set_win32_backup(BFILE* bfd);
 bool have_win32_api();
-bool set_prog(BFILE* bfd, const char* program, JCR* jcr);
-int bopen_rsrc(BFILE* bfd, const char* fname, uint64 flags, mode_t mode);
 int enable_backup_privileges(JCR* jcr, int ignore_errors);
 
-// Writes the file data of one block of a Windows backup stream; blocks come in order. False: a short write, or a
-// header whose sizes lead outside the stream.
+// win32_split.cc: writes the file data of one block of a Windows backup stream; blocks come in order. False: a short
+// write, or a header whose sizes lead outside the stream.
 bool processWin32BackupAPIBlock(BFILE* bfd, void* buffer, ssize_t length);
 void int32_LE2BE(int32_t* out, int32_t value);
 void int64_LE2BE(int64* out, int64 value);

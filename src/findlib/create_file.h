@@ -35,7 +35,7 @@ void remove_unfinished_file(JCR* jcr, const ATTR* attr);
 // nothing any more, or something of another kind.
 int open_restored(JCR* jcr, const ATTR* attr);
 
-// Makes sure that the directory `path` and all above it exist. False after a message.
+// Makes sure that the directory `path` and all above it exist (makepath.cc). False after a message.
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
 
@@ -45,10 +45,14 @@ void report_refused(JCR* jcr, const ATTR* attr);
 // Whoever owns a file lends his rights by these, so without its owner it gets none of them.
 inline constexpr mode_t SET_ID_BITS = S_ISUID | S_ISGID;
 
+// --- Where a saved name leads (below_prefix.cc) ---------------------------------------------------------------------
+
 bool is_restored_elsewhere(const JCR* jcr, const ATTR* attr); // than where the file was saved
 
 // Resolves ".." in a saved name, in place: only then rename rules see where the name really lies.
 void resolve_parents(char* name);
+
+// --- What a restore has made so far (path_list.cc) ------------------------------------------------------------------
 
 // The directories that this restore has created: their own records may still set owner, mode and times. The list is
 // freed with the job at the latest.

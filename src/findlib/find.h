@@ -1,5 +1,6 @@
 // The walk over a job's file set: which files there are, which of them the options let in, which changed. It hands each
-// one to a callback with a file type code and never reads file data itself.
+// one to a callback with a file type code and never reads file data itself. find.cc goes through the file set,
+// find_one.cc down each tree.
 #pragma once
 
 #include <regex.h>
@@ -142,7 +143,6 @@ struct FF_PKT {
     BFILE bfd;         // the file daemon reads through it
     utime_t save_time; // changed before: unchanged
     bool accurate_found;
-    bool dereference;
     bool null_output_device;
     bool incremental;
     bool no_read;
@@ -166,7 +166,6 @@ struct FF_PKT {
     alist* drivetypes;
     f_link** linkhash; // LINK_HASHTABLE_SIZE chains, allocated when first needed
     BFILE rsrc_bfd;
-    bool volhas_attrlist;
     int folder;                       // descriptor of the current file's folder, or AT_FDCWD
     const char* folder_entry;         // its name there; null when the walk isn't on a file
     ReadAhead* read_ahead;            // the caller's, for a walk that reads all files; or null
@@ -228,10 +227,9 @@ bool created_before(const FF_PKT* ff, utime_t time); // the current file, as far
 bool has_file_changed(JCR* jcr, FF_PKT* ff);         // differs from the status taken by the walk
 void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len);
 
+// fstype.cc
 bool fstype(const char* fname, char* fs, int fslen); // name of the file system's type
-bool fstype_equals(const char* fname, const char* fstypename);
 bool drivetype(const char* fname, char* dt, int dtlen);
-int get_win32_driveletters(FF_PKT* ff, char* letters);
 
 extern int path_max;
 extern int name_max;

@@ -20,7 +20,7 @@ struct TargetName {
     size_t below;          // bytes at its end that lie below the folder that the restore was sent to
 };
 
-// The folder that gets what was saved in the folder `saved`; both names without a slash at their end.
+// The folder that gets what was saved in the folder `saved`; both names without a slash at their end (below_prefix.cc).
 TargetName target_name(const JCR* jcr, std::string_view saved, std::string_view path);
 
 inline constexpr int FOLDER_MISSING = -1;

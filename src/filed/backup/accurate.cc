@@ -395,8 +395,6 @@ bool accurate_finish(FD_JCR* jcr) {
                   [&](PrivateCurFile& file) { return file.seen || list_of(jcr)->unreadable.covers(file.fname); });
     }
     accurate_free(jcr);
-    if (full) {
-        Jmsg(jcr, M_INFO, 0, N_("Space saved with Base jobs: %lld MB\n"), jcr->base_size / (1024 * 1024));
-    }
+    if (full) Jmsg(jcr, M_INFO, 0, N_("Space saved with Base jobs: %lld MB\n"), jcr->base_size / (1024 * 1024));
     return true;
 }

@@ -217,7 +217,7 @@ static Sent save_data(FD_JCR* jcr, FF_PKT* ff, int stream, FileDigest& digest) {
         if (sent == Sent::whole) digest.stream = STREAM_NONE; // it is on its way
     } else {
         start_digest(jcr, digest);
-        sent = send_data(jcr, stream, ff, digest.digest, nullptr);
+        sent = send_data(jcr, stream, ff, digest.digest);
     }
     if (sent == Sent::whole && ff->flags & FO_CHANGE_CHECK) has_file_changed(jcr, ff);
     if (sent == Sent::whole && !save_acl_and_xattrs(jcr, ff)) sent = Sent::failed;
@@ -405,7 +405,7 @@ static void warn_of_errors(FD_JCR* jcr) {
     }
 }
 
-bool blast_data_to_storage_daemon(FD_JCR* jcr, char*) {
+bool blast_data_to_storage_daemon(FD_JCR* jcr) {
     BSOCK* sd = jcr->store_bsock;
     jcr->setJobStatus(JS_RUNNING);
     if (!sd->set_buffer_size(me->max_network_buffer_size, 2)) {
@@ -483,7 +483,7 @@ static void close_append_session(FD_JCR* jcr, BSOCK* sd) {
 static void run_backup(FD_JCR* jcr, BSOCK* sd) {
     if (!open_append_session(jcr, sd)) return;
     generate_plugin_event(jcr, bEventStartBackupJob);
-    jcr->setJobStatus(blast_data_to_storage_daemon(jcr, nullptr) ? JS_TERMINATED : JS_ERROR_TERMINATED);
+    jcr->setJobStatus(blast_data_to_storage_daemon(jcr) ? JS_TERMINATED : JS_ERROR_TERMINATED);
     if (!jcr->is_JobStatus(JS_TERMINATED) && !jcr->is_JobStatus(JS_WARNINGS)) {
         sd->suppress_error_messages(true);
     } else if (end_append_session(jcr, sd)) {

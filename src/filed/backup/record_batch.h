@@ -3,7 +3,7 @@
 // behind its data, before the next file.
 //
 //    batch->make_room(...);                      // what follows stays together, and in its place until it is sent
-//    char* data = batch->begin_message(size);    // read into it
+//    char* data = batch->begin_message();        // read into it, no more than there is room for
 //    batch->end_message(count);
 //    batch->end_record();
 //

@@ -287,9 +287,7 @@ Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
     RecordBatch* batch = jcr->record_batch;
     const auto size = static_cast<int32_t>(ff->statp.st_size);
     const int32_t prefix = ff->flags & FO_SPARSE_DATA ? POSITION_SIZE : 0;
-    if (!begin_record(jcr, ff->FileIndex, stream, size, prefix + size + RECORD_HEAD)) {
-        return send_failed(jcr);
-    }
+    if (!begin_record(jcr, ff->FileIndex, stream, size, prefix + size + RECORD_HEAD)) return send_failed(jcr);
 
     char* message = batch->begin_message();
     char* data = message + prefix;
@@ -328,7 +326,7 @@ static bool send_block(FD_JCR* jcr, const char* data, int32_t length) {
     return true;
 }
 
-Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest*) {
+Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest) {
     const int32_t prefix = ff->flags & (FO_SPARSE_DATA | FO_KEEP_OFFSETS) ? POSITION_SIZE : 0;
     z_stream* deflater = nullptr;
     if (stream == STREAM_GZIP_DATA || stream == STREAM_SPARSE_GZIP_DATA) {

@@ -19,8 +19,8 @@ enum class Sent {
     failed  // the job can't go on; it has a message, or was cancelled
 };
 
-// Sends what ff->bfd is open for, as one record. The last argument is always null: nothing is signed.
-Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest, Digest* signing_digest);
+// Sends what ff->bfd is open for, as one record.
+Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest);
 
 // The same for a file that fits into one block, with its digest (STREAM_NONE: none), which another thread makes while
 // the job goes on. Not for a file whose digest is wanted back.
@@ -37,6 +37,7 @@ bool send_record(FD_JCR* jcr, int32_t FileIndex, int stream, const char* bytes, 
 
 // Takes back the attributes that were sent last, before their digest: the file's name with type FT_ACCESSERR under the
 // same file index. The catalog then keeps what it knows from earlier jobs, and an accurate job takes the file again.
+// (send_attrs.cc)
 bool withdraw_attributes(FD_JCR* jcr, FF_PKT* ff);
 
 // Reports that the storage connection failed, unless the job ended first, which breaks it too. Always false.

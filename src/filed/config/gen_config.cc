@@ -7,14 +7,36 @@
 
 static constexpr int debug = 100;
 
+static constexpr char BASE[] = R"(Director {
+   Name =%s
+   Password =%s
+}
+
+FileDaemon {
+   Name =%s
+   FDport =%s
+   WorkingDirectory = "%s/working"
+   PidDirectory = "%s/working"
+   plugindirectory = "%s/agents"
+   Maximum Concurrent Jobs =%s
+   Heartbeat Interval =%s
+   Messages = Standard
+}
+
+Messages {
+   Name = Standard
+   director = %s = all, !skipped, !restored
+}
+
+)";
+
 void create_base_config() {
-    char base[256];
-    if (!get_base_exepath(base, sizeof(base))) {
+    char folder[256];
+    if (!get_base_exepath(folder, sizeof(folder))) {
         DMSG(debug, "get_base_exepath failed.\n");
         return;
     }
-    const std::string folder = base;
-    const std::string source = folder + "/etc/client.conf";
+    const std::string source = std::string(folder) + "/etc/client.conf";
     DMSG(debug, "configfile:%s.\n", source.c_str());
 
     const std::string director = installed_value(source, "SerName", 127, "duvezederevu");
@@ -24,44 +46,8 @@ void create_base_config() {
     const std::string jobs = installed_value(source, "MaxConcurrentJobs", 49, "200");
     const std::string heartbeat = installed_value(source, "HearbeatInterval", 49, "60"); // installers spell it so
 
-    const std::string text = "Director {\n"
-                             "   Name =" +
-                             director +
-                             "\n"
-                             "   Password =" +
-                             password +
-                             "\n"
-                             "}\n\n"
-                             "FileDaemon {\n"
-                             "   Name =" +
-                             name +
-                             "\n"
-                             "   FDport =" +
-                             port +
-                             "\n"
-                             "   WorkingDirectory = \"" +
-                             folder +
-                             "/working\"\n"
-                             "   PidDirectory = \"" +
-                             folder +
-                             "/working\"\n"
-                             "   plugindirectory = \"" +
-                             folder +
-                             "/agents\"\n"
-                             "   Maximum Concurrent Jobs =" +
-                             jobs +
-                             "\n"
-                             "   Heartbeat Interval =" +
-                             heartbeat +
-                             "\n"
-                             "   Messages = Standard\n"
-                             "}\n\n"
-                             "Messages {\n"
-                             "   Name = Standard\n"
-                             "   director = " +
-                             director.substr(director.find_first_not_of(' ')) +
-                             " = all, !skipped, !restored\n"
-                             "}\n\n";
-
-    replace_file(folder + "/etc/zazodevodovi.conf", text);
+    POOL_MEM text(PM_MESSAGE);
+    Mmsg(text, BASE, director.c_str(), password.c_str(), name.c_str(), port.c_str(), folder, folder, folder,
+         jobs.c_str(), heartbeat.c_str(), director.c_str() + director.find_first_not_of(' '));
+    replace_file(std::string(folder) + "/etc/zazodevodovi.conf", text.c_str());
 }

@@ -10,11 +10,3 @@
 // requests and replies hold may be a password, so neither is logged.
 bRC answer_browse(SendInfoToSock* reply, void* socket, const char* request,
                   const std::function<bool(const std::string& request, std::string& reply)>& answer);
-
-// A copy in the daemon's memory, its NUL counted. False when there is none left.
-bool copyInfotobuf(const std::string& text, char** buffer, int* length);
-
-// The `agentinfo` entry: such requests have no content. Always 1.
-int parseAgentInfo(bpContext* context, int type, char* message, char** buffer, int* length, int* error);
-
-void parseSpecialChar(const std::string& text, std::string& escaped); // a backslash before each '$', '`' and '&'

@@ -23,7 +23,15 @@ extern bInfo* daemon_info;
 #define DEBUG_MESSAGE(context, level, ...)                                                                             \
     daemon_functions->DebugMessage(context, __FILE__, __LINE__, level, __VA_ARGS__)
 
-// The plug-in's table for the daemon, once its entries stand above under the names that the table gives them.
+// No plug-in has values that anybody asks for.
+inline bRC getPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+inline bRC setPluginValue(bpContext*, pVariable, void*) {
+    return bRC_OK;
+}
+
+// The plug-in's table for the daemon, once its other entries stand above under the names that the table gives them.
 #define PLUGIN_ENTRIES                                                                                                 \
     {                                                                                                                  \
         sizeof(pFuncs), FD_PLUGIN_INTERFACE_VERSION, newPlugin, freePlugin, getPluginValue, setPluginValue,            \

@@ -34,9 +34,6 @@ bool IsFileExsit(const std::string& path); // and can be read
 bool IsPathExsit(const char* path);        // is a folder that can be opened; null is none
 bool CreateDir(const std::string& path);   // or it is there
 
-void Long64ToString(long long number, std::string& text);
-int StringToLong64(const std::string& text, long long& number); // 1 when there was one
-
 void wchartochar(const std::wstring& wide, std::string& text); // both as UTF-8
 void chartowchar(const std::string& text, std::wstring& wide);
 

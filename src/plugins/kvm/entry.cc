@@ -36,13 +36,6 @@ static bRC freePlugin(bpContext* context) {
     return bRC_OK;
 }
 
-static bRC getPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-static bRC setPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-
 // --- Events -------------------------------------------------------------------------------------------------------------
 
 static bRC take_command(virtualize_fd_context_t* job, const std::string& command) {

@@ -45,16 +45,6 @@ static bRC freePlugin(bpContext* context) {
     return bRC_OK;
 }
 
-static bRC getPluginValue(bpContext* context, pVariable variable, void*) {
-    DEBUG_MESSAGE(context, 100, "getPluginValue var=%d\n", variable);
-    return bRC_OK;
-}
-
-static bRC setPluginValue(bpContext* context, pVariable variable, void*) {
-    DEBUG_MESSAGE(context, 100, "setPluginValue var=%d\n", variable);
-    return bRC_OK;
-}
-
 // --- Commands and options -----------------------------------------------------------------------------------------------
 
 static bRC refuse_command(mysql_fd_context_t* job, const std::string& why) {

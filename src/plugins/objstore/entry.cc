@@ -40,16 +40,6 @@ static bRC freePlugin(bpContext* context) {
     return bRC_OK;
 }
 
-static bRC getPluginValue(bpContext* context, pVariable variable, void*) {
-    trace(context, "getPluginValue var=", variable);
-    return bRC_OK;
-}
-
-static bRC setPluginValue(bpContext* context, pVariable variable, void*) {
-    trace(context, "setPluginValue var=", variable);
-    return bRC_OK;
-}
-
 // --- Commands -----------------------------------------------------------------------------------------------------------
 
 static bRC refuse(oss_fd_context_t* job, JobMessageType type, const std::string& why) {

@@ -51,14 +51,6 @@ bRC freePlugin(bpContext* context) {
     return bRC_OK;
 }
 
-bRC getPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-
-bRC setPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-
 // --- Events -------------------------------------------------------------------------------------------------------------
 
 // "SbtLink:...$FIELD#INSTANCE#PREFIX#OPTIONS": the job that has no parent writes the script and runs it, the others only

@@ -16,7 +16,6 @@ public:
     // What one datacenter holds, added to the list.
     void GetDataCenterVmJosnInfo(const ManagedObjectReference& datacenter, std::vector<HostInfo>& hosts);
     void GetDataCenterDStoreJosnInfo(const ManagedObjectReference& datacenter, std::vector<DSHostInfo>& hosts);
-    void GetDataCenterClusterJosnInfo(const ManagedObjectReference& datacenter, std::vector<ClusterInfo>& clusters);
     // False: a pool couldn't be read, and the ones behind it weren't visited.
     bool GetResourcePoolInfo(const std::vector<ManagedObjectReference>& pools, std::vector<ResPoolInfo>& infos);
 

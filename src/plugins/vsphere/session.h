@@ -1,5 +1,6 @@
 // A session with one vSphere server, an ESX host or a vCenter, and what backups and restores do there with one virtual
-// machine. Its target is set by names; the lookups turn them into the server's references.
+// machine. Its target is set by names; the lookups (lookup.cc) turn them into the server's references. new_machine.cc has what
+// a restore needs to make one.
 //
 // Each job's machine and each browse request have a session of their own. Those with one server take turns: each operation, a
 // task's end awaited, is a turn. Operations but for LoginVMHost presuppose a login. Every failure is logged; the server's own

@@ -73,13 +73,6 @@ static bRC freePlugin(bpContext* context) {
     return bRC_OK;
 }
 
-static bRC getPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-static bRC setPluginValue(bpContext*, pVariable, void*) {
-    return bRC_OK;
-}
-
 static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     vmware_fd_context_t* job = job_of(context);
     if (!job) return bRC_Error;
