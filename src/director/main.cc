@@ -40,7 +40,7 @@ struct Options {
     fprintf(stderr,
             "Dozuze, 2012-2017\n"
             "\nVersion: %s (%s)\n\n"
-            "Usage: dozuzemaster [-f -s] [-c config_file] [-d debug_level] [config_file]\n"
+            "Usage: duvezederevu [-f -s] [-c config_file] [-d debug_level] [config_file]\n"
             "       -c <file>   set configuration file to file\n"
             "       -d <nn>     set debug level to <nn>\n"
             "       -dt         print timestamp in debug output\n"

@@ -16,7 +16,7 @@
 
 #include "applog/clog.h"
 #include "lib/net/socket.h"
-#include "lib/process/install.h"
+#include "lib/text/numbers.h"
 
 namespace {
 

@@ -11,15 +11,10 @@
 #include <ctime>
 
 #include "filed/filed.h"
+#include "lib/core/times.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
 #include "lib/process/crash.h"
-
-static int64 steady_milliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return int64{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
-}
 
 static void end_job(FD_JCR* jcr, const char* peer) {
     if (jcr->is_job_canceled()) return; // whoever did that also gave the reason

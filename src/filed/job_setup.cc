@@ -11,6 +11,7 @@
 #include "lib/core/list.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
+#include "lib/core/times.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
@@ -67,8 +68,7 @@ void wake_storage_wait(FD_JCR* jcr) {
 }
 
 static BSOCK* wait_for_callback(FD_JCR* jcr) {
-    timespec next_look;
-    clock_gettime(CLOCK_MONOTONIC, &next_look);
+    timespec next_look = deadline_in(0);
     const time_t deadline = next_look.tv_sec + CALLBACK_SECONDS;
     MutexGuard guard(callback_mutex);
     while (!jcr->callers[0] && !jcr->interrupted && next_look.tv_sec < deadline && !has_lost_director(jcr)) {

@@ -19,6 +19,7 @@
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
 #include "lib/core/timers.h"
+#include "lib/core/times.h"
 #include "lib/core/version.h"
 #include "lib/core/workqueue.h"
 #include "lib/crypto/crypto.h"
@@ -76,9 +77,7 @@ static bool connections_ended; // no thread serves a connection any more; guarde
 // True when they have ended, or none was ever served. Their threads free what they used only after their job's record.
 static bool await_connections() {
     if (!has_state) return true;
-    timespec limit;
-    clock_gettime(CLOCK_MONOTONIC, &limit);
-    limit.tv_sec++;
+    const timespec limit = deadline_in(1);
     MutexGuard guard(end_mutex);
     while (!connections_ended &&
            pthread_cond_clockwait(&connections_end, &end_mutex, CLOCK_MONOTONIC, &limit) != ETIMEDOUT) {
@@ -130,7 +129,7 @@ extern "C" void terminate_filed(int status) {
 
 [[noreturn]] static void usage() {
     fputs("\nVersion: " DOZUZE_VERSION " (" DOZUZE_RELEASE_DATE ")\n"
-          "Usage: dozuzeclient [-f -s] [-c config_file] [-d debug_level]\n"
+          "Usage: zazodevodovi [-f -s] [-c config_file] [-d debug_level]\n"
           "     -c <file>        use <file> as configuration file\n"
           "     -d <n>[,<tags>]  set debug level to <nn>, debug tags to <tags>\n"
           "     -dt              print a timestamp in debug output\n"

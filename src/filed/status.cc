@@ -200,41 +200,13 @@ void list_running_jobs(STATUS_PKT* output) {
 
 // --- Terminated jobs ------------------------------------------------------------------------------------------------
 
-static const char* ending(int status) {
-    switch (status) {
-    case JS_CREATED: return "Created";
-    case JS_ERROR_TERMINATED:
-    case JS_FATAL_ERROR: return "Error";
-    case JS_DIFFERENCES: return "Diffs";
-    case JS_CANCELED: return "Cancel";
-    case JS_TERMINATED: return "OK";
-    case JS_WARNINGS: return "OK -- with warnings";
-    default: return "Other";
-    }
-}
-
-// A summary as one line: "name.2024-01-31_23.05.00_07" is shown as "name".
-static std::string line_of(const s_last_job& job, bool with_tabs) {
-    const bool has_level = job.JobType != JT_ADMIN && job.JobType != JT_RESTORE;
-    const std::string level = has_level ? std::string(job_level_to_str(job.JobLevel)).substr(0, 4) : "    ";
-    char finished[MAX_TIME_LENGTH], bytes[EDIT_BUFFER_SIZE], line[1000];
-    bstrftime_nc(finished, sizeof(finished), job.end_time);
-    edit_uint64_with_suffix(job.JobBytes, bytes);
-    bsnprintf(
-        line, sizeof(line),
-        runtime_format(with_tabs ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n" : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
-        job.JobId, level.c_str(), commas(job.JobFiles).text, bytes, ending(job.JobStatus), finished,
-        job_name_of(job.Job).c_str());
-    return line;
-}
-
 void list_terminated_jobs(STATUS_PKT* output) {
     // Collected first: a reader that is slow must not keep other jobs from ending.
     std::string lines[max_last_jobs];
     int count = 0;
     lock_last_jobs_list();
     for (auto* job : items_of<s_last_job>(last_jobs)) {
-        if (count < max_last_jobs) lines[count++] = line_of(*job, output->api == 1);
+        if (count < max_last_jobs) lines[count++] = finished_job_line(*job, output->api == 1);
     }
     unlock_last_jobs_list();
 

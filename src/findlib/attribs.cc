@@ -168,15 +168,15 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     };
     if (fd < 0) {
         errno = ENOENT;
-        check(-1, N_("Unable to set file owner %s: ERR=%s\n"));
+        check(-1, "Unable to set file owner %s: ERR=%s\n");
         return ok;
     }
     // The owner first: changing it clears the set-id bits of the mode.
     const int owned = set_owner(fd, saved.st_uid, saved.st_gid);
-    check(owned, N_("Unable to set file owner %s: ERR=%s\n"));
+    check(owned, "Unable to set file owner %s: ERR=%s\n");
     if (owned != 0) mode &= ~SET_ID_BITS;
-    check(set_mode(fd, mode), N_("Unable to set file modes %s: ERR=%s\n"));
-    check(set_times(fd, times), N_("Unable to set file times %s: ERR=%s\n"));
+    check(set_mode(fd, mode), "Unable to set file modes %s: ERR=%s\n");
+    check(set_times(fd, times), "Unable to set file times %s: ERR=%s\n");
     return ok;
 }
 
@@ -185,11 +185,11 @@ static void check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
     int64 saved = attr->statp.st_size;
     if (attr->type != FT_REG || saved <= 0 || restored < 0 || restored == saved) return;
     if (restored == 0) {
-        Jmsg(jcr, M_WARNING, 0, N_("File %s has been restored empty: the backup has no data of it.\n"), attr->ofname);
+        Jmsg(jcr, M_WARNING, 0, "File %s has been restored empty: the backup has no data of it.\n", attr->ofname);
         return;
     }
     char original[50], now[50];
-    Jmsg(jcr, M_ERROR, 0, N_("File size of restored file %s not correct. Original %s, restored %s.\n"), attr->ofname,
+    Jmsg(jcr, M_ERROR, 0, "File size of restored file %s not correct. Original %s, restored %s.\n", attr->ofname,
          edit_uint64(static_cast<uint64>(saved), original), edit_uint64(static_cast<uint64>(restored), now));
 }
 
@@ -204,7 +204,7 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
     if (attr->type == FT_LNK) {
         if (set_owner(restored_entry(jcr), attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
             berrno error;
-            Jmsg(jcr, M_ERROR, 0, N_("Unable to set file owner %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+            Jmsg(jcr, M_ERROR, 0, "Unable to set file owner %s: ERR=%s\n", attr->ofname, error.bstrerror());
             ok = false;
         }
     } else if (!has_none) {
@@ -215,7 +215,7 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
     if (is_bopen(ofd) && bclose(ofd) != 0) {
         berrno error;
         error.set_errno(ofd->berrno);
-        Jmsg(jcr, M_ERROR, 0, N_("Could not finish writing file %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+        Jmsg(jcr, M_ERROR, 0, "Could not finish writing file %s: ERR=%s\n", attr->ofname, error.bstrerror());
         if (ofd->berrno != EINTR) remove_unfinished_file(jcr, attr);
         ok = false;
     }

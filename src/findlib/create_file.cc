@@ -14,9 +14,9 @@
 #include <unistd.h>
 
 #include "findlib/streams.h"
-#include "lib/core/timers.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 
 static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must read
@@ -56,15 +56,15 @@ static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struc
     switch (replace) {
     case 'w':
         if (existing.st_mtime < attr->statp.st_mtime || is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not newer: %s\n"), attr->ofname);
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not newer: %s\n", attr->ofname);
         return true;
     case 'o':
         if (attr->statp.st_mtime < existing.st_mtime || is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Not older: %s\n"), attr->ofname);
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not older: %s\n", attr->ofname);
         return true;
     case 'n':
         if (is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, N_("File skipped. Already exists: %s\n"), attr->ofname);
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Already exists: %s\n", attr->ofname);
         return true;
     default: return false;
     }
@@ -136,7 +136,7 @@ static bool has_status(const Place& place, struct stat* status) {
 }
 
 void report_refused(JCR* jcr, const ATTR* attr) {
-    Jmsg(jcr, M_ERROR, 0, N_("Not restored, since %s: %s\n"), why_refused(jcr), static_cast<const char*>(attr->ofname));
+    Jmsg(jcr, M_ERROR, 0, "Not restored, since %s: %s\n", why_refused(jcr), static_cast<const char*>(attr->ofname));
 }
 
 static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
@@ -150,7 +150,7 @@ static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, cons
     }
     if (!removed) {
         berrno error;
-        Jmsg(jcr, M_ERROR, 0, N_("File %s already exists and could not be replaced. ERR=%s.\n"), attr->ofname,
+        Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,
              error.bstrerror());
     }
     return removed;
@@ -158,7 +158,7 @@ static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, cons
 
 static bool make_folder_above(JCR* jcr, ATTR* attr, Place& place) {
     if (!*place.name) {
-        Jmsg(jcr, M_ERROR, 0, N_("Zero length filename: %s\n"), attr->fname);
+        Jmsg(jcr, M_ERROR, 0, "Zero length filename: %s\n", attr->fname);
         return false;
     }
     if (place.folder >= 0) return true;
@@ -200,7 +200,7 @@ int open_restored(JCR* jcr, const ATTR* attr) {
 static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, uint64 flags, mode_t mode,
                          checked_format<const char*, const char*> message) {
     if (is_bopen(bfd)) {
-        Jmsg(jcr, M_ERROR, 0, N_("bpkt already open fid=%d\n"), bfd->fid);
+        Jmsg(jcr, M_ERROR, 0, "bpkt already open fid=%d\n", bfd->fid);
         bclose(bfd);
     }
     if (bopenat(bfd, place.folder, place.name, attr->ofname, flags | O_NOFOLLOW, mode) >= 0) return CF_OPEN_FOR_DATA;
@@ -216,7 +216,7 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
     int result = CF_OPEN_FOR_DATA;
     if (is_bopen(bfd) || bopenat(bfd, place.folder, place.name, attr->ofname, flags, UNFINISHED) < 0) {
         // Some file servers refuse such modes.
-        result = open_for_data(jcr, attr, bfd, place, flags, S_IRUSR | S_IWUSR, N_("Could not create %s: ERR=%s\n"));
+        result = open_for_data(jcr, attr, bfd, place, flags, S_IRUSR | S_IWUSR, "Could not create %s: ERR=%s\n");
     }
     if (result == CF_OPEN_FOR_DATA && !bfd->cmd_plugin && passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
     return result;
@@ -239,7 +239,7 @@ bool create_whole_file(int folder, const char* name, const struct stat& saved, c
 // What was read from a FIFO or a device goes into the one that is there. A file that stands there instead keeps nothing of
 // what it had; but one with more names is somebody's under the others.
 static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
-    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY, 0, N_("Could not open %s: ERR=%s\n"));
+    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY, 0, "Could not open %s: ERR=%s\n");
     struct stat status;
     if (result != CF_OPEN_FOR_DATA || bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) {
         return result;
@@ -247,7 +247,7 @@ static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
     errno = EMLINK;
     if (status.st_nlink == 1 && ftruncate(bfd->fid, 0) == 0) return result;
     berrno error;
-    Jmsg(jcr, M_ERROR, 0, N_("Could not open %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+    Jmsg(jcr, M_ERROR, 0, "Could not open %s: ERR=%s\n", attr->ofname, error.bstrerror());
     bclose(bfd);
     return CF_ERROR;
 }
@@ -258,7 +258,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
         DMSG(400, "Restore fifo: %s\n", attr->ofname);
         if (mkfifoat(place.folder, place.name, mode) != 0 && errno != EEXIST) {
             berrno error;
-            Jmsg(jcr, M_ERROR, 0, N_("Cannot make fifo %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+            Jmsg(jcr, M_ERROR, 0, "Cannot make fifo %s: ERR=%s\n", attr->ofname, error.bstrerror());
             return CF_ERROR;
         }
     } else if (S_ISSOCK(mode)) {
@@ -266,13 +266,13 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
     } else {
         // A new node would lead to the device itself, whose data somebody wanted to keep: he restores elsewhere.
         if (attr->type != FT_SPEC && !exists && is_restored_elsewhere(jcr, attr)) {
-            Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its data would go to the device itself: %s\n"), attr->ofname);
+            Jmsg(jcr, M_ERROR, 0, "Not restored, since its data would go to the device itself: %s\n", attr->ofname);
             return CF_ERROR;
         }
         DMSG(400, "Restore node: %s\n", attr->ofname);
         if (mknodat(place.folder, place.name, mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
             berrno error;
-            Jmsg(jcr, M_ERROR, 0, N_("Cannot make node %s: ERR=%s\n"), attr->ofname, error.bstrerror());
+            Jmsg(jcr, M_ERROR, 0, "Cannot make node %s: ERR=%s\n", attr->ofname, error.bstrerror());
             return CF_ERROR;
         }
     }
@@ -288,8 +288,7 @@ static int create_symbolic_link(JCR* jcr, ATTR* attr, const Place& place) {
     DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
     if (symlinkat(attr->olname, place.folder, place.name) != 0 && errno != EEXIST) {
         berrno error;
-        Jmsg(jcr, M_ERROR, 0, N_("Could not symlink %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
-             error.bstrerror());
+        Jmsg(jcr, M_ERROR, 0, "Could not symlink %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
         return CF_ERROR;
     }
     return CF_CREATED;
@@ -307,8 +306,7 @@ static int create_hard_link(JCR* jcr, ATTR* attr, const Place& place, const Plac
     errno = ENOENT;
     if (target.folder < 0 || linkat(target.folder, target.name, place.folder, place.name, 0) != 0) {
         berrno error;
-        Jmsg(jcr, M_ERROR, 0, N_("Could not hard link %s -> %s: ERR=%s\n"), attr->ofname, attr->olname,
-             error.bstrerror());
+        Jmsg(jcr, M_ERROR, 0, "Could not hard link %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
         return CF_ERROR;
     }
     return CF_CREATED;
@@ -326,8 +324,8 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
         is_ours = path_list_lookup_file(jcr, attr->olname);
         if (!is_ours && !is_saved_file(attr, status)) {
             Jmsg(jcr, M_ERROR, 0,
-                 N_("Not restored: %s was another name of %s, which has changed since and stays as it is. Both can be "
-                    "restored to another place.\n"),
+                 "Not restored: %s was another name of %s, which has changed since and stays as it is. Both can be "
+                 "restored to another place.\n",
                  attr->ofname, attr->olname);
             return CF_ERROR;
         }
@@ -366,8 +364,8 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     DMSG(200, "type=%d newmode=%x file=%s\n", attr->type, mode, attr->ofname);
     DMSG(400, "Replace=%c %d\n", replace, replace);
     if (*attr->ofname != '/') {
-        Jmsg(jcr, M_ERROR, 0, N_("Not restored, since it would get no absolute name: \"%s\", saved as %s\n"),
-             attr->ofname, attr->fname);
+        Jmsg(jcr, M_ERROR, 0, "Not restored, since it would get no absolute name: \"%s\", saved as %s\n", attr->ofname,
+             attr->fname);
         return CF_ERROR;
     }
     const Place place = find_place(jcr, attr->fname, attr->ofname);
@@ -396,10 +394,10 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
                    ? CF_CREATED
                    : CF_ERROR;
     case FT_DELETED:
-        Jmsg(jcr, M_INFO, 0, N_("Original file %s have been deleted: type=%d\n"), attr->fname, attr->type);
+        Jmsg(jcr, M_INFO, 0, "Original file %s have been deleted: type=%d\n", attr->fname, attr->type);
         return CF_ERROR;
     case FT_BASE:
-        Jmsg(jcr, M_INFO, 0, N_("Original file %s is in a base job: type=%d\n"), attr->fname, attr->type);
+        Jmsg(jcr, M_INFO, 0, "Original file %s is in a base job: type=%d\n", attr->fname, attr->type);
         return CF_ERROR;
     case FT_ACCESSERR:
     case FT_LINKERR:
@@ -410,11 +408,11 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     case FT_RECURSEOFF:
     case FT_FSCHANGE:
     case FT_OPENERR:
-        Jmsg(jcr, M_ERROR, 0, N_("Original file %s not saved: type=%d\n"), attr->fname, attr->type);
+        Jmsg(jcr, M_ERROR, 0, "Original file %s not saved: type=%d\n", attr->fname, attr->type);
         return CF_ERROR;
     default:
-        Jmsg(jcr, M_ERROR, 0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
-        PMSG(0, N_("Unknown file type %d; not restored: %s\n"), attr->type, attr->fname);
+        Jmsg(jcr, M_ERROR, 0, "Unknown file type %d; not restored: %s\n", attr->type, attr->fname);
+        PMSG(0, "Unknown file type %d; not restored: %s\n", attr->type, attr->fname);
         return CF_ERROR;
     }
 }
@@ -428,5 +426,5 @@ void remove_unfinished_file(JCR* jcr, const ATTR* attr) {
     if (attr->type != FT_REG && attr->type != FT_REGE) return; // written in place
     const Place place = restored_place(jcr, attr);
     if (place.folder < 0 || unlinkat(place.folder, place.name, 0) != 0) return;
-    Jmsg(jcr, M_ERROR, 0, N_("Not restored, since its end is missing: %s\n"), attr->ofname);
+    Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n", attr->ofname);
 }

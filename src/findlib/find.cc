@@ -125,7 +125,7 @@ int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plug
         }
         for (char* command : items_of<char>(block->plugin_list)) {
             if (!plugin_save) {
-                Jmsg(jcr, M_FATAL, 0, N_("Plugin: \"%s\" not found.\n"), command);
+                Jmsg(jcr, M_FATAL, 0, "Plugin: \"%s\" not found.\n", command);
                 return 0;
             }
             DMSG(100, "PluginCommand: %s\n", command);

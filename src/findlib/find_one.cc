@@ -325,13 +325,13 @@ bool TreeWalk::allowed_at_top() {
     if (!accept_fstype(ff_)) {
         ff_->type = FT_BADFSTYPE;
         const char* type = fstype_of(ff_);
-        Jmsg(jcr_, M_INFO, 0, N_("Top level directory \"%s\" has unlisted fstype \"%s\"\n"), ff_->fname,
+        Jmsg(jcr_, M_INFO, 0, "Top level directory \"%s\" has unlisted fstype \"%s\"\n", ff_->fname,
              type ? type : "unknown");
         if (!type) report_unreadable(0, true);
     } else if (!accept_drivetype(ff_)) {
         ff_->type = FT_BADDRIVETYPE;
         char type[100];
-        Jmsg(jcr_, M_INFO, 0, N_("Top level directory \"%s\" has an unlisted drive type \"%s\"\n"), ff_->fname,
+        Jmsg(jcr_, M_INFO, 0, "Top level directory \"%s\" has an unlisted drive type \"%s\"\n", ff_->fname,
              drivetype(ff_->fname, type, sizeof(type)) ? type : "unknown");
         report_unreadable(0, true);
     } else {
@@ -494,7 +494,7 @@ void TreeWalk::leave() {
     levels_.pop_back();
     if (error) {
         berrno text;
-        Jmsg(jcr_, M_NOTSAVED, 0, N_("     Could not read all of directory \"%s\": ERR=%s\n"), shown_name(ff_->fname),
+        Jmsg(jcr_, M_NOTSAVED, 0, "     Could not read all of directory \"%s\": ERR=%s\n", shown_name(ff_->fname),
              text.bstrerror(error));
         ++jcr_->JobErrors;
         report_unreadable(error, true);
@@ -597,15 +597,15 @@ bool has_file_changed(JCR* jcr, FF_PKT* ff) {
                                   : lstat(SystemName(ff->fname), &now);
     if (result != 0) {
         berrno error;
-        Jmsg(jcr, M_WARNING, 0, N_("Cannot stat file %s: ERR=%s\n"), shown_name(ff->fname), error.bstrerror());
+        Jmsg(jcr, M_WARNING, 0, "Cannot stat file %s: ERR=%s\n", shown_name(ff->fname), error.bstrerror());
         return true;
     }
     if (differs(now.st_mtim, ff->statp.st_mtim)) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s mtime changed during backup.\n"), shown_name(ff->fname));
+        Jmsg(jcr, M_ERROR, 0, "%s mtime changed during backup.\n", shown_name(ff->fname));
     } else if (differs(now.st_ctim, ff->statp.st_ctim)) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s ctime changed during backup.\n"), shown_name(ff->fname));
+        Jmsg(jcr, M_ERROR, 0, "%s ctime changed during backup.\n", shown_name(ff->fname));
     } else if (now.st_size != ff->statp.st_size) {
-        Jmsg(jcr, M_ERROR, 0, N_("%s size of %lld changed during backup to %lld.\n"), shown_name(ff->fname),
+        Jmsg(jcr, M_ERROR, 0, "%s size of %lld changed during backup to %lld.\n", shown_name(ff->fname),
              static_cast<int64>(ff->statp.st_size), static_cast<int64>(now.st_size));
     } else {
         return false;

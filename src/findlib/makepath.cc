@@ -16,13 +16,12 @@ static void set_own_mod(ATTR* attr, int folder, const char* path, uid_t owner, g
         mode &= ~SET_ID_BITS; // they'd be those of somebody else
         if (attr->uid == 0) {
             berrno error;
-            Jmsg(attr->jcr, M_WARNING, 0, N_("Cannot change owner and/or group of %s: ERR=%s\n"), path,
-                 error.bstrerror());
+            Jmsg(attr->jcr, M_WARNING, 0, "Cannot change owner and/or group of %s: ERR=%s\n", path, error.bstrerror());
         }
     }
     if (set_mode(folder, mode & 07777) != 0 && attr->uid == 0) {
         berrno error;
-        Jmsg(attr->jcr, M_WARNING, 0, N_("Cannot change permissions of %s: ERR=%s\n"), path, error.bstrerror());
+        Jmsg(attr->jcr, M_WARNING, 0, "Cannot change permissions of %s: ERR=%s\n", path, error.bstrerror());
     }
 }
 

@@ -40,7 +40,7 @@ static void set_option(s_included_file& inc, char letter) {
             return;
         }
     }
-    EMSG(M_ERROR, 0, N_("Unknown include/exclude option: %c\n"), letter);
+    EMSG(M_ERROR, 0, "Unknown include/exclude option: %c\n", letter);
 }
 
 // Reads the option letters; returns the name behind them.

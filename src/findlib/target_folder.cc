@@ -261,18 +261,18 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
         // A later backup has a folder there. What this restore has made gives way: it is an older backup's, or came for
         // its data alone, which have another name by now.
         if (!is_link && !path_list_lookup_file(jcr_, name.c_str())) {
-            Jmsg(jcr_, M_ERROR, 0, N_("%s exists but is not a directory.\n"), name.c_str());
+            Jmsg(jcr_, M_ERROR, 0, "%s exists but is not a directory.\n", name.c_str());
             return Ahead::missing;
         }
         if (unlinkat(part.folder, part.name.c_str(), 0) != 0) {
-            return fail(name, N_("File %s already exists and could not be replaced. ERR=%s.\n"), errno);
+            return fail(name, "File %s already exists and could not be replaced. ERR=%s.\n", errno);
         }
         if (is_link) {
             path_list_add(jcr_, static_cast<uint32_t>(name.size()), name.c_str());
-            Jmsg(jcr_, M_WARNING, 0, N_("Restored link %s gives way to a folder of the same name.\n"), name.c_str());
+            Jmsg(jcr_, M_WARNING, 0, "Restored link %s gives way to a folder of the same name.\n", name.c_str());
         }
     } else if (exists || error != ENOENT) {
-        return fail(name, N_("Cannot create directory %s: ERR=%s\n"), error);
+        return fail(name, "Cannot create directory %s: ERR=%s\n", error);
     }
     const bool is_new = mkdirat(part.folder, part.name.c_str(), 0777) == 0;
     error = errno;
@@ -280,7 +280,7 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
         next = openat(part.folder, part.name.c_str(), FOLDER_FLAGS);
         error = errno;
     }
-    if (next < 0) return fail(name, N_("Cannot create directory %s: ERR=%s\n"), error);
+    if (next < 0) return fail(name, "Cannot create directory %s: ERR=%s\n", error);
     if (is_new) {
         if (getxattr(DescriptorName(next), DEFAULT_LIST, nullptr, 0) > 0) drop_inherited_lists(next);
         (*made)(next, name, path.find_first_not_of('/', part.end) == path.npos);

@@ -20,8 +20,8 @@ expect() { # STATUS TEXT ARGUMENTS ...
     fi
 }
 
-expect 1 "Usage: dozuzemaster" '-?'
-expect 1 "Usage: dozuzemaster" -t a.conf b.conf
+expect 1 "Usage: duvezederevu" '-?'
+expect 1 "Usage: duvezederevu" -t a.conf b.conf
 expect 1 "Cannot open config file \"$work/b.conf\"" -t -c "$work/a.conf" "$work/b.conf"
 echo 'Director { Name = x; Colour = red }' >"$work/a.conf"
 expect 1 'Keyword "Colour" not permitted' -t -c "$work/a.conf"

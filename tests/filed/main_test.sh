@@ -74,8 +74,8 @@ check "Expected a Cipher Type keyword, got: rot13" "PKI Cipher = rot13" "" ""
 check "Only one Client resource permitted" "" "" "FileDaemon { Name = e; WorkingDirectory = /tmp; PidDirectory = /tmp }"
 check "password item is required in director resource" "" "" "Director { Name = e }"
 check 'Attempt to define second director resource named "d"' "" "" "Director { Name = d; Password = p }"
-expect 1 "Usage: dozuzeclient" '-?'
-expect 1 "Usage: dozuzeclient" a.conf b.conf
+expect 1 "Usage: zazodevodovi" '-?'
+expect 1 "Usage: zazodevodovi" a.conf b.conf
 expect 1 "-k option has no meaning" -k -t -c "$work/a.conf"
 
 # --- Start and stop

@@ -35,7 +35,7 @@ int cancel_cmd(UAContext* ua, const char*) {
 static void do_en_disable_cmd(UAContext* ua, bool enable) {
     const char* en = enable ? "en" : "dis";
     if (find_arg(ua, "batch") > 0) {
-        ua->send_msg(N_("Job Attributes Insertion %sabled\n"), en);
+        ua->send_msg("Job Attributes Insertion %sabled\n", en);
         db_disable_batch_insert(enable);
         return;
     }
@@ -44,7 +44,7 @@ static void do_en_disable_cmd(UAContext* ua, bool enable) {
     if (i > 0) {
         job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, ua->argv[i]));
         if (!job) {
-            ua->error_msg(N_("Job \"%s\" not found.\n"), ua->argv[i]);
+            ua->error_msg("Job \"%s\" not found.\n", ua->argv[i]);
             return;
         }
     } else {
@@ -52,11 +52,11 @@ static void do_en_disable_cmd(UAContext* ua, bool enable) {
         if (!job) return;
     }
     if (!acl_access_ok(ua, Job_ACL, job->hdr.name)) {
-        ua->error_msg(N_("Unauthorized command from this console.\n"));
+        ua->error_msg("Unauthorized command from this console.\n");
         return;
     }
     job->enabled = enable;
-    ua->send_msg(N_("Job \"%s\" %sabled\n"), job->hdr.name, en);
+    ua->send_msg("Job \"%s\" %sabled\n", job->hdr.name, en);
 }
 
 int enable_cmd(UAContext* ua, const char*) {
@@ -97,7 +97,7 @@ void wait_for_mount(UAContext* ua, int64 limit) {
     while (!any_job_waits_for_mount()) {
         const int64 left = end - time(nullptr);
         if (limit > 0 && left <= 0) {
-            ua->warning_msg(N_("Wait on mount timed out\n"));
+            ua->warning_msg("Wait on mount timed out\n");
             return;
         }
         if (!watch.wait(descriptor(ua), limit > 0 ? static_cast<int>(std::min<int64>(left, 3600)) * 1000 : -1)) return;
@@ -140,7 +140,7 @@ void wait_for_job(UAContext* ua, JobId_t JobId) {
     jr.JobId = JobId;
     bool known = db_get_job_record(ua->jcr, ua->db, &jr);
     if (known && !acl_access_ok(ua, Job_ACL, jr.Name)) {
-        ua->error_msg(N_("ERR: Job was not found\n"));
+        ua->error_msg("ERR: Job was not found\n");
         return;
     }
     int32_t status = known ? jr.JobStatus : '?';
@@ -159,7 +159,7 @@ int wait_cmd(UAContext* ua, const char*) {
     int i = find_arg_with_value(ua, "timeout");
     int64 limit = i > 0 ? str_to_int64(ua->argv[i]) : 0;
     if (!open_client_db(ua)) {
-        ua->error_msg(N_("ERR: Can't open db\n"));
+        ua->error_msg("ERR: Can't open db\n");
         return 1;
     }
     JobId_t JobId = 0;
@@ -177,7 +177,7 @@ int wait_cmd(UAContext* ua, const char*) {
     if (JobId != 0) {
         wait_for_job(ua, JobId);
     } else {
-        ua->error_msg(N_("ERR: Job was not found\n"));
+        ua->error_msg("ERR: Job was not found\n");
     }
     return 1;
 }
@@ -198,7 +198,7 @@ int var_cmd(UAContext* ua, const char* cmd) {
 int use_cmd(UAContext* ua, const char*) {
     close_db(ua);
     if (CAT* catalog = get_catalog_resource(ua)) ua->catalog = catalog;
-    if (open_db(ua)) ua->send_msg(N_("Using Catalog name=%s DB=%s\n"), ua->catalog->hdr.name, ua->catalog->dbname);
+    if (open_db(ua)) ua->send_msg("Using Catalog name=%s DB=%s\n", ua->catalog->hdr.name, ua->catalog->dbname);
     return 1;
 }
 

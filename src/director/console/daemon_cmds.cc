@@ -36,13 +36,13 @@ bool read_debug_settings(UAContext* ua, DebugSettings* settings) {
         settings->options.assign(options).resize(std::min(strlen(options), MOST_OPTIONS));
     settings->level = number_argument(ua, "level");
     if (settings->level < 0) {
-        if (!get_pint(ua, N_("Enter new debug level: "))) return false;
+        if (!get_pint(ua, "Enter new debug level: ")) return false;
         settings->level = static_cast<int32_t>(std::min<int64>(ua->int64_value, INT32_MAX));
     }
     if (const char* tags = value_of_arg(ua, "tags")) {
         settings->tag_names = tags;
         if (!debug_parse_tags(tags, &settings->tags)) {
-            ua->error_msg(N_("Incorrect tags found on command line %s\n"), tags);
+            ua->error_msg("Incorrect tags found on command line %s\n", tags);
             return false;
         }
     }
@@ -64,7 +64,7 @@ void relay_one_answer(UAContext* ua, BSOCK* daemon) {
 void do_storage_setdebug(UAContext* ua, STORE* store, const DebugSettings& settings) {
     BSOCK* sd = call_storage(ua, store, true);
     if (!sd) {
-        ua->error_msg(N_("Failed to connect to Storage daemon.\n"));
+        ua->error_msg("Failed to connect to Storage daemon.\n");
         return;
     }
     sd->fsend("setdebug=%ld trace=%ld hangup=0 options=%s tags=%s\n", settings.level, settings.trace,
@@ -77,7 +77,7 @@ void do_client_setdebug(UAContext* ua, CLIENT* client, const DebugSettings& sett
     constexpr int LAST_VERSION_WITHOUT_TAGS = 7;
     BSOCK* fd = call_client(ua, client, true);
     if (!fd) {
-        ua->error_msg(N_("Failed to connect to Client.\n"));
+        ua->error_msg("Failed to connect to Client.\n");
         return;
     }
     if (ua->jcr->FDVersion > LAST_VERSION_WITHOUT_TAGS) {
@@ -139,9 +139,9 @@ int setdebug_cmd(UAContext* ua, const char*) {
     for (int i = 1; i < ua->argc; i++) {
         if (set_debug_of_argument(ua, i, settings)) return 1;
     }
-    start_prompt(ua, N_("Available daemons are: \n"));
-    for (const char* daemon : {N_("Director"), N_("Storage"), N_("Client"), N_("All")}) add_prompt(ua, daemon);
-    switch (do_prompt(ua, "", N_("Select daemon type to set debug level"), nullptr, 0)) {
+    start_prompt(ua, "Available daemons are: \n");
+    for (const char* daemon : {"Director", "Storage", "Client", "All"}) add_prompt(ua, daemon);
+    switch (do_prompt(ua, "", "Select daemon type to set debug level", nullptr, 0)) {
     case 0: set_director_debug(settings); break;
     case 1:
         if (STORE* store = get_storage_resource(ua, false, true)) do_storage_setdebug(ua, store, settings);
@@ -160,10 +160,10 @@ int setdebug_cmd(UAContext* ua, const char*) {
 static bool get_switch(UAContext* ua, bool* on) {
     const char* value = ua->argc == 2 ? ua->argk[1] : nullptr;
     if (!value) {
-        if (!get_cmd(ua, N_("Turn on or off? "))) return false;
+        if (!get_cmd(ua, "Turn on or off? ")) return false;
         value = ua->cmd;
     }
-    *on = strcasecmp(value, N_("off")) != 0;
+    *on = strcasecmp(value, "off") != 0;
     return true;
 }
 
@@ -187,21 +187,21 @@ namespace {
 void setbwlimit_client(UAContext* ua, CLIENT* client, const char* job, int64 limit) {
     DirJcr* jcr = ua->jcr;
     if (!call_client(ua, client, true)) {
-        ua->error_msg(N_("Failed to connect to Client.\n"));
+        ua->error_msg("Failed to connect to Client.\n");
         jcr->client = nullptr;
         return;
     }
     jcr->max_bandwidth = limit;
     if (send_bwlimit(jcr, job)) {
-        ua->info_msg(N_("2000 OK Limiting bandwidth to %lldkb/s %s\n"), limit / 1024,
-                     *job ? job : N_("on running and future jobs"));
+        ua->info_msg("2000 OK Limiting bandwidth to %lldkb/s %s\n", limit / 1024,
+                     *job ? job : "on running and future jobs");
     } else {
         if (strncmp(jcr->file_bsock->msg, "2901 Job ", 9) == 0) {
             ua->error_msg(
                 "Client \"%s\" doesn't run that Job yet, or no longer. If it waits, repeat this once it runs.\n",
                 client->hdr.name);
         }
-        ua->error_msg(N_("Failed to set bandwidth limit to Client.\n"));
+        ua->error_msg("Failed to set bandwidth limit to Client.\n");
     }
     hang_up(ua, jcr->file_bsock);
     jcr->max_bandwidth = 0;
@@ -232,17 +232,17 @@ int setbwlimit_cmd(UAContext* ua, const char*) {
         if (strcasecmp(keyword, "jobname") == 0) strcpy(ua->argk[i], "job"); // as the selection of jobs knows it
     }
     if (!of_jobs && find_arg(ua, "client") < 0) {
-        start_prompt(ua, N_("Set Bandwidth choice:\n"));
-        add_prompt(ua, N_("Running Job"));
-        add_prompt(ua, N_("Running and future Jobs for a Client"));
-        int choice = do_prompt(ua, "item", N_("Choose where to limit the bandwidth"), nullptr, 0);
+        start_prompt(ua, "Set Bandwidth choice:\n");
+        add_prompt(ua, "Running Job");
+        add_prompt(ua, "Running and future Jobs for a Client");
+        int choice = do_prompt(ua, "item", "Choose where to limit the bandwidth", nullptr, 0);
         if (choice < 0) return 1;
         of_jobs = choice == 0;
     }
     const char* text = value_of_arg(ua, "limit");
     int64 limit = text ? str_to_int64(text) : -1;
     if (limit < 0) {
-        if (!get_pint(ua, N_("Enter new bandwidth limit kb/s: "))) return 1;
+        if (!get_pint(ua, "Enter new bandwidth limit kb/s: ")) return 1;
         limit = ua->int64_value;
     }
     limit = std::min(limit, MOST_KB) * 1024;
@@ -260,7 +260,7 @@ int setbwlimit_cmd(UAContext* ua, const char*) {
 int setip_cmd(UAContext* ua, const char*) {
     const char* name = ua->console_res ? ua->console_res->hdr.name : nullptr;
     if (!name || !acl_access_ok(ua, Client_ACL, name)) {
-        ua->error_msg(N_("Unauthorized command from this console.\n"));
+        ua->error_msg("Unauthorized command from this console.\n");
         return 1;
     }
     char address[INET6_ADDRSTRLEN] = "";
@@ -270,7 +270,7 @@ int setip_cmd(UAContext* ua, const char*) {
     ResLockGuard guard;
     auto* client = reinterpret_cast<CLIENT*>(GetResWithName(R_CLIENT, name));
     if (!client) {
-        ua->error_msg(N_("Client \"%s\" not found.\n"), name);
+        ua->error_msg("Client \"%s\" not found.\n", name);
         return 1;
     }
     if (strcmp(client->address, address) != 0) {
@@ -278,7 +278,7 @@ int setip_cmd(UAContext* ua, const char*) {
         client->old_addresses->append(client->address);
         std::atomic_ref(client->address).store(bstrdup(address));
     }
-    ua->send_msg(N_("Client \"%s\" address set to %s\n"), name, address);
+    ua->send_msg("Client \"%s\" address set to %s\n", name, address);
     return 1;
 }
 
@@ -293,7 +293,7 @@ static void do_mount_cmd(UAContext* ua, const char* command) {
     int slot = strcmp(command, "mount") == 0 ? get_storage_slot(ua, store) : -1;
     DirJcr* jcr = ua->jcr;
     if (!connect_to_storage_daemon(jcr, 1, operator_patience, 0)) {
-        ua->error_msg(N_("Failed to connect to Storage daemon.\n"));
+        ua->error_msg("Failed to connect to Storage daemon.\n");
         jcr->free_bsock(jcr->store_bsock);
         return;
     }

@@ -17,7 +17,7 @@ BSOCK* call_client(UAContext* ua, CLIENT* client, bool announce) {
     bfree_and_null(jcr->sd_auth_key);
     jcr->sd_auth_key = bstrdup(PLACEHOLDER_KEY);
     if (announce) {
-        ua->send_msg(N_("Connecting to Client %s at %s:%d\n"), client->hdr.name, client->address, client->fdport);
+        ua->send_msg("Connecting to Client %s at %s:%d\n", client->hdr.name, client->address, client->fdport);
     }
     jcr->forceJobStatus(JS_RUNNING); // that another daemon couldn't be reached is no reason to give up on this one
     if (connect_to_file_daemon(jcr, RETRY_INTERVAL, operator_patience, 0)) return jcr->file_bsock;
@@ -29,10 +29,10 @@ BSOCK* call_storage(UAContext* ua, STORE* store, bool announce) {
     DirJcr* jcr = ua->jcr;
     USTORE choice;
     choice.store = store;
-    pm_strcpy(choice.store_source, N_("unknown source"));
+    pm_strcpy(choice.store_source, "unknown source");
     set_wstorage(jcr, &choice);
     if (announce) {
-        ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d\n"), store->hdr.name, store->address, store->sdport);
+        ua->send_msg("Connecting to Storage daemon %s at %s:%d\n", store->hdr.name, store->address, store->sdport);
     }
     jcr->forceJobStatus(JS_RUNNING);
     if (connect_to_storage_daemon(jcr, RETRY_INTERVAL, operator_patience, 0)) return jcr->store_bsock;
@@ -49,7 +49,7 @@ void relay_report(UAContext* ua, BSOCK* daemon) {
     do {
         daemon->start_timer(longest_report_pause);
         length = bget_msg(daemon);
-        if (daemon->is_timed_out()) ua->error_msg(N_("%s has stopped answering.\n"), daemon->who());
+        if (daemon->is_timed_out()) ua->error_msg("%s has stopped answering.\n", daemon->who());
         daemon->stop_timer();
         if (length >= 0) ua->send_msg("%s", daemon->msg);
     } while (length >= 0 && !has_left(ua));

@@ -36,7 +36,7 @@ int aopcmd(UAContext* ua, const char*) {
 
 // Commands for tests of the daemon, which this one doesn't have.
 int admin_cmds(UAContext* ua, const char*) {
-    ua->error_msg(N_("Unknown command: %s\n"), ua->argk[0]);
+    ua->error_msg("Unknown command: %s\n", ua->argk[0]);
     return 1;
 }
 
@@ -123,13 +123,13 @@ int send_values(UAContext* ua, B_DB* db, const char* query, const char* failure)
 int locationscmd(UAContext* ua, const char*) {
     if (!open_client_db(ua)) return 1;
     return send_values(ua, ua->db, "SELECT DISTINCT Location FROM Location ORDER BY Location",
-                       N_("List Location failed: ERR=%s\n"));
+                       "List Location failed: ERR=%s\n");
 }
 
 int mediatypescmd(UAContext* ua, const char*) {
     if (!open_client_db(ua)) return 1;
     return send_values(ua, ua->db, "SELECT DISTINCT MediaType FROM MediaType ORDER BY MediaType",
-                       N_("List MediaType failed: ERR=%s\n"));
+                       "List MediaType failed: ERR=%s\n");
 }
 
 int mediacmd(UAContext* ua, const char*) {
@@ -137,7 +137,7 @@ int mediacmd(UAContext* ua, const char*) {
     CatalogView view(ua);
     if (!view.db()) return 1;
     return send_values(ua, view.db(), "SELECT DISTINCT Media.VolumeName FROM Media ORDER BY VolumeName",
-                       N_("List Media failed: ERR=%s\n"));
+                       "List Media failed: ERR=%s\n");
 }
 
 // Rows go out as they come: the session's own connection is held up by its console alone.
@@ -145,21 +145,21 @@ int sql_cmd(UAContext* ua, const char* cmd) {
     if (!open_new_client_db(ua)) return 1;
     int i = find_arg_with_value(ua, "query");
     if (i < 0) {
-        ua->error_msg(N_("query keyword not found.\n"));
+        ua->error_msg("query keyword not found.\n");
         return 1;
     }
     auto send_row = [](void* context, int num_fields, char** row) {
         if (!row[0]) return 0;
         std::string line;
         for (int column = 0; column < num_fields; column++) {
-            line += row[column] ? row[column] : N_("*None*");
+            line += row[column] ? row[column] : "*None*";
             line += '\t';
         }
         prtit(context, line.c_str());
         return 0;
     };
     if (!db_sql_query(ua->db, ua->argv[i], send_row, ua)) {
-        ua->error_msg(N_("Query failed: %s. ERR=%s\n"), cmd, db_strerror(ua->db));
+        ua->error_msg("Query failed: %s. ERR=%s\n", cmd, db_strerror(ua->db));
     }
     return 1;
 }
@@ -171,7 +171,7 @@ int backupscmd(UAContext* ua, const char*) {
     const char* fileset = ua->argv[2];
     if (!client || !fileset) return 1;
     if (!acl_access_ok(ua, Client_ACL, client) || !acl_access_ok(ua, FileSet_ACL, fileset)) {
-        ua->error_msg(N_("Access to specified Client or FileSet not allowed.\n"));
+        ua->error_msg("Access to specified Client or FileSet not allowed.\n");
         return 1;
     }
     HeldOutput held(ua);
@@ -185,7 +185,7 @@ int backupscmd(UAContext* ua, const char*) {
         return 0;
     };
     if (!db_sql_query(ua->db, query.c_str(), send_row, ua)) {
-        ua->error_msg(N_("Query failed: %s. ERR=%s\n"), query.c_str(), db_strerror(ua->db));
+        ua->error_msg("Query failed: %s. ERR=%s\n", query.c_str(), db_strerror(ua->db));
     }
     return 1;
 }
@@ -237,7 +237,7 @@ bool receive_file(UAContext* ua, FILE* file) {
     if (!error && fflush(file) != 0) error = errno;
     if (!error) return true;
     berrno be;
-    ua->error_msg(N_("Unable to write to the destination file. ERR=%s\n"), be.bstrerror(error));
+    ua->error_msg("Unable to write to the destination file. ERR=%s\n", be.bstrerror(error));
     return false;
 }
 
@@ -258,7 +258,7 @@ int putfile_cmd(UAContext* ua, const char*) {
     std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(name.c_str(), "we"), fclose);
     if (!file) {
         berrno be;
-        ua->error_msg(N_("Unable to open destination file. ERR=%s\n"), be.bstrerror());
+        ua->error_msg("Unable to open destination file. ERR=%s\n", be.bstrerror());
         ua->send_msg("ERROR\n");
         return 1;
     }
@@ -276,7 +276,7 @@ struct Decimal {
 };
 
 const char* name_or_none(const RES* resource) {
-    return resource ? resource->name : N_("*None*");
+    return resource ? resource->name : "*None*";
 }
 
 const char* text_or_empty(const char* text) {

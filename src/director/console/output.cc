@@ -87,16 +87,7 @@ void bmsg(UAContext* ua, const char* format, va_list arguments) {
         return;
     }
     POOL_MEM text(PM_MESSAGE);
-    int32_t length;
-    for (;;) {
-        va_list copy;
-        va_copy(copy, arguments);
-        int32_t room = text.max_size() - 1;
-        length = bvsnprintf(text.c_str(), room, format, copy);
-        va_end(copy);
-        if (length < room) break;
-        text.realloc_pm(room + room / 2);
-    }
+    const int length = vmmsg_unchecked(text.addr(), format, arguments);
     if (ua->held_output) {
         hold(*ua->held_output, length, text.c_str());
     } else {

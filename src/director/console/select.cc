@@ -165,7 +165,7 @@ bool is_named_resource_usable(UAContext* ua, int type) {
         for (const char* keyword : kind.keywords) {
             int i = kind.type == type ? find_arg_with_value(ua, keyword) : -1;
             if (i < 0 || (acl_access_ok(ua, kind.acl, ua->argv[i]) && GetResWithName(type, ua->argv[i]))) continue;
-            ua->error_msg(N_("Error: %s resource %s does not exist.\n"), kind.name, ua->argv[i]);
+            ua->error_msg("Error: %s resource %s does not exist.\n", kind.name, ua->argv[i]);
             return false;
         }
     }

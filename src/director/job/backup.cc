@@ -33,7 +33,7 @@ bool do_backup_init(DirJcr* jcr) {
     if (jcr->jr.PoolId == 0) return false;
     apply_pool_storage(jcr);
     if (!jcr->wstorage || jcr->wstorage->empty()) {
-        Jmsg(jcr, M_FATAL, 0, N_("No Storage specification found in Job or Pool.\n"));
+        Jmsg(jcr, M_FATAL, 0, "No Storage specification found in Job or Pool.\n");
         return false;
     }
     create_clones(jcr);
@@ -84,7 +84,7 @@ bool send_storage_address(DirJcr* jcr) {
     }
     constexpr int FIRST_VERSION = 5;
     if (jcr->FDVersion < FIRST_VERSION) {
-        Jmsg(jcr, M_FATAL, 0, N_("The File daemon does not support SDCallsClient.\n"));
+        Jmsg(jcr, M_FATAL, 0, "The File daemon does not support SDCallsClient.\n");
         return false;
     }
     return send_client_addr_to_sd(jcr) && run_storage_and_start_message_thread(jcr, jcr->store_bsock) &&
@@ -139,7 +139,7 @@ bool store_files(DirJcr* jcr) {
 
 bool do_backup(DirJcr* jcr) {
     if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup(jcr);
-    Jmsg(jcr, M_INFO, 0, N_("Start Backup JobId %u, Job=%s\n"), jcr->JobId.get(), jcr->Job);
+    Jmsg(jcr, M_INFO, 0, "Start Backup JobId %u, Job=%s\n", jcr->JobId.get(), jcr->Job);
     jcr->setJobStatus(JS_RUNNING);
     if (!store_start(jcr)) return false;
     note_next_run(jcr);

@@ -13,17 +13,17 @@ namespace {
 // The rows that the report shows. A job whose own row or volume can't be read again isn't a good one.
 void read_records(DirJcr* jcr, MEDIA_DBR* volume) {
     if (!db_get_job_record(jcr, jcr->db, &jcr->jr)) {
-        Jmsg(jcr, M_WARNING, 0, N_("Error getting Job record for Job report: ERR=%s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_WARNING, 0, "Error getting Job record for Job report: ERR=%s", db_strerror(jcr->db));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     CLIENT_DBR client;
     bstrncpy(client.Name, jcr->client->hdr.name);
     if (!db_get_client_record(jcr, jcr->db, &client)) {
-        Jmsg(jcr, M_WARNING, 0, N_("Error getting Client record for Job report: ERR=%s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_WARNING, 0, "Error getting Client record for Job report: ERR=%s", db_strerror(jcr->db));
     }
     bstrncpy(volume->VolumeName, jcr->VolumeName);
     if (!db_get_media_record(jcr, jcr->db, volume)) {
-        Jmsg(jcr, M_WARNING, 0, N_("Error getting Media record for Volume \"%s\": ERR=%s"), volume->VolumeName,
+        Jmsg(jcr, M_WARNING, 0, "Error getting Media record for Volume \"%s\": ERR=%s", volume->VolumeName,
              db_strerror(jcr->db));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
@@ -55,33 +55,33 @@ void send_report(DirJcr* jcr, const MEDIA_DBR& volume) {
     edit_utime(run_seconds(jcr), elapsed, sizeof(elapsed));
 
     report_head(jcr, end.type);
-    Jmsg(jcr, end.type, 0, N_("  Backup Level: %s%s\n"), level_to_str(jcr->getJobLevel()), jcr->since);
-    Jmsg(jcr, end.type, 0, N_("  Client: \"%s\" \n"), jcr->client->hdr.name);
-    Jmsg(jcr, end.type, 0, N_("  Pool: \"%s\"\n"), jcr->pool->hdr.name);
-    Jmsg(jcr, end.type, 0, N_("  Storage Unit: \"%s\"\n"), jcr->wstore ? jcr->wstore->hdr.name : "");
-    Jmsg(jcr, end.type, 0, N_("  Scheduled time: %s\n"), time_text(jr.SchedTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Start time: %s\n"), time_text(jr.StartTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  End time: %s\n"), time_text(jr.EndTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Elapsed time: %s\n"), elapsed);
-    Jmsg(jcr, end.type, 0, N_("  Priority: %d\n"), jcr->JobPriority);
-    Jmsg(jcr, end.type, 0, N_("  Client Server Files Written: %s\n"), commas(jr.JobFiles).text);
-    Jmsg(jcr, end.type, 0, N_("  Device Server Files Written: %s\n"), commas(jcr->SDJobFiles).text);
-    Jmsg(jcr, end.type, 0, N_("  Client Server Bytes Written: %s\n"), with_commas_and_unit(jr.JobBytes).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Device Server Bytes Written: %s\n"), with_commas_and_unit(jcr->SDJobBytes).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jcr));
-    Jmsg(jcr, end.type, 0, N_("  Software Compression: %s\n"), compression_text(jcr).c_str());
-    Jmsg(jcr, end.type, 0, N_("  VSS: %s\n"), yes_no(jcr->VSS));
-    Jmsg(jcr, end.type, 0, N_("  Encryption: %s\n"), yes_no(jcr->Encrypt));
-    Jmsg(jcr, end.type, 0, N_("  Accurate: %s\n"), yes_no(jcr->accurate));
-    Jmsg(jcr, end.type, 0, N_("  Volume name(s): %s\n"), jcr->VolumeName);
-    Jmsg(jcr, end.type, 0, N_("  Volume Session Id: %d\n"), jcr->VolSessionId);
-    Jmsg(jcr, end.type, 0, N_("  Volume Session Time: %d\n"), jcr->VolSessionTime);
-    Jmsg(jcr, end.type, 0, N_("  Last Volume Bytes: %s\n"), with_commas_and_unit(volume.VolBytes).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Non-fatal Client Server errors: %d\n"), counts.errors());
-    Jmsg(jcr, end.type, 0, N_("  Device Server Errors: %d\n"), jcr->SDErrors.get());
-    Jmsg(jcr, end.type, 0, N_("  Client Server termination status: %s\n"), status_text(jcr->FDJobStatus).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Device Server termination status: %s\n"), status_text(jcr->SDJobStatus).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Master Server termination status: %s\n"), end.text.c_str());
+    Jmsg(jcr, end.type, 0, "  Backup Level: %s%s\n", level_to_str(jcr->getJobLevel()), jcr->since);
+    Jmsg(jcr, end.type, 0, "  Client: \"%s\" \n", jcr->client->hdr.name);
+    Jmsg(jcr, end.type, 0, "  Pool: \"%s\"\n", jcr->pool->hdr.name);
+    Jmsg(jcr, end.type, 0, "  Storage Unit: \"%s\"\n", jcr->wstore ? jcr->wstore->hdr.name : "");
+    Jmsg(jcr, end.type, 0, "  Scheduled time: %s\n", time_text(jr.SchedTime).c_str());
+    Jmsg(jcr, end.type, 0, "  Start time: %s\n", time_text(jr.StartTime).c_str());
+    Jmsg(jcr, end.type, 0, "  End time: %s\n", time_text(jr.EndTime).c_str());
+    Jmsg(jcr, end.type, 0, "  Elapsed time: %s\n", elapsed);
+    Jmsg(jcr, end.type, 0, "  Priority: %d\n", jcr->JobPriority);
+    Jmsg(jcr, end.type, 0, "  Client Server Files Written: %s\n", commas(jr.JobFiles).text);
+    Jmsg(jcr, end.type, 0, "  Device Server Files Written: %s\n", commas(jcr->SDJobFiles).text);
+    Jmsg(jcr, end.type, 0, "  Client Server Bytes Written: %s\n", with_commas_and_unit(jr.JobBytes).c_str());
+    Jmsg(jcr, end.type, 0, "  Device Server Bytes Written: %s\n", with_commas_and_unit(jcr->SDJobBytes).c_str());
+    Jmsg(jcr, end.type, 0, "  Rate: %.1f KB/s\n", kilobytes_per_second(jcr));
+    Jmsg(jcr, end.type, 0, "  Software Compression: %s\n", compression_text(jcr).c_str());
+    Jmsg(jcr, end.type, 0, "  VSS: %s\n", yes_no(jcr->VSS));
+    Jmsg(jcr, end.type, 0, "  Encryption: %s\n", yes_no(jcr->Encrypt));
+    Jmsg(jcr, end.type, 0, "  Accurate: %s\n", yes_no(jcr->accurate));
+    Jmsg(jcr, end.type, 0, "  Volume name(s): %s\n", jcr->VolumeName);
+    Jmsg(jcr, end.type, 0, "  Volume Session Id: %d\n", jcr->VolSessionId);
+    Jmsg(jcr, end.type, 0, "  Volume Session Time: %d\n", jcr->VolSessionTime);
+    Jmsg(jcr, end.type, 0, "  Last Volume Bytes: %s\n", with_commas_and_unit(volume.VolBytes).c_str());
+    Jmsg(jcr, end.type, 0, "  Non-fatal Client Server errors: %d\n", counts.errors());
+    Jmsg(jcr, end.type, 0, "  Device Server Errors: %d\n", jcr->SDErrors.get());
+    Jmsg(jcr, end.type, 0, "  Client Server termination status: %s\n", status_text(jcr->FDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, "  Device Server termination status: %s\n", status_text(jcr->SDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, "  Master Server termination status: %s\n", end.text.c_str());
 }
 
 } // namespace

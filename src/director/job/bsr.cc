@@ -111,7 +111,7 @@ bool complete_bsr(UAContext* ua, RBSR* bsr) {
         JOB_DBR job;
         job.JobId = bsr->JobId;
         if (!db_get_job_record(ua->jcr, ua->db, &job)) {
-            ua->error_msg(N_("Unable to get Job record. ERR=%s\n"), db_strerror(ua->db));
+            ua->error_msg("Unable to get Job record. ERR=%s\n", db_strerror(ua->db));
             return false;
         }
         bsr->VolSessionId = job.VolSessionId;
@@ -129,7 +129,7 @@ bool complete_bsr(UAContext* ua, RBSR* bsr) {
         }
         bsr->NumVolParams = db_get_job_volume_parameters(ua->jcr, ua->db, bsr->JobId, &bsr->VolParams);
         if (bsr->NumVolParams == 0) {
-            ua->error_msg(N_("Unable to get Job Volume Parameters. ERR=%s\n"), db_strerror(ua->db));
+            ua->error_msg("Unable to get Job Volume Parameters. ERR=%s\n", db_strerror(ua->db));
             if (bsr->VolParams) bfree_and_null(bsr->VolParams);
             return false;
         }

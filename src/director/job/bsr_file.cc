@@ -147,7 +147,7 @@ File create_file(UAContext* ua) {
     File file(fopen(name.c_str(), "w+b"));
     if (!file) {
         berrno error;
-        ua->error_msg(N_("Unable to create bootstrap file %s. ERR=%s\n"), name.c_str(), error.bstrerror());
+        ua->error_msg("Unable to create bootstrap file %s. ERR=%s\n", name.c_str(), error.bstrerror());
     }
     return file;
 }
@@ -158,7 +158,7 @@ bool finish(UAContext* ua, File file) {
     berrno error;
     if (fclose(file.release()) == 0 && complete) return true;
     ua->error_msg("%s: ERR=%s\n", ua->jcr->RestoreBootstrap, error.bstrerror());
-    ua->error_msg(N_("Error writing bsr file.\n"));
+    ua->error_msg("Error writing bsr file.\n");
     return false;
 }
 
@@ -174,11 +174,11 @@ uint32_t write_bsr_file(UAContext* ua, BootstrapRequest& request) {
         return 0;
     }
     if (count == 0) {
-        ua->info_msg(N_("No files found to read. No bootstrap file written.\n"));
+        ua->info_msg("No files found to read. No bootstrap file written.\n");
         return 0;
     }
     if (!complete) return 0;
-    ua->send_msg(N_("Bootstrap records written to %s\n"), ua->jcr->RestoreBootstrap);
+    ua->send_msg("Bootstrap records written to %s\n", ua->jcr->RestoreBootstrap);
     if (debug_wanted(10)) print_bsr(ua, request);
     return count;
 }
@@ -207,8 +207,7 @@ File open_bootstrap_file(DirJcr* jcr) {
     File file(fopen(jcr->RestoreBootstrap, "re"));
     if (!file) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Could not open bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Could not open bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     return file;
@@ -249,9 +248,9 @@ uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest&, const char* list
 
 void display_bsr_info(UAContext* ua, BootstrapRequest& request) {
     ua->send_msg("\n");
-    ua->send_msg(N_("The Job will require the following (*=>InChanger):\n"
-                    "   Volume(s)                 Storage(s)                SD Device(s)\n"
-                    "===========================================================================\n"));
+    ua->send_msg("The Job will require the following (*=>InChanger):\n"
+                 "   Volume(s)                 Storage(s)                SD Device(s)\n"
+                 "===========================================================================\n");
     std::vector<std::string> lines; // a volume may hold several stretches
     for_each_record(request, [&](const RBSR* record) {
         for (int i = 0; i < record->NumVolParams; i++) {
@@ -265,9 +264,9 @@ void display_bsr_info(UAContext* ua, BootstrapRequest& request) {
     });
     for (const std::string& line : lines) ua->send_msg("   %s\n", line.c_str());
     if (lines.empty()) {
-        ua->send_msg(N_("No Volumes found to restore.\n"));
+        ua->send_msg("No Volumes found to restore.\n");
     } else {
-        ua->send_msg(N_("\nVolumes marked with \"*\" are in the Autochanger.\n"));
+        ua->send_msg("\nVolumes marked with \"*\" are in the Autochanger.\n");
     }
     ua->send_msg("\n");
 }

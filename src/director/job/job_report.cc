@@ -66,6 +66,6 @@ void read_written_volumes(DirJcr* jcr, MEDIA_DBR* last) {
     const char* bar = strrchr(jcr->VolumeName, '|');
     bstrncpy(last->VolumeName, bar ? bar + 1 : jcr->VolumeName);
     if (db_get_media_record(jcr, jcr->db, last)) return;
-    Jmsg(jcr, M_WARNING, 0, N_("Error getting Media record for Volume \"%s\": ERR=%s"), last->VolumeName,
+    Jmsg(jcr, M_WARNING, 0, "Error getting Media record for Volume \"%s\": ERR=%s", last->VolumeName,
          db_strerror(jcr->db));
 }

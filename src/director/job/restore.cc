@@ -90,7 +90,7 @@ bool run_storage(DirJcr* jcr, Address* address) {
         return run_storage_and_start_message_thread(jcr, jcr->store_bsock);
     }
     if (jcr->FDVersion < SD_CALLS_CLIENT) {
-        Jmsg(jcr, M_FATAL, 0, N_("The File daemon does not support SDCallsClient.\n"));
+        Jmsg(jcr, M_FATAL, 0, "The File daemon does not support SDCallsClient.\n");
         return false;
     }
     *address = {store->address, 0};
@@ -160,7 +160,7 @@ bool leads_elsewhere(DirJcr* jcr, const char* line, std::string* storage) {
     if (name.empty() || name == jcr->rstore->hdr.name) return false;
     const STORE* store = find_storage(jcr, name);
     if (!store) {
-        Jmsg(jcr, M_WARNING, 0, N_("Could not get storage resource '%s'.\n"), name.c_str());
+        Jmsg(jcr, M_WARNING, 0, "Could not get storage resource '%s'.\n", name.c_str());
     } else if (bstrcmp(store->address, jcr->rstore->address) && store->sdport == jcr->rstore->sdport) {
         return false;
     }
@@ -187,8 +187,7 @@ bool send_part(DirJcr* jcr, FILE* file, std::string* storage) {
     sd->stop_gathering();
     if (ferror(file)) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Error reading bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
         return false;
     }
     return response(jcr, sd, "3000 OK bootstrap\n", "Bootstrap", true);
@@ -200,7 +199,7 @@ bool change_storage(DirJcr* jcr, const std::string& name) {
     USTORE choice;
     choice.store = const_cast<STORE*>(find_storage(jcr, name));
     if (!choice.store) {
-        Jmsg(jcr, M_FATAL, 0, N_("Could not get storage resource '%s'.\n"), name.c_str());
+        Jmsg(jcr, M_FATAL, 0, "Could not get storage resource '%s'.\n", name.c_str());
         jcr->setJobStatus(JS_ERROR_TERMINATED);
         return false;
     }
@@ -211,7 +210,7 @@ bool change_storage(DirJcr* jcr, const std::string& name) {
     jcr->setJobStatus(JS_WAIT_SD);
     if (!wait_for_read_store(jcr, LONGEST_SLOT_WAIT)) {
         if (!jcr->is_job_canceled()) {
-            Jmsg(jcr, M_FATAL, 0, N_("Could not acquire read storage lock for \"%s\""), name.c_str());
+            Jmsg(jcr, M_FATAL, 0, "Could not acquire read storage lock for \"%s\"", name.c_str());
         }
         return false;
     }
@@ -264,28 +263,28 @@ bool restore_fromcloud(DirJcr* jcr) {
     if (!note_chosen_objects(jcr)) return false;
     jcr->setJobStatus(JS_WAIT_SD);
     LOGMSG(AL_DEBUG, "connect_to_storage_daemon");
-    tell(N_("Start connecting the Device server.\n"));
-    if (!connect_storage(jcr)) return fail(N_("Failed to connect to the Device server.\n"));
-    tell(N_("Successfully connected to the Device server.\n"));
+    tell("Start connecting the Device server.\n");
+    if (!connect_storage(jcr)) return fail("Failed to connect to the Device server.\n");
+    tell("Successfully connected to the Device server.\n");
     if (!start_storage_daemon_job(jcr, jcr->rstorage, nullptr, false)) return false;
-    tell(N_("Successfully start a job with the Device server.\n"));
+    tell("Successfully start a job with the Device server.\n");
 
-    tell(N_("Start connecting the Client server.\n"));
-    if (!connect_client(jcr)) return fail(N_("Failed to connect to the Client server.\n"));
-    tell(N_("Successfully connected to the Client server.\n"));
+    tell("Start connecting the Client server.\n");
+    if (!connect_client(jcr)) return fail("Failed to connect to the Client server.\n");
+    tell("Successfully connected to the Client server.\n");
     POOL_MEM command(PM_MESSAGE);
     build_restore_command(jcr, command);
     jcr->setJobStatus(JS_RUNNING);
 
-    if (!jcr->client->sdcallsclient) tell(N_("Start Device server message thread.\n"));
+    if (!jcr->client->sdcallsclient) tell("Start Device server message thread.\n");
     Address address;
     if (!run_storage(jcr, &address)) return false;
-    tell(N_("Send Device server addr to Client server.\n"));
+    tell("Send Device server addr to Client server.\n");
     if (!send_address(jcr, address)) return false;
     jcr->setJobStarted();
-    tell(N_("Send Runscripts to Client server.\n"));
+    tell("Send Runscripts to Client server.\n");
     if (!send_runscripts_commands(jcr)) return false;
-    tell(N_("Send Restore cmd to Client server.\n"));
+    tell("Send Restore cmd to Client server.\n");
     if (!send_restore_command(jcr, command)) return false;
     if (jcr->FDVersion < SEVERAL_STORAGES) return true;
     bool complete = true;
@@ -297,12 +296,12 @@ void announce_target(DirJcr* jcr) {
     int32_t replace = replace_letter(jcr);
     if (replace == 'a' && jcr->where) {
         if (*jcr->where) {
-            Jmsg(jcr, M_INFO, 0, N_("Restore to the new path:%s.\n"), jcr->where);
+            Jmsg(jcr, M_INFO, 0, "Restore to the new path:%s.\n", jcr->where);
         } else {
-            Jmsg(jcr, M_INFO, 0, N_("Restore to the original path, when the file exists, update the existing file.\n"));
+            Jmsg(jcr, M_INFO, 0, "Restore to the original path, when the file exists, update the existing file.\n");
         }
     } else if (replace == 'n') {
-        Jmsg(jcr, M_INFO, 0, N_("Restore to the original path, skip the existing file.\n"));
+        Jmsg(jcr, M_INFO, 0, "Restore to the original path, skip the existing file.\n");
     }
 }
 
@@ -322,16 +321,16 @@ bool do_restore(DirJcr* jcr) {
     }
     if (!jcr->RestoreBootstrap) {
         Jmsg(jcr, M_FATAL, 0,
-             N_("Cannot restore without a bootstrap file.\nYou probably ran a restore job directly. All restore jobs "
-                "must\nbe run using the restore command.\n"));
+             "Cannot restore without a bootstrap file.\nYou probably ran a restore job directly. All restore jobs "
+             "must\nbe run using the restore command.\n");
         return false;
     }
     restore_check(jcr); // before another thread needs it
-    Jmsg(jcr, M_INFO, 0, N_("Start Restore Job %s\n"), jcr->Job);
+    Jmsg(jcr, M_INFO, 0, "Start Restore Job %s\n", jcr->Job);
     announce_target(jcr);
 
     bool cloud = is_bucket(jcr->BackupLocation);
-    Jmsg(jcr, M_INFO, 0, "%s", cloud ? N_("Restore data from alicloud.\n") : N_("Restore data from disk device.\n"));
+    Jmsg(jcr, M_INFO, 0, "%s", cloud ? "Restore data from alicloud.\n" : "Restore data from disk device.\n");
     if (!(cloud ? restore_fromcloud(jcr) : restore_bootstrap(jcr))) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
         if (jcr->file_bsock) wait_for_job_termination(jcr, FDConnectTimeout);
@@ -361,19 +360,19 @@ void restore_cleanup(DirJcr* jcr, int TermCode) {
     const JOB_DBR& jr = jcr->jr;
     ReportEnd end = report_end("Restore", jcr->getJobStatus()); // an earlier failure outranks the code given here
     if (jcr->is_JobStatus(JS_TERMINATED) && jr.JobFiles < jcr->ExpectedFiles && !jcr->restore_check->is_told) {
-        end.text = N_("Restore OK -- warning file count mismatch");
+        end.text = "Restore OK -- warning file count mismatch";
     }
     ReportKeepsCounts counts(jcr);
     report_head(jcr, end.type);
-    Jmsg(jcr, end.type, 0, N_("  Restore Client: %s\n"), jcr->client->hdr.name);
-    Jmsg(jcr, end.type, 0, N_("  Start time: %s\n"), time_text(jr.StartTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  End time: %s\n"), time_text(jr.EndTime).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Files Expected: %s\n"), commas(jcr->ExpectedFiles).text);
-    Jmsg(jcr, end.type, 0, N_("  Files Restored: %s\n"), commas(jr.JobFiles).text);
-    Jmsg(jcr, end.type, 0, N_("  Bytes Restored: %s\n"), commas(jr.JobBytes).text);
-    Jmsg(jcr, end.type, 0, N_("  Rate: %.1f KB/s\n"), kilobytes_per_second(jcr));
-    Jmsg(jcr, end.type, 0, N_("  Client Server Errors: %d\n"), counts.errors());
-    Jmsg(jcr, end.type, 0, N_("  Client Server termination status: %s\n"), status_text(jcr->FDJobStatus).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Device Server termination status: %s\n"), status_text(jcr->SDJobStatus).c_str());
-    Jmsg(jcr, end.type, 0, N_("  Master Server termination status: %s\n"), end.text.c_str());
+    Jmsg(jcr, end.type, 0, "  Restore Client: %s\n", jcr->client->hdr.name);
+    Jmsg(jcr, end.type, 0, "  Start time: %s\n", time_text(jr.StartTime).c_str());
+    Jmsg(jcr, end.type, 0, "  End time: %s\n", time_text(jr.EndTime).c_str());
+    Jmsg(jcr, end.type, 0, "  Files Expected: %s\n", commas(jcr->ExpectedFiles).text);
+    Jmsg(jcr, end.type, 0, "  Files Restored: %s\n", commas(jr.JobFiles).text);
+    Jmsg(jcr, end.type, 0, "  Bytes Restored: %s\n", commas(jr.JobBytes).text);
+    Jmsg(jcr, end.type, 0, "  Rate: %.1f KB/s\n", kilobytes_per_second(jcr));
+    Jmsg(jcr, end.type, 0, "  Client Server Errors: %d\n", counts.errors());
+    Jmsg(jcr, end.type, 0, "  Client Server termination status: %s\n", status_text(jcr->FDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, "  Device Server termination status: %s\n", status_text(jcr->SDJobStatus).c_str());
+    Jmsg(jcr, end.type, 0, "  Master Server termination status: %s\n", end.text.c_str());
 }

@@ -40,7 +40,7 @@ const Level* level_of(DirJcr* jcr) {
     for (const Level& level : levels) {
         if (level.letter == letter) return &level;
     }
-    Jmsg(jcr, M_FATAL, 0, N_("Unimplemented Verify level %d(%c)\n"), letter, letter);
+    Jmsg(jcr, M_FATAL, 0, "Unimplemented Verify level %d(%c)\n", letter, letter);
     return nullptr;
 }
 
@@ -72,19 +72,19 @@ bool find_earlier_job(DirJcr* jcr) {
     const char* name = jcr->verify_job && !compares_states ? jcr->verify_job->hdr.name : nullptr;
     if (wanted.JobId == 0 && !db_find_last_jobid(jcr, jcr->db, name, &wanted)) {
         return fail(jcr, compares_states
-                             ? N_("Unable to find JobId of previous InitCatalog Job.\nPlease run a Verify with "
-                                  "Level=InitCatalog before\nrunning the current Job.\n")
-                             : N_("Unable to find JobId of previous Job for this client.\n"));
+                             ? "Unable to find JobId of previous InitCatalog Job.\nPlease run a Verify with "
+                               "Level=InitCatalog before\nrunning the current Job.\n"
+                             : "Unable to find JobId of previous Job for this client.\n");
     }
     JOB_DBR& earlier = jcr->previous_jr;
     earlier = {};
     earlier.JobId = wanted.JobId;
     if (!db_get_job_record(jcr, jcr->db, &earlier)) {
-        Jmsg(jcr, M_FATAL, 0, N_("Could not get job record for previous Job. ERR=%s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_FATAL, 0, "Could not get job record for previous Job. ERR=%s", db_strerror(jcr->db));
         return false;
     }
     if (earlier.JobStatus != JS_TERMINATED && earlier.JobStatus != JS_WARNINGS) {
-        Jmsg(jcr, M_FATAL, 0, N_("Last Job %d did not terminate normally. JobStatus=%c\n"), earlier.JobId,
+        Jmsg(jcr, M_FATAL, 0, "Last Job %d did not terminate normally. JobStatus=%c\n", earlier.JobId,
              earlier.JobStatus);
         return false;
     }
@@ -112,21 +112,20 @@ bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
         return found;
     };
     if (!choose_and_hold(jcr, choose)) return false;
-    Jmsg(jcr, M_INFO, 0, N_("Verifying against JobId=%d Job=%s\n"), jcr->previous_jr.JobId, jcr->previous_jr.Job);
+    Jmsg(jcr, M_INFO, 0, "Verifying against JobId=%d Job=%s\n", jcr->previous_jr.JobId, jcr->previous_jr.Job);
 
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND (PurgedFiles=0 OR JobFiles=0)", jobs->list);
     uint32_t usable = 0;
     if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &usable)) return fail(jcr, db_strerror(jcr->db));
     if (usable == jobs->count) return true;
-    return fail(jcr, N_("The file records of the previous Job have been pruned: there is nothing to compare with.\n"));
+    return fail(jcr, "The file records of the previous Job have been pruned: there is nothing to compare with.\n");
 }
 
 // --- The daemons ----------------------------------------------------------------------------------------------------
 
 bool open_storage(DirJcr* jcr) {
-    if (!jcr->rstorage || jcr->rstorage->empty())
-        return fail(jcr, N_("No Storage specification found in Job or Pool.\n"));
+    if (!jcr->rstorage || jcr->rstorage->empty()) return fail(jcr, "No Storage specification found in Job or Pool.\n");
     jcr->setJobStatus(JS_BLOCKED);
     if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1) ||
         !start_storage_daemon_job(jcr, jcr->rstorage, nullptr, false)) {
@@ -153,7 +152,7 @@ bool bring_together(DirJcr* jcr) {
         return send_store_addr_to_fd(jcr, store, get_storage_address(jcr->client, store), static_cast<uint32_t>(port));
     }
     constexpr int FIRST_VERSION = 5;
-    if (jcr->FDVersion < FIRST_VERSION) return fail(jcr, N_("The File daemon does not support SDCallsClient.\n"));
+    if (jcr->FDVersion < FIRST_VERSION) return fail(jcr, "The File daemon does not support SDCallsClient.\n");
     return send_client_addr_to_sd(jcr) && run_storage_and_start_message_thread(jcr, jcr->store_bsock) &&
            send_store_addr_to_fd(jcr, store, store->address, 0);
 }
@@ -177,7 +176,7 @@ bool store_state(DirJcr* jcr) {
 bool take_files(DirJcr* jcr, const char* jobs) {
     switch (jcr->getJobLevel()) {
     case L_VERIFY_INIT: return store_state(jcr);
-    case L_VERIFY_DATA: Jmsg(jcr, M_FATAL, 0, N_("Unimplemented verify level %d\n"), jcr->getJobLevel()); return false;
+    case L_VERIFY_DATA: Jmsg(jcr, M_FATAL, 0, "Unimplemented verify level %d\n", jcr->getJobLevel()); return false;
     default: get_attributes_and_compare_to_catalog(jcr, jobs); return !jcr->is_job_canceled();
     }
 }
@@ -194,7 +193,7 @@ bool do_verify(DirJcr* jcr) {
     if (level->compares && !find_jobs(jcr, &jobs)) return false;
     if (volume) {
         const int files = create_restore_bootstrap_file(jcr);
-        if (files < 0) return fail(jcr, N_("Create bootstrap file failed.\n"));
+        if (files < 0) return fail(jcr, "Create bootstrap file failed.\n");
         if (files == 0) {
             verify_cleanup(jcr, JS_TERMINATED);
             return true;
@@ -203,8 +202,8 @@ bool do_verify(DirJcr* jcr) {
     if (level->letter == L_VERIFY_DISK_TO_CATALOG && jcr->verify_job) jcr->fileset = jcr->verify_job->fileset;
 
     if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) return fail(jcr, db_strerror(jcr->db));
-    Jmsg(jcr, M_INFO, 0, N_("Start Verify JobId=%u Level=%s Job=%s\n"), jcr->JobId.get(),
-         job_level_to_str(level->letter), jcr->Job);
+    Jmsg(jcr, M_INFO, 0, "Start Verify JobId=%u Level=%s Job=%s\n", jcr->JobId.get(), job_level_to_str(level->letter),
+         jcr->Job);
     if (!volume) jcr->SDJobStatus = JS_TERMINATED; // none takes part
     if ((volume && !open_storage(jcr)) || !start_client(jcr, *level) || !take_files(jcr, jobs.list)) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
@@ -227,9 +226,9 @@ int status_with_errors(const DirJcr* jcr, int status) {
 
 ReportEnd verify_end(int status) {
     switch (status) {
-    case JS_DIFFERENCES: return {M_INFO, N_("Verify Differences")};
+    case JS_DIFFERENCES: return {M_INFO, "Verify Differences"};
     case JS_WARNINGS:
-    case JS_ERROR: return {M_INFO, N_("Verify warnings")};
+    case JS_ERROR: return {M_INFO, "Verify warnings"};
     default: return report_end("Verify", status);
     }
 }

@@ -126,7 +126,7 @@ private:
 void Comparison::difference() {
     jcr_->setJobStatus(JS_DIFFERENCES);
     if (jcr_->fn_printed) return;
-    Jmsg(jcr_, M_INFO, 0, N_("File: %s\n"), jcr_->fname);
+    Jmsg(jcr_, M_INFO, 0, "File: %s\n", jcr_->fname);
     jcr_->fn_printed = true;
 }
 
@@ -138,7 +138,7 @@ void Comparison::compare(const char* cat_text, const char* file_text, std::strin
     for (char letter : letters) {
         if (letter == 'd' && file.st_size < cat.st_size) {
             difference();
-            Jmsg(jcr_, M_INFO, 0, N_("      st_size  decrease. Cat: %s File: %s\n"),
+            Jmsg(jcr_, M_INFO, 0, "      st_size  decrease. Cat: %s File: %s\n",
                  number(value_of<&stat::st_size>(cat), Shown::decimal).c_str(),
                  number(value_of<&stat::st_size>(file), Shown::decimal).c_str());
         }
@@ -146,9 +146,9 @@ void Comparison::compare(const char* cat_text, const char* file_text, std::strin
             if (attribute.letter != letter || attribute.value(cat) == attribute.value(file)) continue;
             difference();
             if (attribute.shown == Shown::nothing) {
-                Jmsg(jcr_, M_INFO, 0, N_("      %s differs\n"), attribute.name);
+                Jmsg(jcr_, M_INFO, 0, "      %s differs\n", attribute.name);
             } else {
-                Jmsg(jcr_, M_INFO, 0, N_("      %-8s differ. Cat: %s File: %s\n"), attribute.name,
+                Jmsg(jcr_, M_INFO, 0, "      %-8s differ. Cat: %s File: %s\n", attribute.name,
                      number(attribute.value(cat), attribute.shown).c_str(),
                      number(attribute.value(file), attribute.shown).c_str());
             }
@@ -168,7 +168,7 @@ bool Comparison::take_file(const ClientRecord& record) {
 
     EarlierFile* file = files_.find(record.rest);
     if (!file) {
-        Jmsg(jcr_, M_INFO, 0, N_("New file: %s\n"), jcr_->fname);
+        Jmsg(jcr_, M_INFO, 0, "New file: %s\n", jcr_->fname);
         jcr_->setJobStatus(JS_DIFFERENCES);
         return true;
     }
@@ -182,12 +182,12 @@ bool Comparison::take_file(const ClientRecord& record) {
 
 bool Comparison::take_digest(const ClientRecord& record) {
     if (static_cast<uint32_t>(record.file_index) != jcr_->FileIndex) {
-        Jmsg(jcr_, M_FATAL, 0, N_("MD5/SHA1 index %d not same as attributes %d\n"), record.file_index, jcr_->FileIndex);
+        Jmsg(jcr_, M_FATAL, 0, "MD5/SHA1 index %d not same as attributes %d\n", record.file_index, jcr_->FileIndex);
         return false;
     }
     if (file_ && file_->digest != record.word) {
         difference();
-        Jmsg(jcr_, M_INFO, 0, N_("      %s differs. File=%s Cat=%s\n"), stream_to_ascii(record.stream), record.word,
+        Jmsg(jcr_, M_INFO, 0, "      %s differs. File=%s Cat=%s\n", stream_to_ascii(record.stream), record.word,
              file_->digest.data());
     }
     file_ = nullptr;
@@ -199,7 +199,7 @@ bool Comparison::take_record(char* message, int32_t length) {
     ClientRecord record(message, length);
     const bool is_file = record.stream == STREAM_UNIX_ATTRIBUTES || record.stream == STREAM_UNIX_ATTRIBUTES_EX;
     if (record.fields < 3 || (is_file && !take_file(record))) {
-        Jmsg(jcr_, M_FATAL, 0, N_("bird<filed: bad attributes, expected 3 fields got %d\n mslen=%d msg=%s\n"),
+        Jmsg(jcr_, M_FATAL, 0, "bird<filed: bad attributes, expected 3 fields got %d\n mslen=%d msg=%s\n",
              record.fields, length, message);
         return false;
     }
@@ -211,8 +211,8 @@ void Comparison::report_missing() {
     for (const EarlierFile* file = files_.first(); file && !jcr_->is_job_canceled(); file = file->next) {
         if (file->seen) continue;
         if (!any) {
-            Jmsg(jcr_, M_WARNING, 0, N_("The following files are in the Catalog but not on %s:\n"),
-                 jcr_->getJobLevel() == L_VERIFY_VOLUME_TO_CATALOG ? N_("the Volume(s)") : N_("disk"));
+            Jmsg(jcr_, M_WARNING, 0, "The following files are in the Catalog but not on %s:\n",
+                 jcr_->getJobLevel() == L_VERIFY_VOLUME_TO_CATALOG ? "the Volume(s)" : "disk");
         }
         any = true;
         Jmsg(jcr_, M_INFO, 0, "      %s\n", file->name.data());
@@ -225,7 +225,7 @@ void Comparison::run(const char* jobs) {
     jcr_->FileIndex = 0;
     if (!files_.load(jcr_, jobs)) return;
     if (!files_.first() && jcr_->previous_jr.JobFiles > 0) {
-        Jmsg(jcr_, M_FATAL, 0, N_("The Catalog has no files of JobId=%u any more: there is nothing to compare with.\n"),
+        Jmsg(jcr_, M_FATAL, 0, "The Catalog has no files of JobId=%u any more: there is nothing to compare with.\n",
              jcr_->previous_jr.JobId);
         return;
     }
@@ -235,7 +235,7 @@ void Comparison::run(const char* jobs) {
     }
     if (jcr_->is_job_canceled()) return;
     if (result != -1 || fd->msglen != BNET_EOD) { // what is still to come isn't missing
-        Jmsg(jcr_, M_FATAL, 0, N_("pdird<filed: bad attributes from filed n=%d : %s\n"), result, fd->bstrerror());
+        Jmsg(jcr_, M_FATAL, 0, "pdird<filed: bad attributes from filed n=%d : %s\n", result, fd->bstrerror());
         return;
     }
     report_missing();

@@ -145,7 +145,7 @@ bool write_lines(DirJcr* jcr, FILE* file) {
                 level_to_str(jcr->getJobLevel()), jcr->since);
         if (request.bsr->JobId != 0) print_bsr(ua, request, file);
     } else {
-        Jmsg(jcr, M_ERROR, 0, N_("Could not get Job Volume Parameters to update Bootstrap file. ERR=%s\n"),
+        Jmsg(jcr, M_ERROR, 0, "Could not get Job Volume Parameters to update Bootstrap file. ERR=%s\n",
              db_strerror(jcr->db));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }

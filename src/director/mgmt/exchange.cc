@@ -5,7 +5,7 @@
 
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"
-#include "lib/process/install.h"
+#include "lib/text/numbers.h"
 
 using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;

@@ -166,7 +166,7 @@ void accurate_free(FD_JCR* jcr) {
 
 static bool digest_differs(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file) {
     if (!*file.chksum() && !jcr->rerunning) {
-        Jmsg(jcr, M_WARNING, 0, N_("Cannot verify checksum for %s\n"), shown_name(ff->fname));
+        Jmsg(jcr, M_WARNING, 0, "Cannot verify checksum for %s\n", shown_name(ff->fname));
         return true;
     }
     DIGEST* digest = new_file_digest(jcr, choose_digest(ff->flags));
@@ -395,6 +395,6 @@ bool accurate_finish(FD_JCR* jcr) {
                   [&](PrivateCurFile& file) { return file.seen || list_of(jcr)->unreadable.covers(file.fname); });
     }
     accurate_free(jcr);
-    if (full) Jmsg(jcr, M_INFO, 0, N_("Space saved with Base jobs: %lld MB\n"), jcr->base_size / (1024 * 1024));
+    if (full) Jmsg(jcr, M_INFO, 0, "Space saved with Base jobs: %lld MB\n", jcr->base_size / (1024 * 1024));
     return true;
 }

@@ -13,7 +13,7 @@
 #include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
 #include "findlib/read_ahead.h"
-#include "lib/core/timers.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 #include "lib/text/shown_name.h"

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "lib/core/times.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 
@@ -22,15 +23,8 @@ static void update_rate(FD_JCR* jcr, utime_t now) {
     jcr->LastRate = static_cast<uint32_t>((rate + 2 * uint64{jcr->LastRate}) / 3);
 }
 
-// Of a clock that nobody sets.
-static utime_t steady_seconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return now.tv_sec;
-}
-
 void report_progress(FD_JCR* jcr) {
-    const utime_t now = steady_seconds();
+    const utime_t now = coarse_milliseconds() / 1000;
     if (jcr->last_stat_time == 0) {
         jcr->last_stat_time = now;
         jcr->stat_interval = PROGRESS_SECONDS;

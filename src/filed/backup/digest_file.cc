@@ -7,8 +7,8 @@
 #include <unistd.h>
 
 #include "filed/backup/send_data.h"
-#include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 #include "lib/text/shown_name.h"
 
@@ -26,7 +26,7 @@ int choose_digest(uint32_t flags) {
 
 Digest* new_file_digest(FD_JCR* jcr, int stream) {
     Digest* digest = crypto_digest_new(jcr, crypto_digest_stream_type(stream));
-    if (!digest) Jmsg(jcr, M_WARNING, 0, N_("%s digest initialization failed\n"), stream_to_ascii(stream));
+    if (!digest) Jmsg(jcr, M_WARNING, 0, "%s digest initialization failed\n", stream_to_ascii(stream));
     return digest;
 }
 
@@ -43,8 +43,7 @@ int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest) {
     if (fid < 0) {
         ff->ff_errno = ff->bfd.berrno;
         berrno error;
-        Jmsg(jcr, M_ERROR, 1, N_("     Cannot open %s: ERR=%s.\n"), shown_name(ff->fname),
-             error.bstrerror(ff->ff_errno));
+        Jmsg(jcr, M_ERROR, 1, "     Cannot open %s: ERR=%s.\n", shown_name(ff->fname), error.bstrerror(ff->ff_errno));
         return 1;
     }
     read_digest(&ff->bfd, digest, jcr);
@@ -103,8 +102,7 @@ int read_digest(BFILE* bfd, Digest* digest, JCR* job) {
     }
     if (count < 0) {
         berrno error;
-        Jmsg(jcr, M_ERROR, 1, N_("Error reading file %s: ERR=%s\n"), shown_name(ff->fname),
-             error.bstrerror(bfd->berrno));
+        Jmsg(jcr, M_ERROR, 1, "Error reading file %s: ERR=%s\n", shown_name(ff->fname), error.bstrerror(bfd->berrno));
         ++jcr->JobErrors;
         return -1;
     }

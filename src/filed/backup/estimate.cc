@@ -61,7 +61,7 @@ bool estimate_cmd(FD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
     if (bsscanf(dir->msg, "estimate listing=%d", &jcr->listing) != 1) {
         pm_strcpy(jcr->errmsg, dir->msg);
-        Jmsg(jcr, M_FATAL, 0, N_("Bad estimate command: %s"), jcr->errmsg);
+        Jmsg(jcr, M_FATAL, 0, "Bad estimate command: %s", jcr->errmsg);
         dir->fsend("2992 Bad estimate command.\n");
         return false;
     }

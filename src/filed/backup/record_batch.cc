@@ -1,16 +1,12 @@
 // Gathers the records of small files, so that many leave in one system call.
 #include "filed/backup/record_batch.h"
 
+#include "lib/core/times.h"
+
 #include <arpa/inet.h>
 
 #include <cstring>
 #include <ctime>
-
-static int64 coarse_milliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return int64{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
-}
 
 RecordBatch::RecordBatch(BSOCK* sd) : sd_(sd) {
     sd_->keep_back([](void* batch) { return static_cast<RecordBatch*>(batch)->flush(); }, this);

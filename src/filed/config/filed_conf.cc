@@ -156,42 +156,9 @@ static size_t resource_size(int type) {
     }
 }
 
-static bool required_items_given(int type, const RES_ITEM* items) {
-    for (int i = 0; items[i].name; i++) {
-        if ((items[i].flags & REQUIRED) && !bit_is_set(i, res_all.hdr.item_present)) {
-            CONFIG_ERROR("%s item is required in %s resource, but not found.\n", items[i].name, res_to_str(type));
-            return false;
-        }
-    }
-    return true;
-}
-
-static RES* find_resource(int type, const char* name) {
-    RES* res = res_head[type - r_first];
-    while (res && strcmp(res->name, name) != 0) res = res->next;
-    return res;
-}
-
-// Pass 1: the scratch record, texts and all, becomes the resource.
-static void keep_block(int type) {
-    if (find_resource(type, res_all.hdr.name)) {
-        CONFIG_ERROR("Attempt to define second %s resource named \"%s\" is not permitted.\n", res_to_str(type),
-                     res_all.hdr.name);
-        return;
-    }
-    size_t size = resource_size(type);
-    RES* res = static_cast<RES*>(bmalloc(size));
-    memcpy(static_cast<void*>(res), &res_all, size);
-    res->next = nullptr;
-    RES** end = &res_head[type - r_first];
-    while (*end) end = &(*end)->next;
-    *end = res;
-    DMSG(90, "Inserting %s res: %s\n", res_to_str(type), res->name);
-}
-
 // Pass 2: references and lists are complete now; the resource gets them.
 static void complete_block(int type) {
-    RES* res = find_resource(type, res_all.hdr.name);
+    RES* res = GetResWithName(type, res_all.hdr.name);
     if (type == R_DIRECTOR) {
         if (res) {
             reinterpret_cast<DIRRES*>(res)->tls_allowed_cns = res_all.res_dir.tls_allowed_cns;
@@ -222,16 +189,11 @@ void save_resource(int32_t type, RES_ITEM* items, int32_t pass) {
         EMSG(M_ERROR, 0, "Unknown resource type %d\n", type);
         return;
     }
-    if (!required_items_given(type, items)) return;
-    pass == 1 ? keep_block(type) : complete_block(type);
+    if (!check_required_items(type, items)) return;
+    pass == 1 ? keep_scratch_record(type, resource_size(type)) : complete_block(type);
 }
 
 // --- Freeing --------------------------------------------------------------------------------------------------------
-
-template<class... T>
-static void free_texts(T*&... texts) {
-    (bfree_and_null(texts), ...);
-}
 
 static void free_keypairs(alist* keypairs) {
     for (auto* keypair : items_of<X509_KEYPAIR>(keypairs)) crypto_keypair_free(keypair);
@@ -241,15 +203,15 @@ static void free_keypairs(alist* keypairs) {
 static void free_one(RES* res, int type) {
     if (type == R_MSGS) {
         auto* msgs = reinterpret_cast<MSGS*>(res);
-        free_texts(res->name, res->desc, msgs->mail_cmd, msgs->operator_cmd);
+        bfree_all(res->name, res->desc, msgs->mail_cmd, msgs->operator_cmd);
         free_msgs_res(msgs); // frees the record too
         return;
     }
-    free_texts(res->name, res->desc);
+    bfree_all(res->name, res->desc);
     if (type == R_DIRECTOR) {
         auto* dir = reinterpret_cast<DIRRES*>(res);
-        free_texts(dir->password, dir->address, dir->tls_ca_certfile, dir->tls_ca_certdir, dir->tls_certfile,
-                   dir->tls_keyfile, dir->tls_dhfile, dir->disabled_cmds_array);
+        bfree_all(dir->password, dir->address, dir->tls_ca_certfile, dir->tls_ca_certdir, dir->tls_certfile,
+                  dir->tls_keyfile, dir->tls_dhfile, dir->disabled_cmds_array);
         delete dir->tls_allowed_cns;
         delete dir->disable_cmds;
         free_tls_context(dir->tls_ctx);
@@ -257,9 +219,9 @@ static void free_one(RES* res, int type) {
         auto* client = reinterpret_cast<CLIENT*>(res);
         free_addresses(client->FDaddrs);
         free_addresses(client->FDsrc_addr);
-        free_texts(client->working_directory, client->pid_directory, client->subsys_directory, client->plugin_directory,
-                   client->scripts_directory, client->pki_keypair_file, client->tls_ca_certfile, client->tls_ca_certdir,
-                   client->tls_certfile, client->tls_keyfile, client->verid, client->disabled_cmds_array);
+        bfree_all(client->working_directory, client->pid_directory, client->subsys_directory, client->plugin_directory,
+                  client->scripts_directory, client->pki_keypair_file, client->tls_ca_certfile, client->tls_ca_certdir,
+                  client->tls_certfile, client->tls_keyfile, client->verid, client->disabled_cmds_array);
         delete client->pki_signing_key_files;
         delete client->pki_master_key_files;
         delete client->disable_cmds;

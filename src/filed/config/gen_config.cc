@@ -2,6 +2,7 @@
 #include <string>
 
 #include "filed/filed.h"
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/process/install.h"
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lib/core/pool.h"
+#include "lib/core/times.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/process/child.h"
@@ -67,9 +68,7 @@ static void* script_thread(void* argument) {
 
 // Waits as long as `script` runs, or any when it is null. True when it ended in time.
 static bool wait_for(const Script* script) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += SECONDS;
+    const timespec deadline = deadline_in(SECONDS);
     MutexGuard guard(scripts_mutex);
     auto runs = [&] { return script ? std::ranges::count(scripts, script) > 0 : !scripts.empty(); };
     while (runs()) {

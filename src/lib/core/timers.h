@@ -12,7 +12,6 @@
 
 #include "lib/core/list.h"
 #include "lib/core/types.h"
-#include "lib/job/time_limits.h"
 
 using watchdog_t = struct s_watchdog_t;
 

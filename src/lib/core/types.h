@@ -25,12 +25,6 @@ using POOLMEM = char; // the first text byte of a pooled buffer (lib/core/pool.h
 inline constexpr int MAX_NAME_LENGTH = 128; // resource, job, volume, pool and media type names, with their NUL
 inline constexpr int MAX_RES_ITEMS = 100;   // items of one resource type; sizes the `item_present` bits of every RES
 
-// Text that a user may read. The message calls translate the format that they are given, so a marked text stays a
-// constant and is still checked against its arguments.
-#ifndef N_
-#define N_(text) text
-#endif
-
 // --- Records that cross folders -------------------------------------------------------------------------------------
 
 struct JCR;            // job control record          lib/job/jcr.h

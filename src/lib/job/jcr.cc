@@ -482,27 +482,27 @@ void JCR::my_thread_send_signal(int signal) {
 
 const char* JCR::get_OperationName() const {
     switch (m_JobType) {
-    case JT_BACKUP: return N_("Backup");
-    case JT_RESTORE: return N_("Restoring");
-    case JT_VERIFY: return N_("Verifying");
-    case JT_COPY: return N_("Copying");
-    case JT_MIGRATE: return N_("Migration");
-    case JT_ARCHIVE: return N_("Archiving");
-    case JT_SCAN: return N_("Scanning");
-    default: return N_("Unknown operation");
+    case JT_BACKUP: return "Backup";
+    case JT_RESTORE: return "Restoring";
+    case JT_VERIFY: return "Verifying";
+    case JT_COPY: return "Copying";
+    case JT_MIGRATE: return "Migration";
+    case JT_ARCHIVE: return "Archiving";
+    case JT_SCAN: return "Scanning";
+    default: return "Unknown operation";
     }
 }
 
 const char* JCR::get_ActionName(bool past) const {
     switch (m_JobType) {
-    case JT_BACKUP: return N_("backup");
-    case JT_RESTORE: return past ? N_("restored") : N_("restore");
-    case JT_VERIFY: return past ? N_("verified") : N_("verify");
-    case JT_COPY: return past ? N_("copied") : N_("copy");
-    case JT_MIGRATE: return past ? N_("migrated") : N_("migrate");
-    case JT_ARCHIVE: return past ? N_("archived") : N_("archive");
-    case JT_SCAN: return past ? N_("scanned") : N_("scan");
-    default: return N_("unknown action");
+    case JT_BACKUP: return "backup";
+    case JT_RESTORE: return past ? "restored" : "restore";
+    case JT_VERIFY: return past ? "verified" : "verify";
+    case JT_COPY: return past ? "copied" : "copy";
+    case JT_MIGRATE: return past ? "migrated" : "migrate";
+    case JT_ARCHIVE: return past ? "archived" : "archive";
+    case JT_SCAN: return past ? "scanned" : "scan";
+    default: return "unknown action";
     }
 }
 
@@ -554,15 +554,15 @@ void jcr_timeout_check(watchdog_t*) {
         utime_t director = flag_if_stalled(jcr->dir_bsock);
         jcr->unlock();
         if (storage) {
-            Qmsg(jcr, M_ERROR, 0, N_("Watchdog sending kill after %d secs to thread stalled reading Storage daemon.\n"),
+            Qmsg(jcr, M_ERROR, 0, "Watchdog sending kill after %d secs to thread stalled reading Storage daemon.\n",
                  static_cast<int>(storage));
         }
         if (file) {
-            Qmsg(jcr, M_ERROR, 0, N_("Watchdog sending kill after %d secs to thread stalled reading File daemon.\n"),
+            Qmsg(jcr, M_ERROR, 0, "Watchdog sending kill after %d secs to thread stalled reading File daemon.\n",
                  static_cast<int>(file));
         }
         if (director) {
-            Qmsg(jcr, M_ERROR, 0, N_("Watchdog sending kill after %d secs to thread stalled reading Director.\n"),
+            Qmsg(jcr, M_ERROR, 0, "Watchdog sending kill after %d secs to thread stalled reading Director.\n",
                  static_cast<int>(director));
         }
         if (storage || file || director) jcr->my_thread_send_signal(SIGUSR2);

@@ -24,16 +24,16 @@ static pthread_mutex_t trace_mutex = PTHREAD_MUTEX_INITIALIZER;
 static std::atomic<int> hangup = 0;
 
 const debugtags debug_tags[] = {
-    {"lock", DT_LOCK, N_("Debug lock information")},
-    {"network", DT_NETWORK, N_("Debug network information")},
-    {"plugin", DT_PLUGIN, N_("Debug plugin information")},
-    {"volume", DT_VOLUME, N_("Debug volume information")},
-    {"sql", DT_SQL, N_("Debug SQL queries")},
-    {"bvfs", DT_BVFS, N_("Debug BVFS queries")},
-    {"memory", DT_MEMORY, N_("Debug memory allocation")},
-    {"scheduler", DT_SCHEDULER, N_("Debug scheduler information")},
-    {"protocol", DT_PROTOCOL, N_("Debug protocol information")},
-    {"all", DT_ALL, N_("Debug all information")},
+    {"lock", DT_LOCK, "Debug lock information"},
+    {"network", DT_NETWORK, "Debug network information"},
+    {"plugin", DT_PLUGIN, "Debug plugin information"},
+    {"volume", DT_VOLUME, "Debug volume information"},
+    {"sql", DT_SQL, "Debug SQL queries"},
+    {"bvfs", DT_BVFS, "Debug BVFS queries"},
+    {"memory", DT_MEMORY, "Debug memory allocation"},
+    {"scheduler", DT_SCHEDULER, "Debug scheduler information"},
+    {"protocol", DT_PROTOCOL, "Debug protocol information"},
+    {"all", DT_ALL, "Debug all information"},
     {nullptr, 0, nullptr},
 };
 

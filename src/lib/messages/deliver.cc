@@ -137,7 +137,7 @@ static bool same_text(const char* a, const char* b) {
     return a && b ? strcmp(a, b) == 0 : a == b;
 }
 static const char* or_none(const char* text) {
-    return text ? text : N_("*None*");
+    return text ? text : "*None*";
 }
 
 void add_msg_dest(MSGS* resource, int dest_code, int type, const char* where, const char* mail_command) {
@@ -324,7 +324,7 @@ static bool write_through(FILE* stream, const Message& message) {
 
 // For a message that didn't reach its file, mostly because the disk is full.
 static void report_undelivered(const char* name, berrno& be) {
-    delivery_error(N_("Msg delivery error: write to %s failed: ERR=%s\n"), name, be.bstrerror());
+    delivery_error("Msg delivery error: write to %s failed: ERR=%s\n", name, be.bstrerror());
 }
 static void report_lost_message(FILE* stream, const char* name) {
     berrno be;
@@ -391,7 +391,7 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
         d->fd = create_private_file(name.c_str());
         if (!d->fd) {
             berrno be;
-            delivery_error(N_("Msg delivery error: fopen %s failed: ERR=%s\n"), name.c_str(), be.bstrerror());
+            delivery_error("Msg delivery error: fopen %s failed: ERR=%s\n", name.c_str(), be.bstrerror());
             return;
         }
         d->mail_filename = get_pool_memory(PM_MESSAGE);
@@ -417,7 +417,7 @@ static void to_file(MSGS* resource, DEST* d, const Message& message) {
         d->fd = open_message_file(d->where, mode, 0666);
         if (!d->fd) {
             berrno be;
-            delivery_error(N_("fopen %s failed: ERR=%s\n"), d->where, be.bstrerror());
+            delivery_error("fopen %s failed: ERR=%s\n", d->where, be.bstrerror());
         }
     };
     if (!d->fd) {
@@ -452,7 +452,7 @@ static void to_operator(DEST* d, const Message& message) {
     drop_output(mail);
     if (int status = close_bpipe(mail); status != 0) {
         berrno be;
-        delivery_error(N_("Msg delivery error: Operator mail program terminated in error.\nCMD=%s\nERR=%s\n"),
+        delivery_error("Msg delivery error: Operator mail program terminated in error.\nCMD=%s\nERR=%s\n",
                        command.c_str(), be.bstrerror(status));
     }
 }
@@ -500,7 +500,7 @@ static void to_catalog(const Message& message) {
     storing = true;
     bool stored = store_in_log_table(message);
     storing = false;
-    if (!stored) delivery_error(N_("Msg delivery error: Unable to store data in database.\n"));
+    if (!stored) delivery_error("Msg delivery error: Unable to store data in database.\n");
 }
 
 static void deliver(MSGS* resource, DEST* d, const Message& message) {

@@ -44,10 +44,10 @@ BPIPE* open_mail_pipe(JCR* jcr, POOL_MEM& command, const DEST* d, job_code_callb
     BPIPE* mail = open_bpipe(command.c_str(), 120, "rw");
     if (!mail) {
         berrno be;
-        delivery_error(N_("open mail pipe %s failed: ERR=%s\n"), command.c_str(), be.bstrerror());
+        delivery_error("open mail pipe %s failed: ERR=%s\n", command.c_str(), be.bstrerror());
         return nullptr;
     }
-    if (!d->mail_cmd) fprintf(mail->wfd, "Subject: %s\r\n\r\n", N_("Dozuze Message"));
+    if (!d->mail_cmd) fprintf(mail->wfd, "Subject: %s\r\n\r\n", "Dozuze Message");
     return mail;
 }
 
@@ -85,14 +85,14 @@ static void send_mail(JCR* jcr, DEST* d, job_code_callback_t* callback) {
     }
     std::istringstream answer(last_output(mail));
     for (std::string line; jcr && std::getline(answer, line);) {
-        delivery_error(N_("Mail prog: %s"), (line + "\n").c_str());
+        delivery_error("Mail prog: %s", (line + "\n").c_str());
     }
     int status = close_bpipe(mail);
     if (status != 0 && jcr) {
         berrno be;
         be.set_errno(status);
         DMSG(850, "Calling emsg. CMD=%s\n", command.c_str());
-        delivery_error(N_("Mail program terminated in error.\nCMD=%s\nERR=%s\n"), command.c_str(), be.bstrerror());
+        delivery_error("Mail program terminated in error.\nCMD=%s\nERR=%s\n", command.c_str(), be.bstrerror());
     }
 }
 

@@ -30,37 +30,37 @@ namespace {
 
 constexpr int MAX_SIGNAL = 65;
 const char* sig_names[MAX_SIGNAL + 1] = {
-    N_("UNKNOWN SIGNAL"),
-    N_("Hangup"),
-    N_("Interrupt"),
-    N_("Quit"),
-    N_("Illegal instruction"),
-    N_("Trace/Breakpoint trap"),
-    N_("IOT trap"),
-    N_("BUS error"),
-    N_("Floating-point exception"),
-    N_("Kill, unblockable"),
-    N_("User-defined signal 1"),
-    N_("Segmentation violation"),
-    N_("User-defined signal 2"),
-    N_("Broken pipe"),
-    N_("Alarm clock"),
-    N_("Termination"),
-    N_("Stack fault"),
-    N_("Child status has changed"),
-    N_("Continue"),
-    N_("Stop, unblockable"),
-    N_("Keyboard stop"),
-    N_("Background read from tty"),
-    N_("Background write to tty"),
-    N_("Urgent condition on socket"),
-    N_("CPU limit exceeded"),
-    N_("File size limit exceeded"),
-    N_("Virtual alarm clock"),
-    N_("Profiling alarm clock"),
-    N_("Window size change"),
-    N_("I/O now possible"),
-    N_("Power failure restart"),
+    "UNKNOWN SIGNAL",
+    "Hangup",
+    "Interrupt",
+    "Quit",
+    "Illegal instruction",
+    "Trace/Breakpoint trap",
+    "IOT trap",
+    "BUS error",
+    "Floating-point exception",
+    "Kill, unblockable",
+    "User-defined signal 1",
+    "Segmentation violation",
+    "User-defined signal 2",
+    "Broken pipe",
+    "Alarm clock",
+    "Termination",
+    "Stack fault",
+    "Child status has changed",
+    "Continue",
+    "Stop, unblockable",
+    "Keyboard stop",
+    "Background read from tty",
+    "Background write to tty",
+    "Urgent condition on socket",
+    "CPU limit exceeded",
+    "File size limit exceeded",
+    "Virtual alarm clock",
+    "Profiling alarm clock",
+    "Window size change",
+    "I/O now possible",
+    "Power failure restart",
 };
 
 constexpr int handled_signals[] = {SIGCHLD, SIGIO,   SIGQUIT, SIGILL,  SIGTRAP,   SIGABRT, SIGBUS,
@@ -101,7 +101,7 @@ void init_stack_dump() {
 }
 
 const char* get_signal_name(int signal) {
-    return signal < 0 || signal > MAX_SIGNAL || !sig_names[signal] ? N_("Invalid signal number") : sig_names[signal];
+    return signal < 0 || signal > MAX_SIGNAL || !sig_names[signal] ? "Invalid signal number" : sig_names[signal];
 }
 
 void restart_termination_thread() {

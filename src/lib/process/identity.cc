@@ -44,7 +44,7 @@ static std::string program_folder(const char* program) {
 }
 
 void my_name_is(int argc, char* argv[], const char* name) {
-    if (gethostname(host_name, sizeof(host_name)) != 0) bsnprintf(host_name, sizeof(host_name), N_("Hostname unknown"));
+    if (gethostname(host_name, sizeof(host_name)) != 0) bsnprintf(host_name, sizeof(host_name), "Hostname unknown");
     host_name[sizeof(host_name) - 1] = 0;
     bsnprintf(my_name, sizeof(my_name), "%s", name);
     if (argc < 1 || !argv || !argv[0]) return;

@@ -7,12 +7,6 @@
 
 #include <string>
 
-#include "lib/core/system.h"
-#include "lib/core/times.h"
-#include "lib/process/child.h"
-#include "lib/text/numbers.h"
-#include "lib/text/scan.h"
-
 // Copies the value of the first entry named `key` (blanks around the name don't count) into `value`, which holds at
 // least 255 bytes; more is cut. The value isn't trimmed. False when there is none; `value` is then untouched.
 bool ReadConfig(const char* path, const char* key, char* value);

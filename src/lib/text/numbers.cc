@@ -296,15 +296,15 @@ bool is_name_valid(const char* name, POOLMEM** message) {
         if (message) Mmsg(message, runtime_format(reason));
         return false;
     };
-    if (!name) return refuse(N_("Empty name not allowed.\n"));
+    if (!name) return refuse("Empty name not allowed.\n");
     for (const char* p = name; *p; p++) {
         if (!is_letter(*p) && !is_digit(*p) && !strchr(":.-_ ", *p)) {
-            if (message) Mmsg(message, N_("Illegal character \"%c\" in name.\n"), *p);
+            if (message) Mmsg(message, "Illegal character \"%c\" in name.\n", *p);
             return false;
         }
     }
     size_t length = strlen(name);
-    if (length >= static_cast<size_t>(MAX_NAME_LENGTH)) return refuse(N_("Name too long.\n"));
-    if (length == 0) return refuse(N_("Volume name must be at least one character long.\n"));
+    if (length >= static_cast<size_t>(MAX_NAME_LENGTH)) return refuse("Name too long.\n");
+    if (length == 0) return refuse("Volume name must be at least one character long.\n");
     return true;
 }

@@ -278,47 +278,9 @@ static size_t resource_size(int type) {
     }
 }
 
-static bool required_items_given(int type, const RES_ITEM* items) {
-    const char* keyword = resources[type - r_first].name;
-    for (int i = 0; items[i].name; i++) {
-        if (i >= MAX_RES_ITEMS) {
-            CONFIG_ERROR("Too many items in \"%s\" resource\n", keyword);
-            return false;
-        }
-        if ((items[i].flags & REQUIRED) && !bit_is_set(i, res_all.hdr.item_present)) {
-            CONFIG_ERROR("\"%s\" item is required in \"%s\" resource, but not found.\n", items[i].name, keyword);
-            return false;
-        }
-    }
-    return true;
-}
-
-static RES* find_resource(int type, const char* name) {
-    RES* res = res_head[type - r_first];
-    while (res && strcmp(res->name, name) != 0) res = res->next;
-    return res;
-}
-
-// Pass 1: the scratch record, texts and all, becomes the resource.
-static void keep_block(int type) {
-    if (find_resource(type, res_all.hdr.name)) {
-        CONFIG_ERROR("Attempt to define second \"%s\" resource named \"%s\" is not permitted.\n",
-                     resources[type - r_first].name, res_all.hdr.name);
-        return;
-    }
-    size_t size = resource_size(type);
-    RES* res = static_cast<RES*>(bmalloc(size));
-    memcpy(static_cast<void*>(res), &res_all, size);
-    res->next = nullptr;
-    RES** end = &res_head[type - r_first];
-    while (*end) end = &(*end)->next;
-    *end = res;
-    DMSG(90, "Inserting %s res: %s\n", resources[type - r_first].name, res->name);
-}
-
 // Pass 2: references to other resources are known now; the resource gets them.
 static void complete_block(int type) {
-    RES* res = find_resource(type, res_all.hdr.name);
+    RES* res = GetResWithName(type, res_all.hdr.name);
     switch (type) {
     case R_DIRECTOR:
         if (!res) {
@@ -373,31 +335,26 @@ void save_resource(int32_t type, RES_ITEM* items, int32_t pass) {
         PMSG(0, "Unknown resource type %d\n", type);
         return;
     }
-    if (!required_items_given(type, items)) return;
+    if (!check_required_items(type, items, "\"")) return;
     if (type == R_DEVICE && pass == 1) check_media_type(res_all.res_dev);
-    pass == 1 ? keep_block(type) : complete_block(type);
+    pass == 1 ? keep_scratch_record(type, resource_size(type), "\"") : complete_block(type);
 }
 
 // --- Freeing --------------------------------------------------------------------------------------------------------
 
-template<class... T>
-static void free_texts(T*&... texts) {
-    (bfree_and_null(texts), ...);
-}
-
 template<class T>
 static void free_tls_items(T* res) {
-    free_texts(res->tls_ca_certfile, res->tls_ca_certdir, res->tls_certfile, res->tls_keyfile, res->tls_dhfile);
+    bfree_all(res->tls_ca_certfile, res->tls_ca_certdir, res->tls_certfile, res->tls_keyfile, res->tls_dhfile);
     delete res->tls_allowed_cns;
     free_tls_context(res->tls_ctx);
 }
 
 static void free_one(RES* res, int type) {
-    free_texts(res->name, res->desc);
+    bfree_all(res->name, res->desc);
     switch (type) {
     case R_DIRECTOR: {
         auto* dir = reinterpret_cast<DIRECTORRES*>(res);
-        free_texts(dir->password, dir->address);
+        bfree_all(dir->password, dir->address);
         free_tls_items(dir);
         break;
     }
@@ -405,28 +362,28 @@ static void free_one(RES* res, int type) {
         auto* store = reinterpret_cast<STORAGERES*>(res);
         free_addresses(store->sdaddrs);
         free_addresses(store->sddaddrs);
-        free_texts(store->working_directory, store->pid_directory, store->subsys_directory, store->plugin_directory,
-                   store->scripts_directory, store->verid);
+        bfree_all(store->working_directory, store->pid_directory, store->subsys_directory, store->plugin_directory,
+                  store->scripts_directory, store->verid);
         free_tls_items(store);
         break;
     }
     case R_DEVICE: {
         auto* dev = reinterpret_cast<DEVRES*>(res);
-        free_texts(dev->media_type, dev->device_name, dev->real_device_name, dev->cloud_node, dev->cloud_keyid,
-                   dev->cloud_keyinfo, dev->changer_name, dev->changer_command, dev->alert_command,
-                   dev->spool_directory, dev->mount_point, dev->mount_command, dev->unmount_command,
-                   dev->write_part_command, dev->free_space_command);
+        bfree_all(dev->media_type, dev->device_name, dev->real_device_name, dev->cloud_node, dev->cloud_keyid,
+                  dev->cloud_keyinfo, dev->changer_name, dev->changer_command, dev->alert_command, dev->spool_directory,
+                  dev->mount_point, dev->mount_command, dev->unmount_command, dev->write_part_command,
+                  dev->free_space_command);
         break;
     }
     case R_MSGS: {
         auto* msgs = reinterpret_cast<MSGS*>(res);
-        free_texts(msgs->mail_cmd, msgs->operator_cmd);
+        bfree_all(msgs->mail_cmd, msgs->operator_cmd);
         free_msgs_res(msgs); // frees the record too
         return;
     }
     case R_AUTOCHANGER: {
         auto* changer = reinterpret_cast<AUTOCHANGER*>(res);
-        free_texts(changer->changer_name, changer->changer_command);
+        bfree_all(changer->changer_name, changer->changer_command);
         delete changer->device; // doesn't own the devices
         if (rwl_is_init(&changer->changer_lock)) rwl_destroy(&changer->changer_lock);
         break;

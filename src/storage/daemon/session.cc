@@ -186,15 +186,11 @@ void handle_filed_connection(BSOCK* fd, const char* job_name, int fd_version, in
 
 // Until the file daemon has come, the job was cancelled, or the time is over.
 static void wait_for_file_daemon(SD_JCR* jcr) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += me->ClientConnectTimeout;
+    const timespec deadline = deadline_in(me->ClientConnectTimeout);
     MutexGuard guard(job_start_mutex);
     for (bool is_over = false; !is_over && !jcr->authenticated; end_without_director(jcr)) {
         if (jcr->is_job_canceled()) break;
-        timespec look;
-        clock_gettime(CLOCK_MONOTONIC, &look);
-        look.tv_sec += DIRECTOR_CHECK_SECONDS;
+        const timespec look = deadline_in(DIRECTOR_CHECK_SECONDS);
         is_over = look.tv_sec >= deadline.tv_sec;
         pthread_cond_clockwait(&jcr->job_start_wait, &job_start_mutex, CLOCK_MONOTONIC, is_over ? &deadline : &look);
     }

@@ -205,33 +205,10 @@ static void list_jobs_waiting_on_reservation(STATUS_PKT* sp) {
 
 // --- Terminated jobs ------------------------------------------------------------------------------------------------
 
-static const char* ending(int status) {
-    switch (status) {
-    case JS_CANCELED: return "Cancel";
-    case JS_CREATED: return "Created";
-    case JS_DIFFERENCES: return "Diffs";
-    case JS_ERROR_TERMINATED:
-    case JS_FATAL_ERROR: return "Error";
-    case JS_TERMINATED: return "OK";
-    case JS_WARNINGS: return "OK -- with warnings";
-    default: return "Other";
-    }
-}
-
-static std::string line_of(const s_last_job& job, bool with_tabs) {
-    const bool has_level = job.JobType != JT_ADMIN && job.JobType != JT_RESTORE;
-    const std::string level = has_level ? std::string(job_level_to_str(job.JobLevel)).substr(0, 4) : "    ";
-    char finished[MAX_TIME_LENGTH], bytes[EDIT_BUFFER_SIZE];
-    return text(
-        runtime_format(with_tabs ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n" : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
-        job.JobId, level.c_str(), commas(job.JobFiles).text, edit_uint64_with_suffix(job.JobBytes, bytes),
-        ending(job.JobStatus), bstrftime_nc(finished, sizeof(finished), job.end_time), job_name_of(job.Job).c_str());
-}
-
 static void list_terminated_jobs(STATUS_PKT* sp) {
     std::vector<std::string> lines;
     lock_last_jobs_list();
-    for (auto* job : items_of<s_last_job>(last_jobs)) lines.push_back(line_of(*job, sp->api == 1));
+    for (auto* job : items_of<s_last_job>(last_jobs)) lines.push_back(finished_job_line(*job, sp->api == 1));
     unlock_last_jobs_list();
 
     if (sp->api == 0) print(sp, "\nTerminated Jobs:\n");

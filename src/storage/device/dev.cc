@@ -8,8 +8,8 @@
 #include <cstring>
 
 #include "lib/core/system.h"
-#include "lib/core/timers.h"
 #include "lib/core/times.h"
+#include "lib/job/time_limits.h"
 #include "storage/daemon/reservation/reservation.h"
 #include "storage/daemon/reservation/volume_list.h"
 #include "storage/storage.h"

@@ -6,13 +6,6 @@
 
 static constexpr int64 DBG_LOCK = 300;
 
-timespec deadline_in(int64 seconds) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += seconds;
-    return deadline;
-}
-
 int lock_within(pthread_mutex_t& mutex, int seconds) {
 #ifdef __SANITIZE_THREAD__ // it doesn't know the other call
     timespec deadline;

@@ -22,6 +22,7 @@
 
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
+#include "lib/core/times.h"
 #include "lib/core/types.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
@@ -468,7 +469,6 @@ bool first_open_device(DCR* dcr);
 
 // --- Bounded waits (dev_lock.cc). On the steady clock: none grows when the clock of the day is set back. ------------
 
-timespec deadline_in(int64 seconds);                  // for pthread_cond_clockwait with CLOCK_MONOTONIC
 int lock_within(pthread_mutex_t& mutex, int seconds); // 0, or ETIMEDOUT: somebody else still has it
 
 // --- Blocking. The caller holds m_mutex unless said otherwise. (dev_lock.cc) ----------------------------------------

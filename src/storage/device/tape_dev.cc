@@ -8,7 +8,7 @@
 #include <cerrno>
 
 #include "lib/core/system.h"
-#include "lib/core/timers.h"
+#include "lib/job/time_limits.h"
 #include "lib/process/child.h"
 #include "storage/device/autochanger.h"
 #include "storage/storage.h"

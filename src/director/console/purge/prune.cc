@@ -188,14 +188,14 @@ bool get_old_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job, uti
 // `job`: only its jobs. Null: those of all Jobs.
 bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job, utime_t period) {
     char words[100];
-    Jmsg(ua->jcr, M_INFO, 0, N_("Begin pruning Jobs older than %s.\n"), edit_utime(period, words, sizeof(words)));
+    Jmsg(ua->jcr, M_INFO, 0, "Begin pruning Jobs older than %s.\n", edit_utime(period, words, sizeof(words)));
     del_ctx jobs;
     bool ok = get_old_jobs(ua, client, pool, job, period, jobs) && purge_job_list_from_catalog(ua, jobs);
     if (jobs.num_del > 0) {
-        ua->info_msg(N_("Pruned %d %s for client %s from catalog.\n"), jobs.num_del,
-                     jobs.num_del == 1 ? N_("Job") : N_("Jobs"), client ? client->hdr.name : "*");
+        ua->info_msg("Pruned %d %s for client %s from catalog.\n", jobs.num_del, jobs.num_del == 1 ? "Job" : "Jobs",
+                     client ? client->hdr.name : "*");
     } else if (ok && ua->verbose) {
-        ua->info_msg(N_("No Jobs found to prune.\n"));
+        ua->info_msg("No Jobs found to prune.\n");
     }
     return ok;
 }
@@ -215,7 +215,7 @@ bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type) {
 bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     utime_t period = get_retention(client, pool, &CLIENT::fileretention, &POOL::fileretention);
     if (period < 0) return false;
-    Jmsg(ua->jcr, M_INFO, 0, N_("Begin pruning Files.\n"));
+    Jmsg(ua->jcr, M_INFO, 0, "Begin pruning Files.\n");
     Filter filter(ua, client, pool, period);
     del_ctx jobs;
     if (!run(ua, "SELECT JobId FROM Job" + filter.joins + " WHERE PurgedFiles=0" + filter.conditions,
@@ -224,12 +224,12 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
         return false;
     }
     if (jobs.JobId.empty()) {
-        if (ua->verbose) ua->warning_msg(N_("No Files found to prune.\n"));
+        if (ua->verbose) ua->warning_msg("No Files found to prune.\n");
         return true;
     }
     bool ok = purge_files_from_job_list(ua, jobs);
     char count[EDIT_BUFFER_SIZE];
-    ua->info_msg(N_("Pruned Files from %s Jobs for client %s from catalog.\n"),
+    ua->info_msg("Pruned Files from %s Jobs for client %s from catalog.\n",
                  edit_uint64_with_commas(static_cast<uint64>(jobs.num_del), count), client ? client->hdr.name : "*");
     return ok;
 }
@@ -239,7 +239,7 @@ bool prune_stats(UAContext* ua, utime_t retention) {
              "DELETE FROM JobHisto WHERE JobTDate<" + std::to_string(oldest_kept(static_cast<uint64>(retention))))) {
         return false;
     }
-    ua->info_msg(N_("Pruned Jobs from JobHisto catalog.\n"));
+    ua->info_msg("Pruned Jobs from JobHisto catalog.\n");
     return true;
 }
 

@@ -50,7 +50,7 @@ bool build_volume_filter(UAContext* ua, std::string& filter) {
         POOL_DBR pool;
         bstrncpy(pool.Name, ua->argv[i]);
         if (!acl_access_ok(ua, Pool_ACL, pool.Name)) {
-            ua->error_msg(N_("No access to Pool \"%s\"\n"), pool.Name);
+            ua->error_msg("No access to Pool \"%s\"\n", pool.Name);
             return false;
         }
         if (!db_get_pool_record(ua->jcr, ua->db, &pool)) {
@@ -64,7 +64,7 @@ bool build_volume_filter(UAContext* ua, std::string& filter) {
     }
     if (int i = find_arg_with_value(ua, "limit"); i >= 0) {
         if (!is_an_integer(ua->argv[i])) {
-            ua->error_msg(N_("Expecting limit argument as integer\n"));
+            ua->error_msg("Expecting limit argument as integer\n");
             return false;
         }
         filter += std::string(" LIMIT ") + ua->argv[i] + " ";
@@ -105,7 +105,7 @@ bool prune_chosen_volume(UAContext* ua) {
     MEDIA_DBR mr;
     if (!select_pool_and_media_dbr(ua, &pool, &mr)) return false;
     if (mr.Enabled == ARCHIVED) {
-        ua->error_msg(N_("Cannot prune Volume \"%s\" because it is archived.\n"), mr.VolumeName);
+        ua->error_msg("Cannot prune Volume \"%s\" because it is archived.\n", mr.VolumeName);
         return false;
     }
     auto retention = static_cast<utime_t>(mr.VolRetention);
@@ -119,10 +119,10 @@ bool prune_chosen_volume(UAContext* ua) {
 
 int prunecmd(UAContext* ua, const char*) {
     enum { FILES, JOBS, VOLUME, STATS };
-    static const char* keywords[] = {N_("Files"), N_("Jobs"), N_("Volume"), N_("Stats"), nullptr};
+    static const char* keywords[] = {"Files", "Jobs", "Volume", "Stats", nullptr};
     if (!open_new_client_db(ua)) return false;
     int item = find_arg_keyword(ua, keywords);
-    if (item < 0) item = do_keyword_prompt(ua, N_("Choose item to prune"), keywords);
+    if (item < 0) item = do_keyword_prompt(ua, "Choose item to prune", keywords);
 
     CLIENT* client;
     POOL* pool;

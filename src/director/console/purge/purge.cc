@@ -71,14 +71,14 @@ bool purge_text(UAContext* ua, const char* text, Removal* removal) {
     int found = is_a_number_list(text) ? 1 : -1;
     while (found > 0 && (found = get_next_jobid_from_list(&position, &JobId)) > 0) jobs.JobId.push_back(JobId);
     if (found < 0) {
-        ua->error_msg(N_("Invalid JobId list: %s\n"), text);
+        ua->error_msg("Invalid JobId list: %s\n", text);
         return false;
     }
     const auto wanted = static_cast<int>(jobs.JobId.size());
     const bool all_are_free = exclude_running_jobs_from_list(&jobs) == wanted;
     if (all_are_free && !purge_list(ua, jobs, removal)) return false;
     if (jobs.num_del == wanted) return true;
-    ua->error_msg(N_("A Job that is running or being restored cannot be purged.\n"));
+    ua->error_msg("A Job that is running or being restored cannot be purged.\n");
     return false;
 }
 
@@ -110,7 +110,7 @@ void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
     std::set<std::string> names;
     for (const Gap& gap : gaps) {
         if (gap.needs_full && names.insert(gap.Name).second) {
-            ua->warning_msg(N_("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n"),
+            ua->warning_msg("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n",
                             gap.Name.c_str());
         }
     }
@@ -134,21 +134,21 @@ static bool get_client_jobs(UAContext* ua, CLIENT* client, const char* condition
 // A purge leaves out what somebody works with. `found`: how many jobs the list had before.
 static void tell_kept(UAContext* ua, size_t found, const del_ctx& jobs) {
     auto kept = static_cast<int>(found - jobs.JobId.size());
-    if (kept > 0) ua->warning_msg(N_("%d Jobs that are running or being restored are kept.\n"), kept);
+    if (kept > 0) ua->warning_msg("%d Jobs that are running or being restored are kept.\n", kept);
 }
 
 bool purge_files_from_client(UAContext* ua, CLIENT* client) {
     del_ctx jobs;
-    ua->info_msg(N_("Begin purging files for Client \"%s\"\n"), client->hdr.name);
+    ua->info_msg("Begin purging files for Client \"%s\"\n", client->hdr.name);
     if (!get_client_jobs(ua, client, " AND PurgedFiles=0", jobs)) return false;
     size_t found = jobs.JobId.size();
     bool ok = purge_files_from_job_list(ua, jobs);
     tell_kept(ua, found, jobs);
     if (jobs.num_del > 0) {
-        ua->info_msg(N_("Files for %d Jobs for client \"%s\" purged from %s catalog.\n"), jobs.num_del,
-                     client->hdr.name, client->catalog->hdr.name);
+        ua->info_msg("Files for %d Jobs for client \"%s\" purged from %s catalog.\n", jobs.num_del, client->hdr.name,
+                     client->catalog->hdr.name);
     } else if (ok) {
-        ua->warning_msg(N_("No Files found for client %s to purge from %s catalog.\n"), client->hdr.name,
+        ua->warning_msg("No Files found for client %s to purge from %s catalog.\n", client->hdr.name,
                         client->catalog->hdr.name);
     }
     return ok;
@@ -156,16 +156,16 @@ bool purge_files_from_client(UAContext* ua, CLIENT* client) {
 
 bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
     del_ctx jobs;
-    ua->info_msg(N_("Begin purging jobs from Client \"%s\"\n"), client->hdr.name);
+    ua->info_msg("Begin purging jobs from Client \"%s\"\n", client->hdr.name);
     if (!get_client_jobs(ua, client, "", jobs)) return false;
     size_t found = jobs.JobId.size();
     bool ok = purge_job_list_from_catalog(ua, jobs);
     tell_kept(ua, found, jobs);
     if (jobs.num_del > 0) {
-        ua->info_msg(N_("%d Jobs for client %s purged from %s catalog.\n"), jobs.num_del, client->hdr.name,
+        ua->info_msg("%d Jobs for client %s purged from %s catalog.\n", jobs.num_del, client->hdr.name,
                      client->catalog->hdr.name);
     } else if (ok) {
-        ua->warning_msg(N_("No Files found for client %s to purge from %s catalog.\n"), client->hdr.name,
+        ua->warning_msg("No Files found for client %s to purge from %s catalog.\n", client->hdr.name,
                         client->catalog->hdr.name);
     }
     return ok;
@@ -175,7 +175,7 @@ bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
 
 bool is_volume_free(UAContext* ua, const MEDIA_DBR* mr) {
     if (!is_volume_in_use(ua->jcr, mr, true, ua->db)) return true;
-    ua->error_msg(N_("Volume \"%s\" is in use by a running Job.\n"), mr->VolumeName);
+    ua->error_msg("Volume \"%s\" is in use by a running Job.\n", mr->VolumeName);
     return false;
 }
 
@@ -188,8 +188,8 @@ static bool may_be_purged(const MEDIA_DBR* mr) {
 
 bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
     if (!may_be_purged(mr)) {
-        ua->error_msg(N_("\nVolume \"%s\" has VolStatus \"%s\" and cannot be purged.\n"
-                         "The VolStatus must be: Append, Full, Used, or Error to be purged.\n"),
+        ua->error_msg("\nVolume \"%s\" has VolStatus \"%s\" and cannot be purged.\n"
+                      "The VolStatus must be: Append, Full, Used, or Error to be purged.\n",
                       mr->VolumeName, mr->VolStatus);
         return false;
     }
@@ -198,7 +198,7 @@ bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
     if (int argument = find_arg(ua, "jobid"); argument >= 0) {
         const char* list = ua->argv[argument];
         if (!list || !is_a_number_list(list)) {
-            ua->error_msg(N_("Invalid JobId list: %s\n"), list ? list : "");
+            ua->error_msg("Invalid JobId list: %s\n", list ? list : "");
             return false;
         }
         chosen = std::string(" AND JobId IN (") + list + ")";
@@ -212,7 +212,7 @@ bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
     size_t found = jobs.JobId.size();
     bool ok = purge_job_list_from_catalog(ua, jobs);
     tell_kept(ua, found, jobs);
-    ua->info_msg(N_("%d File%s on Volume \"%s\" purged from catalog.\n"), jobs.num_del, jobs.num_del > 1 ? "s" : "",
+    ua->info_msg("%d File%s on Volume \"%s\" purged from catalog.\n", jobs.num_del, jobs.num_del > 1 ? "s" : "",
                  mr->VolumeName);
     return ok && is_volume_purged(ua, mr, force);
 }
@@ -235,7 +235,7 @@ bool is_volume_purged(UAContext* ua, MEDIA_DBR* mr, bool force) {
     if (jobs != 0) return false;
     // The first stretch that a running job writes may not have reached the catalog.
     if (is_volume_in_use(ua->jcr, mr, true, ua->db)) {
-        ua->warning_msg(N_("Volume \"%s\" is in use by a running Job. It is not marked purged.\n"), mr->VolumeName);
+        ua->warning_msg("Volume \"%s\" is in use by a running Job. It is not marked purged.\n", mr->VolumeName);
         return false;
     }
     static constexpr char unused[] = "There are no more Jobs associated with Volume \"%s\". Marking it purged.\n";
@@ -255,7 +255,7 @@ static void move_to_recycle_pool(UAContext* ua, MEDIA_DBR* mr) {
     if (!db_get_pool_numvols(ua->jcr, ua->db, &from) || !db_get_pool_numvols(ua->jcr, ua->db, &to)) {
         ua->error_msg("%s", db_strerror(ua->db));
     } else if (to.MaxVols > 0 && to.NumVols >= to.MaxVols) {
-        ua->error_msg(N_("Unable move recycled Volume in full Pool \"%s\" MaxVols=%d\n"), to.Name, to.MaxVols);
+        ua->error_msg("Unable move recycled Volume in full Pool \"%s\" MaxVols=%d\n", to.Name, to.MaxVols);
     } else {
         move_volume(ua, mr, &from, &to);
     }
@@ -263,7 +263,7 @@ static void move_to_recycle_pool(UAContext* ua, MEDIA_DBR* mr) {
 
 bool mark_media_purged(UAContext* ua, MEDIA_DBR* mr) {
     if (!may_be_purged(mr)) {
-        ua->error_msg(N_("Cannot purge Volume with VolStatus=%s\n"), mr->VolStatus);
+        ua->error_msg("Cannot purge Volume with VolStatus=%s\n", mr->VolStatus);
         return strcmp(mr->VolStatus, "Purged") == 0;
     }
     HeldOutput held(ua);
@@ -280,7 +280,7 @@ bool mark_media_purged(UAContext* ua, MEDIA_DBR* mr) {
     generate_plugin_event(ua->jcr, DIR_EVENT_VOLUME_PURGED);
     if (mr->RecyclePoolId != 0 && mr->RecyclePoolId != mr->PoolId) move_to_recycle_pool(ua, mr);
     if (ua->jcr->JobId != 0) {
-        Qmsg(ua->jcr, M_INFO, 0, N_("All records pruned from Volume \"%s\"; marking it \"Purged\"\n"), mr->VolumeName);
+        Qmsg(ua->jcr, M_INFO, 0, "All records pruned from Volume \"%s\"; marking it \"Purged\"\n", mr->VolumeName);
     }
     return true;
 }

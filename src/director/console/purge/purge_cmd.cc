@@ -32,7 +32,7 @@ bool choose_job(UAContext* ua, JOB_DBR* jr) {
         if (number >= 0) named.JobId = to_jobid(str_to_int64(ua->argv[number]));
         if ((number >= 0 && !is_an_integer(ua->argv[number])) || !db_get_job_record(ua->jcr, ua->db, &named) ||
             !acl_access_ok(ua, Job_ACL, named.Name)) {
-            ua->error_msg(N_("Could not find Job \"%s\": ERR=%s"), ua->argv[number >= 0 ? number : name],
+            ua->error_msg("Could not find Job \"%s\": ERR=%s", ua->argv[number >= 0 ? number : name],
                           db_strerror(ua->db));
             return false;
         }
@@ -64,7 +64,7 @@ bool purge_volumes(UAContext* ua) {
 }
 
 bool ask_what_to_purge(UAContext* ua, const char** items) {
-    switch (do_keyword_prompt(ua, N_("Choose item to purge"), items)) {
+    switch (do_keyword_prompt(ua, "Choose item to purge", items)) {
     case 0: return purge_client(ua, purge_files_from_client);
     case 1: return purge_client(ua, purge_jobs_from_client);
     case 2: return purge_chosen_volume(ua);
@@ -75,17 +75,17 @@ bool ask_what_to_purge(UAContext* ua, const char** items) {
 } // namespace
 
 int purge_cmd(UAContext* ua, const char* cmd) {
-    static const char* items[] = {N_("files"), N_("jobs"), N_("volume"), nullptr};
-    static const char* owners_of_files[] = {N_("Job"), N_("JobId"), N_("Client"), N_("Volume"), nullptr};
-    static const char* owners_of_jobs[] = {N_("Client"), N_("Volume"), nullptr};
+    static const char* items[] = {"files", "jobs", "volume", nullptr};
+    static const char* owners_of_files[] = {"Job", "JobId", "Client", "Volume", nullptr};
+    static const char* owners_of_jobs[] = {"Client", "Volume", nullptr};
     bool truncate = find_arg(ua, "action") >= 0;
     if (!truncate || find_arg(ua, "volume") < 0) {
-        ua->warning_msg(N_("\nThis command can be DANGEROUS!!!\n\n"
-                           "It purges (deletes) all Files from a Job,\n"
-                           "JobId, Client or Volume; or it purges (deletes)\n"
-                           "all Jobs from a Client or Volume without regard\n"
-                           "to retention periods. Normally you should use the\n"
-                           "PRUNE command, which respects retention periods.\n"));
+        ua->warning_msg("\nThis command can be DANGEROUS!!!\n\n"
+                        "It purges (deletes) all Files from a Job,\n"
+                        "JobId, Client or Volume; or it purges (deletes)\n"
+                        "all Jobs from a Client or Volume without regard\n"
+                        "to retention periods. Normally you should use the\n"
+                        "PRUNE command, which respects retention periods.\n");
     }
     if (!open_new_client_db(ua)) return false;
     switch (find_arg_keyword(ua, items)) {
@@ -146,7 +146,7 @@ bool read_truncation(UAContext* ua, Truncation& t) {
             t.action = value;
         }
         if (!ok) {
-            ua->error_msg(N_("Invalid value for %s: %s\n"), keyword, value);
+            ua->error_msg("Invalid value for %s: %s\n", keyword, value);
             return false;
         }
     }
@@ -174,7 +174,7 @@ bool relabel(UAContext* ua, BSOCK* sd, const Truncation& t, const MEDIA_DBR& mr,
 bool truncate_volume(UAContext* ua, BSOCK* sd, const Truncation& t, const MEDIA_DBR& mr) {
     uint64 VolBytes = 0;
     if (is_volume_in_use(ua->jcr, &mr, true, ua->db) || !relabel(ua, sd, t, mr, &VolBytes)) {
-        ua->warning_msg(N_("Unable to truncate volume \"%s\"\n"), mr.VolumeName);
+        ua->warning_msg("Unable to truncate volume \"%s\"\n", mr.VolumeName);
         return false;
     }
     // Only what the label changed, and only while no job has taken the volume.
@@ -182,8 +182,8 @@ bool truncate_volume(UAContext* ua, BSOCK* sd, const Truncation& t, const MEDIA_
     Mmsg(update, "UPDATE Media SET VolFiles=0,VolBytes=%llu WHERE MediaId=%u AND VolStatus='Purged'", VolBytes,
          mr.MediaId);
     bool ok = db_sql_query(ua->db, update.c_str());
-    if (!ok) ua->error_msg(N_("Can't update volume size in the catalog\n"));
-    ua->send_msg(N_("The volume \"%s\" has been truncated\n"), mr.VolumeName);
+    if (!ok) ua->error_msg("Can't update volume size in the catalog\n");
+    ua->send_msg("The volume \"%s\" has been truncated\n", mr.VolumeName);
     return ok;
 }
 
@@ -209,7 +209,7 @@ bool truncate_volumes(UAContext* ua, const Truncation& t) {
     if (wanted.StorageId == 0 || !db_get_media_ids(ua->jcr, ua->db, &wanted, &volumes.count, &volumes.ids))
         return false;
     if (volumes.count == 0) {
-        ua->send_msg(N_("No Volumes found to perform %s action.\n"), t.action);
+        ua->send_msg("No Volumes found to perform %s action.\n", t.action);
         return true;
     }
     BSOCK* sd = open_sd_bsock(ua);

@@ -41,7 +41,7 @@ bool may_see_job(UAContext* ua, JobId_t JobId) {
 
 CatalogView::CatalogView(UAContext* ua) : ua_(ua), db_(db_clone_database_connection(ua->db, ua->jcr, true)) {
     if (db_ && db_open_database(ua->jcr, db_) && (!ua->console_res || hide_rows())) return;
-    ua->error_msg(N_("Could not open catalog database \"%s\".\n"), ua->catalog->dbname);
+    ua->error_msg("Could not open catalog database \"%s\".\n", ua->catalog->dbname);
     if (!db_) return;
     ua->error_msg("%s", db_strerror(db_));
     db_close_database(ua->jcr, db_);

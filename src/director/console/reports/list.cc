@@ -145,7 +145,7 @@ void ListCommand::volumes() {
     bool of_jobs = for_later_jobs([this](JobId_t JobId) {
         POOL_MEM names(PM_MESSAGE);
         int count = db_get_job_volume_names(ua->jcr, db, JobId, names.addr());
-        ua->send_msg(N_("Jobid %d used %d Volume(s): %s\n"), JobId, count, names.c_str());
+        ua->send_msg("Jobid %d used %d Volume(s): %s\n", JobId, count, names.c_str());
     });
     if (of_jobs) return;
     ended = true;
@@ -158,7 +158,7 @@ void ListCommand::volumes() {
         if (get_pool_dbr(ua, &pr, "pool")) {
             volumes_of_pool(&pr);
         } else {
-            ua->error_msg(N_("No Pool specified.\n"));
+            ua->error_msg("No Pool specified.\n");
         }
     } else {
         volumes_of_all_pools();
@@ -174,12 +174,12 @@ void ListCommand::volumes_of_pool(POOL_DBR* pr) {
 void ListCommand::volumes_of_all_pools() {
     CatalogIds pools;
     if (!db_get_pool_ids(ua->jcr, db, &pools.count, &pools.ids)) {
-        ua->error_msg(N_("Error obtaining pool ids. ERR=%s\n"), db_strerror(db));
+        ua->error_msg("Error obtaining pool ids. ERR=%s\n", db_strerror(db));
     }
     for (uint32_t id : pools) {
         POOL_DBR pr;
         pr.PoolId = id;
-        if (db_get_pool_record(ua->jcr, db, &pr)) ua->send_msg(N_("Pool: %s\n"), pr.Name);
+        if (db_get_pool_record(ua->jcr, db, &pr)) ua->send_msg("Pool: %s\n", pr.Name);
         volumes_of_pool(&pr);
     }
 }
@@ -204,7 +204,7 @@ int days_to_look_ahead(UAContext* ua) {
     if (i < 0) return 1;
     int64 days = str_to_int64(ua->argv[i]);
     if (days >= 0 && days <= MOST_DAYS) return static_cast<int>(days);
-    ua->warning_msg(N_("Ignoring invalid value for days. Max is 50.\n"));
+    ua->warning_msg("Ignoring invalid value for days. Max is 50.\n");
     return 1;
 }
 
@@ -214,7 +214,7 @@ JOB* choose_job(UAContext* ua) {
     bool allowed = acl_access_ok(ua, Job_ACL, ua->argv[i]);
     JOB* job = allowed ? reinterpret_cast<JOB*>(GetResWithName(R_JOB, ua->argv[i])) : nullptr;
     if (job) return job;
-    Jmsg(ua->jcr, M_ERROR, 0, N_("%s is not a job name.\n"), ua->argv[i]);
+    Jmsg(ua->jcr, M_ERROR, 0, "%s is not a job name.\n", ua->argv[i]);
     ua->wrong_name = true;
     return select_job_resource(ua);
 }
@@ -225,7 +225,7 @@ bool list_volume_of_run(UAContext* ua, JOB* job, RUN* run, bool* found) {
     DirJcr* jcr = dir(record.get());
     if (!complete_jcr_for_job(jcr, job, pool_of_run(job, run))) return false;
     if (jcr->jr.PoolId == 0) {
-        ua->error_msg(N_("Could not find Pool for Job %s\n"), job->hdr.name);
+        ua->error_msg("Could not find Pool for Job %s\n", job->hdr.name);
         return true;
     }
     POOL_DBR pr;
@@ -236,12 +236,11 @@ bool list_volume_of_run(UAContext* ua, JOB* job, RUN* run, bool* found) {
     MEDIA_DBR mr;
     const char* level = level_to_str(level_of_run(job, run));
     if (find_volume_for_run(jcr, store.store, &mr, true)) {
-        ua->send_msg(N_("The next Volume to be used by Job \"%s\" (Pool=%s, Level=%s) will be %s\n"), job->hdr.name,
+        ua->send_msg("The next Volume to be used by Job \"%s\" (Pool=%s, Level=%s) will be %s\n", job->hdr.name,
                      pr.Name, level, mr.VolumeName);
         *found = true;
     } else {
-        ua->error_msg(N_("Could not find next Volume for Job %s (Pool=%s, Level=%s).\n"), job->hdr.name, pr.Name,
-                      level);
+        ua->error_msg("Could not find next Volume for Job %s (Pool=%s, Level=%s).\n", job->hdr.name, pr.Name, level);
     }
     return true;
 }
@@ -258,7 +257,7 @@ void ListCommand::next_volume() {
     for (RUN* run = nullptr; (run = find_next_run(run, job, runtime, days));) {
         if (!list_volume_of_run(ua, job, run, &found)) break;
     }
-    if (!found) ua->error_msg(N_("Could not find next Volume for Job %s.\n"), job->hdr.name);
+    if (!found) ua->error_msg("Could not find next Volume for Job %s.\n", job->hdr.name);
 }
 
 void do_list_cmd(UAContext* ua, e_list_type type) {
@@ -280,7 +279,7 @@ void do_list_cmd(UAContext* ua, e_list_type type) {
         if (keyword) {
             (command.*keyword->list)();
         } else {
-            ua->error_msg(N_("Unknown list keyword: %s\n"), name);
+            ua->error_msg("Unknown list keyword: %s\n", name);
         }
     }
 }
@@ -331,11 +330,11 @@ void show_disabled(UAContext* ua, const ConfigGeneration* configuration) {
     bool any = false;
     for (RES* resource = first_resource(configuration, R_JOB); resource; resource = resource->next) {
         if (!acl_access_ok(ua, Job_ACL, resource->name) || reinterpret_cast<JOB*>(resource)->enabled) continue;
-        if (!any) ua->send_msg(N_("Disabled Jobs:\n"));
+        if (!any) ua->send_msg("Disabled Jobs:\n");
         any = true;
         ua->send_msg("   %s\n", resource->name);
     }
-    if (!any) ua->send_msg(N_("No disabled Jobs.\n"));
+    if (!any) ua->send_msg("No disabled Jobs.\n");
 }
 
 void show_type(UAContext* ua, const ConfigGeneration* configuration, int type) {
@@ -344,7 +343,7 @@ void show_type(UAContext* ua, const ConfigGeneration* configuration, int type) {
 
 // False ends the command.
 bool show_argument(UAContext* ua, const ConfigGeneration* configuration, const char* name, const char* value) {
-    if (strcasecmp(name, N_("disabled")) == 0) {
+    if (strcasecmp(name, "disabled") == 0) {
         show_disabled(ua, configuration);
         return false;
     }
@@ -353,20 +352,20 @@ bool show_argument(UAContext* ua, const ConfigGeneration* configuration, const c
         if (!keyword && strncasecmp(name, row.name, strlen(name)) == 0) keyword = &row;
     }
     if (!keyword) {
-        ua->error_msg(N_("Resource %s not found\n"), name);
+        ua->error_msg("Resource %s not found\n", name);
         return false;
     }
     if (value) {
         RES* resource = keyword->type > 0 ? find_resource(configuration, keyword->type, value) : nullptr;
         if (!resource) {
-            ua->error_msg(N_("%s resource %s not found.\n"), keyword->name, value);
+            ua->error_msg("%s resource %s not found.\n", keyword->name, value);
             return false;
         }
         dump_resource(-keyword->type, resource, bsendmsg, ua);
         return true;
     }
     if (keyword->type == SHOW_HELP) {
-        ua->error_msg(N_("Keywords for the show command are:\n"));
+        ua->error_msg("Keywords for the show command are:\n");
         for (const ShowKeyword& row : show_keywords) ua->error_msg("%s\n", row.name);
         return false;
     }

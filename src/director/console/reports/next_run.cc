@@ -61,7 +61,7 @@ bool open_catalog(DirJcr* jcr) {
                                catalog->address, catalog->dbport, catalog->dbsocket, catalog->multipleconnections != 0,
                                catalog->disablebatchinsert);
     if (jcr->db && db_open_database(jcr, jcr->db)) return true;
-    Jmsg(jcr, M_FATAL, 0, N_("Could not open database \"%s\".\n"), catalog->dbname);
+    Jmsg(jcr, M_FATAL, 0, "Could not open database \"%s\".\n", catalog->dbname);
     if (jcr->db) Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
     return false;
 }
@@ -70,10 +70,10 @@ bool find_or_create_pool(DirJcr* jcr, POOL_DBR* pr) {
     bstrncpy(pr->Name, jcr->pool->hdr.name);
     if (db_get_pool_record(jcr, jcr->db, pr)) return true;
     if (create_pool(jcr, jcr->db, jcr->pool, POOL_OP_CREATE) >= 0) {
-        Jmsg(jcr, M_INFO, 0, N_("Pool %s created in database.\n"), pr->Name);
+        Jmsg(jcr, M_INFO, 0, "Pool %s created in database.\n", pr->Name);
         if (db_get_pool_record(jcr, jcr->db, pr)) return true;
     }
-    Jmsg(jcr, M_FATAL, 0, N_("Pool %s not in database. %s"), pr->Name, db_strerror(jcr->db));
+    Jmsg(jcr, M_FATAL, 0, "Pool %s not in database. %s", pr->Name, db_strerror(jcr->db));
     return false;
 }
 

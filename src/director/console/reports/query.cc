@@ -75,13 +75,13 @@ bool read_queries(const char* file, std::vector<Query>* queries) {
 
 const Query* choose_query(UAContext* ua, const std::vector<Query>& queries) {
     char title[1000];
-    start_prompt(ua, N_("Available queries:\n"));
+    start_prompt(ua, "Available queries:\n");
     for (const Query& query : queries) add_prompt(ua, query.title.c_str());
-    if (do_prompt(ua, "", N_("Choose a query"), title, sizeof(title)) < 0) return nullptr;
+    if (do_prompt(ua, "", "Choose a query", title, sizeof(title)) < 0) return nullptr;
     for (const Query& query : queries) {
         if (query.title == title) return &query;
     }
-    ua->error_msg(N_("Could not find query.\n"));
+    ua->error_msg("Could not find query.\n");
     return nullptr;
 }
 
@@ -129,7 +129,7 @@ std::string substitute_prompts(UAContext* ua, const std::string& statement, cons
         i++;
         size_t number = static_cast<size_t>(next - '1');
         if (number >= prompts.size()) {
-            ua->error_msg(N_("Warning prompt %d missing.\n"), next - '0');
+            ua->error_msg("Warning prompt %d missing.\n", next - '0');
             continue;
         }
         if (!answered[number]) {
@@ -143,7 +143,7 @@ std::string substitute_prompts(UAContext* ua, const std::string& statement, cons
 }
 
 void run_query(UAContext* ua, const Query& query) {
-    if (query.too_many_prompts) ua->error_msg(N_("Too many prompts in query, max is 9.\n"));
+    if (query.too_many_prompts) ua->error_msg("Too many prompts in query, max is 9.\n");
     for (const std::string& text : query.statements) {
         std::string statement = query.prompts.empty() ? text : substitute_prompts(ua, text, query.prompts);
         if (statement.empty()) continue;
@@ -167,7 +167,7 @@ int querycmd(UAContext* ua, const char*) {
     std::vector<Query> queries;
     if (!read_queries(file.c_str(), &queries)) {
         berrno be;
-        ua->error_msg(N_("Could not open %s: ERR=%s\n"), file.c_str(), be.bstrerror());
+        ua->error_msg("Could not open %s: ERR=%s\n", file.c_str(), be.bstrerror());
         return 1;
     }
     if (const Query* query = choose_query(ua, queries)) run_query(ua, *query);
@@ -176,10 +176,10 @@ int querycmd(UAContext* ua, const char*) {
 
 int sqlquerycmd(UAContext* ua, const char*) {
     if (!open_new_client_db(ua)) return 1;
-    ua->send_msg(N_("Entering SQL query mode.\nTerminate each query with a semicolon.\nTerminate query mode with a "
-                    "blank line.\n"));
+    ua->send_msg("Entering SQL query mode.\nTerminate each query with a semicolon.\nTerminate query mode with a "
+                 "blank line.\n");
     std::string statement;
-    while (get_cmd(ua, statement.empty() ? N_("Enter SQL query: ") : N_("Add to SQL query: ")) && *ua->cmd) {
+    while (get_cmd(ua, statement.empty() ? "Enter SQL query: " : "Add to SQL query: ") && *ua->cmd) {
         if (!statement.empty()) statement += ' ';
         statement += ua->cmd;
         if (statement.back() != ';') continue;
@@ -187,6 +187,6 @@ int sqlquerycmd(UAContext* ua, const char*) {
         db_list_sql_query(ua->jcr, ua->db, statement.c_str(), prtit, ua, true, HORZ_LIST);
         statement.clear();
     }
-    ua->send_msg(N_("End query mode.\n"));
+    ua->send_msg("End query mode.\n");
     return 1;
 }

@@ -23,17 +23,16 @@
 void list_dir_status_header(UAContext* ua) {
     char text[5][EDIT_BUFFER_SIZE];
     char started[MAX_TIME_LENGTH];
-    ua->send_msg(N_("%s Version: %s (%s) %s %s %s\n"), my_name, DOZUZE_VERSION, DOZUZE_BUILD_DATE, host_os, distname,
+    ua->send_msg("%s Version: %s (%s) %s %s %s\n", my_name, DOZUZE_VERSION, DOZUZE_BUILD_DATE, host_os, distname,
                  distver);
-    ua->send_msg(N_("Daemon started %s. Jobs: run=%d, running=%d mode=%d,%d\n"),
+    ua->send_msg("Daemon started %s. Jobs: run=%d, running=%d mode=%d,%d\n",
                  bstrftime_nc(started, sizeof(started), daemon_start_time), num_jobs_run.load(), job_count(), 0, 0);
     int64 heap = static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap);
-    ua->send_msg(N_(" Heap: heap=%s smbytes=%s max_bytes=%s bufs=%s max_bufs=%s\n"),
-                 edit_int64_with_commas(heap, text[0]), edit_uint64_with_commas(sm_bytes, text[1]),
-                 edit_uint64_with_commas(sm_max_bytes, text[2]), edit_uint64_with_commas(sm_buffers, text[3]),
-                 edit_uint64_with_commas(sm_max_buffers, text[4]));
+    ua->send_msg(" Heap: heap=%s smbytes=%s max_bytes=%s bufs=%s max_bufs=%s\n", edit_int64_with_commas(heap, text[0]),
+                 edit_uint64_with_commas(sm_bytes, text[1]), edit_uint64_with_commas(sm_max_bytes, text[2]),
+                 edit_uint64_with_commas(sm_buffers, text[3]), edit_uint64_with_commas(sm_max_buffers, text[4]));
     if (!bplugin_list || bplugin_list->empty()) return;
-    std::string plugins = N_(" Plugin: ");
+    std::string plugins = " Plugin: ";
     for (const Plugin* plugin : items_of<Plugin>(bplugin_list)) {
         plugins += plugin->file;
         plugins += plugins.size() > 80 ? "\n   " : " ";
@@ -56,12 +55,12 @@ namespace {
 // `what` is null for the whole report.
 void do_client_status(UAContext* ua, CLIENT* client, const char* what) {
     if (!acl_access_ok(ua, Client_ACL, client->hdr.name)) {
-        ua->error_msg(N_("No authorization for Client \"%s\"\n"), client->hdr.name);
+        ua->error_msg("No authorization for Client \"%s\"\n", client->hdr.name);
         return;
     }
     BSOCK* fd = call_client(ua, client, ua->api == 0);
     if (!fd) {
-        ua->send_msg(N_("Failed to connect to Client %s.\n====\n"), client->hdr.name);
+        ua->send_msg("Failed to connect to Client %s.\n====\n", client->hdr.name);
         return;
     }
     if (what) {
@@ -85,17 +84,17 @@ std::string device_argument(UAContext* ua) {
 
 void do_storage_status(UAContext* ua, STORE* store, const char* what) {
     if (!acl_access_ok(ua, Storage_ACL, store->hdr.name)) {
-        ua->error_msg(N_("No authorization for Storage \"%s\"\n"), store->hdr.name);
+        ua->error_msg("No authorization for Storage \"%s\"\n", store->hdr.name);
         return;
     }
     // The report names the jobs of all clients.
     if (have_restricted_acl(ua, Client_ACL) || have_restricted_acl(ua, Job_ACL)) {
-        ua->error_msg(N_("Restricted Client or Job does not permit access to  Storage daemons\n"));
+        ua->error_msg("Restricted Client or Job does not permit access to  Storage daemons\n");
         return;
     }
     BSOCK* sd = call_storage(ua, store, ua->api == 0);
     if (!sd) {
-        ua->send_msg(N_("\nFailed to connect to Storage daemon %s.\n====\n"), store->hdr.name);
+        ua->send_msg("\nFailed to connect to Storage daemon %s.\n====\n", store->hdr.name);
         return;
     }
     if (what) {
@@ -114,11 +113,11 @@ void do_all_status(UAContext* ua) {
 }
 
 void ask_what_to_report(UAContext* ua) {
-    start_prompt(ua, N_("Status available for:\n"));
-    for (const char* item : {N_("Director"), N_("Storage"), N_("Client"), N_("Scheduled"), N_("All")}) {
+    start_prompt(ua, "Status available for:\n");
+    for (const char* item : {"Director", "Storage", "Client", "Scheduled", "All"}) {
         add_prompt(ua, item);
     }
-    switch (do_prompt(ua, "", N_("Select daemon type for status"), nullptr, 0)) {
+    switch (do_prompt(ua, "", "Select daemon type for status", nullptr, 0)) {
     case 0: do_director_status(ua); break;
     case 1:
         if (STORE* store = select_storage_resource(ua, true)) do_storage_status(ua, store, nullptr);

@@ -122,11 +122,11 @@ void send_scheduled_row(UAContext* ua, const JOB* job, int32_t level, int32_t pr
 } // namespace
 
 void list_scheduled_jobs(UAContext* ua) {
-    int days = number_argument(ua, "days", 1, 500, N_("Ignoring invalid value for days. Max is 500.\n"));
+    int days = number_argument(ua, "days", 1, 500, "Ignoring invalid value for days. Max is 500.\n");
     std::vector<sched_entry> entries = plan_runs(ua, days);
     if (ua->api == 0 && !entries.empty()) {
-        ua->send_msg(N_("\nScheduled Jobs:\n"));
-        ua->send_msg(N_("Level          Type     Pri  Scheduled          Job Name           Volume\n"));
+        ua->send_msg("\nScheduled Jobs:\n");
+        ua->send_msg("Level          Type     Pri  Scheduled          Job Name           Volume\n");
         ua->send_msg("%s", ruler(83).c_str());
     }
     NextVolumes volumes;
@@ -136,7 +136,7 @@ void list_scheduled_jobs(UAContext* ua) {
         send_scheduled_row(ua, entry.job, entry.level, entry.priority, when, volumes.of(entry).c_str());
     }
     if (ua->api != 0) return;
-    if (entries.empty()) ua->send_msg(N_("No Scheduled Jobs.\n"));
+    if (entries.empty()) ua->send_msg("No Scheduled Jobs.\n");
     ua->send_msg("====\n");
 }
 
@@ -165,15 +165,15 @@ utime_t window_start(UAContext* ua) {
     if (!text) return now;
     utime_t start = str_to_utime(text);
     if (start != 0) return start;
-    ua->send_msg(N_("Ignoring invalid time.\n"));
+    ua->send_msg("Ignoring invalid time.\n");
     return now;
 }
 
 } // namespace
 
 void llist_scheduled_jobs(UAContext* ua) {
-    int days = number_argument(ua, "days", 10, 3000, N_("Ignoring invalid value for days. Max is 3000.\n"));
-    int limit = number_argument(ua, "limit", 100, 2000, N_("Ignoring invalid value for limit. Max is 2000.\n"));
+    int days = number_argument(ua, "days", 10, 3000, "Ignoring invalid value for days. Max is 3000.\n");
+    int limit = number_argument(ua, "limit", 100, 2000, "Ignoring invalid value for limit. Max is 2000.\n");
     utime_t start = window_start(ua);
     const char* schedule = value_of_arg(ua, "schedule");
     const char* name = value_of_arg(ua, "job");
@@ -181,8 +181,8 @@ void llist_scheduled_jobs(UAContext* ua) {
     auto list_day = [&](const JOB* job, const RUN* run, utime_t day) {
         if (!is_run_day(run, day)) return;
         if (rows++ == 0 && ua->api == 0) {
-            ua->send_msg(N_("\nScheduled Jobs:\n"));
-            ua->send_msg(N_("Level          Type     Pri  Scheduled          Job Name           Schedule\n"));
+            ua->send_msg("\nScheduled Jobs:\n");
+            ua->send_msg("Level          Type     Pri  Scheduled          Job Name           Schedule\n");
             ua->send_msg("%s", ruler(85).c_str());
         }
         char when[MAX_TIME_LENGTH];
@@ -198,7 +198,7 @@ void llist_scheduled_jobs(UAContext* ua) {
         }
     }
     if (ua->api != 0) return;
-    if (rows == 0) ua->send_msg(N_("No Scheduled Jobs.\n"));
+    if (rows == 0) ua->send_msg("No Scheduled Jobs.\n");
     ua->send_msg("====\n");
 }
 
@@ -219,28 +219,28 @@ struct StatusText {
     const char* text;
 };
 constexpr StatusText shared_texts[] = {
-    {JS_DATA_COMMITTING, N_("SD committing Data")},
-    {JS_DATA_DESPOOLING, N_("SD despooling Data")},
-    {JS_ATTR_DESPOOLING, N_("SD despooling Attributes")},
-    {JS_ATTR_INSERTING, N_("Dir inserting Attributes")},
+    {JS_DATA_COMMITTING, "SD committing Data"},
+    {JS_DATA_DESPOOLING, "SD despooling Data"},
+    {JS_ATTR_DESPOOLING, "SD despooling Attributes"},
+    {JS_ATTR_INSERTING, "Dir inserting Attributes"},
 };
 constexpr StatusText job_texts[] = {
-    {JS_CREATED, N_("is waiting execution")},
-    {JS_RUNNING, N_("is running")},
-    {JS_BLOCKED, N_("is blocked")},
-    {JS_TERMINATED, N_("has terminated")},
-    {JS_WARNINGS, N_("has terminated with warnings")},
-    {JS_ERROR_TERMINATED, N_("has erred")},
-    {JS_ERROR, N_("has errors")},
-    {JS_FATAL_ERROR, N_("has a fatal error")},
-    {JS_DIFFERENCES, N_("has verify differences")},
-    {JS_CANCELED, N_("has been canceled")},
-    {JS_WAIT_STORE_RES, N_("is waiting on max Storage jobs")},
-    {JS_WAIT_CLIENT_RES, N_("is waiting on max Client jobs")},
-    {JS_WAIT_JOB_RES, N_("is waiting on max Job jobs")},
-    {JS_WAIT_MAX_JOBS, N_("is waiting on max total jobs")},
-    {JS_WAIT_PRIORITY, N_("is waiting for higher priority jobs to finish")},
-    {'q', N_("is waiting for a Shared Storage device")},
+    {JS_CREATED, "is waiting execution"},
+    {JS_RUNNING, "is running"},
+    {JS_BLOCKED, "is blocked"},
+    {JS_TERMINATED, "has terminated"},
+    {JS_WARNINGS, "has terminated with warnings"},
+    {JS_ERROR_TERMINATED, "has erred"},
+    {JS_ERROR, "has errors"},
+    {JS_FATAL_ERROR, "has a fatal error"},
+    {JS_DIFFERENCES, "has verify differences"},
+    {JS_CANCELED, "has been canceled"},
+    {JS_WAIT_STORE_RES, "is waiting on max Storage jobs"},
+    {JS_WAIT_CLIENT_RES, "is waiting on max Client jobs"},
+    {JS_WAIT_JOB_RES, "is waiting on max Job jobs"},
+    {JS_WAIT_MAX_JOBS, "is waiting on max total jobs"},
+    {JS_WAIT_PRIORITY, "is waiting for higher priority jobs to finish"},
+    {'q', "is waiting for a Shared Storage device"},
 };
 
 template<size_t N>
@@ -253,7 +253,7 @@ const char* find_text(const StatusText (&texts)[N], int32_t letter) {
 
 std::string waits_on_storage(const STORE* writes, const STORE* reads) {
     const STORE* store = writes ? writes : reads;
-    return store ? named(N_("is waiting on Storage \"%s\""), store->hdr.name) : N_("is waiting on Storage");
+    return store ? named("is waiting on Storage \"%s\"", store->hdr.name) : "is waiting on Storage";
 }
 
 std::string director_status_text(const DirJcr* jcr, int32_t letter) {
@@ -262,13 +262,13 @@ std::string director_status_text(const DirJcr* jcr, int32_t letter) {
     char when[MAX_TIME_LENGTH];
     switch (letter) {
     case JS_WAIT_FD:
-        return jcr->client ? named(N_("is waiting on Client %s"), jcr->client->hdr.name) : N_("is waiting on Client");
+        return jcr->client ? named("is waiting on Client %s", jcr->client->hdr.name) : "is waiting on Client";
     case JS_WAIT_SD: return waits_on_storage(jcr->wstore, jcr->rstore);
     case JS_WAIT_START_TIME:
-        return named(N_("is waiting for its start time (%s)"), bstrftime_ny(when, sizeof(when), jcr->sched_time));
+        return named("is waiting for its start time (%s)", bstrftime_ny(when, sizeof(when), jcr->sched_time));
     default: {
         char name[2] = {static_cast<char>(letter), 0};
-        return named(N_("is in unknown state %s"), name);
+        return named("is in unknown state %s", name);
     }
     }
 }
@@ -279,11 +279,11 @@ std::string status_text(const DirJcr* jcr) {
     if (const char* text = find_text(shared_texts, storage_letter)) return text;
     const STORE* store = jcr->wstore;
     switch (storage_letter) {
-    case JS_WAIT_MOUNT: return N_("is waiting for a mount request");
-    case JS_WAIT_MEDIA: return N_("is waiting for an appendable Volume");
+    case JS_WAIT_MOUNT: return "is waiting for a mount request";
+    case JS_WAIT_MEDIA: return "is waiting for an appendable Volume";
     case JS_WAIT_FD:
-        if (!jcr->client || !store) return N_("is waiting for Client to connect to Storage daemon");
-        return named(N_("is waiting for Client %s to connect to Storage "), jcr->client->hdr.name) + store->hdr.name;
+        if (!jcr->client || !store) return "is waiting for Client to connect to Storage daemon";
+        return named("is waiting for Client %s to connect to Storage ", jcr->client->hdr.name) + store->hdr.name;
     default: return director_status_text(jcr, jcr->getJobStatus());
     }
 }
@@ -316,7 +316,7 @@ bool is_visible_job(UAContext* ua, JCR* jcr) {
 
 void list_running_jobs(UAContext* ua) {
     HeldOutput held(ua); // a walk holds each job's record, which its end would have to wait for
-    if (ua->api == 0) ua->send_msg(N_("\nRunning Jobs:\n"));
+    if (ua->api == 0) ua->send_msg("\nRunning Jobs:\n");
     int count = 0;
     JCR* jcr;
     foreach_jcr(jcr) {
@@ -324,16 +324,16 @@ void list_running_jobs(UAContext* ua) {
             count += !dir(jcr)->is_wjcr;
         } else if (jcr->is_JobType(JT_CONSOLE) && ua->api == 0) {
             char when[MAX_TIME_LENGTH];
-            ua->send_msg(N_("Console connected at %s\n"), bstrftime_nc(when, sizeof(when), jcr->start_time));
+            ua->send_msg("Console connected at %s\n", bstrftime_nc(when, sizeof(when), jcr->start_time));
         }
     }
     endeach_jcr(jcr);
     if (count == 0) {
-        if (ua->api == 0) ua->send_msg(N_("No Jobs running.\n====\n"));
+        if (ua->api == 0) ua->send_msg("No Jobs running.\n====\n");
         return;
     }
     if (ua->api == 0) {
-        ua->send_msg(N_(" JobId  Type Level     Files     Bytes  Name              Status\n"));
+        ua->send_msg(" JobId  Type Level     Files     Bytes  Name              Status\n");
         ua->send_msg("%s", ruler(70).c_str());
     }
     foreach_jcr(jcr) {
@@ -350,14 +350,14 @@ namespace {
 
 const char* end_word(int32_t status) {
     switch (status) {
-    case JS_CANCELED: return N_("Cancel");
-    case JS_CREATED: return N_("Created");
-    case JS_DIFFERENCES: return N_("Diffs");
+    case JS_CANCELED: return "Cancel";
+    case JS_CREATED: return "Created";
+    case JS_DIFFERENCES: return "Diffs";
     case JS_ERROR_TERMINATED:
-    case JS_FATAL_ERROR: return N_("Error");
-    case JS_TERMINATED: return N_("OK");
-    case JS_WARNINGS: return N_("OK -- with warnings");
-    default: return N_("Other");
+    case JS_FATAL_ERROR: return "Error";
+    case JS_TERMINATED: return "OK";
+    case JS_WARNINGS: return "OK -- with warnings";
+    default: return "Other";
     }
 }
 
@@ -369,12 +369,12 @@ void list_terminated_jobs(UAContext* ua) {
     for (const s_last_job* job : items_of<s_last_job>(last_jobs)) jobs.push_back(*job);
     unlock_last_jobs_list();
     if (jobs.empty()) {
-        if (ua->api == 0) ua->send_msg(N_("No Terminated Jobs.\n"));
+        if (ua->api == 0) ua->send_msg("No Terminated Jobs.\n");
         return;
     }
     if (ua->api == 0) {
-        ua->send_msg(N_("\nTerminated Jobs:\n"));
-        ua->send_msg(N_(" JobId  Level    Files      Bytes   Status   Finished        Name \n"));
+        ua->send_msg("\nTerminated Jobs:\n");
+        ua->send_msg(" JobId  Level    Files      Bytes   Status   Finished        Name \n");
         ua->send_msg("%s", ruler(68).c_str());
     }
     for (s_last_job& job : jobs) {

@@ -29,9 +29,9 @@ T* take_resource(UAContext* ua, int i, int type, int acl, const char* missing, c
     }
     auto* resource = reinterpret_cast<T*>(GetResWithName(type, name));
     if (!resource) {
-        ua->error_msg(N_("%s \"%s\" not found.\n"), kind, name);
+        ua->error_msg("%s \"%s\" not found.\n", kind, name);
     } else if (!acl_access_ok(ua, acl, name)) {
-        ua->error_msg(N_("No authorization for %s \"%s\"\n"), type == R_FILESET ? "FileSet" : kind, name);
+        ua->error_msg("No authorization for %s \"%s\"\n", type == R_FILESET ? "FileSet" : kind, name);
         return nullptr;
     }
     return resource;
@@ -42,34 +42,32 @@ bool read_argument(UAContext* ua, int i, Estimate* estimate) {
     auto is = [keyword = ua->argk[i]](const char* name) { return strcasecmp(keyword, name) == 0; };
     const char* value = ua->argv[i];
     if (is("client") || is("fd")) {
-        estimate->client =
-            take_resource<CLIENT>(ua, i, R_CLIENT, Client_ACL, N_("Client name missing.\n"), N_("Client"));
+        estimate->client = take_resource<CLIENT>(ua, i, R_CLIENT, Client_ACL, "Client name missing.\n", "Client");
         return estimate->client != nullptr;
     }
     if (is("job")) {
-        estimate->job = take_resource<JOB>(ua, i, R_JOB, Job_ACL, N_("Job name missing.\n"), N_("Job"));
+        estimate->job = take_resource<JOB>(ua, i, R_JOB, Job_ACL, "Job name missing.\n", "Job");
         return estimate->job != nullptr;
     }
     if (is("fileset")) {
-        estimate->fileset =
-            take_resource<FILESET>(ua, i, R_FILESET, FileSet_ACL, N_("Fileset name missing.\n"), N_("Fileset"));
+        estimate->fileset = take_resource<FILESET>(ua, i, R_FILESET, FileSet_ACL, "Fileset name missing.\n", "Fileset");
         return estimate->fileset != nullptr;
     }
     if (is("listing")) estimate->listing = true;
     if (is("level")) {
         if (!value) {
-            ua->error_msg(N_("Level value missing.\n"));
+            ua->error_msg("Level value missing.\n");
             return false;
         }
-        if (!get_level_from_name(ua->jcr, value)) ua->error_msg(N_("Level \"%s\" not valid.\n"), value);
+        if (!get_level_from_name(ua->jcr, value)) ua->error_msg("Level \"%s\" not valid.\n", value);
     }
     if (is("accurate")) {
         if (!value) {
-            ua->error_msg(N_("Accurate value missing.\n"));
+            ua->error_msg("Accurate value missing.\n");
             return false;
         }
         if (!is_yesno(value, &estimate->accurate)) {
-            ua->error_msg(N_("Invalid value for accurate. It must be yes or no.\n"));
+            ua->error_msg("Invalid value for accurate. It must be yes or no.\n");
             estimate->accurate = -1;
         }
     }
@@ -84,11 +82,11 @@ bool choose_job(UAContext* ua, Estimate* estimate) {
     }
     estimate->job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, ua->argk[1]));
     if (!estimate->job) {
-        ua->error_msg(N_("No job specified.\n"));
+        ua->error_msg("No job specified.\n");
         return false;
     }
     if (acl_access_ok(ua, Job_ACL, estimate->job->hdr.name)) return true;
-    ua->error_msg(N_("No authorization for Job \"%s\"\n"), estimate->job->hdr.name);
+    ua->error_msg("No authorization for Job \"%s\"\n", estimate->job->hdr.name);
     return false;
 }
 
@@ -97,7 +95,7 @@ bool open_catalog(UAContext* ua, const Estimate& estimate) {
     CAT* catalog =
         estimate.job->pool && estimate.job->pool->catalog ? estimate.job->pool->catalog : estimate.client->catalog;
     if (!acl_access_ok(ua, Catalog_ACL, catalog->hdr.name)) {
-        ua->error_msg(N_("No authorization for Catalog \"%s\"\n"), catalog->hdr.name);
+        ua->error_msg("No authorization for Catalog \"%s\"\n", catalog->hdr.name);
         return false;
     }
     close_db(ua);
@@ -123,16 +121,16 @@ void ask_client(UAContext* ua, const Estimate& estimate) {
     DirJcr* jcr = ua->jcr;
     BSOCK* fd = call_client(ua, estimate.client, true);
     if (!fd) {
-        ua->error_msg(N_("Failed to connect to Client.\n"));
+        ua->error_msg("Failed to connect to Client.\n");
         return;
     }
     if (!send_level_command(jcr)) return;
     if (!send_include_list(jcr)) {
-        ua->error_msg(N_("Error sending include list.\n"));
+        ua->error_msg("Error sending include list.\n");
         return;
     }
     if (!send_exclude_list(jcr)) {
-        ua->error_msg(N_("Error sending exclude list.\n"));
+        ua->error_msg("Error sending exclude list.\n");
         return;
     }
     if (jcr->accurate && !send_accurate_current_files(jcr)) return;

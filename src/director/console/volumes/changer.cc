@@ -14,7 +14,7 @@
 void use_storage(UAContext* ua, STORE* store) {
     USTORE choice;
     choice.store = store;
-    pm_strcpy(choice.store_source, N_("command line"));
+    pm_strcpy(choice.store_source, "command line");
     set_wstorage(ua->jcr, &choice);
 }
 
@@ -94,7 +94,7 @@ int get_num_slots_from_SD(UAContext* ua) {
     sd->fsend("autochanger slots %s\n", device_word(store).c_str());
     while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "slots=%d\n", &slots) != 1) ua->send_msg("%s", sd->msg);
     close_sd_bsock(ua);
-    ua->send_msg(N_("Device \"%s\" has %d slots.\n"), static_cast<const char*>(store->device->get(0)), slots);
+    ua->send_msg("Device \"%s\" has %d slots.\n", static_cast<const char*>(store->device->get(0)), slots);
     return slots;
 }
 
@@ -125,11 +125,11 @@ bool read_slot_line(UAContext* ua, char* line, bool scan, s_vol_list* entry) {
     std::string number(line, colon);
     int64 slot = str_to_int64(number.c_str());
     if (slot <= 0 || slot > INT32_MAX || (!scan && !is_an_integer(number.c_str()))) {
-        ua->error_msg(N_("Invalid Slot number: %s\n"), line);
+        ua->error_msg("Invalid Slot number: %s\n", line);
         return false;
     }
     if (!scan && !is_volume_name_legal(ua, colon + 1)) {
-        ua->error_msg(N_("Invalid Volume name: %s\n"), line);
+        ua->error_msg("Invalid Volume name: %s\n", line);
         return false;
     }
     *entry = {static_cast<int>(slot), colon + 1};

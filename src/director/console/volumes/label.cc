@@ -18,15 +18,15 @@ bool is_volume_name_legal(UAContext* ua, const char* name) {
     for (const char* p = name; *p; p++) {
         char c = *p;
         if ((c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || strchr(":.-_", c)) continue;
-        if (ua) ua->error_msg(N_("Illegal character \"%c\" in a volume name.\n"), c);
+        if (ua) ua->error_msg("Illegal character \"%c\" in a volume name.\n", c);
         return false;
     }
     if (strlen(name) >= MAX_NAME_LENGTH) {
-        if (ua) ua->error_msg(N_("Volume name too long.\n"));
+        if (ua) ua->error_msg("Volume name too long.\n");
         return false;
     }
     if (!*name) {
-        if (ua) ua->error_msg(N_("Volume name must be at least one character long.\n"));
+        if (ua) ua->error_msg("Volume name must be at least one character long.\n");
         return false;
     }
     return true;
@@ -89,13 +89,13 @@ bool send_label_request(UAContext* ua, MEDIA_DBR* mr, MEDIA_DBR* omr, POOL_DBR* 
     LabelReply reply;
     bool connected = open_sd_bsock(ua);
     if (connected && relabel) {
-        ua->send_msg(N_("Sending relabel command from \"%s\" to \"%s\" ...\n"), omr->VolumeName, mr->VolumeName);
+        ua->send_msg("Sending relabel command from \"%s\" to \"%s\" ...\n", omr->VolumeName, mr->VolumeName);
     } else if (connected) {
-        ua->send_msg(N_("Sending label command for Volume \"%s\" Slot %d ...\n"), mr->VolumeName, mr->Slot);
+        ua->send_msg("Sending label command for Volume \"%s\" Slot %d ...\n", mr->VolumeName, mr->Slot);
     }
     LabelOrder order = {mr, relabel ? omr : nullptr, pr, drive};
     if (!connected || !write_label(ua, order, &reply, [&](const char* line) { ua->send_msg("%s", line); })) {
-        ua->error_msg(N_("Label command failed for Volume %s.\n"), mr->VolumeName);
+        ua->error_msg("Label command failed for Volume %s.\n", mr->VolumeName);
         return false;
     }
     mr->LabelDate = time(nullptr);
@@ -116,7 +116,7 @@ bool send_label_request(UAContext* ua, MEDIA_DBR* mr, MEDIA_DBR* omr, POOL_DBR* 
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
-    ua->info_msg(N_("Catalog record for Volume \"%s\", Slot %d  successfully created.\n"), mr->VolumeName, mr->Slot);
+    ua->info_msg("Catalog record for Volume \"%s\", Slot %d  successfully created.\n", mr->VolumeName, mr->Slot);
     pr->NumVols++;
     if (!db_update_pool_record(ua->jcr, ua->db, pr)) ua->error_msg("%s", db_strerror(ua->db));
     return true;
@@ -142,7 +142,7 @@ bool may_be_overwritten(UAContext* ua, MEDIA_DBR* omr) {
         return false;
     }
     if (strcmp(omr->VolStatus, "Purged") != 0 && strcmp(omr->VolStatus, "Recycle") != 0) {
-        ua->error_msg(N_("Volume \"%s\" has VolStatus %s. It must be Purged or Recycled before relabeling.\n"),
+        ua->error_msg("Volume \"%s\" has VolStatus %s. It must be Purged or Recycled before relabeling.\n",
                       omr->VolumeName, omr->VolStatus);
         return false;
     }
@@ -172,7 +172,7 @@ bool choose_old_volume(UAContext* ua, MEDIA_DBR* omr) {
         POOL_DBR pool;
         pool.PoolId = omr->PoolId;
         if (!db_get_pool_record(ua->jcr, ua->db, &pool) || !acl_access_ok(ua, Pool_ACL, pool.Name)) {
-            ua->error_msg(N_("No access to Pool \"%s\"\n"), pool.Name);
+            ua->error_msg("No access to Pool \"%s\"\n", pool.Name);
             return false;
         }
     }
@@ -185,7 +185,7 @@ bool choose_new_name(UAContext* ua, MEDIA_DBR* mr, bool* media_record_exists) {
     const char* name = given > 0 ? ua->argv[given] : nullptr;
     for (;; name = nullptr) {
         if (!name) {
-            if (!get_cmd(ua, N_("Enter new Volume name: "))) return false;
+            if (!get_cmd(ua, "Enter new Volume name: ")) return false;
             name = ua->cmd;
         }
         if (!is_volume_name_legal(ua, name)) continue;
@@ -193,7 +193,7 @@ bool choose_new_name(UAContext* ua, MEDIA_DBR* mr, bool* media_record_exists) {
         bstrncpy(mr->VolumeName, name);
         *media_record_exists = db_get_media_record(ua->jcr, ua->db, mr);
         if (!*media_record_exists || mr->VolBytes == 0) return true;
-        ua->error_msg(N_("Media record for new Volume \"%s\" already exists.\n"), mr->VolumeName);
+        ua->error_msg("Media record for new Volume \"%s\" already exists.\n", mr->VolumeName);
     }
 }
 
@@ -202,7 +202,7 @@ bool choose_slot(UAContext* ua, MEDIA_DBR* mr) {
     if (given > 0) {
         mr->Slot = static_cast<int32_t>(std::clamp<int64>(str_to_int64(ua->argv[given]), 0, INT32_MAX));
     } else if (ua->jcr->wstore->autochanger) {
-        if (!get_pint(ua, N_("Enter slot (0 or Enter for none): "))) return false;
+        if (!get_pint(ua, "Enter slot (0 or Enter for none): ")) return false;
         mr->Slot = static_cast<int32_t>(std::clamp<int64>(ua->int64_value, 0, INT32_MAX));
     }
     mr->InChanger = mr->Slot > 0;
@@ -212,10 +212,10 @@ bool choose_slot(UAContext* ua, MEDIA_DBR* mr) {
 void delete_old_volume(UAContext* ua, MEDIA_DBR* omr, const MEDIA_DBR& mr, POOL_DBR* pr) {
     if (omr->MediaId == mr.MediaId) return; // it has kept its name, and so its record
     if (!db_delete_media_record(ua->jcr, ua->db, omr)) {
-        ua->error_msg(N_("Delete of Volume \"%s\" failed. ERR=%s"), omr->VolumeName, db_strerror(ua->db));
+        ua->error_msg("Delete of Volume \"%s\" failed. ERR=%s", omr->VolumeName, db_strerror(ua->db));
         return;
     }
-    ua->info_msg(N_("Old volume \"%s\" deleted from catalog.\n"), omr->VolumeName);
+    ua->info_msg("Old volume \"%s\" deleted from catalog.\n", omr->VolumeName);
 
     // It may have left another pool than the new volume has entered. Both operations count anew.
     POOL_DBR old_pool;
@@ -230,7 +230,7 @@ bool mount_labelled(UAContext* ua, int drive) {
     const STORE* store = ua->jcr->wstore;
     BSOCK* sd = open_sd_bsock(ua);
     if (!sd) return false;
-    ua->info_msg(N_("Requesting to mount %s ...\n"), static_cast<const char*>(store->device->get(0)));
+    ua->info_msg("Requesting to mount %s ...\n", static_cast<const char*>(store->device->get(0)));
     sd->fsend("mount %s drive=%d", device_word(store).c_str(), drive);
     bool mounted = false;
     while (bget_msg(sd) >= 0) {
@@ -246,7 +246,7 @@ bool mount_labelled(UAContext* ua, int drive) {
 bool is_cleaning_tape(UAContext* ua, const MEDIA_DBR& mr, const POOL_DBR& pr) {
     POOL* pool = reinterpret_cast<POOL*>(GetResWithName(R_POOL, pr.Name));
     if (!pool) {
-        ua->error_msg(N_("Pool \"%s\" resource not found for volume \"%s\"!\n"), pr.Name, mr.VolumeName);
+        ua->error_msg("Pool \"%s\" resource not found for volume \"%s\"!\n", pr.Name, mr.VolumeName);
         return false;
     }
     return pool->cleaningprefix && *pool->cleaningprefix &&
@@ -257,7 +257,7 @@ bool is_cleaning_tape(UAContext* ua, const MEDIA_DBR& mr, const POOL_DBR& pr) {
 bool record_cleaning_tape(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* pr, bool media_record_exists) {
     if (!media_record_exists) {
         if (pr->MaxVols > 0 && pr->NumVols >= pr->MaxVols) {
-            ua->error_msg(N_("Maximum pool Volumes=%d reached.\n"), pr->MaxVols);
+            ua->error_msg("Maximum pool Volumes=%d reached.\n", pr->MaxVols);
             return false;
         }
         set_pool_dbr_defaults_in_media_dbr(mr, pr);
@@ -269,11 +269,11 @@ bool record_cleaning_tape(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* pr, bool media
         mr->VolBytes = 1; // anything but "never labelled"
         if (!db_update_media_record(ua->jcr, ua->db, mr)) ua->error_msg("%s", db_strerror(ua->db));
     } else if (db_create_media_record(ua->jcr, ua->db, mr)) {
-        ua->send_msg(N_("Catalog record for cleaning tape \"%s\" successfully created.\n"), mr->VolumeName);
+        ua->send_msg("Catalog record for cleaning tape \"%s\" successfully created.\n", mr->VolumeName);
         pr->NumVols++;
         if (!db_update_pool_record(ua->jcr, ua->db, pr)) ua->error_msg("%s", db_strerror(ua->db));
     } else {
-        ua->error_msg(N_("Catalog error on cleaning tape: %s"), db_strerror(ua->db));
+        ua->error_msg("Catalog error on cleaning tape: %s", db_strerror(ua->db));
     }
     return true;
 }
@@ -285,12 +285,12 @@ bool label_entry(UAContext* ua, const s_vol_list& entry, POOL_DBR* pr, int drive
     bstrncpy(mr.VolumeName, entry.VolName.c_str());
     bool exists = db_get_media_record(ua->jcr, ua->db, &mr);
     if (exists && mr.VolBytes != 0) {
-        ua->warning_msg(N_("Media record for Slot %d Volume \"%s\" already exists.\n"), entry.Slot, mr.VolumeName);
+        ua->warning_msg("Media record for Slot %d Volume \"%s\" already exists.\n", entry.Slot, mr.VolumeName);
         mr.Slot = entry.Slot;
         mr.InChanger = mr.Slot > 0;
         set_storageid_in_mr(store, &mr);
         if (!db_update_media_record(ua->jcr, ua->db, &mr)) {
-            ua->error_msg(N_("Error setting InChanger: ERR=%s"), db_strerror(ua->db));
+            ua->error_msg("Error setting InChanger: ERR=%s", db_strerror(ua->db));
         }
         return true;
     }
@@ -304,25 +304,25 @@ bool label_entry(UAContext* ua, const s_vol_list& entry, POOL_DBR* pr, int drive
 void label_from_barcodes(UAContext* ua, int drive) {
     int num_slots = get_num_slots_from_SD(ua);
     if (num_slots <= 0) {
-        ua->warning_msg(N_("No slots in changer to scan.\n"));
+        ua->warning_msg("No slots in changer to scan.\n");
         return;
     }
     std::string selected(static_cast<size_t>(num_slots) + 1, 0);
     if (!get_user_slot_list(ua, selected.data(), num_slots)) return;
     std::vector<s_vol_list> list = get_vol_list_from_SD(ua, false);
     if (list.empty()) {
-        ua->warning_msg(N_("No Volumes found to label, or no barcodes.\n"));
+        ua->warning_msg("No Volumes found to label, or no barcodes.\n");
         return;
     }
     std::erase_if(list, [&](const s_vol_list& entry) {
         bool outside = entry.Slot > num_slots;
-        if (outside) ua->warning_msg(N_("Slot %d greater than max %d ignored.\n"), entry.Slot, num_slots);
+        if (outside) ua->warning_msg("Slot %d greater than max %d ignored.\n", entry.Slot, num_slots);
         return outside || !selected[static_cast<size_t>(entry.Slot)];
     });
 
-    ua->send_msg(N_("The following Volumes will be labeled:\nSlot  Volume\n==============\n"));
+    ua->send_msg("The following Volumes will be labeled:\nSlot  Volume\n==============\n");
     for (const s_vol_list& entry : list) ua->send_msg("%4d  %s\n", entry.Slot, entry.VolName.c_str());
-    if (!get_yesno(ua, N_("Do you want to label these Volumes? (yes|no): ")) || !ua->pint32_value) return;
+    if (!get_yesno(ua, "Do you want to label these Volumes? (yes|no): ") || !ua->pint32_value) return;
     POOL_DBR pr;
     if (!select_pool_dbr(ua, &pr, "pool")) return;
     for (const s_vol_list& entry : list) {
@@ -353,7 +353,7 @@ void do_label(UAContext* ua, bool relabel) {
         if (relabel) delete_old_volume(ua, &omr, mr, &pr);
         mounted = ua->automount && mount_labelled(ua, drive);
     }
-    if (!mounted) ua->info_msg(N_("Do not forget to mount the drive!!!\n"));
+    if (!mounted) ua->info_msg("Do not forget to mount the drive!!!\n");
 }
 
 } // namespace

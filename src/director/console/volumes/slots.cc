@@ -25,7 +25,7 @@ struct Slots {
 bool read_slots(UAContext* ua, bool scan, const char* nothing_found, Slots* slots) {
     slots->num_slots = get_num_slots_from_SD(ua);
     if (slots->num_slots <= 0) {
-        ua->warning_msg(N_("No slots in changer to scan.\n"));
+        ua->warning_msg("No slots in changer to scan.\n");
         return false;
     }
     slots->selected.assign(static_cast<size_t>(slots->num_slots) + 1, 0);
@@ -41,7 +41,7 @@ bool read_slots(UAContext* ua, bool scan, const char* nothing_found, Slots* slot
 // False: the entry isn't meant.
 bool is_meant(UAContext* ua, const Slots& slots, const s_vol_list& entry) {
     if (entry.Slot > slots.num_slots) {
-        ua->warning_msg(N_("Slot %d greater than max %d ignored.\n"), entry.Slot, slots.num_slots);
+        ua->warning_msg("Slot %d greater than max %d ignored.\n", entry.Slot, slots.num_slots);
         return false;
     }
     return slots.is_selected(entry.Slot);
@@ -54,7 +54,7 @@ std::string read_label(UAContext* ua, int slot, int drive) {
     char name[MAX_NAME_LENGTH] = "";
     BSOCK* sd = open_sd_bsock(ua);
     if (!sd) {
-        ua->error_msg(N_("Could not open SD socket.\n"));
+        ua->error_msg("Could not open SD socket.\n");
         return name;
     }
     sd->fsend("readlabel %s Slot=%d drive=%d\n", device_word(ua->jcr->wstore).c_str(), slot, drive);
@@ -84,17 +84,17 @@ void update_slot(UAContext* ua, int slot, const char* name, int enabled) {
     MEDIA_DBR place = volume_in_slot(ua, slot, name);
     db_make_inchanger_unique(ua->jcr, ua->db, &place);
     if (!*name) {
-        ua->info_msg(N_("No VolName for Slot=%d InChanger set to zero.\n"), slot);
+        ua->info_msg("No VolName for Slot=%d InChanger set to zero.\n", slot);
         return;
     }
     MEDIA_DBR mr;
     bstrncpy(mr.VolumeName, name);
     if (!db_get_media_record(ua->jcr, ua->db, &mr)) {
-        ua->warning_msg(N_("Volume \"%s\" not found in catalog. Slot=%d InChanger set to zero.\n"), name, slot);
+        ua->warning_msg("Volume \"%s\" not found in catalog. Slot=%d InChanger set to zero.\n", name, slot);
         return;
     }
     if (mr.Slot == slot && mr.InChanger && mr.StorageId == place.StorageId && (enabled < 0 || enabled == mr.Enabled)) {
-        ua->info_msg(N_("Catalog record for Volume \"%s\" is up to date.\n"), mr.VolumeName);
+        ua->info_msg("Catalog record for Volume \"%s\" is up to date.\n", mr.VolumeName);
         return;
     }
     mr.Slot = slot;
@@ -102,7 +102,7 @@ void update_slot(UAContext* ua, int slot, const char* name, int enabled) {
     if (enabled >= 0) mr.Enabled = enabled;
     mr.StorageId = place.StorageId;
     if (db_update_media_record(ua->jcr, ua->db, &mr)) {
-        ua->info_msg(N_("Catalog record for Volume \"%s\" updated to reference slot %d.\n"), mr.VolumeName, mr.Slot);
+        ua->info_msg("Catalog record for Volume \"%s\" updated to reference slot %d.\n", mr.VolumeName, mr.Slot);
     } else {
         ua->error_msg("%s", db_strerror(ua->db));
     }
@@ -124,7 +124,7 @@ void update_slots(UAContext* ua) {
         if (enabled < 0) return;
     }
     Slots slots;
-    if (!read_slots(ua, scan, N_("No Volumes found to label, or no barcodes.\n"), &slots)) return;
+    if (!read_slots(ua, scan, "No Volumes found to label, or no barcodes.\n", &slots)) return;
 
     if (!db_sql_query(ua->db, "UPDATE Media SET InChanger=0 WHERE StorageId=0")) {
         ua->error_msg("%s", db_strerror(ua->db));
@@ -189,9 +189,9 @@ void status_slots(UAContext* ua, STORE* store) {
     use_storage(ua, store);
     get_storage_drive(ua, store);
     Slots slots;
-    if (!read_slots(ua, true, N_("No Volumes found, or no barcodes.\n"), &slots)) return;
+    if (!read_slots(ua, true, "No Volumes found, or no barcodes.\n", &slots)) return;
 
-    ua->send_msg(N_(" Slot |   Volume Name    |   Status  |     Media Type       |      Pool          |\n"));
+    ua->send_msg(" Slot |   Volume Name    |   Status  |     Media Type       |      Pool          |\n");
     ua->send_msg("------+------------------+-----------+----------------------+--------------------|\n");
     for (const s_vol_list& entry : slots.list) {
         if (!is_meant(ua, slots, entry)) continue;

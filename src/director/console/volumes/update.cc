@@ -21,7 +21,7 @@ void update_pool(UAContext* ua) {
     set_pooldbr_from_poolres(&pr, pool, POOL_OP_UPDATE);
     set_pooldbr_references(ua->jcr, ua->db, &pr, pool);
     if (!db_update_pool_record(ua->jcr, ua->db, &pr)) {
-        ua->error_msg(N_("db_update_pool_record returned %d. ERR=%s\n"), 0, db_strerror(ua->db));
+        ua->error_msg("db_update_pool_record returned %d. ERR=%s\n", 0, db_strerror(ua->db));
         return;
     }
     {
@@ -31,7 +31,7 @@ void update_pool(UAContext* ua) {
         Mmsg(query, list_pool, std::to_string(pr.PoolId).c_str());
         db_list_sql_query(ua->jcr, view.db(), query.c_str(), prtit, ua, true, HORZ_LIST);
     }
-    ua->info_msg(N_("Pool DB record updated from resource.\n"));
+    ua->info_msg("Pool DB record updated from resource.\n");
 }
 
 // The other times move with the start. One that the job hasn't got stays so.
@@ -51,7 +51,7 @@ std::string move_times(const JOB_DBR& jr, utime_t start) {
 bool update_job(UAContext* ua) {
     const char* number = value_of_arg(ua, "jobid");
     if (!number) {
-        ua->error_msg(N_("Expect JobId keyword, not found.\n"));
+        ua->error_msg("Expect JobId keyword, not found.\n");
         return false;
     }
     JOB_DBR jr;
@@ -61,13 +61,13 @@ bool update_job(UAContext* ua) {
         return false;
     }
     if (!acl_access_ok(ua, Job_ACL, jr.Name)) {
-        ua->error_msg(N_("No authorization for Job \"%s\"\n"), jr.Name);
+        ua->error_msg("No authorization for Job \"%s\"\n", jr.Name);
         return false;
     }
     int start = find_arg_with_value(ua, "starttime");
     int client = find_arg_with_value(ua, "client");
     if (start < 0 && client < 0) {
-        ua->error_msg(N_("Neither Client nor StartTime specified.\n"));
+        ua->error_msg("Neither Client nor StartTime specified.\n");
         return false;
     }
     std::string changes;
@@ -75,11 +75,11 @@ bool update_job(UAContext* ua) {
         CLIENT_DBR cr;
         bstrncpy(cr.Name, ua->argv[client]);
         if (!acl_access_ok(ua, Client_ACL, cr.Name)) {
-            ua->error_msg(N_("No authorization for Client \"%s\"\n"), cr.Name);
+            ua->error_msg("No authorization for Client \"%s\"\n", cr.Name);
             return false;
         }
         if (!db_get_client_record(ua->jcr, ua->db, &cr)) {
-            ua->error_msg(N_("Could not find Client \"%s\": ERR=%s"), cr.Name, db_strerror(ua->db));
+            ua->error_msg("Could not find Client \"%s\": ERR=%s", cr.Name, db_strerror(ua->db));
             return false;
         }
         changes = "ClientId=" + std::to_string(cr.ClientId);
@@ -87,7 +87,7 @@ bool update_job(UAContext* ua) {
     if (start >= 0) {
         utime_t time = str_to_utime(ua->argv[start]);
         if (time == 0) {
-            ua->error_msg(N_("Improper date format: %s\n"), ua->argv[start]);
+            ua->error_msg("Improper date format: %s\n", ua->argv[start]);
             return false;
         }
         changes += (changes.empty() ? "" : ",") + move_times(jr, time);
@@ -102,14 +102,13 @@ void update_stats(UAContext* ua) {
     constexpr int64 DAY = 86400;
     int i = find_arg_with_value(ua, "days");
     int64 days = i < 0 ? 0 : str_to_int64(ua->argv[i]);
-    ua->info_msg(N_("Updating %i job(s).\n"), db_update_stats(ua->jcr, ua->db, days * DAY));
+    ua->info_msg("Updating %i job(s).\n", db_update_stats(ua->jcr, ua->db, days * DAY));
 }
 
 } // namespace
 
 int update_cmd(UAContext* ua, const char*) {
-    static const char* items[] = {N_("media"), N_("volume"), N_("pool"),  N_("slots"),
-                                  N_("slot"),  N_("jobid"),  N_("stats"), nullptr};
+    static const char* items[] = {"media", "volume", "pool", "slots", "slot", "jobid", "stats", nullptr};
     if (!open_client_db(ua)) return true;
     switch (find_arg_keyword(ua, items)) {
     case 0:
@@ -120,12 +119,12 @@ int update_cmd(UAContext* ua, const char*) {
     case 5: return update_job(ua);
     case 6: update_stats(ua); return true;
     }
-    start_prompt(ua, N_("Update choice:\n"));
-    for (const char* choice : {N_("Volume parameters"), N_("Pool from resource"), N_("Slots from autochanger"),
-                               N_("Long term statistics")}) {
+    start_prompt(ua, "Update choice:\n");
+    for (const char* choice :
+         {"Volume parameters", "Pool from resource", "Slots from autochanger", "Long term statistics"}) {
         add_prompt(ua, choice);
     }
-    switch (do_prompt(ua, N_("item"), N_("Choose catalog item to update"), nullptr, 0)) {
+    switch (do_prompt(ua, "item", "Choose catalog item to update", nullptr, 0)) {
     case 0: update_volume(ua); break;
     case 1: update_pool(ua); break;
     case 2: update_slots(ua); break;

@@ -37,25 +37,25 @@ std::string in_words(uint64 period) {
 }
 
 Next ask_status(UAContext* ua, MEDIA_DBR* mr) {
-    ua->info_msg(N_("Current Volume status is: %s\n"), mr->VolStatus);
-    start_prompt(ua, N_("Possible Values are:\n"));
+    ua->info_msg("Current Volume status is: %s\n", mr->VolStatus);
+    start_prompt(ua, "Possible Values are:\n");
     for (const char* status : {"Append", "Archive", "Disabled", "Full", "Used", "Cleaning"}) add_prompt(ua, status);
     if (strcmp(mr->VolStatus, "Purged") == 0) add_prompt(ua, "Recycle");
     add_prompt(ua, "Read-Only");
     char status[20];
-    if (do_prompt(ua, "", N_("Choose new Volume Status"), status, sizeof(status)) < 0) return END;
+    if (do_prompt(ua, "", "Choose new Volume Status", status, sizeof(status)) < 0) return END;
     update_volstatus(ua, status, mr);
     return MENU;
 }
 
 Next ask_files(UAContext* ua, MEDIA_DBR* mr) {
-    ua->warning_msg(N_("Warning changing Volume Files can result\nin loss of data on your Volume\n\n"));
-    ua->info_msg(N_("Current Volume Files is: %u\n"), mr->VolFiles);
-    if (!get_pint(ua, N_("Enter new number of Files for Volume: "))) return END;
+    ua->warning_msg("Warning changing Volume Files can result\nin loss of data on your Volume\n\n");
+    ua->info_msg("Current Volume Files is: %u\n", mr->VolFiles);
+    if (!get_pint(ua, "Enter new number of Files for Volume: ")) return END;
     uint32_t files = ua->pint32_value;
     if (files != mr->VolFiles + 1) {
-        ua->warning_msg(N_("Normally, you should only increase Volume Files by one!\n"));
-        if (!get_yesno(ua, N_("Increase Volume Files? (yes/no): ")) || !ua->pint32_value) return MENU;
+        ua->warning_msg("Normally, you should only increase Volume Files by one!\n");
+        if (!get_yesno(ua, "Increase Volume Files? (yes/no): ") || !ua->pint32_value) return MENU;
     }
     update_volfiles(ua, files, mr);
     return MENU;
@@ -68,8 +68,8 @@ Next ask_pool(UAContext* ua, MEDIA_DBR* mr) {
         ua->error_msg("%s", db_strerror(ua->db));
         return END;
     }
-    ua->info_msg(N_("Current Pool is: %s\n"), pool.Name);
-    ask(ua, N_("Enter new Pool name: "), update_vol_pool, mr);
+    ua->info_msg("Current Pool is: %s\n", pool.Name);
+    ask(ua, "Enter new Pool name: ", update_vol_pool, mr);
     return END;
 }
 
@@ -77,9 +77,9 @@ Next ask_recycle_pool(UAContext* ua, MEDIA_DBR* mr) {
     POOL_DBR pool;
     pool.PoolId = mr->RecyclePoolId;
     if (pool.PoolId != 0 && db_get_pool_record(ua->jcr, ua->db, &pool)) {
-        ua->info_msg(N_("Current RecyclePool is: %s\n"), pool.Name);
+        ua->info_msg("Current RecyclePool is: %s\n", pool.Name);
     } else {
-        ua->info_msg(N_("No current RecyclePool\n"));
+        ua->info_msg("No current RecyclePool\n");
     }
     POOL_DBR chosen;
     if (select_pool_dbr(ua, &chosen, "recyclepool")) update_vol_recyclepool(ua, chosen.Name, mr);
@@ -93,71 +93,71 @@ const struct {
     const char* text;
     Step* step;
 } items[] = {
-    {N_("Volume Status"), ask_status},
-    {N_("Volume Retention Period"),
+    {"Volume Status", ask_status},
+    {"Volume Retention Period",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current retention period is: %s\n"), in_words(mr->VolRetention).c_str());
-         return ask(ua, N_("Enter Volume Retention period: "), update_volretention, mr);
+         ua->info_msg("Current retention period is: %s\n", in_words(mr->VolRetention).c_str());
+         return ask(ua, "Enter Volume Retention period: ", update_volretention, mr);
      }},
-    {N_("Volume Use Duration"),
+    {"Volume Use Duration",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current use duration is: %s\n"), in_words(mr->VolUseDuration).c_str());
-         return ask(ua, N_("Enter Volume Use Duration: "), update_voluseduration, mr);
+         ua->info_msg("Current use duration is: %s\n", in_words(mr->VolUseDuration).c_str());
+         return ask(ua, "Enter Volume Use Duration: ", update_voluseduration, mr);
      }},
-    {N_("Maximum Volume Jobs"),
+    {"Maximum Volume Jobs",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current max jobs is: %u\n"), mr->MaxVolJobs);
-         return ask_number(ua, N_("Enter new Maximum Jobs: "), update_volmaxjobs, mr);
+         ua->info_msg("Current max jobs is: %u\n", mr->MaxVolJobs);
+         return ask_number(ua, "Enter new Maximum Jobs: ", update_volmaxjobs, mr);
      }},
-    {N_("Maximum Volume Files"),
+    {"Maximum Volume Files",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current max files is: %u\n"), mr->MaxVolFiles);
-         return ask_number(ua, N_("Enter new Maximum Files: "), update_volmaxfiles, mr);
+         ua->info_msg("Current max files is: %u\n", mr->MaxVolFiles);
+         return ask_number(ua, "Enter new Maximum Files: ", update_volmaxfiles, mr);
      }},
-    {N_("Maximum Volume Bytes"),
+    {"Maximum Volume Bytes",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current value is: %s\n"), std::to_string(mr->MaxVolBytes).c_str());
-         return ask(ua, N_("Enter new Maximum Bytes: "), update_volmaxbytes, mr);
+         ua->info_msg("Current value is: %s\n", std::to_string(mr->MaxVolBytes).c_str());
+         return ask(ua, "Enter new Maximum Bytes: ", update_volmaxbytes, mr);
      }},
-    {N_("Recycle Flag"),
+    {"Recycle Flag",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current recycle flag is: %s\n"), mr->Recycle == 1 ? N_("yes") : N_("no"));
-         return ask_yesno(ua, N_("Enter new Recycle status: "), update_volrecycle, mr);
+         ua->info_msg("Current recycle flag is: %s\n", mr->Recycle == 1 ? "yes" : "no");
+         return ask_yesno(ua, "Enter new Recycle status: ", update_volrecycle, mr);
      }},
-    {N_("Slot"),
+    {"Slot",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current Slot is: %d\n"), mr->Slot);
-         return ask_number(ua, N_("Enter new Slot: "), update_volslot, mr);
+         ua->info_msg("Current Slot is: %d\n", mr->Slot);
+         return ask_number(ua, "Enter new Slot: ", update_volslot, mr);
      }},
-    {N_("InChanger Flag"),
+    {"InChanger Flag",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current InChanger flag is: %d\n"), mr->InChanger);
-         std::string prompt = std::string(N_("Set InChanger flag for Volume \"")) + mr->VolumeName + "\": yes/no: ";
+         ua->info_msg("Current InChanger flag is: %d\n", mr->InChanger);
+         std::string prompt = std::string("Set InChanger flag for Volume \"") + mr->VolumeName + "\": yes/no: ";
          return ask_yesno(ua, prompt.c_str(), update_volinchanger, mr);
      }},
-    {N_("Volume Files"), ask_files},
-    {N_("Pool"), ask_pool},
-    {N_("Volume from Pool"),
+    {"Volume Files", ask_files},
+    {"Pool", ask_pool},
+    {"Volume from Pool",
      [](UAContext* ua, MEDIA_DBR* mr) {
          update_vol_from_pool(ua, mr);
          return END;
      }},
-    {N_("All Volumes from Pool"), nullptr},
-    {N_("All Volumes from all Pools"), nullptr},
-    {N_("Enabled"),
+    {"All Volumes from Pool", nullptr},
+    {"All Volumes from all Pools", nullptr},
+    {"Enabled",
      [](UAContext* ua, MEDIA_DBR* mr) {
-         ua->info_msg(N_("Current Enabled is: %d\n"), mr->Enabled);
-         return ask(ua, N_("Enter new Enabled: "), update_volenabled, mr);
+         ua->info_msg("Current Enabled is: %d\n", mr->Enabled);
+         return ask(ua, "Enter new Enabled: ", update_volenabled, mr);
      }},
-    {N_("RecyclePool"), ask_recycle_pool},
-    {N_("Action On Purge"),
+    {"RecyclePool", ask_recycle_pool},
+    {"Action On Purge",
      [](UAContext* ua, MEDIA_DBR* mr) {
          POOL_MEM name(PM_NAME);
-         ua->info_msg(N_("Current ActionOnPurge is: %s\n"),
+         ua->info_msg("Current ActionOnPurge is: %s\n",
                       action_on_purge_to_string(static_cast<uint32_t>(mr->ActionOnPurge), name));
-         return ask(ua, N_("Enter new ActionOnPurge (one of: Truncate, None): "), update_vol_actiononpurge, mr);
+         return ask(ua, "Enter new ActionOnPurge (one of: Truncate, None): ", update_vol_actiononpurge, mr);
      }},
-    {N_("Done"), nullptr},
+    {"Done", nullptr},
 };
 enum { ALL_FROM_POOL = 12, ALL_FROM_ALL_POOLS = 13 };
 
@@ -165,13 +165,13 @@ enum { ALL_FROM_POOL = 12, ALL_FROM_ALL_POOLS = 13 };
 
 void update_volume_by_menu(UAContext* ua) {
     for (Next next = MENU; next == MENU;) {
-        start_prompt(ua, N_("Parameters to modify:\n"));
+        start_prompt(ua, "Parameters to modify:\n");
         for (const auto& item : items) add_prompt(ua, item.text);
-        int choice = do_prompt(ua, "", N_("Select parameter to modify"), nullptr, 0);
+        int choice = do_prompt(ua, "", "Select parameter to modify", nullptr, 0);
         if (choice >= 0 && items[choice].step) {
             MEDIA_DBR mr;
             if (!select_media_dbr(ua, &mr)) return;
-            ua->info_msg(N_("Updating Volume \"%s\"\n"), mr.VolumeName);
+            ua->info_msg("Updating Volume \"%s\"\n", mr.VolumeName);
             next = items[choice].step(ua, &mr);
         } else if (choice == ALL_FROM_POOL) {
             if (POOL* pool = select_pool_resource(ua)) update_all_vols_from_pool(ua, pool->hdr.name);
@@ -180,7 +180,7 @@ void update_volume_by_menu(UAContext* ua) {
             update_all_vols(ua);
             return;
         } else {
-            ua->info_msg(N_("Selection terminated.\n"));
+            ua->info_msg("Selection terminated.\n");
             return;
         }
     }

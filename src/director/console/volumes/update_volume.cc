@@ -35,12 +35,12 @@ bool read_period(const char* text, uint64* period) {
 }
 
 const char* yes_or_no(int flag) {
-    return flag ? N_("yes") : N_("no");
+    return flag ? "yes" : "no";
 }
 
 bool read_yesno(UAContext* ua, const char* text, int* flag) {
     if (is_yesno(text, flag)) return true;
-    ua->error_msg(N_("Invalid value. It must be yes or no.\n"));
+    ua->error_msg("Invalid value. It must be yes or no.\n");
     return false;
 }
 
@@ -53,7 +53,7 @@ bool may_be_recycled(UAContext* ua, MEDIA_DBR* mr) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
-    if (jobs.count > 0) ua->error_msg(N_("Volume \"%s\" still has Jobs: purge it first.\n"), mr->VolumeName);
+    if (jobs.count > 0) ua->error_msg("Volume \"%s\" still has Jobs: purge it first.\n", mr->VolumeName);
     return jobs.count == 0;
 }
 
@@ -66,22 +66,21 @@ void update_volstatus(UAContext* ua, const char* value, MEDIA_DBR* mr) {
         if (strcmp(status, "Recycle") == 0 && !may_be_recycled(ua, mr)) return;
         if (set(ua, mr, "VolStatus", quoted(ua, status))) {
             bstrncpy(mr->VolStatus, status);
-            ua->info_msg(N_("New Volume status is: %s\n"), status);
+            ua->info_msg("New Volume status is: %s\n", status);
         }
         return;
     }
-    ua->error_msg(N_("Invalid VolStatus specified: %s\n"), value);
+    ua->error_msg("Invalid VolStatus specified: %s\n", value);
 }
 
 void update_volretention(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     char words[100];
     uint64 period;
     if (!read_period(value, &period)) {
-        ua->error_msg(N_("Invalid retention period specified: %s\n"), value);
+        ua->error_msg("Invalid retention period specified: %s\n", value);
     } else if (set(ua, mr, "VolRetention", std::to_string(period))) {
         mr->VolRetention = period;
-        ua->info_msg(N_("New retention period is: %s\n"),
-                     edit_utime(static_cast<utime_t>(period), words, sizeof(words)));
+        ua->info_msg("New retention period is: %s\n", edit_utime(static_cast<utime_t>(period), words, sizeof(words)));
     }
 }
 
@@ -89,29 +88,29 @@ void update_voluseduration(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     char words[100];
     uint64 period;
     if (!read_period(value, &period)) {
-        ua->error_msg(N_("Invalid use duration specified: %s\n"), value);
+        ua->error_msg("Invalid use duration specified: %s\n", value);
     } else if (set(ua, mr, "VolUseDuration", std::to_string(period))) {
         mr->VolUseDuration = period;
-        ua->info_msg(N_("New use duration is: %s\n"), edit_utime(static_cast<utime_t>(period), words, sizeof(words)));
+        ua->info_msg("New use duration is: %s\n", edit_utime(static_cast<utime_t>(period), words, sizeof(words)));
     }
 }
 
 void update_volmaxjobs(UAContext* ua, const char* value, MEDIA_DBR* mr) {
-    if (set(ua, mr, "MaxVolJobs", quoted(ua, value))) ua->info_msg(N_("New max jobs is: %s\n"), value);
+    if (set(ua, mr, "MaxVolJobs", quoted(ua, value))) ua->info_msg("New max jobs is: %s\n", value);
 }
 
 void update_volmaxfiles(UAContext* ua, const char* value, MEDIA_DBR* mr) {
-    if (set(ua, mr, "MaxVolFiles", quoted(ua, value))) ua->info_msg(N_("New max files is: %s\n"), value);
+    if (set(ua, mr, "MaxVolFiles", quoted(ua, value))) ua->info_msg("New max files is: %s\n", value);
 }
 
 void update_volmaxbytes(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     std::string copy = value;
     uint64 bytes;
     if (!size_to_uint64(copy.data(), static_cast<int>(copy.size()), &bytes)) {
-        ua->error_msg(N_("Invalid max. bytes specification: %s\n"), value);
+        ua->error_msg("Invalid max. bytes specification: %s\n", value);
     } else if (set(ua, mr, "MaxVolBytes", std::to_string(bytes))) {
         mr->MaxVolBytes = bytes;
-        ua->info_msg(N_("New Max bytes is: %s\n"), std::to_string(bytes).c_str());
+        ua->info_msg("New Max bytes is: %s\n", std::to_string(bytes).c_str());
     }
 }
 
@@ -119,7 +118,7 @@ void update_volrecycle(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     int flag;
     if (!read_yesno(ua, value, &flag) || !set(ua, mr, "Recycle", std::to_string(flag))) return;
     mr->Recycle = flag;
-    ua->info_msg(N_("New Recycle flag is: %s\n"), yes_or_no(flag));
+    ua->info_msg("New Recycle flag is: %s\n", yes_or_no(flag));
 }
 
 void update_volinchanger(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -127,7 +126,7 @@ void update_volinchanger(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     if (!read_yesno(ua, value, &flag) || !set(ua, mr, "InChanger", std::to_string(flag))) return;
     mr->InChanger = flag;
     db_make_inchanger_unique(ua->jcr, ua->db, mr);
-    ua->info_msg(N_("New InChanger flag is: %s\n"), yes_or_no(flag));
+    ua->info_msg("New InChanger flag is: %s\n", yes_or_no(flag));
 }
 
 void update_volslot(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -140,24 +139,24 @@ void update_volslot(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     int64 slot = str_to_int64(value);
     bool is_number = is_an_integer(*value == '-' ? value + 1 : value) && slot == static_cast<int32_t>(slot);
     if (!is_number || (pool.MaxVols > 0 && slot > pool.MaxVols)) {
-        ua->error_msg(N_("Invalid slot, it must be between 0 and MaxVols=%d\n"), pool.MaxVols);
+        ua->error_msg("Invalid slot, it must be between 0 and MaxVols=%d\n", pool.MaxVols);
         return;
     }
     if (!set(ua, mr, "Slot", std::to_string(slot))) return;
     mr->Slot = static_cast<int32_t>(slot);
     db_make_inchanger_unique(ua->jcr, ua->db, mr);
-    ua->info_msg(N_("New Slot is: %d\n"), mr->Slot);
+    ua->info_msg("New Slot is: %d\n", mr->Slot);
 }
 
 void update_volfiles(UAContext* ua, uint32_t files, MEDIA_DBR* mr) {
-    if (set(ua, mr, "VolFiles", std::to_string(files))) ua->info_msg(N_("New Volume Files is: %u\n"), files);
+    if (set(ua, mr, "VolFiles", std::to_string(files))) ua->info_msg("New Volume Files is: %u\n", files);
 }
 
 void update_volenabled(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     int enabled = get_enabled(ua, value);
     if (enabled < 0 || !set(ua, mr, "Enabled", std::to_string(enabled))) return;
     mr->Enabled = enabled;
-    ua->info_msg(N_("New Enabled is: %d\n"), enabled);
+    ua->info_msg("New Enabled is: %d\n", enabled);
 }
 
 void update_vol_recyclepool(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -165,7 +164,7 @@ void update_vol_recyclepool(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     if (value && *value && !find_pool(ua, value, &pool)) return;
     if (!set(ua, mr, "RecyclePoolId", std::to_string(pool.PoolId))) return;
     mr->RecyclePoolId = pool.PoolId;
-    ua->info_msg(N_("New RecyclePool is: %s\n"), pool.PoolId ? pool.Name : N_("*None*"));
+    ua->info_msg("New RecyclePool is: %s\n", pool.PoolId ? pool.Name : "*None*");
 }
 
 void update_vol_actiononpurge(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -173,7 +172,7 @@ void update_vol_actiononpurge(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     if (!set(ua, mr, "ActionOnPurge", std::to_string(action))) return;
     mr->ActionOnPurge = static_cast<int32_t>(action);
     POOL_MEM name(PM_NAME);
-    ua->info_msg(N_("New ActionOnPurge is: %s\n"), action_on_purge_to_string(action, name));
+    ua->info_msg("New ActionOnPurge is: %s\n", action_on_purge_to_string(action, name));
 }
 
 // --- Arguments ------------------------------------------------------------------------------------------------------

@@ -77,7 +77,7 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     if (!choose_and_hold(jcr, choose)) return false;
     if (jobs->count == 0) return true;
     jcr->HasBase = true;
-    Jmsg(jcr, M_INFO, 0, N_("Using BaseJobId(s): %s\n"), jobs->list);
+    Jmsg(jcr, M_INFO, 0, "Using BaseJobId(s): %s\n", jobs->list);
     return true;
 }
 
@@ -95,7 +95,7 @@ bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
         *passed = list_of(foundation.passed);
         return true;
     }
-    Jmsg(jcr, M_FATAL, 0, N_("Cannot find previous jobids.\n"));
+    Jmsg(jcr, M_FATAL, 0, "Cannot find previous jobids.\n");
     if (*jcr->PrevJob) {
         Jmsg(jcr, M_INFO, 0, "The Full that this backup builds on has been removed since it was set up.\n");
     }
@@ -143,7 +143,7 @@ bool send_base_files(DirJcr* jcr, const char* jobs) {
     fd->m_spool_fd = tmpfile();
     if (!fd->m_spool_fd) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Could not create a temporary file: ERR=%s\n"), error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Could not create a temporary file: ERR=%s\n", error.bstrerror());
         return false;
     }
     fd->set_spooling();
@@ -185,7 +185,7 @@ bool send_accurate_current_files(DirJcr* jcr) {
     Digests digests = digests_of(jcr);
     jcr->accurate_checksum =
         digests == Digests::needed || (digests == Digests::no_options_for_base_jobs && jcr->HasBase);
-    Jmsg(jcr, M_INFO, 0, N_("Sending Accurate information to the FD.\n"));
+    Jmsg(jcr, M_INFO, 0, "Sending Accurate information to the FD.\n");
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT sum(JobFiles) FROM Job WHERE JobId IN (%s)", jobs.list);
     db_int64_ctx files;

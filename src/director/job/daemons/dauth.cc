@@ -112,33 +112,31 @@ bool authenticate_storage_daemon(DirJcr* jcr, STORE* store) {
     switch (log_in(jcr, sd, account, &jcr->SDVersion)) {
     case Login::done: return true;
     case Login::hello_not_sent:
-        Jmsg(jcr, M_FATAL, 0, N_("Error sending Hello to Storage daemon. ERR=%s\n"), sd->bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Error sending Hello to Storage daemon. ERR=%s\n", sd->bstrerror());
         break;
     case Login::refused:
         DMSG(50, "Director and Storage daemon passwords or names not the same.\n");
         Jmsg(jcr, M_FATAL, 0,
-             N_("Director unable to authenticate with Storage daemon at \"%s:%d\". Possible causes:\n"
-                "Passwords or names not the same or\n"
-                "Maximum Concurrent Jobs exceeded on the SD or\n"
-                "SD networking messed up (restart daemon).\n"
-                "Please see Software manual for help.\n"),
+             "Director unable to authenticate with Storage daemon at \"%s:%d\". Possible causes:\n"
+             "Passwords or names not the same or\n"
+             "Maximum Concurrent Jobs exceeded on the SD or\n"
+             "SD networking messed up (restart daemon).\n"
+             "Please see Software manual for help.\n",
              sd->host(), sd->port());
         break;
     case Login::tls_not_offered:
-        Jmsg(jcr, M_FATAL, 0, N_("Authorization problem: Remote server did not advertise required TLS support.\n"));
+        Jmsg(jcr, M_FATAL, 0, "Authorization problem: Remote server did not advertise required TLS support.\n");
         break;
-    case Login::tls_not_allowed:
-        Jmsg(jcr, M_FATAL, 0, N_("Authorization problem: Remote server requires TLS.\n"));
-        break;
+    case Login::tls_not_allowed: Jmsg(jcr, M_FATAL, 0, "Authorization problem: Remote server requires TLS.\n"); break;
     case Login::tls_failed:
-        Jmsg(jcr, M_FATAL, 0, N_("TLS negotiation failed with SD at \"%s:%d\"\n"), sd->host(), sd->port());
+        Jmsg(jcr, M_FATAL, 0, "TLS negotiation failed with SD at \"%s:%d\"\n", sd->host(), sd->port());
         break;
     case Login::no_reply:
-        Jmsg(jcr, M_FATAL, 0, N_("pdird<stored: \"%s:%s\" bad response to Hello command: ERR=%s\n"), sd->who(),
-             sd->host(), sd->bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "pdird<stored: \"%s:%s\" bad response to Hello command: ERR=%s\n", sd->who(), sd->host(),
+             sd->bstrerror());
         break;
     case Login::rejected:
-        Jmsg(jcr, M_FATAL, 0, N_("Storage daemon at \"%s:%d\" rejected Hello command\n"), sd->host(), sd->port());
+        Jmsg(jcr, M_FATAL, 0, "Storage daemon at \"%s:%d\" rejected Hello command\n", sd->host(), sd->port());
         break;
     }
     return false;
@@ -159,35 +157,35 @@ bool authenticate_file_daemon(DirJcr* jcr) {
     switch (log_in(jcr, fd, account, &jcr->FDVersion)) {
     case Login::done: return true;
     case Login::hello_not_sent:
-        Jmsg(jcr, M_FATAL, 0, N_("Error sending Hello to File daemon at \"%s:%d\". ERR=%s\n"), fd->host(), fd->port(),
+        Jmsg(jcr, M_FATAL, 0, "Error sending Hello to File daemon at \"%s:%d\". ERR=%s\n", fd->host(), fd->port(),
              fd->bstrerror());
         break;
     case Login::refused:
         DMSG(50, "Director and File daemon passwords or names not the same.\n");
         Jmsg(jcr, M_FATAL, 0,
-             N_("Unable to authenticate with File daemon at \"%s:%d\". Possible causes:\n"
-                "Passwords or names not the same or\n"
-                "Maximum Concurrent Jobs exceeded on the FD or\n"
-                "FD networking messed up (restart daemon).\n"
-                "Please see Software manual for help.\n"),
+             "Unable to authenticate with File daemon at \"%s:%d\". Possible causes:\n"
+             "Passwords or names not the same or\n"
+             "Maximum Concurrent Jobs exceeded on the FD or\n"
+             "FD networking messed up (restart daemon).\n"
+             "Please see Software manual for help.\n",
              fd->host(), fd->port());
         break;
     case Login::tls_not_offered:
-        Jmsg(jcr, M_FATAL, 0, N_("Authorization problem: FD \"%s:%s\" did not advertise required TLS support.\n"),
+        Jmsg(jcr, M_FATAL, 0, "Authorization problem: FD \"%s:%s\" did not advertise required TLS support.\n",
              fd->who(), fd->host());
         break;
     case Login::tls_not_allowed:
-        Jmsg(jcr, M_FATAL, 0, N_("Authorization problem: FD at \"%s:%d\" requires TLS.\n"), fd->host(), fd->port());
+        Jmsg(jcr, M_FATAL, 0, "Authorization problem: FD at \"%s:%d\" requires TLS.\n", fd->host(), fd->port());
         break;
     case Login::tls_failed:
-        Jmsg(jcr, M_FATAL, 0, N_("TLS negotiation failed with FD at \"%s:%d\".\n"), fd->host(), fd->port());
+        Jmsg(jcr, M_FATAL, 0, "TLS negotiation failed with FD at \"%s:%d\".\n", fd->host(), fd->port());
         break;
     case Login::no_reply:
-        Jmsg(jcr, M_FATAL, 0, N_("Bad response from File daemon at \"%s:%d\" to Hello command: ERR=%s\n"), fd->host(),
+        Jmsg(jcr, M_FATAL, 0, "Bad response from File daemon at \"%s:%d\" to Hello command: ERR=%s\n", fd->host(),
              fd->port(), fd->bstrerror());
         break;
     case Login::rejected:
-        Jmsg(jcr, M_FATAL, 0, N_("File daemon at \"%s:%d\" rejected Hello command\n"), fd->host(), fd->port());
+        Jmsg(jcr, M_FATAL, 0, "File daemon at \"%s:%d\" rejected Hello command\n", fd->host(), fd->port());
         break;
     }
     return false;

@@ -35,7 +35,7 @@ const char* text_behind_job(const char* message) {
 }
 
 void report_malformed(JCR* jcr, BSOCK* socket) {
-    Jmsg(jcr, M_ERROR, 0, N_("Malformed message: %s\n"), socket->msg);
+    Jmsg(jcr, M_ERROR, 0, "Malformed message: %s\n", socket->msg);
 }
 
 // The client's end line has told its status and its number of errors. What it reports behind that line, such as a plug-in
@@ -146,8 +146,7 @@ bool serve_message(DirJcr* jcr, BSOCK* socket) {
 
     // These change the catalog or make the director read a file.
     if (!from_storage) {
-        Jmsg(jcr, M_ERROR, 0, N_("Refused a request that only the storage daemon of the job may send: %s\n"),
-             socket->msg);
+        Jmsg(jcr, M_ERROR, 0, "Refused a request that only the storage daemon of the job may send: %s\n", socket->msg);
         return true;
     }
     switch (socket->msg[0]) {
@@ -175,7 +174,7 @@ bool serve_signal(DirJcr* jcr, BSOCK* socket) {
     case BNET_HEARTBEAT:
     case BNET_HB_RESPONSE: return true;
     case BNET_CLOCK_QUERY: socket->fsend("btime %lld\n", get_current_btime()); return true;
-    default: Jmsg(jcr, M_WARNING, 0, N_("bget_dirmsg: unknown bnet signal %d\n"), socket->msglen); return false;
+    default: Jmsg(jcr, M_WARNING, 0, "bget_dirmsg: unknown bnet signal %d\n", socket->msglen); return false;
     }
 }
 
@@ -201,12 +200,12 @@ int32_t bget_dirmsg(BSOCK* socket) {
 bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* command, bool display) {
     if (socket->is_error()) return false;
     if (bget_dirmsg(socket) < 0) {
-        if (display) Jmsg(jcr, M_FATAL, 0, N_("Socket error on %s command: ERR=%s\n"), command, socket->bstrerror());
+        if (display) Jmsg(jcr, M_FATAL, 0, "Socket error on %s command: ERR=%s\n", command, socket->bstrerror());
         return false;
     }
     if (strcmp(socket->msg, expected) == 0) return true;
     if (display) {
-        Jmsg(jcr, M_FATAL, 0, N_("Bad response to %s command: wanted %s, got %s\n"), command, expected, socket->msg);
+        Jmsg(jcr, M_FATAL, 0, "Bad response to %s command: wanted %s, got %s\n", command, expected, socket->msg);
     }
     return false;
 }

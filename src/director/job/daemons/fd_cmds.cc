@@ -54,7 +54,7 @@ struct EarlierJob {
 
 // A Differential holds everything since the Full, whatever Incrementals came between.
 void upgrade_level(DirJcr* jcr, int level, const EarlierJob& last_full, char* since, int since_len) {
-    bsnprintf(since, since_len, N_(" (upgraded from %s)"), level_to_str(jcr->getJobLevel()));
+    bsnprintf(since, since_len, " (upgraded from %s)", level_to_str(jcr->getJobLevel()));
     jcr->jr.JobLevel = level;
     jcr->setJobLevel(level);
     if (level == L_DIFFERENTIAL) {
@@ -98,14 +98,13 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     int failed_level = 0;
     if (full) {
         if (!reason.empty()) Jmsg(jcr, M_INFO, 0, "%s", reason.c_str());
-        Jmsg(jcr, M_INFO, 0, N_("No prior or suitable Full backup found in catalog. Doing FULL backup.\n"));
+        Jmsg(jcr, M_INFO, 0, "No prior or suitable Full backup found in catalog. Doing FULL backup.\n");
         upgrade_level(jcr, L_FULL, last_full, since, since_len);
     } else if (differential) {
-        Jmsg(jcr, M_INFO, 0,
-             N_("No prior or suitable Differential backup found in catalog. Doing Differential backup.\n"));
+        Jmsg(jcr, M_INFO, 0, "No prior or suitable Differential backup found in catalog. Doing Differential backup.\n");
         upgrade_level(jcr, L_DIFFERENTIAL, last_full, since, since_len);
     } else if (job->rerunfailedlevels && db_find_failed_job_since(jcr, jcr->db, &jcr->jr, jcr->stime, failed_level)) {
-        Jmsg(jcr, M_INFO, 0, N_("Prior failed job found in catalog. Upgrading to %s.\n"), level_to_str(failed_level));
+        Jmsg(jcr, M_INFO, 0, "Prior failed job found in catalog. Upgrading to %s.\n", level_to_str(failed_level));
         upgrade_level(jcr, failed_level, last_full, since, since_len);
     } else {
         bsnprintf(since, since_len, ", since=%s", jcr->stime);
@@ -121,7 +120,7 @@ bool send_level_command(DirJcr* jcr) {
         if (known.level == level) entry = &known;
     }
     if (!entry) {
-        Jmsg(jcr, M_FATAL, 0, N_("Unimplemented backup level %d %c\n"), level, level);
+        Jmsg(jcr, M_FATAL, 0, "Unimplemented backup level %d %c\n", level, level);
         return false;
     }
 
@@ -144,7 +143,7 @@ namespace {
 
 bool send_line(DirJcr* jcr, BSOCK* fd, const char* code, const char* line) {
     if (fd->fsend("%s%s", code, line)) return true;
-    Jmsg(jcr, M_FATAL, 0, N_(">filed: write error on socket\n"));
+    Jmsg(jcr, M_FATAL, 0, ">filed: write error on socket\n");
     return false;
 }
 
@@ -162,14 +161,14 @@ bool send_program_output(DirJcr* jcr, BSOCK* fd, const char* code, const char* p
     BPIPE* pipe = open_bpipe(command.c_str(), 0, "r");
     if (!pipe) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Cannot run program: %s. ERR=%s\n"), command.c_str(), error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Cannot run program: %s. ERR=%s\n", command.c_str(), error.bstrerror());
         return false;
     }
     bool sent = send_lines(jcr, fd, code, pipe->rfd);
     int status = close_bpipe(pipe);
     if (status == 0 || !sent) return sent;
     berrno error;
-    Jmsg(jcr, M_FATAL, 0, N_("Error running program: %s. ERR=%s\n"), command.c_str(), error.bstrerror(status));
+    Jmsg(jcr, M_FATAL, 0, "Error running program: %s. ERR=%s\n", command.c_str(), error.bstrerror(status));
     return false;
 }
 
@@ -177,13 +176,13 @@ bool send_file_lines(DirJcr* jcr, BSOCK* fd, const char* code, const char* name)
     FILE* file = fopen(name, "re");
     if (!file) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Cannot open included file: %s. ERR=%s\n"), name, error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Cannot open included file: %s. ERR=%s\n", name, error.bstrerror());
         return false;
     }
     bool sent = send_lines(jcr, fd, code, file);
     if (sent && ferror(file)) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Error reading included file: %s. ERR=%s\n"), name, error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Error reading included file: %s. ERR=%s\n", name, error.bstrerror());
         sent = false;
     }
     fclose(file);
@@ -223,7 +222,7 @@ void send_options(DirJcr* jcr, BSOCK* fd, const FOPTS* options) {
         letters = without_compression(options->opts);
         if (letters != options->opts) {
             Jmsg(jcr, M_INFO, 0,
-                 N_("FD compression disabled for this Job because AllowCompress=No in Storage resource.\n"));
+                 "FD compression disabled for this Job because AllowCompress=No in Storage resource.\n");
         }
     }
     fd->fsend("O %s\n", letters.c_str());
@@ -314,7 +313,7 @@ bool send_runscripts_commands(DirJcr* jcr) {
     BSOCK* fd = jcr->file_bsock;
     POOL_MEM target(PM_FNAME);
     auto failed = [&] {
-        Jmsg(jcr, M_FATAL, 0, N_("Client \"%s\" RunScript failed.\n"), target.c_str());
+        Jmsg(jcr, M_FATAL, 0, "Client \"%s\" RunScript failed.\n", target.c_str());
         return false;
     };
     bool start_now = false;

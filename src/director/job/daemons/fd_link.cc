@@ -39,7 +39,7 @@ bool open_connection(DirJcr* jcr, int retry_interval, int max_retry_time, int ve
 
 bool read_job_reply(DirJcr* jcr, BSOCK* fd) {
     if (bget_dirmsg(fd) >= 0) return true;
-    Jmsg(jcr, M_FATAL, 0, N_("FD gave bad response to JobId command: %s\n"), fd->bstrerror());
+    Jmsg(jcr, M_FATAL, 0, "FD gave bad response to JobId command: %s\n", fd->bstrerror());
     return false;
 }
 
@@ -69,7 +69,7 @@ void store_client_system(DirJcr* jcr, const char* description) {
     record.JobRetention = static_cast<uint64>(jcr->client->jobretention);
     bstrncpy(record.Uname, description);
     if (!db_update_client_record(jcr, jcr->db, &record)) {
-        Jmsg(jcr, M_WARNING, 0, N_("Error updating Client record. ERR=%s\n"), db_strerror(jcr->db));
+        Jmsg(jcr, M_WARNING, 0, "Error updating Client record. ERR=%s\n", db_strerror(jcr->db));
     }
 }
 
@@ -91,7 +91,7 @@ bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time,
     constexpr std::string_view accepted = "2000 OK Job";
     std::string_view reply(fd->msg);
     if (!reply.starts_with(accepted)) {
-        Jmsg(jcr, M_FATAL, 0, N_("File daemon \"%s\" rejected Job command: %s\n"), jcr->client->hdr.name, fd->msg);
+        Jmsg(jcr, M_FATAL, 0, "File daemon \"%s\" rejected Job command: %s\n", jcr->client->hdr.name, fd->msg);
         return fail(jcr);
     }
     if (jcr->db) store_client_system(jcr, reply.size() > accepted.size() ? fd->msg + accepted.size() + 1 : "");

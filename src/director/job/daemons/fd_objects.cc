@@ -21,7 +21,7 @@ void store_waiting_file(DirJcr* jcr) {
     if (!jcr->cached_attribute) return;
     jcr->cached_attribute = false;
     if (!db_create_file_attributes_record(jcr, jcr->db, jcr->ar)) {
-        Jmsg(jcr, M_FATAL, 0, N_("Attribute create error. %s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_FATAL, 0, "Attribute create error. %s", db_strerror(jcr->db));
     }
 }
 
@@ -55,14 +55,14 @@ bool take_record(DirJcr* jcr, BSOCK* fd) {
     ClientRecord record(fd->msg, length);
     bool is_file = record.stream == STREAM_UNIX_ATTRIBUTES || record.stream == STREAM_UNIX_ATTRIBUTES_EX;
     if (record.fields < 3 || (is_file && !take_file(jcr, fd->msg, record))) {
-        Jmsg(jcr, M_FATAL, 0, N_("<filed: bad attributes, expected 3 fields got %d\nmsglen=%d msg=%s\n"), record.fields,
+        Jmsg(jcr, M_FATAL, 0, "<filed: bad attributes, expected 3 fields got %d\nmsglen=%d msg=%s\n", record.fields,
              length, fd->msg);
         jcr->setJobStatus(JS_ERROR_TERMINATED);
         return false;
     }
     if (crypto_digest_t type = crypto_digest_stream_type(record.stream); type != CRYPTO_DIGEST_NONE) {
         if (static_cast<uint32_t>(record.file_index) != jcr->FileIndex) {
-            Jmsg(jcr, M_ERROR, 0, N_("%s index %d not same as attributes %d\n"), stream_to_ascii(record.stream),
+            Jmsg(jcr, M_ERROR, 0, "%s index %d not same as attributes %d\n", stream_to_ascii(record.stream),
                  record.file_index, jcr->FileIndex);
             return true;
         }
@@ -88,7 +88,7 @@ bool get_attributes_and_put_in_catalog(DirJcr* jcr) {
     }
     if (result != -1 || fd->msglen != BNET_EOD) { // there would have been more files
         jcr->cached_attribute = false;
-        Jmsg(jcr, M_FATAL, 0, N_("<filed: Network error getting attributes. ERR=%s\n"), fd->bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "<filed: Network error getting attributes. ERR=%s\n", fd->bstrerror());
         return false;
     }
     store_waiting_file(jcr);

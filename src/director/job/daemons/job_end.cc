@@ -5,8 +5,8 @@
 
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
-#include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
+#include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 
@@ -47,7 +47,7 @@ std::optional<ClientEnd> read_client_end(DirJcr* jcr, BSOCK* fd) {
             if (line->status == JS_ERROR_TERMINATED) hear_storage_daemon_out(jcr);
             jcr->setJobStatus(line->status);
         } else {
-            Jmsg(jcr, M_WARNING, 0, N_("Unexpected Client Job message: %s\n"), fd->msg);
+            Jmsg(jcr, M_WARNING, 0, "Unexpected Client Job message: %s\n", fd->msg);
         }
         if (jcr->is_job_canceled()) break;
     }
@@ -72,7 +72,7 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
         stop_bsock_timer(timer);
         lost = fd->is_error();
         if (lost && !jcr->is_JobStatus(JS_CANCELED)) {
-            Jmsg(jcr, M_FATAL, 0, N_("Network error with FD during %s: ERR=%s\n"), job_type_to_str(jcr->getJobType()),
+            Jmsg(jcr, M_FATAL, 0, "Network error with FD during %s: ERR=%s\n", job_type_to_str(jcr->getJobType()),
                  fd->bstrerror());
         }
         if (!jcr->is_job_canceled()) take_leave(fd);
@@ -89,7 +89,7 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
         jcr->VSS = end->vss != 0;
         jcr->Encrypt = end->encrypt != 0;
     } else if (!jcr->is_JobStatus(JS_CANCELED)) {
-        Jmsg(jcr, M_FATAL, 0, N_("No Job status returned from FD.\n"));
+        Jmsg(jcr, M_FATAL, 0, "No Job status returned from FD.\n");
     }
     if (!end || lost) jcr->FDJobStatus = jcr->is_JobStatus(JS_CANCELED) ? JS_CANCELED : JS_ERROR_TERMINATED;
 

@@ -92,14 +92,14 @@ JobId_t filed_under(const DirJcr* jcr) {
 
 // A record that can't be read means a file that no restore would find.
 void report_damage(DirJcr* jcr, const char* what) {
-    Jmsg(jcr, M_FATAL, 0, N_("Damaged %s record from the Storage daemon.\n"), what);
+    Jmsg(jcr, M_FATAL, 0, "Damaged %s record from the Storage daemon.\n", what);
 }
 
 void store_waiting_file(DirJcr* jcr) {
     if (!jcr->cached_attribute) return;
     jcr->cached_attribute = false;
     if (!db_create_attributes_record(jcr, jcr->db, jcr->ar)) {
-        Jmsg(jcr, M_FATAL, 0, N_("Attribute create error: ERR=%s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_FATAL, 0, "Attribute create error: ERR=%s", db_strerror(jcr->db));
     }
 }
 
@@ -154,7 +154,7 @@ void take_object(DirJcr* jcr, const Record& record) {
     object.FileIndex = record.FileIndex;
     object.JobId = filed_under(jcr);
     if (!db_create_restore_object_record(jcr, jcr->db, &object)) {
-        Jmsg(jcr, M_FATAL, 0, N_("Restore object create error. %s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_FATAL, 0, "Restore object create error. %s", db_strerror(jcr->db));
         jcr->cached_attribute = false;
     }
 }
@@ -173,7 +173,7 @@ int digest_size(crypto_digest_t type) {
 void take_digest(DirJcr* jcr, const Record& record, crypto_digest_t type) {
     ATTR_DBR* ar = jcr->ar;
     if (static_cast<uint32_t>(record.FileIndex) != ar->FileIndex) {
-        Jmsg(jcr, M_WARNING, 0, N_("%s not same File=%d as attributes=%d\n"), stream_to_ascii(record.Stream),
+        Jmsg(jcr, M_WARNING, 0, "%s not same File=%d as attributes=%d\n", stream_to_ascii(record.Stream),
              record.FileIndex, ar->FileIndex);
         return;
     }
@@ -190,7 +190,7 @@ void take_digest(DirJcr* jcr, const Record& record, crypto_digest_t type) {
         store_waiting_file(jcr);
         ar->Digest = nullptr;
     } else if (!db_add_digest_to_file_record(jcr, jcr->db, ar->FileId, digest, type)) {
-        Jmsg(jcr, M_ERROR, 0, N_("Catalog error updating file digest. %s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_ERROR, 0, "Catalog error updating file digest. %s", db_strerror(jcr->db));
     }
 }
 
@@ -286,7 +286,7 @@ bool store_attribute_file(DirJcr* jcr, const char* path) {
     }
     if (length == 0) return true;
     berrno error;
-    Jmsg(jcr, M_FATAL, 0, N_("fread attr spool error. ERR=%s\n"),
+    Jmsg(jcr, M_FATAL, 0, "fread attr spool error. ERR=%s\n",
          ferror(file.get()) ? error.bstrerror() : "the file is cut short");
     return false;
 }
@@ -300,7 +300,7 @@ void store_saved_file(DirJcr* jcr, BSOCK* socket) {
             update_attribute(jcr, socket->msg, socket->msglen);
         } else {
             std::string request = socket->msg;
-            Jmsg(jcr, M_FATAL, 0, N_("Invalid Catalog Update; DB not open: %s"), request.c_str());
+            Jmsg(jcr, M_FATAL, 0, "Invalid Catalog Update; DB not open: %s", request.c_str());
             socket->fsend("1994 Invalid Catalog Update: %s", request.c_str());
         }
     }

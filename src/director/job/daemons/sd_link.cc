@@ -52,8 +52,7 @@ bool send_list(DirJcr* jcr, BSOCK* sd, File file, bool keep_newlines) {
     bool complete = !ferror(file.get());
     if (!complete) {
         berrno error;
-        Jmsg(jcr, M_FATAL, 0, N_("Error reading bootstrap file %s: ERR=%s\n"), jcr->RestoreBootstrap,
-             error.bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     sd->signal(BNET_EOD);
@@ -133,17 +132,17 @@ bool read_reserved_device(DirJcr* jcr, BSOCK* sd, const char* last_offered, bool
     if (bget_dirmsg(sd) > 0 && bsscanf(sd->msg, "3000 OK use device device=%s\n", device) == 1) {
         unbash_spaces(device);
         if (append) {
-            Jmsg(jcr, M_INFO, 0, N_("Using Device \"%s\" to write.\n"), device);
+            Jmsg(jcr, M_INFO, 0, "Using Device \"%s\" to write.\n", device);
         } else {
-            Jmsg(jcr, M_INFO, 0, N_("Using Device \"%s\" to read.\n"), device);
+            Jmsg(jcr, M_INFO, 0, "Using Device \"%s\" to read.\n", device);
         }
         return true;
     }
     if (sd->msg[0]) {
-        Jmsg(jcr, M_FATAL, 0, N_("\n     Storage daemon didn't accept Device \"%s\" because:\n     %s"), last_offered,
+        Jmsg(jcr, M_FATAL, 0, "\n     Storage daemon didn't accept Device \"%s\" because:\n     %s", last_offered,
              sd->msg);
     } else {
-        Jmsg(jcr, M_FATAL, 0, N_("\n     Storage daemon didn't accept Device \"%s\" command.\n"), last_offered);
+        Jmsg(jcr, M_FATAL, 0, "\n     Storage daemon didn't accept Device \"%s\" command.\n", last_offered);
     }
     return false;
 }
@@ -211,14 +210,14 @@ bool open_session(DirJcr* jcr, BSOCK* sd) {
               jcr->write_part_after_job, jcr->job->prefermountedvolumes, edit_int64(jcr->spool_size, spool_size),
               jcr->rerunning, jcr->VolSessionId, jcr->VolSessionTime, jcr->sd_client, sent_key);
     if (bget_dirmsg(sd) < 0) {
-        Jmsg(jcr, M_FATAL, 0, N_("<stored: bad response to Job command: %s\n"), sd->bstrerror());
+        Jmsg(jcr, M_FATAL, 0, "<stored: bad response to Job command: %s\n", sd->bstrerror());
         return false;
     }
     char key[MAX_KEY + 1];
     uint32_t session;
     uint32_t session_time;
     if (bsscanf(sd->msg, "3000 OK Job SDid=%d SDtime=%d Authorization=%100s\n", &session, &session_time, key) != 3) {
-        Jmsg(jcr, M_FATAL, 0, N_("Storage daemon rejected Job command: %s\n"), sd->msg);
+        Jmsg(jcr, M_FATAL, 0, "Storage daemon rejected Job command: %s\n", sd->msg);
         return false;
     }
     jcr->VolSessionId = session;
@@ -238,7 +237,7 @@ bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_ti
     BSOCK* sd = jcr->store_bsock ? jcr->store_bsock : new_bsock();
     sd->set_source_address(own->dirsourceaddress);
     utime_t heartbeat = store->heartbeatinterval ? store->heartbeatinterval : own->heartbeatinterval;
-    if (!sd->connect(jcr, retry_interval, max_retry_time, heartbeat, N_("Storage daemon"), store->address, nullptr,
+    if (!sd->connect(jcr, retry_interval, max_retry_time, heartbeat, "Storage daemon", store->address, nullptr,
                      store->sdport, verbose)) {
         if (sd != jcr->store_bsock) sd->destroy();
         return false;
@@ -297,7 +296,7 @@ bool send_store_addr_to_sd(DirJcr* jcr, const char* Job, const char* sd_auth_key
     sd->fsend("storage address=%s port=%d ssl=%d Job=%s Authentication=%s\n", store_address, store_port,
               tls_need(store), Job, sd_auth_key);
     if (response(jcr, sd, "2000 OK storage\n", "Storage", true)) return true;
-    Jmsg(jcr, M_FATAL, 0, N_("Response failure: storeddr=%s:%d Job=%s\n"), store_address, store_port, Job);
+    Jmsg(jcr, M_FATAL, 0, "Response failure: storeddr=%s:%d Job=%s\n", store_address, store_port, Job);
     return false;
 }
 
@@ -305,9 +304,9 @@ BSOCK* open_sd_bsock(UAContext* ua) {
     DirJcr* jcr = ua->jcr;
     if (jcr->store_bsock && !jcr->store_bsock->is_closed()) return jcr->store_bsock;
     const STORE* store = jcr->wstore;
-    ua->send_msg(N_("Connecting to Storage daemon %s at %s:%d ...\n"), store->hdr.name, store->address, store->sdport);
+    ua->send_msg("Connecting to Storage daemon %s at %s:%d ...\n", store->hdr.name, store->address, store->sdport);
     if (connect_to_storage_daemon(jcr, 1, operator_patience, 0)) return jcr->store_bsock;
-    ua->error_msg(N_("Failed to connect to Storage daemon.\n"));
+    ua->error_msg("Failed to connect to Storage daemon.\n");
     return nullptr;
 }
 

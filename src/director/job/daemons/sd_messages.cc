@@ -6,6 +6,7 @@
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/timers.h"
+#include "lib/core/times.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 
@@ -69,7 +70,7 @@ void* msg_thread(void* argument) {
     if (!ended && !jcr->is_JobStatus(JS_CANCELED)) cancel_storage_daemon_job(jcr);
     if (!ended) sd->close();
     if (result == -2 && !was_given_up && !jcr->is_JobStatus(JS_CANCELED)) {
-        Qmsg(jcr, M_ERROR, 0, N_("Director's connection to SD for this Job was lost.\n"));
+        Qmsg(jcr, M_ERROR, 0, "Director's connection to SD for this Job was lost.\n");
     }
     if (jcr->is_JobStatus(JS_CANCELED)) {
         jcr->SDJobStatus = JS_CANCELED;
@@ -97,9 +98,7 @@ void* msg_thread(void* argument) {
 
 // Waits for the thread's end for one step. True: it has ended, or never began.
 bool wait_one_step(DirJcr* jcr) {
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    deadline.tv_sec += WAIT_STEP;
+    const timespec deadline = deadline_in(WAIT_STEP);
     MutexGuard guard(jcr->term_mutex);
     while (jcr->SD_msg_chan_started) {
         if (pthread_cond_clockwait(&jcr->term_wait, &jcr->term_mutex, CLOCK_MONOTONIC, &deadline) != 0) break;
@@ -126,7 +125,7 @@ bool start_storage_daemon_message_thread(DirJcr* jcr) {
     if (error == 0) return true;
     jcr->dec_use_count();
     berrno text;
-    Jmsg(jcr, M_FATAL, 0, N_("Cannot create message thread: %s\n"), text.bstrerror(error));
+    Jmsg(jcr, M_FATAL, 0, "Cannot create message thread: %s\n", text.bstrerror(error));
     return false;
 }
 

@@ -480,9 +480,7 @@ bool inc_read_store(DirJcr* jcr) {
 }
 
 bool wait_for_read_store(DirJcr* jcr, int seconds) {
-    timespec limit;
-    clock_gettime(CLOCK_MONOTONIC, &limit);
-    limit.tv_sec += seconds;
+    const timespec limit = deadline_in(seconds);
     MutexGuard guard(counts_mutex);
     for (int error = 0; !take_read_slot(jcr);) {
         if (jcr->is_job_canceled() || error != 0) return false;

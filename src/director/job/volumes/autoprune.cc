@@ -44,7 +44,7 @@ void do_autoprune(DirJcr* jcr) {
     if (!jcr->client || (!jcr->job->prunejobs && !jcr->client->autoprune)) return;
     PruningSession ua(jcr);
     prune_jobs_ex(ua, jcr->client, jcr->pool, jcr->job, jcr->getJobType());
-    Jmsg(jcr, M_INFO, 0, N_("End auto prune.\n\n"));
+    Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
 namespace {

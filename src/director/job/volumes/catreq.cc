@@ -77,7 +77,7 @@ bool find_media(DirJcr* jcr, BSOCK* sd) {
     unbash_spaces(pool.Name);
     bool found = false;
     if (!db_get_pool_record(jcr, jcr->db, &pool)) {
-        Jmsg(jcr, M_WARNING, 0, N_("Pool \"%s\" not found for SD find media request.\n"), pool.Name);
+        Jmsg(jcr, M_WARNING, 0, "Pool \"%s\" not found for SD find media request.\n", pool.Name);
     } else if (index > 0) {
         mr.PoolId = pool.PoolId;
         mr.ScratchPoolId = pool.ScratchPoolId;
@@ -180,8 +180,8 @@ void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) 
         mr->set_label_date = true;
         if (mr->InitialWrite == 0) mr->InitialWrite = job_start;
     } else if (files < mr->VolFiles) {
-        Qmsg(jcr, M_INFO, 0, N_("Attempt to set Volume Files from %u to %u for Volume \"%s\". Ignored.\n"),
-             mr->VolFiles, files, mr->VolumeName);
+        Qmsg(jcr, M_INFO, 0, "Attempt to set Volume Files from %u to %u for Volume \"%s\". Ignored.\n", mr->VolFiles,
+             files, mr->VolumeName);
         files = mr->VolFiles;
     }
     if (report.VolBlocks != mr->VolBlocks && report.EndTime) mr->LastWritten = report.EndTime;
@@ -240,15 +240,14 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
             send_volume_info_to_storage_daemon(jcr, sd, mr);
             return true;
         }
-        Jmsg(jcr, M_ERROR, 0, N_("Unable to get Media record for Volume %s: ERR=%s\n"), report.VolumeName,
-             reason.c_str());
+        Jmsg(jcr, M_ERROR, 0, "Unable to get Media record for Volume %s: ERR=%s\n", report.VolumeName, reason.c_str());
         sd->fsend("1991 Catalog Request for vol=%s failed: %s", report.VolumeName, reason.c_str());
         return true;
     }
     const bool is_read = reads_volume(jcr, mr);
     if (!is_read && !writes_volume(jcr, mr)) {
         lock.unlock();
-        Jmsg(jcr, M_ERROR, 0, N_("The Storage daemon reported on Volume \"%s\", which isn't the job's. Ignored.\n"),
+        Jmsg(jcr, M_ERROR, 0, "The Storage daemon reported on Volume \"%s\", which isn't the job's. Ignored.\n",
              mr.VolumeName);
         sd->fsend("1991 Catalog Request for vol=%s failed: the Volume isn't the job's.\n", mr.VolumeName);
         return true;
@@ -256,7 +255,7 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
     if (!(is_read ? take_reading_report(jcr, report, &mr) : take_writing_report(jcr, report, &mr))) {
         std::string reason = db_strerror(jcr->db);
         lock.unlock();
-        Jmsg(jcr, M_FATAL, 0, N_("Catalog error updating Media record. %s"), reason.c_str());
+        Jmsg(jcr, M_FATAL, 0, "Catalog error updating Media record. %s", reason.c_str());
         sd->fsend("1993 Update Media error\n");
         PMSG(0, "1993 Update Media error\n");
         return true;
@@ -300,12 +299,12 @@ bool create_jobmedia(DirJcr* jcr, BSOCK* sd) {
     jm.MediaId = static_cast<DBId_t>(media_id);
     if (!may_have_data_on(jcr, jm)) {
         Jmsg(jcr, M_FATAL, 0,
-             N_("The Storage daemon says that the job's data lie on a Volume or in a session of others.\n"));
+             "The Storage daemon says that the job's data lie on a Volume or in a session of others.\n");
         sd->fsend("1992 Create JobMedia error\n");
     } else if (db_create_jobmedia_record(jcr, jcr->db, &jm)) {
         sd->fsend("1000 OK CreateJobMedia\n");
     } else {
-        Jmsg(jcr, M_FATAL, 0, N_("Catalog error creating JobMedia record. %s"), db_strerror(jcr->db));
+        Jmsg(jcr, M_FATAL, 0, "Catalog error creating JobMedia record. %s", db_strerror(jcr->db));
         sd->fsend("1992 Create JobMedia error\n");
     }
     return true;
@@ -317,11 +316,11 @@ void catalog_request(DirJcr* jcr, BSOCK* socket) {
     std::string request;
     if (!jcr->db) {
         request = socket->msg;
-        Jmsg(jcr, M_FATAL, 0, N_("Invalid Catalog request; DB not open: %s"), request.c_str());
+        Jmsg(jcr, M_FATAL, 0, "Invalid Catalog request; DB not open: %s", request.c_str());
     } else if (!find_media(jcr, socket) && !get_volume_info(jcr, socket) && !update_media(jcr, socket) &&
                !create_jobmedia(jcr, socket)) {
         request = socket->msg;
-        Jmsg(jcr, M_FATAL, 0, N_("Invalid Catalog request: %s"), request.c_str());
+        Jmsg(jcr, M_FATAL, 0, "Invalid Catalog request: %s", request.c_str());
     }
     if (!request.empty()) socket->fsend("1990 Invalid Catalog Request: %s", request.c_str());
     dequeue_messages(jcr); // what was only queued while the catalog was locked

@@ -59,18 +59,18 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
     const char* status = "Used";
     if (mr->MaxVolBytes > 0 && mr->VolBytes >= mr->MaxVolBytes) {
         status = "Full";
-        Qmsg(jcr, M_INFO, 0, N_("Max Volume bytes=%s exceeded. Marking Volume \"%s\" as Full.\n"),
+        Qmsg(jcr, M_INFO, 0, "Max Volume bytes=%s exceeded. Marking Volume \"%s\" as Full.\n",
              edit_uint64_with_commas(mr->MaxVolBytes, limit), mr->VolumeName);
     } else if (mr->VolBytes > 0 && jcr->pool && jcr->pool->usevolumeonce) {
-        Qmsg(jcr, M_INFO, 0, N_("Volume used once. Marking Volume \"%s\" as Used.\n"), mr->VolumeName);
+        Qmsg(jcr, M_INFO, 0, "Volume used once. Marking Volume \"%s\" as Used.\n", mr->VolumeName);
     } else if (mr->MaxVolJobs > 0 && mr->VolJobs >= mr->MaxVolJobs) {
-        Qmsg(jcr, M_INFO, 0, N_("Max Volume jobs=%s exceeded. Marking Volume \"%s\" as Used.\n"),
+        Qmsg(jcr, M_INFO, 0, "Max Volume jobs=%s exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->MaxVolJobs, limit), mr->VolumeName);
     } else if (mr->MaxVolFiles > 0 && mr->VolFiles >= mr->MaxVolFiles) {
-        Qmsg(jcr, M_INFO, 0, N_("Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n"),
+        Qmsg(jcr, M_INFO, 0, "Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->MaxVolFiles, limit), mr->VolumeName);
     } else if (mr->VolUseDuration > 0 && time(nullptr) - mr->FirstWritten >= static_cast<utime_t>(mr->VolUseDuration)) {
-        Qmsg(jcr, M_INFO, 0, N_("Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n"),
+        Qmsg(jcr, M_INFO, 0, "Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->VolUseDuration, limit), mr->VolumeName);
     } else {
         return false;
@@ -79,7 +79,7 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
     POOL_MEM update(PM_MESSAGE); // of the status alone: jobs may still be writing the volume
     Mmsg(update, "UPDATE Media SET VolStatus='%s' WHERE MediaId=%u AND VolStatus='Append'", status, mr->MediaId);
     if (!db_sql_query(jcr->db, update.c_str())) {
-        Qmsg(jcr, M_ERROR, 0, N_("Catalog error updating volume \"%s\". ERR=%s"), mr->VolumeName, db_strerror(jcr->db));
+        Qmsg(jcr, M_ERROR, 0, "Catalog error updating volume \"%s\". ERR=%s", mr->VolumeName, db_strerror(jcr->db));
     }
     return true;
 }
@@ -125,7 +125,7 @@ bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, ST
     const MEDIA_DBR wanted = *mr;
     for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
         if (!is_volume_in_use(jcr, mr, false) && recycle_volume(jcr, mr)) {
-            Qmsg(jcr, M_INFO, 0, N_("Recycled volume \"%s\"\n"), mr->VolumeName);
+            Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\"\n", mr->VolumeName);
             LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
             LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
             return true;
@@ -161,12 +161,11 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
     POOL_DBR pool;
     bstrncpy(pool.Name, jcr->pool->hdr.name);
     if (!db_get_pool_numvols(jcr, jcr->db, &pool)) {
-        Qmsg(jcr, M_WARNING, 0, N_("Unable to get Pool record: ERR=%s\n"), db_strerror(jcr->db));
+        Qmsg(jcr, M_WARNING, 0, "Unable to get Pool record: ERR=%s\n", db_strerror(jcr->db));
         return false;
     }
     if (pool.MaxVols > 0 && pool.NumVols >= pool.MaxVols) {
-        Qmsg(jcr, M_WARNING, 0, N_("Unable add Scratch Volume, Pool \"%s\" full MaxVols=%d\n"), pool.Name,
-             pool.MaxVols);
+        Qmsg(jcr, M_WARNING, 0, "Unable add Scratch Volume, Pool \"%s\" full MaxVols=%d\n", pool.Name, pool.MaxVols);
         return false;
     }
 
@@ -177,11 +176,11 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
     mr->RecyclePoolId = found.RecyclePoolId;
     mr->MaxVolBytes = found.MaxVolBytes;
     if (!db_update_media_record(jcr, jcr->db, mr)) {
-        Qmsg(jcr, M_WARNING, 0, N_("Failed to move Scratch Volume. ERR=%s\n"), db_strerror(jcr->db));
+        Qmsg(jcr, M_WARNING, 0, "Failed to move Scratch Volume. ERR=%s\n", db_strerror(jcr->db));
         return false;
     }
     for (POOL_DBR* changed : {&pool, &scratch}) db_get_pool_numvols(jcr, jcr->db, changed);
-    Qmsg(jcr, M_INFO, 0, N_("Using Volume \"%s\" from 'Scratch' pool.\n"), mr->VolumeName);
+    Qmsg(jcr, M_INFO, 0, "Using Volume \"%s\" from 'Scratch' pool.\n", mr->VolumeName);
     return true;
 }
 
@@ -193,7 +192,7 @@ namespace {
 bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
     uint32_t base = 0;
     if (!db_sql_query(jcr->db, "SELECT MAX(MediaId) FROM Media", db_int_handler, &base)) {
-        Qmsg(jcr, M_WARNING, 0, N_("SQL failed, but ignored. ERR=%s\n"), db_strerror(jcr->db));
+        Qmsg(jcr, M_WARNING, 0, "SQL failed, but ignored. ERR=%s\n", db_strerror(jcr->db));
         base = pool.NumVols + 1;
     }
     for (uint32_t number = base + 1; number <= base + NAMES_TO_TRY; number++) {
@@ -201,10 +200,10 @@ bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
         bsnprintf(existing.VolumeName, sizeof(existing.VolumeName), "%s%04d", pool.LabelFormat, number);
         bstrncpy(mr->VolumeName, existing.VolumeName);
         if (!db_get_media_record(jcr, jcr->db, &existing)) return true;
-        Qmsg(jcr, M_WARNING, 0, N_("Wanted to create Volume \"%s\", but it already exists. Trying again.\n"),
+        Qmsg(jcr, M_WARNING, 0, "Wanted to create Volume \"%s\", but it already exists. Trying again.\n",
              mr->VolumeName);
     }
-    Qmsg(jcr, M_ERROR, 0, N_("Too many failures. Giving up creating Volume name.\n"));
+    Qmsg(jcr, M_ERROR, 0, "Too many failures. Giving up creating Volume name.\n");
     return false;
 }
 
@@ -214,7 +213,7 @@ bool name_by_expression(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
     if (!variable_expansion(jcr, pool.LabelFormat, name.addr())) return false;
     bstrncpy(mr->VolumeName, name.c_str());
     if (is_volume_name_legal(nullptr, mr->VolumeName)) return true;
-    Qmsg(jcr, M_ERROR, 0, N_("Illegal character in Volume name \"%s\"\n"), mr->VolumeName);
+    Qmsg(jcr, M_ERROR, 0, "Illegal character in Volume name \"%s\"\n", mr->VolumeName);
     return false;
 }
 
@@ -251,7 +250,7 @@ bool newVolume(DirJcr* jcr, MEDIA_DBR* mr, STORE* store) {
         Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
         return false;
     }
-    Qmsg(jcr, M_INFO, 0, N_("Created new Volume=\"%s\", Pool=\"%s\", MediaType=\"%s\" in catalog.\n"), mr->VolumeName,
+    Qmsg(jcr, M_INFO, 0, "Created new Volume=\"%s\", Pool=\"%s\", MediaType=\"%s\" in catalog.\n", mr->VolumeName,
          pool.Name, mr->MediaType);
     return true;
 }
@@ -339,11 +338,11 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     LOGMSG(AL_INFO, "Try purge Volume.");
     bool purged;
     if (s.create && pool->purgeoldestvolume) {
-        Qmsg(s.jcr, M_INFO, 0, N_("Purging oldest volume \"%s\"\n"), mr->VolumeName);
+        Qmsg(s.jcr, M_INFO, 0, "Purging oldest volume \"%s\"\n", mr->VolumeName);
         LOGMSG(AL_INFO, "Purging oldest volume \"%s\"", mr->VolumeName);
         purged = purge_jobs_from_volume(JobConsole(s.jcr), mr);
     } else if (pool->recycleoldestvolume) {
-        Qmsg(s.jcr, M_INFO, 0, N_("Pruning oldest volume \"%s\"\n"), mr->VolumeName);
+        Qmsg(s.jcr, M_INFO, 0, "Pruning oldest volume \"%s\"\n", mr->VolumeName);
         LOGMSG(AL_INFO, "Pruning oldest volume \"%s\"", mr->VolumeName);
         purged = prune_volume(JobConsole(s.jcr), mr);
     } else {
@@ -386,7 +385,7 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
                static_cast<int>(mr->FirstWritten));
         if (!found || !has_volume_expired(jcr, mr)) break;
         if (++closed > MAX_CLOSED_VOLUMES) {
-            Qmsg(jcr, M_ERROR, 0, N_("We seem to be looping trying to find the next volume. I give up.\n"));
+            Qmsg(jcr, M_ERROR, 0, "We seem to be looping trying to find the next volume. I give up.\n");
             LOGMSG(AL_INFO, "We seem to be looping trying to find the next volume. I give up.\n");
             break;
         }
@@ -407,7 +406,7 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
     bool free = !is_volume_in_use(jcr, mr, true);
     auto recycle = [&] {
         if (!free || !recycle_volume(jcr, mr)) return false;
-        Qmsg(jcr, M_INFO, 0, N_("Recycled current volume \"%s\"\n"), mr->VolumeName);
+        Qmsg(jcr, M_INFO, 0, "Recycled current volume \"%s\"\n", mr->VolumeName);
         return true;
     };
     if (has_status(mr, "Purged")) {

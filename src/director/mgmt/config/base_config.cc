@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include "director/director.h"
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/process/install.h"
 

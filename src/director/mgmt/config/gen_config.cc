@@ -21,8 +21,8 @@
 #include "director/mgmt/config/gen_resources.h"
 #include "director/mgmt/config/policy_schedule.h"
 #include "lib/core/list.h"
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
-#include "lib/process/install.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "director/console/console.h"
-#include "lib/process/install.h"
+#include "lib/core/times.h"
 
 // Starts the policy's Job at that level, also a disabled one. `kind` is for the log. Returns the reply's error number.
 int run_policy(UAContext* ua, const char* kind, const std::string& name, int32_t level);

@@ -1,7 +1,7 @@
 // User groups and users: the accounts that log in on management connections.
 #include "cats/mgmt.h"
 #include "director/mgmt/tables/rows.h"
-#include "lib/process/install.h"
+#include "lib/core/times.h"
 
 using namespace NET_PROTO;
 

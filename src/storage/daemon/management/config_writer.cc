@@ -8,6 +8,7 @@
 
 #include "applog/clog.h"
 #include "config/parse_conf.h"
+#include "lib/core/system.h"
 #include "lib/process/install.h"
 #include "storage/daemon/management/management.h"
 

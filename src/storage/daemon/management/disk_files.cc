@@ -11,7 +11,7 @@
 
 #include "applog/clog.h"
 #include "lib/job/jobtext.h"
-#include "lib/process/install.h"
+#include "lib/text/numbers.h"
 #include "storage/daemon/management/management.h"
 #include "storage/daemon/reservation/volume_list.h"
 

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <string>
 
+#include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/process/install.h"
 #include "storage/daemon/commands.h"

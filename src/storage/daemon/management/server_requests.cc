@@ -4,6 +4,7 @@
 
 #include "applog/clog.h"
 #include "lib/core/version.h"
+#include "lib/process/child.h"
 #include "lib/process/install.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/management/management.h"
