@@ -90,7 +90,7 @@ endforeach()
 
 # What a test program starts beside itself: run-tests NAME builds no more than the test and this.
 add_dependencies(storage_daemon_program_test dozuzedevice)
-add_dependencies(storage_daemon_tape_library_test dozuzedevice)
+add_dependencies(storage_daemon_management_tape_library_test dozuzedevice)
 add_dependencies(cats_system_plans_slow_test duvezederevu zazodevodovi dozuzedevice tool_console)
 
 file(GLOB_RECURSE test_scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/*_test.sh)

@@ -1,5 +1,5 @@
 // Several sessions prune the same jobs at once, while a backup stores its files.
-#include "catalog_session.h"
+#include "director/console/catalog_session.h"
 
 #include <atomic>
 #include <future>

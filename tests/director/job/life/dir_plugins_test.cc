@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "job_fixture.h"
+#include "director/job/job_fixture.h"
 #include "lib/messages/deliver.h"
 #include "lib/process/plugin.h"
 

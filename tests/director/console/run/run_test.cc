@@ -3,7 +3,7 @@
 
 #include <sstream>
 
-#include "console_fixture.h"
+#include "director/console/console_fixture.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "console_fixture.h"
+#include "director/console/console_fixture.h"
 #include "findlib/attribs.h"
 
 namespace {

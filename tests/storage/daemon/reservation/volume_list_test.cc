@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "played_director.h"
+#include "storage/daemon/played_director.h"
 #include "storage/volume/restore/bootstrap.h"
 
 using namespace sd_harness;

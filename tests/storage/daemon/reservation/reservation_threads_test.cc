@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "played_director.h"
+#include "storage/daemon/played_director.h"
 
 using namespace sd_harness;
 

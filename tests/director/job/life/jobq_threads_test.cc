@@ -9,7 +9,7 @@
 #include <mutex>
 #include <vector>
 
-#include "job_fixture.h"
+#include "director/job/job_fixture.h"
 
 using namespace std::chrono_literals;
 

@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "job_fixture.h"
+#include "director/job/job_fixture.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The update command, as an operator types it: what it changes in the catalog, and what it refuses.
-#include "catalog_rows.h"
-#include "console_fixture.h"
+#include "director/console/catalog_rows.h"
+#include "director/console/console_fixture.h"
 #include "lib/core/times.h"
 
 namespace {

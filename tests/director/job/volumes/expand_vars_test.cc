@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "job_fixture.h"
+#include "director/job/job_fixture.h"
 
 namespace {
 

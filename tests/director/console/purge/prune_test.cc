@@ -1,5 +1,5 @@
 // What pruning and purging remove from a real catalog, and above all what must remain.
-#include "catalog_session.h"
+#include "director/console/catalog_session.h"
 
 #include "director/console/purge/prune.h"
 

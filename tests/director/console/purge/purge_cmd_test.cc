@@ -1,6 +1,6 @@
 // The commands that remove data, as an operator types them: they take what is named, and a wrong name takes nothing.
-#include "catalog_rows.h"
-#include "console_fixture.h"
+#include "director/console/catalog_rows.h"
+#include "director/console/console_fixture.h"
 #include "director/job/daemon_links.h"
 
 namespace {

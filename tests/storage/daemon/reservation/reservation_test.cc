@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "played_director.h"
+#include "storage/daemon/played_director.h"
 
 using namespace sd_harness;
 using testing::Contains;

@@ -8,7 +8,7 @@
 
 #include <gmock/gmock.h>
 
-#include "job_fixture.h"
+#include "director/job/job_fixture.h"
 #include "lib/core/times.h"
 
 // Each Job has one schedule and is named after it. Clocks in Berlin go forward on 31 March 2024 at 2:00 and back on
