@@ -113,7 +113,6 @@ register_vsphere() {
 prepare_mysql() {
     start_server shop
     start_server empty
-    for name in shop empty; do sql $name "DROP DATABASE sys"; done # hundreds of views
     sql shop "CREATE DATABASE stock; CREATE DATABASE orders; CREATE TABLE stock.moves (id INT PRIMARY KEY AUTO_INCREMENT, what BLOB);
         CREATE TABLE orders.total (number INT); INSERT INTO orders.total VALUES (0)"
 }

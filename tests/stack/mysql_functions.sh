@@ -27,7 +27,8 @@ run_server() { # NAME [OPTION ...]
     wait_until 120 "the start of a server" mariadb-admin --no-defaults --socket="$folder/socket" --user=root ping
 }
 
-# An empty server with binary logs, which the plug-in knows by that name.
+# An empty server with binary logs, which the plug-in knows by that name. Its database "sys" stays only with $sys: the views in
+# it take most of a restore's time.
 start_server() { # NAME [OPTION ...]
     local folder=$work/$1 options=("${@:2}")
     ((${#options[@]})) || options=(--log-bin=bin)
@@ -35,6 +36,7 @@ start_server() { # NAME [OPTION ...]
     cp -r --sparse=always "$(ls -td "$top"/build/database/*/ | head -n 1)" "$folder/data"
     servers+=("$1")
     run_server "$1" "${options[@]}"
+    [[ ${sys:-} ]] || sql "$1" "DROP DATABASE sys"
     sql "$1" "DROP DATABASE dozuze; DROP USER dozuze@localhost;
         CREATE USER backup@localhost IDENTIFIED BY '${password//[\'\\]/\\&}'; GRANT ALL ON *.* TO backup@localhost WITH GRANT OPTION"
     request AI "$1" strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$folder/socket" "strRunBinPath=$tools/" \

@@ -16,7 +16,7 @@ mkdir "$work/home" # of a host whose settings know few letters
 printf '[client]\ndefault-character-set=latin1\n' >"$work/home/.my.cnf"
 export STACK_ENV_client="HOME=$work/home"
 start_system
-start_server shop
+sys=1 start_server shop
 start_server empty
 
 # What the tools are called with, the password's file among it.

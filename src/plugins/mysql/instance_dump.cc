@@ -25,8 +25,7 @@ static constexpr auto LOCK_SIGN_INTERVAL = std::chrono::seconds(10);
 InstanceDump::~InstanceDump() {
     if (main_) main_->stop();
     main_.reset();
-    context_->writes_lock.destroyConnection();
-    context_->tables_lock.destroyConnection();
+    release_locks();
     if (aside_file_ >= 0) close(aside_file_);
 }
 
@@ -161,6 +160,11 @@ void InstanceDump::keep_locks() {
     for (CMySqlWrapper* lock : {&context_->writes_lock, &context_->tables_lock}) {
         if (lock->getConnectionStatus()) lock->runSQLCommand2("do 0");
     }
+}
+
+void InstanceDump::release_locks() {
+    context_->writes_lock.destroyConnection();
+    context_->tables_lock.destroyConnection();
 }
 
 bool InstanceDump::let_write(std::string& error) {
@@ -302,6 +306,7 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
     bool is_done = server.openConnection() && find_moment(log, error) && keep_moment(error);
     if (!is_done && error.empty()) error = server.getSqlErrorLog();
     server.destroyConnection();
+    if (!is_done) release_locks(); // the job may go on for long
     if (!is_done || context_->holds_writes) return is_done;
     context_->writes_lock.destroyConnection();
     if (stops_tables_) context_->tables_lock.destroyConnection();
@@ -541,16 +546,16 @@ ssize_t InstanceDump::read_main(const std::string& database, char* buffer, size_
 
 bool InstanceDump::end_main(std::string& error) {
     int result = main_->finish();
-    if (result == 0 && current_ + 1 == main_databases_.size()) {
-        if (context_->holds_writes && !has_held(context_->writes_lock, error)) return false;
-        context_->writes_lock.destroyConnection();
-        context_->tables_lock.destroyConnection();
-        return true;
+    bool is_done = result == 0 && current_ + 1 == main_databases_.size();
+    if (!is_done) {
+        error = "The tool for all databases ended with " + std::to_string(result) + " in " + main_databases_[current_] +
+                ": " + main_->errors();
+        current_ = main_databases_.size();
+    } else if (context_->holds_writes) {
+        is_done = has_held(context_->writes_lock, error);
     }
-    error = "The tool for all databases ended with " + std::to_string(result) + " in " + main_databases_[current_] +
-            ": " + main_->errors();
-    current_ = main_databases_.size();
-    return false;
+    release_locks();
+    return is_done;
 }
 
 static constexpr char TRY_AGAIN[] = " while the databases were dumped. Run the backup again.";

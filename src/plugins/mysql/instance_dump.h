@@ -62,6 +62,7 @@ private:
     bool weigh_uncovered(std::string& error);
     bool stop_writes(std::string& error);
     void keep_locks();
+    void release_locks();
     bool let_write(std::string& error);
     bool hold_definitions(bool is_patient, std::string& error);
     void let_change();
