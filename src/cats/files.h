@@ -1,9 +1,9 @@
 // Files in the catalog: each saved file is a row of File that points to its folder (Path) and its name (Filename).
 //
-// There are two roads in. By the direct one, files are gathered for each job and stored a thousand at a time. By the
-// batch road (Catalog item `disablebatchinsert` = no), they go through a temporary table on the job's second connection
-// and move into place when the job ends. Either way db_write_batch_file_records ends the job's files, and its answer
-// says whether they are all there.
+// There are two roads in. By the direct one (file_writer.cc), files are gathered for each job and stored a thousand at
+// a time. By the batch road (file_batch.cc; Catalog item `disablebatchinsert` = no), they go through a temporary table
+// on the job's second connection and move into place when the job ends. Either way db_write_batch_file_records ends the
+// job's files, and its answer says whether they are all there.
 #pragma once
 
 #include "cats/handle.h"

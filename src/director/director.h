@@ -1,11 +1,14 @@
 // The director: what its whole process shares.
 //
-// It knows which files lie on which volumes; their data never passes here. The road of a backup: job/life/scheduler.cc or
-// console/run/run.cc makes its record, job/life/job_setup.cc its row in the catalog, job/life/jobq.cc lets it wait for its
-// turn, and job/backup.cc brings its two daemons together through job/daemons. Then the storage daemon asks for volumes
-// (job/volumes) and sends what it has stored of each file, which job/daemons/saved_attributes.cc gives to cats/files.cc. A
-// restore begins there: console/restore chooses files, job/bsr_file.cc writes down where they lie, and job/restore.cc sends
-// that to the storage daemon. mgmt does for the management server what console does for an operator.
+// It knows which files lie on which volumes; their data never passes here. The road of a backup: job/life/scheduler.cc
+// or console/run/run.cc makes its record, job/life/job_setup.cc its row in the catalog, job/life/jobq.cc lets it wait
+// for its turn, job/life/job_thread.cc starts it, and job/backup.cc brings its two daemons together through
+// job/daemons. Then the storage daemon asks for volumes (job/volumes) and sends what it has stored of each file, which
+// job/daemons/saved_attributes.cc gives to the catalog (cats/files.cc). A restore begins there: console/restore chooses
+// files, job/bsr_file.cc writes down where they lie, and job/restore.cc sends that to the storage daemon.
+//
+// A line of an operator goes from console/server.cc through the table in console/commands.cc to its command. A request
+// of a management console comes in there as well and goes on in mgmt (mgmt/mgmt.h).
 #pragma once
 
 #include "director/config/generation.h"

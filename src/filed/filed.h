@@ -5,7 +5,8 @@
 //
 // The road of a backup: backup/backup.cc, findlib/find.cc and find_one.cc, which hand it one file after the other,
 // backup/send_attrs.cc and send_data.cc. That of a restore: restore/restore.cc, findlib/create_file.cc,
-// restore/restore_data.cc, findlib/attribs.cc. The items of plug-ins take it by way of plugins/.
+// restore/restore_data.cc, findlib/attribs.cc; small files leave it for restore/small_files.cc. The items of plug-ins
+// take it by way of plugins/.
 #pragma once
 
 #include "filed/fd_plugins.h"
@@ -96,8 +97,8 @@ extern char* configfile;
 extern void* start_heap;
 bool parse_fd_config(CONFIG* config, const char* configfile, int exit_code);
 bool check_resources();
-void create_base_config(); // writes the generated configuration file
-extern "C" void terminate_filed(int signal);
+void create_base_config();                   // writes the generated configuration file
+extern "C" void terminate_filed(int signal); // main.cc
 
 // --- The job record -------------------------------------------------------------------------------------------------
 

@@ -1,8 +1,13 @@
 // The storage daemon: its job record and what belongs to the whole process.
 //
 // A connection's first message decides what it is (daemon/dispatch.cc). A director's connection carries one job: its
-// thread reserves devices, waits for the file daemon and then moves the data. The road of a backup: daemon/session.cc,
-// volume/append.cc, volume/record_write.cc, volume/block_io.cc, device/. A restore comes back the same way.
+// thread reserves devices, waits for the file daemon and then moves the data.
+//
+// The road of a backup: daemon/session.cc and fd_session.cc, volume/append.cc, record_write.cc and block_io.cc,
+// device/. On the way append.cc gives each file's attributes to daemon/catalog_requests.cc, which sends them to the
+// director. That of a restore: daemon/session.cc and fd_session.cc, volume/read.cc, which sends what
+// volume/restore/read_records.cc finds by way of volume/block_io.cc and record_read.cc. Where the device is a bucket,
+// both leave for volume/cloud.
 #pragma once
 
 #include "lib/core/list.h"

@@ -233,5 +233,5 @@ bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int job_
 bool prune_volume(UAContext* ua, MEDIA_DBR* mr);
 bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force = false);
 
-// --- Run and restore, as the director's own code calls them ---------------------------------------------------------
+// --- The run command, as the director's own code calls it (run/run.cc) ----------------------------------------------
 int run_cmd(UAContext* ua, const char* cmd); // JobId, or 0

@@ -17,7 +17,7 @@ struct UAContext;
 // How long a command lets its operator wait for a daemon that can't be reached, or is frozen, without a word.
 inline int operator_patience = 15; // seconds
 
-// --- Login (dauth.cc) -----------------------------------------------------------------------------------------------
+// --- Login (daemons/dauth.cc) ---------------------------------------------------------------------------------------
 // Both introduce the director over a fresh connection, prove the shared password both ways, start TLS when both sides
 // want it, and keep the daemon's protocol version (SDVersion, FDVersion; 0: it named none). They take 600 s at most, and
 // for a console `operator_patience`. False: the job has a fatal message; the caller ends the connection.
@@ -35,7 +35,7 @@ int tls_need(const T* resource) {
     return !resource->tlsenable ? 0 : resource->tlsrequire ? 2 : 1;
 }
 
-// --- Reading (dirmsg.cc) --------------------------------------------------------------------------------------------
+// --- Reading (daemons/dirmsg.cc) ------------------------------------------------------------------------------------
 // The next message that is for the caller: its length, -1 a signal (in msglen), below -1 the end. Everything else that
 // a daemon sends in between is served here. Catalog requests, attributes and status lines are taken from the job's
 // storage connection alone: a client that sends one is refused.
@@ -75,7 +75,7 @@ bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* comm
 // A storage daemon waits for an operator. Its job messages tell him; here it only leaves a debug line.
 void mount_request(DirJcr* jcr, BSOCK* socket, const char* message);
 
-// --- Storage daemon (sd_link.cc) ------------------------------------------------------------------------------------
+// --- Storage daemon (daemons/sd_link.cc) ----------------------------------------------------------------------------
 // In this order: connect, start_storage_daemon_job, run_storage_and_start_message_thread, wait_for_..._termination.
 // Every false of them has left a fatal message on the job (but for a cancel, and a cloud restore without a list).
 
@@ -99,7 +99,7 @@ bool send_store_addr_to_sd(DirJcr* jcr, const char* Job, const char* sd_auth_key
 BSOCK* open_sd_bsock(UAContext* ua);
 void close_sd_bsock(UAContext* ua);
 
-// --- The thread that serves the storage connection (sd_messages.cc) -------------------------------------------------
+// --- The thread that serves the storage connection (daemons/sd_messages.cc) -----------------------------------------
 bool start_storage_daemon_message_thread(DirJcr* jcr);
 
 // Returns when the storage daemon's end line is there (SDJobStatus and the other SD fields), its connection is gone, or
@@ -110,7 +110,7 @@ void wait_for_storage_daemon_termination(DirJcr* jcr);
 // once the job counts as failed it isn't heard any more.
 void hear_storage_daemon_out(DirJcr* jcr);
 
-// --- File daemon: connection and addresses (fd_link.cc) -------------------------------------------------------------
+// --- File daemon: connection and addresses (daemons/fd_link.cc) -----------------------------------------------------
 // Connects file_bsock to the job's client, logs in, and hands over the job with its storage key, which is erased here
 // afterwards. False: the job has ended with 'E' and a message.
 bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
@@ -118,7 +118,7 @@ bool send_store_addr_to_fd(DirJcr* jcr, STORE* store, const char* store_address,
 const char* get_storage_address(CLIENT* client, STORE* store); // as the client must call it; `client` may be null
 bool send_bwlimit(DirJcr* jcr, const char* Job);               // max_bandwidth, to clients that know of it
 
-// --- File daemon: what a backup is to do (fd_cmds.cc) ---------------------------------------------------------------
+// --- File daemon: what a backup is to do (daemons/fd_cmds.cc) -------------------------------------------------------
 // Decides the level and the time since which files count, from the earlier jobs in the catalog: jr.JobLevel, m_JobLevel,
 // stime and PrevJob. `since` gets the words for the report.
 void get_level_since_time(DirJcr* jcr, char* since, int since_len);
@@ -127,11 +127,11 @@ bool send_include_list(DirJcr* jcr);        // the whole file set, excludes too
 bool send_exclude_list(DirJcr* jcr);        // nothing is left for it
 bool send_runscripts_commands(DirJcr* jcr); // those that the client runs; it runs its before-scripts at once
 
-// --- File daemon: its files into the catalog (fd_objects.cc) --------------------------------------------------------
+// --- File daemon: its files into the catalog (daemons/fd_objects.cc) ------------------------------------------------
 // Stores the state that the client reports to a verify job, for later ones to compare with.
 bool get_attributes_and_put_in_catalog(DirJcr* jcr);
 
-// --- Saved files into the catalog (saved_attributes.cc) -------------------------------------------------------------
+// --- Saved files into the catalog (daemons/saved_attributes.cc) -----------------------------------------------------
 // Stores the attributes, the digest or the object in the message that stands in the storage daemon's socket.
 void store_saved_file(DirJcr* jcr, BSOCK* socket);
 
@@ -139,10 +139,10 @@ void store_saved_file(DirJcr* jcr, BSOCK* socket);
 // must send them itself; the job has a message when the file is damaged.
 bool despool_attributes_from_file(DirJcr* jcr, const char* file);
 
-// --- Catalog requests of the storage daemon (catreq.cc) -------------------------------------------------------------
+// --- Catalog requests of the storage daemon (volumes/catreq.cc) -----------------------------------------------------
 void catalog_request(DirJcr* jcr, BSOCK* socket); // answers the one that stands in the socket
 
-// --- Volumes for append (next_vol.cc) -------------------------------------------------------------------------------
+// --- Volumes for append (volumes/next_vol.cc) -----------------------------------------------------------------------
 // All need jcr->db, lock it themselves, and only queue their messages: call dequeue_messages with no lock held.
 
 // Finds the volume that the job writes next, for wstore and with the caller's PoolId and ScratchPoolId. `index` (from 1)
@@ -163,7 +163,7 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
 bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr);       // for a purged one: its data may be overwritten from now on
 void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr); // a null storage changes nothing
 
-// --- Volumes of running jobs (volumes_in_use.cc) --------------------------------------------------------------------
+// --- Volumes of running jobs (volumes/volumes_in_use.cc) ------------------------------------------------------------
 void note_volume_of_job(DirJcr* jcr, const MEDIA_DBR* mr); // the job works on it from now on
 std::set<JobId_t> get_jobs_in_use();                       // those that run, and those that a running job reads
 // While the job's list names them (numbers, separated by commas), nobody takes these or their volumes away.

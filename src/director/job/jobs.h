@@ -13,7 +13,7 @@
 
 struct UAContext;
 
-// --- Set-up (job_setup.cc) ------------------------------------------------------------------------------------------
+// --- Set-up (life/job_setup.cc) -------------------------------------------------------------------------------------
 
 // Fills a new record from a Job. False: the Job has no client; the caller frees the record.
 bool set_jcr_defaults(DirJcr* jcr, JOB* job);
@@ -31,10 +31,10 @@ void init_jcr_job_record(DirJcr* jcr);
 bool get_or_create_client_record(DirJcr* jcr);
 bool get_or_create_fileset_record(DirJcr* jcr);
 DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name); // 0: failed, the job has a message
-bool connect_catalog(
-    DirJcr* jcr); // opens the handle of its Catalog; false: the handle, if there is one, has the reason
+// Opens the handle of its Catalog. False: the handle, if there is one, has the reason.
+bool connect_catalog(DirJcr* jcr);
 
-// The end of a job's row (end_record.cc)
+// The end of a job's row (life/end_record.cc)
 // Gives a database server that is being restarted the time to come back, so that the end of a job reaches its row.
 void await_catalog(DirJcr* jcr);
 void update_job_end_record(DirJcr* jcr);
@@ -43,7 +43,7 @@ void update_job_end(DirJcr* jcr, int status);
 void store_end_later(const DirJcr* jcr);
 extern int late_record_seconds; // between two tries
 
-// Storage and pool choices (job_storage.cc)
+// Storage and pool choices (life/job_storage.cc)
 void apply_pool_overrides(DirJcr* jcr);
 void apply_pool_storage(DirJcr* jcr); // for a backup whose pool is settled
 // For jobs that read volumes and write others: the pool is the one to read from, until the next pool takes its place. False:
@@ -63,10 +63,10 @@ void free_rstorage(DirJcr* jcr);
 void free_wstorage(DirJcr* jcr);
 void free_rwstorage(DirJcr* jcr);
 
-// Expands the variables of a volume label format (expand_vars.cc). False: the job has a message.
+// Expands the variables of a volume label format (volumes/expand_vars.cc). False: the job has a message.
 int variable_expansion(DirJcr* jcr, const char* input, POOLMEM** expanded);
 
-// --- Job types ------------------------------------------------------------------------------------------------------
+// --- Job types (job_types.cc, and files named after each type) ------------------------------------------------------
 // One row for each type; a type whose file isn't part of this build ends its jobs as failed.
 
 struct JobTypeRow {
@@ -126,7 +126,7 @@ private:
     bool held_;
 };
 
-// --- The client's files, and the end in both daemons (accurate.cc, job_end.cc) --------------------------------------
+// --- The client's files, and the end in both daemons (daemons/accurate.cc, daemons/job_end.cc) ----------------------
 
 // The list of the files that a backup builds on, for the client. True also for a backup that needs none.
 bool send_accurate_current_files(DirJcr* jcr);
@@ -139,7 +139,7 @@ int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
 // waits for it.
 void end_storage_connection(DirJcr* jcr);
 
-// --- Queue (jobq.cc) ------------------------------------------------------------------------------------------------
+// --- Queue (life/jobq.cc) -------------------------------------------------------------------------------------------
 
 struct jobq_t; // director/job/life/jobq.h
 extern jobq_t job_queue;
@@ -154,8 +154,8 @@ int jobq_add(jobq_t* queue, DirJcr* jcr);
 // Lets a waiting job run at once, whatever it waits for, so that it can end. EINVAL: it isn't waiting.
 int jobq_remove(jobq_t* queue, DirJcr* jcr);
 
-// For the worker of a backup that has ended (rerun.cc): whether its Job wants it to run once more, and has it do so: the
-// same record when it has written nothing, else a new job with all that this run was asked for.
+// For the worker of a backup that has ended (life/rerun.cc): whether its Job wants it to run once more, and has it do
+// so: the same record when it has written nothing, else a new job with all that this run was asked for.
 bool wants_rerun(const DirJcr* jcr);
 void run_again(DirJcr* jcr);
 
@@ -166,7 +166,7 @@ bool wait_for_read_store(DirJcr* jcr, int seconds); // the same, but waits for o
 void dec_read_store(DirJcr* jcr);
 void dec_write_store(DirJcr* jcr);
 
-// --- Job thread, monitor, cancel (job_thread.cc, job_cancel.cc) -----------------------------------------------------
+// --- Job thread, monitor, cancel (life/job_thread.cc, life/job_cancel.cc) -------------------------------------------
 
 void init_job_server(int max_workers); // the queue and the job monitor
 int term_job_server();                 // waits until all jobs have ended
@@ -187,20 +187,20 @@ void create_clones(DirJcr* jcr);
 bool run_console_command(JCR* jcr, const char* command);
 bool job_check_maxrunschedtime(DirJcr* jcr);
 
-// --- Schedule (scheduler.cc) ----------------------------------------------------------------------------------------
+// --- Schedule (life/scheduler.cc) -----------------------------------------------------------------------------------
 
 DirJcr* wait_for_next_job(const char* one_shot_job); // blocks until a job is due; null when the director stops
 void invalidate_schedules();
 void term_scheduler(); // ends the wait above; callable from any thread
-// A Run is due on the day that `when` lies in, at whatever hour (run_plan.cc).
+// A Run is due on the day that `when` lies in, at whatever hour (life/run_plan.cc).
 bool is_run_day(const RUN* run, utime_t when);
 
-// --- Pruning after a job (autoprune.cc) -----------------------------------------------------------------------------
+// --- Pruning after a job (volumes/autoprune.cc) ---------------------------------------------------------------------
 
 void do_autoprune(DirJcr* jcr);
 void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
 
-// --- Director plug-ins (dir_plugins.cc) -----------------------------------------------------------------------------
+// --- Director plug-ins (life/dir_plugins.cc) ------------------------------------------------------------------------
 
 enum DirPluginEvent : int32_t {
     DIR_EVENT_JOB_START = 1,     // the job has its row in the catalog

@@ -10,6 +10,10 @@
 //
 // Its folders are `tables` (what a console may list and change), `config` (what becomes of it: the director's configuration)
 // and `relay` (what is passed on to other hosts). Volumes, jobs and the director itself have a file each.
+//
+// The road of a change, say a new policy: console/server.cc receives it, the table in dispatch.cc finds its handler in
+// tables/backup_policies.cc, change_row in tables/rows.h stores the row (cats/mgmt.h) and has config/gen_config.cc
+// write the director's configuration anew, which director/config/generation.cc reads and puts in force.
 #pragma once
 
 #include "lib/core/types.h"
@@ -36,8 +40,8 @@ enum MgmtError : int {
     MGMT_RUN_FAILED = 1018,
 };
 
-// Offered every message that a connection receives, in ua->sock->msg. True: it was a management request and has been
-// answered; `ua->quit` may have been set. False: it is something else, and nothing was done.
+// In dispatch.cc. Offered every message that a connection receives, in ua->sock->msg. True: it was a management request
+// and has been answered; `ua->quit` may have been set. False: it is something else, and nothing was done.
 bool handle_sock_message(UAContext* ua);
 
 // --- Handlers ---------------------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
-// What the handlers of users, clients, storages and pools share: a message and its row of the catalog have the same
-// fields, and lists, changes and deletions go alike.
+// What the handlers of all tables share (users, clients, storages, pools, policies): a message and its row of the
+// catalog have the same fields, and lists, changes and deletions go alike. What a change means for the director's
+// configuration comes into force here, before the reply.
 #pragma once
 
 #include <algorithm>
@@ -11,8 +12,7 @@
 #include "lib/core/list.h"
 
 // A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH.
-// The
-// message's field has the same name in small letters.
+// The message's field has the same name in small letters.
 struct RecordField {
     const char* name;
     size_t offset;
