@@ -6,6 +6,7 @@
 //    1  job-start lock                lib/job/jcr.h                 lock_jobs(); re-entrant
 //    2  resource lock                 config/res.h                  LockRes(); re-entrant
 //    3  job queue, scheduler lists    director/job
+//       lists for clients             director/job/daemon_links.h   shared while a client reads one
 //    4  catalog driver mutex          cats/mysql.cc                 list of handles, opening and closing
 //       browsing tables               cats/browse_cache.cc          one build at a time
 //    5  catalog handle lock           cats/handle.h                 re-entrant; one handle at a time

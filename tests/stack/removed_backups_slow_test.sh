@@ -81,7 +81,7 @@ expect_full Incremental "a pruned volume"
 # The next backup takes the volume of the Full for itself: it says so, and the one after it is a Full.
 make_chain Full Single
 wait_until 60 "the end of the volume's retention" catalog_says \
-    "SELECT NOW() > LastWritten + INTERVAL 2 SECOND FROM Media WHERE VolumeName='$volume'"
+    "SELECT UNIX_TIMESTAMP() > JobTDate + 2 FROM Job WHERE JobId=$going"
 change
 jobid=$(start_job "run job=$job level=Incremental pool=Single yes")
 [[ $(end_of_job "$jobid") == W ]] || fail "a backup that took its own Full's volume doesn't warn"

@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <set>
+#include <shared_mutex>
 #include <string>
 
 struct UAContext;
@@ -171,6 +172,10 @@ void hold_earlier_jobs(DirJcr* jcr, const char* jobs);
 // Chooses jobs in the catalog, as such a list, and again when they have been moved or purged before everybody knew that they
 // are held. From then on their rows and files stay. False: `choose` has failed.
 bool choose_and_hold(DirJcr* jcr, const std::function<bool(std::string& chosen)>& choose);
+// Held, shared, from the choice of the jobs that an accurate backup builds on until the client has the list of their files
+// (daemons/accurate.cc). A migration waits for it before it purges what it has moved: a client can't find to be gone what it
+// doesn't know. A slow one may keep it for long, so nobody waits without a limit.
+extern std::shared_timed_mutex clients_lists;
 // True when a running job works on the volume or has data there, and when the catalog can't tell. `by_other_jobs`: that
 // this job works on it doesn't count. `db`: a handle that the caller has locked; null: the job's.
 bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB* db = nullptr);

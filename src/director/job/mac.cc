@@ -5,7 +5,9 @@
 // backup and has a session, a catalog row and messages of its own. Until everything is on the new volumes, that row is a
 // copy that hasn't ended: no other job builds on it, and the earlier backup stays as it was. Then one transaction gives
 // it the earlier one's place in time, and for a migration also its place among the backups.
+#include <chrono>
 #include <ctime>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -331,6 +333,13 @@ bool store_successor(DirJcr* jcr) {
 // The new job has the files now; the volumes lose theirs when the earlier job's retention is over.
 void purge_migrated_job(DirJcr* jcr) {
     hold_earlier_jobs(jcr, "");
+    constexpr std::chrono::minutes patience(5);
+    std::unique_lock alone(clients_lists, std::chrono::system_clock::now() + patience);
+    if (!alone) {
+        Jmsg(jcr, M_INFO, 0, "The files of JobId %u stay in the catalog: a client is still reading such lists.\n",
+             jcr->previous_jr.JobId);
+        return;
+    }
     UAContext* ua = new_ua_context(jcr);
     std::string JobId = std::to_string(jcr->previous_jr.JobId);
     if (jcr->job->purgemigrationjob) {

@@ -343,14 +343,14 @@ TEST_F(Backup, WhatAnAccurateOneBuildsOnIsHeldUntilTheClientKnowsIt) {
         "FROM seq_1_to_100000; INSERT INTO Path (PathId,Path) SELECT 1000+seq,CONCAT('/home/',seq,'/') FROM "
         "seq_1_to_100000");
     begin();
-    std::set<JobId_t> held;
-    at_list = [&] { held = get_jobs_in_use(); }; // no socket takes the whole list
+    bool may_purge = true;
+    at_list = [&] { may_purge = clients_lists.try_lock(); }; // no socket takes the whole list
     DirJcr* jcr = new_job("Checked");
     jcr->setJobLevel(L_INCREMENTAL);
     ASSERT_EQ(run_job(jcr), 2u);
     free_jcr(jcr);
     wait_for_daemons();
-    EXPECT_THAT(held, Contains(1u));
+    EXPECT_FALSE(may_purge);
     EXPECT_GT(sent_to_client.size(), 100'000u);
 }
 

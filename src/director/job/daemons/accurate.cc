@@ -2,6 +2,8 @@
 // their times say, and those that a base job has already.
 #include <cstdio>
 #include <cstring>
+#include <mutex>
+#include <shared_mutex>
 #include <string>
 
 #include "cats/client_state.h"
@@ -81,16 +83,9 @@ bool find_base_jobs(DirJcr* jcr, db_list_ctx* jobs) {
     return true;
 }
 
-// They are held until the client knows their files: what it doesn't know it can't find to be gone.
 bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
     Foundation foundation;
-    const auto choose = [&](std::string& chosen) {
-        if (!db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) || foundation.jobs.empty()) return false;
-        chosen = list_of(foundation.jobs);
-        if (!foundation.passed.empty()) chosen += "," + list_of(foundation.passed);
-        return true;
-    };
-    if (choose_and_hold(jcr, choose)) {
+    if (db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) && !foundation.jobs.empty()) {
         for (JobId_t job : foundation.jobs) jobs->add(std::to_string(job).c_str());
         *passed = list_of(foundation.passed);
         return true;
@@ -168,11 +163,14 @@ bool send_files(DirJcr* jcr, const char* jobs, const std::string& passed) {
 
 } // namespace
 
+std::shared_timed_mutex clients_lists;
+
 bool send_accurate_current_files(DirJcr* jcr) {
     if (jcr->is_job_canceled() || jcr->getJobLevel() == L_BASE || (!jcr->accurate && !jcr->rerunning)) return true;
     jcr->HasBase = false; // the record may have served an earlier try
     db_list_ctx jobs;
     std::string passed;
+    std::shared_lock reading(clients_lists);
     if (jcr->getJobLevel() == L_FULL) {
         if (!find_base_jobs(jcr, &jobs)) return false;
         if (jobs.count == 0 && !jcr->rerunning) return true;
@@ -198,6 +196,5 @@ bool send_accurate_current_files(DirJcr* jcr) {
     }
     if (jcr->HasBase) jcr->nb_base_files = static_cast<uint64>(files.value);
     if (!(jcr->HasBase ? send_base_files(jcr, jobs.list) : send_files(jcr, jobs.list, passed))) return false;
-    if (!jcr->HasBase) hold_earlier_jobs(jcr, "");
     return jcr->file_bsock->signal(BNET_EOD);
 }
