@@ -118,7 +118,7 @@ protected:
     std::vector<std::string> sent_to_client;
     std::function<void()> at_list = [] {};    // the client is to receive what the job builds on
     std::function<void()> before_end = [] {}; // the storage daemon has everything, but hasn't said so
-    std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4100 JobErrors=0\n";
+    std::string storage_end = "3099 Job x end JobStatus=84 JobFiles=3 JobBytes=4096 JobErrors=0\n";
     std::string client_end =
         "2800 End Job TermCode=84 JobFiles=3 ReadBytes=10000 JobBytes=4000 Errors=0 VSS=0 Encrypt=1\n";
 };
@@ -158,7 +158,7 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
  JobId 1:   Client Server Files Written: 3
  JobId 1:   Device Server Files Written: 3
  JobId 1:   Client Server Bytes Written: 4,000 (4.000 KB)
- JobId 1:   Device Server Bytes Written: 4,100 (4.100 KB)
+ JobId 1:   Device Server Bytes Written: 4,096 (4.096 KB)
  JobId 1:   Rate: #
  JobId 1:   Software Compression: 60.0% 2.5:1
  JobId 1:   VSS: no
