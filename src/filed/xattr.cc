@@ -139,7 +139,8 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
         if (kind_of(name) && read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
     }
     // So that a restore knows it of a folder that is there already
-    if (S_ISDIR(ff->statp.st_mode) && data.ends.empty()) append_record(data, ff, ".", S_IFDIR, "");
+    if (result == bxattr_exit_ok && S_ISDIR(ff->statp.st_mode) && data.ends.empty())
+        append_record(data, ff, ".", S_IFDIR, "");
     return result;
 }
 

@@ -495,6 +495,33 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     EXPECT_TRUE(S_ISREG(status_of(target / "0/2").st_mode)) << "written through a link";
 }
 
+// Of a small file nothing is written before all of it is there.
+TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
+    target.file("f", "of before");
+    StorageDaemon storage;
+    Director director;
+    director.set_up_job(31, "data.2");
+    auto session = std::async(std::launch::async, [&] {
+        auto client = storage.take_job();
+        client->receive();
+        client->send("3000 OK open ticket = 1\n");
+        client->receive();
+        client->send("3000 OK data\n");
+        const std::string file = attributes("/f").data();
+        for (const std::string& text : {"rechdr 1 1 1 1 " + std::to_string(file.size()), file,
+                                        std::string("rechdr 1 1 1 2 2"), std::string("da")}) {
+            client->send(text);
+        }
+    });
+    EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
+    EXPECT_EQ(director.ask("session x 1 1 0 0 0 0\n"), "2000 OK session\n");
+    EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
+              "2000 OK restore\n");
+    EXPECT_THAT(director.end_line(), testing::Not(StartsWith(ENDED_WELL)));
+    EXPECT_THAT(director.messages, Contains(HasSubstr("Not restored, since its end is missing: " + target / "f")));
+    EXPECT_EQ(read_file(target / "f"), "of before");
+}
+
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
     std::vector<Record> records = {attributes("/large", 1),
                                    {1, STREAM_FILE_DATA, 4, {}},

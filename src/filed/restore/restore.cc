@@ -25,6 +25,7 @@
 #include "lib/text/numbers.h"
 #include "lib/text/rename.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 namespace {
 
@@ -478,7 +479,10 @@ void do_restore(FD_JCR* jcr) {
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
         if (!ok) {
-            take_back_small_file(rctx);
+            if (rctx.small_files.is_keeping()) { // nothing has been made of it, so what stands in its place stays
+                Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
+                     shown_name(rctx.small_files.take_back().name));
+            }
             remove_unfinished(jcr, rctx);
         }
         ok = close_file(jcr, rctx) && ok;
