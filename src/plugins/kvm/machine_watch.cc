@@ -138,7 +138,10 @@ private:
         std::lock_guard lock(mutex_);
         if (!machine.is_active() && paused_.contains(name)) return;
         bool is_mended = false;
-        if (!machine.mend_definition(saved, is_mended)) return;
+        if (!machine.mend_definition(saved, is_mended)) {
+            PLUGIN_LOG(PL_ERROR, "the definition of %s may name old images: %s", name.c_str(), machine.error().c_str());
+            return;
+        }
         if (is_mended) {
             PLUGIN_LOG(
                 PL_WARNING,

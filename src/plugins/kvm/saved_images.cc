@@ -140,6 +140,7 @@ Image SavedImages::newest_of(const Image& image) const {
     for (const Layer& layer : std::views::reverse(layers_)) {
         if (layer.overlay == newest.path && access(newest.path.c_str(), F_OK) != 0) newest = layer.below;
     }
+    if (access(newest.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
     for (const Layer& layer : layers_) {
         if (layer.below.path != newest.path || access(layer.overlay.c_str(), F_OK) != 0) continue;
         if (!layer.state.empty() && state_of(newest.path) == layer.state) newest = overlay_at(layer.overlay);
