@@ -254,6 +254,11 @@ int cloud_dev::cloud_close(uint32_t JobId, const char* path) {
     std::unique_ptr<OpenObject> object = take_object(name);
     object->place.say("cloud_close", ")");
     if (!object->writer) return 1;
+    // A file that became shorter while it was read comes again under the same name: the last one has to stay.
+    Closing& closing = closing_of_job();
+    while (std::ranges::count(closing.names, name) > 0) {
+        if (std::optional<std::string> error = wait_for_oldest(closing)) return fail(*error);
+    }
     if (object->writer->is_small()) return complete_beside(std::move(object));
     return object->writer->complete() ? 1 : fail(name + ": " + object->writer->error());
 }
@@ -263,23 +268,26 @@ std::optional<std::string> cloud_dev::wait_for_oldest(Closing& closing) {
     closing.errors.pop_front();
     closing.bytes -= closing.sizes.front();
     closing.sizes.pop_front();
+    closing.names.pop_front();
     return error;
 }
 
+cloud_dev::Closing& cloud_dev::closing_of_job() {
+    MutexGuard guard(objects_mutex_);
+    return closing_[get_jcr_from_tsd()];
+}
+
 int cloud_dev::complete_beside(std::unique_ptr<OpenObject> object) {
-    Closing* closing;
-    {
-        MutexGuard guard(objects_mutex_);
-        closing = &closing_[get_jcr_from_tsd()];
-    }
+    Closing& closing = closing_of_job();
     std::optional<std::string> error;
-    while (!error && (closing->errors.size() >= Closing::MOST || closing->bytes > 2 * part_size)) {
-        error = wait_for_oldest(*closing);
+    while (!error && (closing.errors.size() >= Closing::MOST || closing.bytes > 2 * part_size)) {
+        error = wait_for_oldest(closing);
     }
     if (error) return fail(*error);
-    closing->sizes.push_back(object->writer->size());
-    closing->bytes += closing->sizes.back();
-    closing->errors.push_back(std::async([object = std::move(object)] {
+    closing.names.push_back(object->place.name);
+    closing.sizes.push_back(object->writer->size());
+    closing.bytes += closing.sizes.back();
+    closing.errors.push_back(std::async([object = std::move(object)] {
         if (object->writer->complete()) return std::optional<std::string>();
         return std::optional(object->place.name + ": " + object->writer->error());
     }));

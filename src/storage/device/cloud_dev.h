@@ -83,12 +83,14 @@ private:
         static constexpr size_t MOST = 8;
         std::deque<std::future<std::optional<std::string>>> errors; // none, if all is well
         std::deque<size_t> sizes;
+        std::deque<std::string> names;
         size_t bytes = 0;
     };
     ObjectPlace place_of(uint32_t JobId, const std::string& name) const;
     std::unique_ptr<StoreLink> link_for(const ObjectPlace& place); // which ends with the calling job
     bool owns_number(uint32_t JobId);
     std::unique_ptr<OpenObject> new_object(uint32_t JobId, const std::string& name, bool writes);
+    Closing& closing_of_job();
     int complete_beside(std::unique_ptr<OpenObject> object);
     static std::optional<std::string> wait_for_oldest(Closing& closing);
     using Key = std::pair<const JCR*, std::string>; // several jobs may read the same object
