@@ -38,9 +38,10 @@ public:
             std::unique_ptr<char, decltype(&free)> target(realpath(name.c_str(), nullptr), free); // a link stays one
             place_ = target ? target.get() : name;
             fresh_ = place_ + "." + std::to_string(writer);
+            unlink(fresh_.c_str()); // a director that was killed may have left it
             file_ = fopen(fresh_.c_str(), "wbxe");
             if (file_ && exists) fchmod(fileno(file_), old.st_mode & 07777);
-            if (file_ || errno != EACCES) return;
+            if (file_ || (errno != EACCES && errno != EROFS)) return;
         }
         place_.clear(); // a device, or a folder in which only this file may be written
         file_ = fopen(name.c_str(), "wbe");
