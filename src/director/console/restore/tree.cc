@@ -17,35 +17,42 @@ uint64 link_key(uint32_t JobId, int32_t file_index) {
     return static_cast<uint64>(JobId) << 32 | static_cast<uint32_t>(file_index);
 }
 
-// The node with the data of the file that was saved under this number; null: it has but one name.
-TREE_NODE* data_of(TREE_ROOT* root, uint32_t JobId, int32_t file_index) {
-    auto* entry = static_cast<HL_ENTRY*>(root->hardlinks.lookup(link_key(JobId, file_index)));
-    return entry ? entry->node : nullptr;
+// A file with several names, found by the number under which it was saved.
+struct LinkedFile : HL_ENTRY {
+    int32_t data; // file index of the record with its data; `node` is the one that this record made, or null
+};
+
+const LinkedFile* linked_file(const TREE_ROOT* root, uint32_t JobId, int32_t file_index) {
+    return static_cast<LinkedFile*>(const_cast<TREE_ROOT*>(root)->hardlinks.lookup(link_key(JobId, file_index)));
 }
 
-void note_link(TREE_ROOT* root, uint32_t JobId, int32_t file_index, TREE_NODE* data) {
-    auto* entry = static_cast<HL_ENTRY*>(root->hardlinks.hash_malloc(sizeof(HL_ENTRY)));
-    entry->key = link_key(JobId, file_index);
-    entry->node = data;
+void note_link(TREE_ROOT* root, TREE_NODE* node, int32_t data) {
+    const LinkedFile* first = data == node->FileIndex ? nullptr : linked_file(root, node->JobId, data);
+    auto* entry = static_cast<LinkedFile*>(root->hardlinks.hash_malloc(sizeof(LinkedFile)));
+    entry->key = link_key(node->JobId, node->FileIndex);
+    entry->node = data == node->FileIndex ? node : first ? first->node : nullptr;
+    entry->data = data;
     root->hardlinks.insert(entry->key, entry);
+}
+
+// The file index of the record with the file's data.
+int32_t data_index(const TREE_ROOT* root, const TREE_NODE* file) {
+    const LinkedFile* entry = linked_file(root, file->JobId, file->FileIndex);
+    return entry ? entry->data : file->FileIndex;
+}
+
+// The node with the link's data. Null: the name under which they were saved isn't in the tree, or belongs to a later file.
+TREE_NODE* data_of(const TREE_ROOT* root, const TREE_NODE* link) {
+    const LinkedFile* entry = linked_file(root, link->JobId, link->FileIndex);
+    if (!entry || !entry->node) return nullptr;
+    TREE_NODE* data = entry->node;
+    return data->type == TREE_TYPE_FILE && data->JobId == link->JobId && data->FileIndex == entry->data ? data
+                                                                                                        : nullptr;
 }
 
 // How many jobs came before this one.
 size_t job_number(const TREE_CTX* tree, uint32_t JobId) {
     return static_cast<size_t>(std::find(tree->jobs.begin(), tree->jobs.end(), JobId) - tree->jobs.begin());
-}
-
-// For the hard links that were saved with this file and stay.
-void note_data(TREE_CTX* tree, const TREE_NODE* node) {
-    bool has_data = !node->hard_link && tree_kind_of(tree->root, node).links > 1;
-    if (has_data) tree->replaced_data[node] = {node->JobId, node->FileIndex};
-}
-
-// Before another job's row takes the node: what of the earlier one others still need.
-void note_replaced(TREE_CTX* tree, TREE_NODE* node, uint8_t type) {
-    bool was_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
-    if (was_folder && type == TREE_TYPE_FILE) tree->files_above_others.push_back(node);
-    if (node->type == TREE_TYPE_FILE && type != TREE_TYPE_FILE) note_data(tree, node);
 }
 
 // A folder may be replaced while a job reads it, before it has a record. So a file, but no link, may stand above others
@@ -68,7 +75,6 @@ bool drop_older(TREE_CTX* tree, TREE_NODE* node, const Place& place) {
         }
     }
     for (TREE_NODE* child : gone) {
-        if (child->type == TREE_TYPE_FILE) note_data(tree, child);
         tree_remove_node(tree->root, child);
         child->type = 0;
         child->extract = child->extract_dir = false;
@@ -92,10 +98,11 @@ bool continue_chain(TREE_CTX* tree, TREE_NODE* node, const char* name, int32_t d
     return false;
 }
 
-// Within one job the first copy of a hard link counts, and the last one of anything else.
-bool takes_row(const TREE_NODE* node, uint32_t JobId, int32_t file_index, int32_t link) {
+// Within one job the last record of a name counts, but not one that only links to what the name has already.
+bool takes_row(const TREE_CTX* tree, const TREE_NODE* node, uint32_t JobId, int32_t file_index, int32_t link) {
     if (node->inserted || node->JobId != JobId) return true;
-    return link != 0 ? file_index <= node->FileIndex : file_index >= node->FileIndex;
+    if (link != 0 && link == data_index(tree->root, node)) return file_index <= node->FileIndex;
+    return file_index >= node->FileIndex;
 }
 
 } // namespace
@@ -115,11 +122,11 @@ int insert_tree_handler(void* context, int, char** row) {
     TREE_NODE* node = insert_tree_node(path, name, type, tree->root, nullptr);
     if (delta_seq > 0 && !continue_chain(tree, node, name, delta_seq)) return 0;
     if (node->inserted) tree->files_inserted++;
-    if (!takes_row(node, JobId, file_index, link)) return 0;
+    if (!takes_row(tree, node, JobId, file_index, link)) return 0;
     if (tree->jobs.empty() || tree->jobs.back() != JobId) tree->jobs.push_back(JobId);
-    if (node->JobId != JobId) note_replaced(tree, node, type);
+    const bool was_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
+    if (node->JobId != JobId && was_folder && type == TREE_TYPE_FILE) tree->files_above_others.push_back(node);
     if (delta_seq == 0) node->delta_list = nullptr;
-    tree->data_without_name.erase(node);
     node->JobId = JobId;
     node->FileIndex = file_index;
     node->type = type;
@@ -137,13 +144,8 @@ int insert_tree_handler(void* context, int, char** row) {
         node->extract = true;
         node->extract_dir = type != TREE_TYPE_FILE;
     }
-    if (type == TREE_TYPE_FILE && status.st_nlink > 1) {
-        TREE_NODE* data = link == 0 ? node : data_of(tree->root, JobId, link);
-        if (data) {
-            note_link(tree->root, JobId, file_index, data);
-        } else {
-            tree->data_without_name[node] = link;
-        }
+    if (link != 0 || (type == TREE_TYPE_FILE && status.st_nlink > 1)) {
+        note_link(tree->root, node, link == 0 ? file_index : link);
     }
     return 0;
 }
@@ -154,7 +156,6 @@ void settle_kinds(TREE_CTX* tree) {
         // A job may be told to save the link and, by their full names, some of what lies behind it.
         drop_older(tree, node, {job_number(tree, node->JobId), node->soft_link ? 0 : node->FileIndex});
         if (node->soft_link || node->child.empty()) continue;
-        note_data(tree, node);
         node->type = TREE_TYPE_PATHDIR;
         node->extract = node->extract_dir = node->hard_link = false;
     }
@@ -166,23 +167,17 @@ void settle_kinds(TREE_CTX* tree) {
 namespace {
 
 void mark_data(TREE_CTX* tree, const TREE_NODE* link) {
-    TREE_NODE* data = data_of(tree->root, link->JobId, link->FileIndex);
+    TREE_NODE* data = data_of(tree->root, link);
     if (!data) return;
-    auto replaced = tree->replaced_data.find(data);
-    if (replaced != tree->replaced_data.end() && replaced->second.JobId == link->JobId) {
-        tree->data_without_name[link] = replaced->second.FileIndex;
-        return;
-    }
     auto links = tree->came_along.find(data);
     if (!data->extract && links == tree->came_along.end()) links = tree->came_along.try_emplace(data).first;
     if (links != tree->came_along.end()) links->second.insert(link);
     data->extract = true;
-    if (data->type != TREE_TYPE_FILE) data->extract_dir = true;
 }
 
 // Takes the mark back that came with the link, when no other one needs it.
 void unmark_data(TREE_CTX* tree, const TREE_NODE* link) {
-    TREE_NODE* data = data_of(tree->root, link->JobId, link->FileIndex);
+    TREE_NODE* data = data_of(tree->root, link);
     auto links = tree->came_along.find(data);
     if (links == tree->came_along.end() || links->second.erase(link) == 0 || !links->second.empty()) return;
     tree->came_along.erase(links);
@@ -226,17 +221,7 @@ uint64 marked_bytes(const TREE_CTX* tree) {
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         const tree_kind& kind = tree_kind_of(tree->root, node);
         if (!node->extract || !is_entry(node) || !S_ISREG(kind.mode) || node->size <= 0) continue;
-        if (kind.links > 1) {
-            int32_t file_index = node->FileIndex;
-            if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
-                file_index = link->second;
-            } else if (const TREE_NODE* data = data_of(tree->root, node->JobId, node->FileIndex)) {
-                auto replaced = tree->replaced_data.find(data);
-                const bool is_older = replaced != tree->replaced_data.end() && replaced->second.JobId == node->JobId;
-                file_index = is_older ? replaced->second.FileIndex : data->FileIndex;
-            }
-            if (!shared.insert({node->JobId, file_index}).second) continue;
-        }
+        if (kind.links > 1 && !shared.insert({node->JobId, data_index(tree->root, node)}).second) continue;
         bytes += static_cast<uint64>(node->size);
     }
     return bytes;
@@ -260,16 +245,13 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& una
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (!is_marked(node) || !is_entry(node)) continue;
         add_parts(bsr, node->delta_list);
-        if (auto link = tree->data_without_name.find(node); link != tree->data_without_name.end()) {
-            add_linked_data(bsr, node->JobId, link->second, path_of(node));
-            unasked.push_back({node->JobId, link->second});
+        if (node->hard_link && !data_of(tree->root, node)) {
+            const int32_t data = data_index(tree->root, node);
+            add_linked_data(bsr, node->JobId, data, path_of(node));
+            unasked.push_back({node->JobId, data});
         }
         if (auto links = tree->came_along.find(node); links != tree->came_along.end()) {
-            for (const TREE_NODE* wanting : links->second) {
-                if (wanting->JobId != node->JobId) continue;
-                add_linked_data(bsr, node->JobId, node->FileIndex, path_of(wanting));
-                break;
-            }
+            add_linked_data(bsr, node->JobId, node->FileIndex, path_of(*links->second.begin()));
             unasked.push_back({node->JobId, node->FileIndex});
         }
         add_findex(bsr, node->JobId, node->FileIndex);

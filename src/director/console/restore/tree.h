@@ -23,17 +23,12 @@ struct TREE_CTX {
     bool mark_all;   // every entry is marked as it comes
     uint32_t files_inserted;
 
-    // Hard links whose data was saved under a name that the tree hasn't got, since it was deleted or saved anew later:
-    // the file index of the data. Without it they couldn't be restored, so that name comes back as well.
-    std::unordered_map<const TREE_NODE*, int32_t> data_without_name = {};
-
     // Marked only for the data of hard links: these
     std::unordered_map<const TREE_NODE*, std::unordered_set<const TREE_NODE*>> came_along = {};
 
     // For what changed its kind from one job to the next
     std::vector<uint32_t> jobs = {};                 // in the order of their rows, the oldest first
     std::vector<TREE_NODE*> files_above_others = {}; // files and links that were folders, or became some
-    std::unordered_map<const TREE_NODE*, SavedFile> replaced_data = {}; // with the data of hard links
 };
 
 // --- Filling and marking (tree.cc) ----------------------------------------------------------------------------------

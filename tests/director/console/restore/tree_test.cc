@@ -104,6 +104,10 @@ TEST_F(RestoreSelection, TheRightRowWins) {
         {"a later job", {{"/a/", "f", 9, 1}, {"/a/", "f", 2, 2}}, "2:2"},
         {"the last copy in a job", {{"/a/", "f", 3}, {"/a/", "f", 5}, {"/a/", "f", 4}}, "1:5"},
         {"the first copy of a link", {{"/a/", "f", 5, 1, 1, 0, 2}, {"/a/", "f", 3, 1, 1, 0, 2}}, "1:3"},
+        {"a file, not its link to itself", {{"/a/", "f", 3, 1, 0, 0, 2}, {"/a/", "f", 5, 1, 3, 0, 2}}, "1:3"},
+        {"a link that came later, in a job that merged others",
+         {{"/a/", "f", 1, 1, 0, 0, 2}, {"/a/", "g", 3, 1, 0, 0, 2}, {"/a/", "f", 4, 1, 3, 0, 2}},
+         "1:4 1:3"},
         {"a folder that replaced a file", {{"/a/", "f", 1, 1}, {"/a/f/", "", 2, 2}}, "2:2"},
         {"what is left of a folder that replaced a file", {{"/a/", "f", 1, 1}, {"/a/f/", "g", 1, 2}}, "2:1"},
         {"a file that replaced what is left of a folder", {{"/a/f/", "g", 1, 1}, {"/a/", "f", 1, 2}}, "2:1"},
@@ -168,6 +172,10 @@ TEST_F(RestoreSelection, MarksSpread) {
           {"/six/", "", 2, 2}});
     select({"mark two", "mark ten"});
     EXPECT_EQ(restored(), "1:1-1 1:3-5 ") << "also when its name stands for something else by now";
+
+    fill({{"/", "one", 1, 1, 0, 0, 2}, {"/", "two", 2, 1, 1, 0, 2}, {"/", "one", 7, 1}});
+    select({"mark two"});
+    EXPECT_EQ(restored(), "1:1-2 ") << "or for a later file, in a job that merged others";
 
     fill(files);
     EXPECT_THAT(select({"cd srv", "mark a[1].txt", "unmark a1.txt", "mark", "markdir two", "find a*"}),
