@@ -69,18 +69,22 @@ std::string readability(JCR* jcr, B_DB* db, const StateQuestion& question) {
     return condition + ")";
 }
 
+constexpr char stands_for_another[] = "Comment LIKE '%Stands for \"%'"; // db_update_successor_end_record
+
 struct Backup {
     JobId_t JobId = 0;
     uint64 JobTDate = 0;
+    char StartTime[MAX_TIME_LENGTH] = {};
     int Level = 0;
-    bool has_errors = false, is_broken = false, is_readable = false;
+    bool has_errors = false, is_broken = false, stands_for_others = false, is_readable = false;
     bool is_spare = false;
 };
 using Backups = std::vector<Backup>; // the oldest first
 
 int take_backup(void* context, int, char** row) {
     Backup job;
-    read_row(row, job.JobId, job.JobTDate, Letter{job.Level, ' '}, job.has_errors, job.is_broken, job.is_readable);
+    read_row(row, job.JobId, job.JobTDate, job.StartTime, Letter{job.Level, ' '}, job.has_errors, job.is_broken,
+             job.stands_for_others, job.is_readable);
     static_cast<Backups*>(context)->push_back(job);
     return 0;
 }
@@ -113,11 +117,11 @@ Backups choose(const Backups& all) {
     return chosen;
 }
 
-// The newest Full that passes the condition, and all backups behind it.
+// The newest Full that passes the condition, and all backups behind it. What a virtual full was made of is in it.
 bool read_since_full(B_DB* db, const std::string& backups, const std::string& readable, const std::string& condition,
                      Backups* all) {
-    const std::string columns =
-        "SELECT JobId,JobTDate,Level,JobErrors>0,JobMissingFiles>0," + readable + " FROM Job WHERE " + backups;
+    const std::string columns = std::string("SELECT JobId,JobTDate,StartTime,Level,JobErrors>0,JobMissingFiles>0,") +
+                                stands_for_another + "," + readable + " FROM Job WHERE " + backups;
     Backups full;
     if (!db_sql_query(
             db, (columns + " AND Level='F' AND " + condition + " ORDER BY JobTDate DESC,JobId DESC LIMIT 1").c_str(),
@@ -126,11 +130,18 @@ bool read_since_full(B_DB* db, const std::string& backups, const std::string& re
     }
     if (full.empty()) return true;
     const std::string id = std::to_string(full[0].JobId), date = std::to_string(full[0].JobTDate);
-    return db_sql_query(db,
-                        (columns + " AND JobTDate>=" + date + " AND (JobTDate>" + date + " OR JobId>=" + id +
-                         ") ORDER BY JobTDate,JobId")
-                            .c_str(),
-                        take_backup, all);
+    if (!db_sql_query(db,
+                      (columns + " AND JobTDate>=" + date + " AND (JobTDate>" + date + " OR JobId>=" + id +
+                       ") ORDER BY JobTDate,JobId")
+                          .c_str(),
+                      take_backup, all)) {
+        return false;
+    }
+    std::erase_if(*all, [&full = full[0]](const Backup& job) {
+        return full.stands_for_others && job.JobId != full.JobId && job.JobTDate == full.JobTDate &&
+               strcmp(job.StartTime, full.StartTime) == 0;
+    });
+    return true;
 }
 
 } // namespace
@@ -319,7 +330,6 @@ bool read_members(B_DB* db, const Going& going, const Losers& losers, Members* m
         return false;
     }
     *has_newest = until.count == 0;
-    const std::string stands_for_another = "Comment LIKE '%Stands for \"%'"; // db_update_successor_end_record
     const std::string query =
         "SELECT JobId,JobTDate,StartTime,Name,Level,JobFiles,JobMissingFiles,IF(HasBase=1,(SELECT COUNT(*) FROM "
         "BaseFiles WHERE BaseFiles.JobId=Job.JobId AND " +

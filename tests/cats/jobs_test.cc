@@ -368,6 +368,10 @@ TEST_F(JobsTest, AStateTellsWhatItLacks) {
         EXPECT_EQ(list_of(foundation.jobs) + " passed " + list_of(foundation.passed),
                   level == 'I' ? "1,5,6 passed 3,4" : "1 passed 2,3,4,5,6");
     }
+
+    add(8, 'F', 6, 6, "Comment='Stands for \"job6\"'");
+    add(9, 'I', 6, 6, "PriorJobId=6, Comment='Stands for \"job6\"', JobMissingFiles=1");
+    EXPECT_EQ(state(false), "8 spare  left out  broken 0") << "a virtual Full has all that was moved later";
 }
 
 TEST_F(JobsTest, ChainOfAnAccurateState) {
