@@ -42,7 +42,9 @@ void compare_links(const SavedTree& expected, const TreeState& found, std::vecto
         if (!name.second.is_file()) continue;
         const SavedEntry& saved = entry->second;
         const auto [one, is_first] = of_inode.emplace(name.second.inode, std::pair(saved.file, name.first));
-        if (!is_first && one->second.first != saved.file) {
+        // What stays under the rule of a restore may serve the other names of the saved file.
+        const auto is_apart = [&](const std::string& path) { return expected.entries.at(path).may_stand_alone; };
+        if (!is_first && one->second.first != saved.file && !is_apart(name.first) && !is_apart(one->second.second)) {
             lines.push_back("one file, but were two: " + shown(one->second.second) + " and " + shown(name.first));
         }
         if (saved.may_stand_alone) continue;
