@@ -84,3 +84,4 @@ void find_storage_resource(UAContext* ua, BootstrapRequest& request, const char*
 // Writes where the client's newest state lies into the file, or sends it to the program, that the WriteBootstrap of a good
 // backup's Job names. A failure turns the job's status to 'E'.
 void update_bootstrap_file(DirJcr* jcr);
+extern int bootstrap_program_seconds; // that such a program may take

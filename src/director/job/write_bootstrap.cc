@@ -1,5 +1,6 @@
 // The bootstrap file that a good backup leaves behind: with it the client's newest state can be restored when the catalog
 // is lost. It is written anew each time, since what it has to name may have moved, or have become one Full, meanwhile.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,75 +11,86 @@
 #include <memory>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "director/console/console.h"
 #include "director/job/bootstrap.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
+#include "lib/core/times.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/process/child.h"
 
+int bootstrap_program_seconds = 300;
+
 namespace {
 
-// A program that reads the lines, or a file. A plain file stays as it is until the new one is complete: a full disk or a
-// director that is killed meanwhile must not cost the only way back to a lost catalog.
-class BootstrapOutput {
-public:
-    BootstrapOutput(const std::string& name, JobId_t writer) {
-        if (name[0] == '|') {
-            program_ = open_bpipe(name.c_str() + 1, 0, "w");
-            file_ = program_ ? program_->wfd : nullptr;
-            return;
-        }
-        struct stat old;
-        const bool exists = stat(name.c_str(), &old) == 0;
-        if (!exists || S_ISREG(old.st_mode)) {
-            std::unique_ptr<char, decltype(&free)> target(realpath(name.c_str(), nullptr), free); // a link stays one
-            place_ = target ? target.get() : name;
-            fresh_ = place_ + "." + std::to_string(writer);
-            unlink(fresh_.c_str()); // a director that was killed may have left it
-            file_ = fopen(fresh_.c_str(), "wbxe");
-            if (file_ && exists) fchmod(fileno(file_), old.st_mode & 07777);
-            if (file_ || (errno != EACCES && errno != EROFS)) return;
-        }
-        place_.clear(); // a device, or a folder in which only this file may be written
-        file_ = fopen(name.c_str(), "wbe");
-    }
-    ~BootstrapOutput() { close(); }
-    BootstrapOutput(const BootstrapOutput&) = delete;
-    BootstrapOutput& operator=(const BootstrapOutput&) = delete;
-    FILE* file() const { return file_; }
-
-    // 0, or why not everything has arrived: an error number, or the status of the program.
-    int close() {
-        FILE* file = std::exchange(file_, nullptr);
-        if (!file) return 0;
-        int error = fflush(file) != 0 || ferror(file) ? (errno ? errno : EIO) : 0;
-        if (program_) {
-            int status = close_bpipe(program_);
-            return status != 0 ? status : error;
-        }
-        if (error == 0 && !place_.empty() && fsync(fileno(file)) != 0) error = errno;
-        if (fclose(file) != 0 && error == 0) error = errno;
-        if (place_.empty()) return error;
-        if (error == 0 && rename(fresh_.c_str(), place_.c_str()) != 0) error = errno;
-        if (error != 0) unlink(fresh_.c_str());
-        return error;
-    }
-
-private:
-    FILE* file_ = nullptr;
-    BPIPE* program_ = nullptr;
-    std::string place_, fresh_; // of the plain file, and of the new one until it takes that place
+// Why the lines haven't arrived; empty when they have.
+struct Failure {
+    const char* step = "";
+    std::string reason = "";
 };
 
+Failure failed_to(const char* step, int error) {
+    berrno be;
+    return {step, be.bstrerror(error)};
+}
+
+// One that never ends would keep the job from its end.
+Failure give_to_program(const char* command, const std::string& lines) {
+    const int64 begun = steady_milliseconds();
+    BPIPE* program = open_bpipe(command, bootstrap_program_seconds, "w");
+    if (!program) return failed_to("open", errno);
+    const bool taken = write_input(program, lines.data(), lines.size());
+    const int status = close_bpipe(program);
+    if (status == 0 && taken) return {};
+    if (steady_milliseconds() - begun >= bootstrap_program_seconds * 1000LL) {
+        return {"write", "the program has not ended within " + std::to_string(bootstrap_program_seconds) + " seconds"};
+    }
+    return failed_to("write", status != 0 ? status : EPIPE);
+}
+
+// A plain file stays as it is until the new one is complete: a full disk or a director that is killed meanwhile must not
+// cost the only way back to a lost catalog.
+Failure write_file(const std::string& name, const std::string& lines, JobId_t writer) {
+    std::string place, fresh; // of the plain file, and of the new one until it takes that place
+    FILE* file = nullptr;
+    struct stat old;
+    const bool exists = stat(name.c_str(), &old) == 0;
+    if (!exists || S_ISREG(old.st_mode)) {
+        std::unique_ptr<char, decltype(&free)> target(realpath(name.c_str(), nullptr), free); // a link stays one
+        place = target ? target.get() : name;
+        fresh = place + "." + std::to_string(writer);
+        unlink(fresh.c_str()); // a director that was killed may have left it
+        file = fopen(fresh.c_str(), "wbxe");
+        if (file && exists) fchmod(fileno(file), old.st_mode & 07777);
+        if (!file && errno != EACCES && errno != EROFS) return failed_to("open", errno);
+    }
+    if (!file) { // a device, or a folder in which only this file may be written
+        place.clear();
+        const int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NONBLOCK, 0666);
+        if (fd < 0) return failed_to("open", errno); // also a pipe that nobody reads
+        fcntl(fd, F_SETFL, 0);
+        file = fdopen(fd, "wb");
+    }
+    fwrite(lines.data(), 1, lines.size(), file);
+    int error = fflush(file) != 0 || ferror(file) ? (errno ? errno : EIO) : 0;
+    if (error == 0 && !place.empty() && fsync(fileno(file)) != 0) error = errno;
+    if (fclose(file) != 0 && error == 0) error = errno;
+    if (!place.empty()) {
+        if (error == 0 && rename(fresh.c_str(), place.c_str()) != 0) error = errno;
+        if (error != 0) unlink(fresh.c_str());
+    }
+    return error == 0 ? Failure() : failed_to("write", error);
+}
+
 // Jobs that write the same file do it one after the other, each from its look into the catalog on: what an earlier one has
-// seen never takes the place of what a later one knows.
+// seen never takes the place of what a later one knows. Many Jobs may share a program, such as one that sends a mail: there
+// only those wait for each other that save the same.
 class Turn {
 public:
-    explicit Turn(const std::string& name) : name_(name) {
+    Turn(const std::string& name, const JOB_DBR& jr) : name_(name) {
+        if (name[0] == '|') name_ += "\n" + std::to_string(jr.ClientId) + "," + std::to_string(jr.FileSetId);
         MutexGuard guard(mutex_);
         while (written_.contains(name_)) pthread_cond_wait(&over_, &mutex_);
         written_.insert(name_);
@@ -183,18 +195,13 @@ void update_bootstrap_file(DirJcr* jcr) {
         edit_job_codes(jcr, get_pool_memory(PM_FNAME), jcr->job->writebootstrap, "", job_code_callback_director);
     std::string name = buffer;
     free_pool_memory(buffer);
-    Turn turn(name);
+    Turn turn(name, jr);
     const std::string lines = new_lines(jcr);
     if (lines.empty()) return;
-
-    auto fail = [&](const char* what, int error) {
-        berrno be;
-        Jmsg(jcr, M_ERROR, 0, "Could not %s WriteBootstrap file:\n%s: ERR=%s\n", what, name.c_str(),
-             be.bstrerror(error));
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    };
-    BootstrapOutput output(name, jr.JobId);
-    if (!output.file()) return fail("open", errno);
-    fwrite(lines.data(), 1, lines.size(), output.file());
-    if (int status = output.close()) fail("write", status);
+    const Failure failure =
+        name[0] == '|' ? give_to_program(name.c_str() + 1, lines) : write_file(name, lines, jr.JobId);
+    if (failure.reason.empty()) return;
+    Jmsg(jcr, M_ERROR, 0, "Could not %s WriteBootstrap file:\n%s: ERR=%s\n", failure.step, name.c_str(),
+         failure.reason.c_str());
+    jcr->setJobStatus(JS_ERROR_TERMINATED);
 }

@@ -357,9 +357,17 @@ static void count_mail(int change) {
     pthread_cond_broadcast(&state_changed);
 }
 
+static bool mail_is_due = false; // a thread will come for the daemon's mail; guarded by fides_mutex
+
+static void set_mail_due(bool due) {
+    MutexGuard state(fides_mutex);
+    mail_is_due = due;
+}
+
 static void* send_daemon_mail(void*) {
     bmicrosleep(daemon_mail_delay, 0);
     count_mail(1);
+    set_mail_due(false);                                   // what comes from now on may be too late for this one
     if (ResourceInUse resource(nullptr); resource.get()) { // else the daemon's end has sent it
         for (DEST& mail : take_daemon_mail(resource.get())) {
             send_collected_mail(nullptr, 0, &mail, message_job_code_callback);
@@ -372,10 +380,18 @@ static void* send_daemon_mail(void*) {
 // A job's mail goes out at its end, but a daemon runs for months. What comes within a minute goes along.
 static void send_mail_soon(const MSGS* resource) {
     MutexGuard state(fides_mutex);
-    const bool is_own = resource == daemon_msgs;
+    if (resource != daemon_msgs || mail_is_due) return;
+    mail_is_due = true;
     state.unlock();
     pthread_t thread;
-    if (is_own && pthread_create(&thread, nullptr, send_daemon_mail, nullptr) == 0) pthread_detach(thread);
+    const int error = pthread_create(&thread, nullptr, send_daemon_mail, nullptr);
+    if (error == 0) {
+        pthread_detach(thread);
+        return;
+    }
+    set_mail_due(false);
+    berrno be;
+    delivery_error("Msg delivery error: the daemon's mail waits for its next message: ERR=%s\n", be.bstrerror(error));
 }
 
 static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
@@ -396,8 +412,8 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
         }
         d->mail_filename = get_pool_memory(PM_MESSAGE);
         pm_strcpy(d->mail_filename, name.c_str());
-        send_mail_soon(resource);
     }
+    send_mail_soon(resource);
     message.write(d->fd);
     if (fflush(d->fd) != 0) { // the stream remembers it, and the mail will say so
         berrno be;

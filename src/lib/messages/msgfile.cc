@@ -25,7 +25,8 @@ static FILE* to_stream(int fd, const char* mode) {
 }
 
 FILE* open_message_file(const char* path, const char* mode, mode_t permissions) {
-    int flags = O_CREAT | O_CLOEXEC | (strchr(mode, '+') ? O_RDWR : O_WRONLY) | (*mode == 'a' ? O_APPEND : O_TRUNC);
+    int flags = O_CREAT | O_CLOEXEC | O_NONBLOCK | (strchr(mode, '+') ? O_RDWR : O_WRONLY) |
+                (*mode == 'a' ? O_APPEND : O_TRUNC);
     int fd = open(path, flags | O_NOFOLLOW, permissions);
     if (fd < 0 && errno == ELOOP) {
         if (link_can_be_trusted(path)) {

@@ -1,11 +1,13 @@
 // Backups through the whole director: a good one with its rows, its bootstrap file and its report, and everything that
 // its daemons may do to it.
 #include "daemons_fixture.h"
+#include "director/job/bootstrap.h"
 #include "director/job/daemon_links.h"
 
 #include <filesystem>
 #include <fstream>
 #include <regex>
+#include <sys/stat.h>
 
 using namespace std::string_literals;
 using testing::AnyOf;
@@ -25,6 +27,8 @@ Job { Name = Checked; Type = Backup; Level = Full; JobDefs = Common; AgentType =
   Storage = Scripted; FileSet = Checked; Accurate = yes }
 Job { Name = Again; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
   Storage = Scripted; Reschedule On Error = yes; Reschedule Interval = 0; Reschedule Times = 1 }
+Job { Name = Stuck; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
+  Storage = Scripted; Write Bootstrap = "|sleep 3600" }
 Job { Name = Called; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = called
   Storage = Scripted }
 )";
@@ -314,6 +318,20 @@ TEST_F(Backup, ItsRowLearnsOfTheEndOnceTheCatalogTakesIt) {
     for (int i = 0; i < 30000 && a_record_lives(); i++) usleep(1000);
     EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
     late_record_seconds = usual;
+}
+
+TEST_F(Backup, ItsEndWaitsForNoBootstrapProgram) {
+    const int usual = std::exchange(bootstrap_program_seconds, 1);
+    EXPECT_BAD_END(run("Stuck"), "E\t1\n", "*** Backup Error ***");
+    EXPECT_THAT(told(), HasSubstr("|sleep 3600: ERR=the program has not ended within 1 seconds\n"));
+    bootstrap_program_seconds = usual;
+
+    begin();
+    const std::string pipe = getenv("BOOTSTRAPS") + "/Nightly.bsr"s; // that nobody reads
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    run("Nightly");
+    EXPECT_THAT(told(), HasSubstr(pipe + ": ERR=No such device or address\n"));
+    std::filesystem::remove(pipe);
 }
 
 TEST_F(Backup, AnAccurateOneSendsWhatItBuildsOn) {

@@ -16,6 +16,8 @@ Job { Name = Child; Level = Full; $common; Run = "Child"; Maximum Concurrent Job
 Job { Name = Again; Level = Full; $common; Reschedule On Error = yes; Reschedule Interval = 1; Reschedule Times = 2
   Client Run Before Job = "/bin/false" }
 Job { Name = Urgent; Level = Full; $common; Priority = 5 }
+Job { Name = Unlisted; Level = Full; ${common/Listed/Endless} }
+FileSet { Name = Endless; Include { File = "|/bin/sleep 3600" } }
 Job { Name = Short; Level = Full; $common; Client Run Before Job = "/bin/sleep 60"; Max Run Time = 2 }
 CONF
 cat >"$work/gate" <<GATE
@@ -113,6 +115,13 @@ started() { grep -n "Start Backup JobId $1," "$dir/log/director.log" | cut -d: -
 run Short
 expect FA "$(level_of "$id")" "a job beyond its run time"
 grep -q "JobId $id: Fatal error: Max run time exceeded" "$dir/log/director.log" || fail "its reason is missing"
+
+# A program that never gives its list of files holds no cancelled job.
+id=$(start_job "run job=Unlisted yes")
+wait_until 60 "the program" pgrep -P "$(<"$dir/director.pid")" -x sleep
+console "cancel jobid=$id" >/dev/null
+end_of_job "$id" >/dev/null
+expect FA "$(level_of "$id")" "a job whose list of files never comes"
 
 # The storage daemon may call the client.
 {

@@ -231,11 +231,24 @@ TEST_F(Report, TheDaemonsMailDoesntWaitForItsEnd) {
     MSGS configured{};
     add_msg_dest(&configured, MD_MAIL, M_ERROR, path("mail").c_str(), "/bin/cp /dev/stdin %r");
     init_msg(nullptr, &configured);
+
+    // Without room for a thread the mail waits for the next message.
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 50);
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    testing::internal::CaptureStdout();
+    EMSG(M_ERROR, -1, "early\n");
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("mail waits for its next message"), std::string::npos);
+    ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
+
     for (const char* text : {"first\n", "second\n"}) {
         EMSG(M_ERROR, -1, "%s", text);
         for (int i = 0; i < 3000 && !read_file(path("mail")).ends_with(text); i++) usleep(10000);
         EXPECT_TRUE(read_file(path("mail")).ends_with(std::string("tester: ERROR: ") + text))
             << read_file(path("mail"));
+        EXPECT_EQ(read_file(path("mail")).find("early") != std::string::npos, text[0] == 'f');
     }
     bfree(configured.dest_chain->where);
     bfree(configured.dest_chain->mail_cmd);
@@ -283,6 +296,13 @@ TEST_F(Report, LostMessagesAreReported) {
         std::filesystem::remove(path("log"));
     }
     console_msg_pending = false;
+
+    ASSERT_EQ(mkfifo(path("unread").c_str(), 0600), 0);
+    JCR* jcr = job(MD_APPEND, path("unread").c_str(), {M_INFO});
+    testing::internal::CaptureStdout();
+    Jmsg(jcr, M_INFO, NO_TIME, "nobody reads this\n");
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("ERR=No such device or address\n"), std::string::npos);
+    end_job();
 }
 
 TEST_F(Report, OperatorsGetEachMessageAtOnce) {

@@ -147,14 +147,6 @@ bool send_line(DirJcr* jcr, BSOCK* fd, const char* code, const char* line) {
     return false;
 }
 
-bool send_lines(DirJcr* jcr, BSOCK* fd, const char* code, FILE* file) {
-    POOL_MEM line(PM_MESSAGE);
-    while (bfgets(*line.addr(), file)) {
-        if (!send_line(jcr, fd, code, line.c_str())) return false;
-    }
-    return true;
-}
-
 bool send_program_output(DirJcr* jcr, BSOCK* fd, const char* code, const char* program) {
     POOL_MEM command(PM_FNAME);
     *command.addr() = edit_job_codes(jcr, command.c_str(), program, "");
@@ -164,9 +156,12 @@ bool send_program_output(DirJcr* jcr, BSOCK* fd, const char* code, const char* p
         Jmsg(jcr, M_FATAL, 0, "Cannot run program: %s. ERR=%s\n", command.c_str(), error.bstrerror());
         return false;
     }
-    bool sent = send_lines(jcr, fd, code, pipe->rfd);
+    bool sent = true;
+    OutputLines output(pipe, [&] { return !sent || jcr->is_job_canceled(); });
+    for (std::string line; output.next(line);) sent = sent && send_line(jcr, fd, code, (line + "\n").c_str());
     int status = close_bpipe(pipe);
-    if (status == 0 || !sent) return sent;
+    if (!sent || jcr->is_job_canceled()) return false;
+    if (status == 0) return true;
     berrno error;
     Jmsg(jcr, M_FATAL, 0, "Error running program: %s. ERR=%s\n", command.c_str(), error.bstrerror(status));
     return false;
@@ -179,7 +174,9 @@ bool send_file_lines(DirJcr* jcr, BSOCK* fd, const char* code, const char* name)
         Jmsg(jcr, M_FATAL, 0, "Cannot open included file: %s. ERR=%s\n", name, error.bstrerror());
         return false;
     }
-    bool sent = send_lines(jcr, fd, code, file);
+    POOL_MEM line(PM_MESSAGE);
+    bool sent = true;
+    while (sent && bfgets(*line.addr(), file)) sent = send_line(jcr, fd, code, line.c_str());
     if (sent && ferror(file)) {
         berrno error;
         Jmsg(jcr, M_FATAL, 0, "Error reading included file: %s. ERR=%s\n", name, error.bstrerror());
