@@ -166,9 +166,9 @@ std::string base_config_text() {
     return base_resources(base_folder());
 }
 
-void create_base_config() {
+bool create_base_config() {
     std::string base = base_folder();
-    if (!base.empty()) replace_file(generated_path(base), base_resources(base));
+    return !base.empty() && replace_file(generated_path(base), base_resources(base));
 }
 
 void start_base_config(bool test) {
@@ -180,5 +180,6 @@ void start_base_config(bool test) {
         // When there is one already, no catalog has answered since, and what stands in the file is only the base.
         if (!is_file_exist(last.c_str())) rename(path.c_str(), last.c_str());
     }
-    create_base_config();
+    if (create_base_config() || is_file_exist(path.c_str())) return;
+    rename(last.c_str(), path.c_str()); // a full disk must not leave the director without any
 }

@@ -14,11 +14,11 @@ std::string generated_config_path();
 // What the installation file says, as resources.
 std::string base_config_text();
 
-// Writes the base alone. Nothing happens when the installation folder isn't found or the file can't be written: the old
-// one stays.
-void create_base_config();
+// Writes the base alone. False when the installation folder isn't found or the file can't be written: the old one stays.
+bool create_base_config();
 
 // The same at the director's start, which needs what the installation file says now to reach the catalog. The file of
 // before is kept beside until the catalog has given a new one. It stays in its place when the configuration is only to be
-// tested, and when a director of this installation runs: its next reload would lose every client and job.
+// tested, when a director of this installation runs, since its next reload would lose every client and job, and when the
+// base can't be written.
 void start_base_config(bool test);

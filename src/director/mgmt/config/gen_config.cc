@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -377,32 +378,36 @@ void store_next_runs(UAContext* ua, const std::map<std::string, std::string>& ne
     std::erase_if(stored, [&](const auto& row) { return !next_runs.count(row.first); });
 }
 
-std::string read_file(const std::string& path) {
+// The whole text: with a part of it nobody may replace the file. None when there is no file, or it can't be read.
+std::optional<std::string> read_file(const std::string& path) {
+    FILE* file = fopen(path.c_str(), "re");
+    if (!file) return {};
     std::string text;
-    if (FILE* file = fopen(path.c_str(), "re")) {
-        char buffer[65536];
-        while (size_t count = fread(buffer, 1, sizeof buffer, file)) text.append(buffer, count);
-        fclose(file);
-    }
-    return text;
+    char buffer[65536];
+    while (size_t count = fread(buffer, 1, sizeof buffer, file)) text.append(buffer, count);
+    const bool complete = !ferror(file);
+    fclose(file);
+    return complete ? std::optional(text) : std::nullopt;
 }
 
 bool rebuild_from_catalog(const std::string& path) {
     DirJcr* jcr = new_control_jcr("-Console-", 'U');
     UAContext* ua = new_ua_context(jcr);
     ua->conn_kind = ConnectionKind::management; // nobody reads what a console would be told
-    std::string before = read_file(path);
+    const std::optional<std::string> before = read_file(path);
     bool good = false;
     Tables tables(ua);
     bad_rows.clear();
-    if (!open_client_db(ua)) {
+    if (!before) {
+        EMSG(M_ERROR, -1, "Cannot read %s\n", path.c_str());
+    } else if (!open_client_db(ua)) {
         DMSG(100, "open_client_db failed.\n");
     } else if (tables.read()) {
         std::set<std::string> texts; // of the rows as they are
         for (const Part& part : tables.parts) texts.insert(part.text);
-        std::string last = read_file(path + LAST_CONFIG); // at the start only the base is in the file
-        good = Rebuild(tables.parts, last.empty() ? before : last).put_in_force(path);
-        if (!good) replace_file(path, before);
+        const std::string full = read_file(path + LAST_CONFIG).value_or(*before); // at the start that is only the base
+        good = Rebuild(tables.parts, full).put_in_force(path);
+        if (!good) replace_file(path, *before);
         std::erase_if(refused_texts, [&](const auto& refused) { return !texts.count(refused.first); });
         std::map<std::string, std::string> next_runs;
         for (const Part& part : tables.parts) { // a schedule that isn't in force says nothing
@@ -443,8 +448,10 @@ bool rebuild() {
     }
     if (access(last.c_str(), F_OK) == 0) { // the start: only the base is in force
         EMSG(M_WARNING, -1, "The catalog gives no configuration: that of before the start stays in force.\n");
-        std::string base = read_file(path);
-        if (!replace_file(path, read_file(last)) || !reload_configuration()) replace_file(path, base);
+        if (rename(last.c_str(), path.c_str()) == 0 && !reload_configuration()) { // that takes no room on a full disk
+            rename(path.c_str(), last.c_str());
+            create_base_config();
+        }
     }
     return false;
 }

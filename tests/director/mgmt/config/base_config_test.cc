@@ -1,10 +1,12 @@
 // The configuration that the director writes for itself, in an installation of its own.
 #include "director/mgmt/config/base_config.h"
 
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -143,6 +145,21 @@ TEST_F(BaseConfig, ATestOrASecondStartLeavesTheFileOfARunningDirectorAlone) {
     std::filesystem::remove(file);
     start_base_config(true);
     EXPECT_EQ(generated().substr(0, 8), "Director");
+}
+
+TEST_F(BaseConfig, AFullDiskLeavesTheFileInItsPlace) {
+    const std::string file = path("/etc/daruzuziduve.zeva");
+    std::filesystem::remove(file + LAST_CONFIG);
+    std::ofstream(file) << "resources of clients and jobs";
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual, full;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    full = usual;
+    full.rlim_cur = 0;
+    setrlimit(RLIMIT_FSIZE, &full);
+    start_base_config(false);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_EQ(generated(), "resources of clients and jobs");
 }
 
 } // namespace
