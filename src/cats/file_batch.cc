@@ -132,6 +132,7 @@ bool db_create_batch_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
 bool db_write_batch_file_records(JCR* jcr) {
     bool ok = true;
     if (jcr->db) {
+        jcr->db->file_writer->prepare(jcr, jcr->db);
         CatalogLock lock(jcr->db);
         ok = jcr->db->file_writer->finish(jcr, jcr->db);
     }

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "cats/helpers.h"
+#include "lib/core/system.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -45,6 +46,16 @@ void append_texts(JCR* jcr, B_DB* db, std::string& statement, const std::vector<
     }
 }
 
+// Gives the free handle to those who wait for it: they have to be woken first, and whoever comes back at once is faster.
+void let_others_in(B_DB* db) {
+    constexpr int MOST_MILLISECONDS = 50;
+    auto is_waited_for = [db] {
+        MutexGuard guard(db->lock.mutex);
+        return db->lock.w_wait > 0;
+    };
+    for (int i = 0; i < MOST_MILLISECONDS && is_waited_for(); i++) bmicrosleep(0, 1000);
+}
+
 // Leaves the reason in errmsg, with the first rows of the statement.
 bool fail(B_DB* db, const char* table, const std::string& statement, const char* reason) {
     std::string shown = statement.size() < 300 ? statement : statement.substr(0, 300) + "...";
@@ -70,6 +81,11 @@ bool TextTable::resolve(JCR* jcr, B_DB* db, const std::vector<std::string_view>&
                  [this](std::string_view text) { return !known_.contains(text); });
     std::sort(unknown.begin(), unknown.end());
     unknown.erase(std::unique(unknown.begin(), unknown.end()), unknown.end());
+    // Most of them before others have to wait for the names lock.
+    if (std::any_of(unknown.begin(), unknown.end(), [this](std::string_view text) { return column_.is_long(text); }) &&
+        !note_all_long(db)) {
+        return false;
+    }
     for (auto next = unknown.begin(); next != unknown.end();) {
         Texts some;
         for (size_t bytes = 0; next != unknown.end() && bytes < MAX_BYTES; ++next) {
@@ -152,6 +168,13 @@ bool TextTable::note_long(B_DB* db, bool& complete) {
     return true;
 }
 
+bool TextTable::note_all_long(B_DB* db) {
+    for (bool complete = false; !complete;) {
+        if (!note_long(db, complete)) return false;
+    }
+    return true;
+}
+
 bool TextTable::search(JCR* jcr, B_DB* db, const Texts& texts) {
     const std::string table = column_.table, id = column_.id, text = column_.text;
     Texts found_by_index, longer;
@@ -164,9 +187,7 @@ bool TextTable::search(JCR* jcr, B_DB* db, const Texts& texts) {
         if (!select(jcr, db, statement + "')")) return false;
     }
     if (longer.empty()) return true;
-    for (bool complete = false; !complete;) {
-        if (!note_long(db, complete)) return false;
-    }
+    if (!note_all_long(db)) return false;
     std::string statement = "SELECT " + id + "," + text + " FROM long_" + table +
                             " FORCE INDEX (Digest) STRAIGHT_JOIN " + table + " ON (" + id +
                             "=Id) WHERE Digest IN (UNHEX(SHA1('";
@@ -196,7 +217,6 @@ bool TextTable::insert(JCR* jcr, B_DB* db, const Texts& texts) {
 
 bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name) {
     std::string_view attributes = ar->attr, digest = ar->Digest && *ar->Digest ? ar->Digest : "0";
-    bool long_path, long_name;
     {
         MutexGuard guard(mutex_);
         Job& job = jobs_[ar->JobId];
@@ -213,26 +233,40 @@ bool FileWriter::add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view pa
                               static_cast<uint32_t>(name.size()), static_cast<uint32_t>(attributes.size()),
                               static_cast<uint32_t>(digest.size())});
         files.texts.append(path).append(name).append(attributes).append(digest);
-        long_path = files.long_path |= PATHS.is_long(path);
-        long_name = files.long_name |= NAMES.is_long(name);
+        files.long_path |= PATHS.is_long(path);
+        files.long_name |= NAMES.is_long(name);
         if (files.list.size() < MAX_WAITING && files.texts.size() < MAX_BYTES &&
             time(nullptr) - files.since < MAX_SECONDS) {
             return true;
         }
     }
-    if (long_path) note_long_texts(db, paths_);
-    if (long_name) note_long_texts(db, names_);
+    prepare(jcr, db);
     CatalogLock lock(db);
     return store(jcr, db, lock, ar->JobId);
 }
 
-// The first time after a start that takes a while, so others get the handle in between. A failure comes up again when the
-// files are stored.
+void FileWriter::prepare(const JCR* jcr, B_DB* db, std::string_view path, std::string_view name) {
+    bool long_path = PATHS.is_long(path), long_name = NAMES.is_long(name);
+    {
+        MutexGuard guard(mutex_);
+        for (const auto& [JobId, job] : jobs_) {
+            if (job.giver != jcr->JobId) continue;
+            long_path |= job.waiting.long_path;
+            long_name |= job.waiting.long_name;
+        }
+    }
+    if (long_path) note_long_texts(db, paths_);
+    if (long_name) note_long_texts(db, names_);
+}
+
+// A failure comes up again when the files are stored.
 void FileWriter::note_long_texts(B_DB* db, TextTable& table) {
     for (bool complete = false; !complete;) {
         CatalogLock lock(db);
         check_connection(db);
         if (!table.note_long(db, complete)) return;
+        lock.unlock();
+        let_others_in(db);
     }
 }
 

@@ -52,8 +52,10 @@ public:
     // Finds the row of one text. 0: there is none.
     bool find(JCR* jcr, B_DB* db, std::string_view text, uint32_t& id);
 
-    // Notes a part of the long texts that the table has got since it was last asked. `complete`: that was all.
+    // Notes a part of the long texts that the table has got since it was last asked, or all of them. The first time after a
+    // start that reads the whole table. `complete`: that was all.
     bool note_long(B_DB* db, bool& complete);
+    bool note_all_long(B_DB* db);
 
     void forget(); // the connection is a new one
 
@@ -83,6 +85,10 @@ public:
     // Takes a file of any job on behalf of `jcr`. Locks the handle itself when enough files wait. False when files of
     // that job could not be stored.
     bool add(JCR* jcr, B_DB* db, const ATTR_DBR* ar, std::string_view path, std::string_view name);
+
+    // Learns of the long texts that the catalog has, when files that wait have such, or this path or name is one. That may
+    // take long, and others get the handle in between: so whoever locks it for these files calls this before.
+    void prepare(const JCR* jcr, B_DB* db, std::string_view path = {}, std::string_view name = {});
 
     // --- With the handle locked
 

@@ -55,6 +55,7 @@ bool db_create_file_attributes_record(JCR* jcr, B_DB* db, ATTR_DBR* ar) {
 }
 
 bool db_flush_file_records(JCR* jcr, B_DB* db, JobId_t JobId) {
+    db->file_writer->prepare(jcr, db);
     CatalogLock lock(db);
     return db->file_writer->flush(jcr, db, JobId);
 }
@@ -277,6 +278,8 @@ bool get_file_record(JCR* jcr, B_DB* db, const JOB_DBR* jr, FILE_DBR* fdbr) {
 } // namespace
 
 bool db_get_file_attributes_record(JCR* jcr, B_DB* db, const char* fname, JOB_DBR* jr, FILE_DBR* fdbr) {
+    const SplitName name(fname);
+    db->file_writer->prepare(jcr, db, name.path, name.file);
     CatalogLock lock(db);
     DMSG(100, "db_get_file_att_record fname=%s \n", fname);
     db_flush_file_records(jcr, db, fdbr->JobId);

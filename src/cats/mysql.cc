@@ -322,6 +322,7 @@ void B_DB_MYSQL::db_end_transaction(JCR* jcr) {
         }
         jcr->cached_attribute = false;
     }
+    file_writer->prepare(jcr, this);
     CatalogLock guard(this);
     file_writer->flush_all_of(jcr, this);
 }

@@ -1,4 +1,6 @@
 // Consoles, which all have JobId 0, and jobs at once, on one shared connection and on their own.
+#include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "cats/catalog_fixture.h"
@@ -121,6 +123,34 @@ TEST_F(ThreadsTest, NamesAreMadeOnce) {
                   "Filename; SELECT COUNT(*), COUNT(DISTINCT JobId, FileIndex) FROM File JOIN Path USING (PathId) JOIN "
                   "Filename USING (FilenameId) WHERE Name=CONCAT('f', FileIndex)"),
               "1002\t1002\n3001\t3001\n18000\t18000\n");
+}
+
+// The first long path after a start needs a look at all that a grown catalog has. Other jobs go on meanwhile.
+TEST_F(ThreadsTest, ALongPathHoldsNobody) {
+    sql("INSERT INTO Path (Path) SELECT CONCAT('/folder/', seq, '/') FROM seq_1_to_200000");
+    using Clock = std::chrono::steady_clock;
+    std::atomic<bool> ended = false;
+    const auto begun = Clock::now();
+    std::thread job([&] {
+        std::string name = "/" + std::string(1000, 'x') + "/f";
+        ATTR_DBR ar;
+        ar.fname = name.data();
+        ar.attr = const_cast<char*>("x");
+        ar.Stream = 1;
+        ar.JobId = jcr_->JobId;
+        ar.FileIndex = 1;
+        EXPECT_TRUE(db_create_attributes_record(jcr_, db_, &ar));
+        EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(db_);
+        ended = true;
+    });
+    Clock::duration longest{};
+    while (!ended) {
+        const auto asked = Clock::now();
+        EXPECT_TRUE(db_sql_query(db_, "SELECT 1"));
+        longest = std::max(longest, Clock::now() - asked);
+    }
+    job.join();
+    EXPECT_LT(longest * 2, Clock::now() - begun);
 }
 
 // Whoever cancels a job may end it while the thread that gives its files still waits for the catalog.
