@@ -202,7 +202,7 @@ bool do_verify(DirJcr* jcr) {
     if (level->letter == L_VERIFY_DISK_TO_CATALOG && jcr->verify_job) jcr->fileset = jcr->verify_job->fileset;
 
     if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) return fail(jcr, db_strerror(jcr->db));
-    Jmsg(jcr, M_INFO, 0, "Start Verify JobId=%u Level=%s Job=%s\n", jcr->JobId.get(), job_level_to_str(level->letter),
+    Jmsg(jcr, M_INFO, 0, "Start Verify JobId=%u Level=%s Job=%s\n", jcr->JobId.get(), level_to_str(level->letter),
          jcr->Job);
     if (!volume) jcr->SDJobStatus = JS_TERMINATED; // none takes part
     if ((volume && !open_storage(jcr)) || !start_client(jcr, *level) || !take_files(jcr, jobs.list)) {
@@ -247,7 +247,7 @@ void send_report(DirJcr* jcr) {
     add("JobId:", std::to_string(jcr->JobId));
     add("Job:", jcr->Job);
     add("FileSet:", jcr->fileset ? jcr->fileset->hdr.name : "");
-    add("Verify Level:", job_level_to_str(jcr->getJobLevel()));
+    add("Verify Level:", level_to_str(jcr->getJobLevel()));
     add("Client:", jcr->client->hdr.name);
     add("Verify JobId:", std::to_string(jcr->previous_jr.JobId));
     add("Verify Job:", jcr->verify_job ? jcr->verify_job->hdr.name : "");

@@ -161,7 +161,7 @@ std::string job_name_of(std::string name) {
     return name;
 }
 
-std::string finished_job_line(const s_last_job& job, bool with_tabs) {
+std::string finished_job_line(const s_last_job& job, bool with_tabs, const char* level_text(int)) {
     auto ending = [&] {
         switch (job.JobStatus) {
         case JS_CREATED: return "Created";
@@ -175,7 +175,7 @@ std::string finished_job_line(const s_last_job& job, bool with_tabs) {
         }
     };
     const bool has_level = job.JobType != JT_ADMIN && job.JobType != JT_RESTORE;
-    const std::string level = has_level ? std::string(job_level_to_str(job.JobLevel)).substr(0, 4) : "    ";
+    const std::string level = has_level ? std::string(level_text(job.JobLevel)).substr(0, 4) : "    ";
     char finished[MAX_TIME_LENGTH], bytes[EDIT_BUFFER_SIZE];
     POOL_MEM line(PM_MESSAGE);
     Mmsg(line,

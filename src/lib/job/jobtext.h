@@ -30,8 +30,9 @@ const char* volume_status_to_str(const char* status); // translates the catalog'
 // "Nightly" of the unique job name "Nightly.2014-05-01_10.00.05_07".
 std::string job_name_of(std::string unique_name);
 
-// A finished job as a line of a daemon's status report, with tabs between its columns for a program that reads it.
-std::string finished_job_line(const s_last_job& job, bool with_tabs);
+// A finished job as a line of a daemon's status report, with tabs between its columns for a program that reads it. Of the
+// level's text four characters are shown.
+std::string finished_job_line(const s_last_job& job, bool with_tabs, const char* level_text(int) = job_level_to_str);
 
 // "Truncate" or "None" into `buffer`, which stays as it is for other flags. Returns its text.
 inline constexpr uint32_t ON_PURGE_TRUNCATE = 1;

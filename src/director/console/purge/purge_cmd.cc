@@ -54,6 +54,10 @@ bool purge_chosen_volume(UAContext* ua) {
 
 // One after the other, as the arguments name them.
 bool purge_volumes(UAContext* ua) {
+    if (find_arg(ua, "volume") < 0) { // files or jobs of something that has none
+        ua->error_msg("Nothing purged: name a Client or a Volume, or for files a Job.\n");
+        return false;
+    }
     bool ok = true;
     for (int i; (i = find_arg(ua, "volume")) >= 0;) {
         ok = purge_chosen_volume(ua) && ok;

@@ -346,23 +346,6 @@ void list_running_jobs(UAContext* ua) {
 
 // --- Terminated jobs ------------------------------------------------------------------------------------------------
 
-namespace {
-
-const char* end_word(int32_t status) {
-    switch (status) {
-    case JS_CANCELED: return "Cancel";
-    case JS_CREATED: return "Created";
-    case JS_DIFFERENCES: return "Diffs";
-    case JS_ERROR_TERMINATED:
-    case JS_FATAL_ERROR: return "Error";
-    case JS_TERMINATED: return "OK";
-    case JS_WARNINGS: return "OK -- with warnings";
-    default: return "Other";
-    }
-}
-
-} // namespace
-
 void list_terminated_jobs(UAContext* ua) {
     std::vector<s_last_job> jobs;
     lock_last_jobs_list();
@@ -377,17 +360,9 @@ void list_terminated_jobs(UAContext* ua) {
         ua->send_msg(" JobId  Level    Files      Bytes   Status   Finished        Name \n");
         ua->send_msg("%s", ruler(68).c_str());
     }
-    for (s_last_job& job : jobs) {
-        bstrncpy(job.Job, job_name_of(job.Job).c_str());
-        if (!acl_access_ok(ua, Job_ACL, job.Job)) continue;
-        std::string level = has_level(job.JobType) ? level_to_str(job.JobLevel) : "    ";
-        char files[EDIT_BUFFER_SIZE], bytes[EDIT_BUFFER_SIZE], when[MAX_TIME_LENGTH];
-        edit_uint64_with_commas(job.JobFiles, files);
-        edit_uint64_with_suffix(job.JobBytes, bytes);
-        bstrftime_nc(when, sizeof(when), job.end_time);
-        ua->send_msg(runtime_format(ua->api == 1 ? "%6d\t%-6s\t%8s\t%10s\t%-7s\t%-8s\t%s\n"
-                                                 : "%6d  %-6s %8s %10s  %-7s  %-8s %s\n"),
-                     job.JobId, level.substr(0, 4).c_str(), files, bytes, end_word(job.JobStatus), when, job.Job);
+    for (const s_last_job& job : jobs) {
+        if (!acl_access_ok(ua, Job_ACL, job_name_of(job.Job).c_str())) continue;
+        ua->send_msg("%s", finished_job_line(job, ua->api == 1, level_to_str).c_str()); // levels as a Job names them
     }
     if (ua->api == 0) ua->send_msg("\n");
 }

@@ -112,6 +112,7 @@ TEST_F(PurgeCommands, AWrongNameChangesNothing) {
 TEST_F(PurgeCommands, PurgeTakesWhatIsNamed) {
     EXPECT_THAT(type("purge files jobid=2"), HasSubstr("This command can be DANGEROUS!!!"));
     EXPECT_EQ(jobs("PurgedFiles=1"), "2");
+    EXPECT_THAT(type("purge jobs jobid=1"), HasSubstr("Nothing purged: "));
     EXPECT_THAT(type("purge files client=alpha"),
                 HasSubstr("Files for 1 Jobs for client \"alpha\" purged from Real catalog.\n"));
     EXPECT_EQ(jobs("PurgedFiles=1"), "1,2");
