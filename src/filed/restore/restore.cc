@@ -620,9 +620,10 @@ static bool set_up_restore(FD_JCR* jcr) {
     }
     bfree_and_null(jcr->RegexWhere);
     jcr->RegexWhere = bstrdup(where); // for the plug-ins
-    jcr->where_bregexp = get_bregexps(where);
+    std::string reason;
+    jcr->where_bregexp = get_bregexps(where, &reason);
     if (jcr->where_bregexp) return true;
-    Jmsg(jcr, M_FATAL, 0, "Bad where regexp. where=%s\n", where);
+    Jmsg(jcr, M_FATAL, 0, "Bad where regexp. where=%s\n%s.\n", where, reason.c_str());
     return false;
 }
 

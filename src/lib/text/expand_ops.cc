@@ -1,12 +1,11 @@
 // The operations of the template language: what may stand behind ':' in a reference.
-#include <regex.h>
 #include <strings.h>
 
 #include <climits>
 #include <cstring>
 
+#include "lib/text/bounded_pattern.h"
 #include "lib/text/expand_parts.h"
-#include "lib/text/pattern.h"
 
 // --- Arguments ------------------------------------------------------------------------------------------------------
 
@@ -135,14 +134,6 @@ struct ReplaceFlags {
     bool global = false, any_case = false, lines = false, plain = false;
 };
 
-struct Regex {
-    regex_t compiled;
-    bool valid = false;
-    ~Regex() {
-        if (valid) regfree(&compiled);
-    }
-};
-
 } // namespace
 
 static std::string replace_plain(const std::string& text, const std::string& search, const std::string& replacement,
@@ -191,19 +182,20 @@ static int parse_regex_replace(const char* text, const std::string& replacement,
 
 static int replace_regex(std::string& value, const std::string& search, const std::string& replacement,
                          const ReplaceFlags& flags) {
-    Regex regex;
-    int options = REG_EXTENDED | (flags.lines ? REG_NEWLINE : 0) | (flags.any_case ? REG_ICASE : 0);
-    if (compile_pattern(&regex.compiled, search.c_str(), options) != 0) return VAR_ERR_INVALID_REGEX_IN_REPLACE;
-    regex.valid = true;
+    BoundedPattern pattern;
+    int options = (flags.lines ? REG_NEWLINE : 0) | (flags.any_case ? REG_ICASE : 0);
+    if (!pattern.compile(search.c_str(), options).empty()) return VAR_ERR_INVALID_REGEX_IN_REPLACE;
 
     std::string result;
     const char* begin = value.c_str();
     const char* end = begin + value.size();
     const char* p = begin;
+    size_t searched = 0; // each search may look at all that is left
     do {
+        check_expanded((searched += static_cast<size_t>(end - p)) / 100);
         regmatch_t match[10];
         int where = p == begin || p[-1] == '\n' ? 0 : REG_NOTBOL;
-        if (regexec(&regex.compiled, p, std::size(match), match, where) != 0) break;
+        if (!pattern.find(p, std::size(match), match, where)) break;
         bool empty = match[0].rm_so == match[0].rm_eo;
         if (flags.lines && empty && p + match[0].rm_so == end) break;
         result.append(p, p + match[0].rm_so);

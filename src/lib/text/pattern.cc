@@ -83,8 +83,6 @@ const char* read_interval(const char* p, Cost& item) {
     return q + 1;
 }
 
-} // namespace
-
 bool is_affordable_pattern(const char* pattern) {
     std::vector<Group> groups(1);
     for (const char* p = pattern; *p;) {
@@ -127,6 +125,8 @@ bool is_affordable_pattern(const char* pattern) {
     // Groups that nothing closes are for the compiler to refuse.
     return true;
 }
+
+} // namespace
 
 int compile_pattern(regex_t* compiled, const char* pattern, int options) {
     return is_affordable_pattern(pattern) ? regcomp(compiled, pattern, options) : REG_ESIZE;

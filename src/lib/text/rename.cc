@@ -7,10 +7,10 @@
 #include <cstring>
 
 #include "lib/messages/report.h"
-#include "lib/text/pattern.h"
 
 // A rule may repeat a name any number of times. What is longer than this is cut; no system takes such a name either way.
 static constexpr size_t LONGEST_RESULT = 200000;
+static constexpr size_t MAX_STEPS = 20000; // of all rules of a list together, which a name may have to take
 
 static constexpr char strip_prefix_rule[] = "!%s!!i";
 static constexpr char add_suffix_rule[] = "!([^/])$!$1%s!";
@@ -18,11 +18,12 @@ static constexpr char add_prefix_rule[] = "!^!%s!";
 
 // --- One rule -------------------------------------------------------------------------------------------------------
 
-BREGEXP* new_bregexp(const char* source) {
+BREGEXP* new_bregexp(const char* source, std::string* reason) {
     DMSG(500, "bregexp: creating new bregexp object\n");
     auto* rule = static_cast<BREGEXP*>(bcalloc(1, sizeof(BREGEXP)));
-    if (!rule->extract_regexp(source)) {
+    if (std::string error = rule->extract_regexp(source); !error.empty()) {
         DMSG(100, "bregexp: extract_regexp error\n");
+        if (reason) *reason = std::move(error);
         free_bregexp(rule);
         return nullptr;
     }
@@ -36,7 +37,7 @@ void free_bregexp(BREGEXP* rule) {
     DMSG(500, "bregexp: freeing BREGEXP object\n");
     bfree_and_null(rule->expr);
     free_and_null_pool_memory(rule->result);
-    if (rule->eor) regfree(&rule->preg);
+    delete rule->preg;
     bfree(rule);
 }
 
@@ -51,18 +52,19 @@ static const char* copy_part(const char* source, char separator, char*& target) 
     return source + 1;
 }
 
-bool BREGEXP::extract_regexp(const char* source) {
-    if (!source || !*source || !strchr("!:;|,&%=~/<#", *source)) return false;
+std::string BREGEXP::extract_regexp(const char* source) {
+    static constexpr char form[] = "A rule has the form !from!to!";
+    if (!source || !*source || !strchr("!:;|,&%=~/<#", *source)) return form;
     const char separator = *source;
     expr = static_cast<char*>(bmalloc(strlen(source) + 1));
     char* target = expr;
     const char* p = copy_part(source + 1, separator, target);
-    if (!p) return false;
+    if (!p) return form;
     subst = target;
     p = copy_part(p, separator, target);
-    if (!p) return false;
+    if (!p) return form;
 
-    int options = REG_EXTENDED | REG_NEWLINE;
+    int options = REG_NEWLINE;
     while (*p) {
         char flag = *p++;
         if (flag == 'i') {
@@ -71,14 +73,11 @@ bool BREGEXP::extract_regexp(const char* source) {
             break; // whatever stands between two rules
         }
     }
-    if (int error = compile_pattern(&preg, expr, options); error != 0) {
-        char text[500];
-        regerror(error, &preg, text, sizeof(text));
-        DMSG(100, "bregexp: compile error: %s\n", text);
-        return false;
-    }
+    preg = new BoundedPattern;
+    std::string error = preg->compile(expr, options);
+    if (!error.empty()) DMSG(100, "bregexp: compile error: %s\n", error.c_str());
     eor = p;
-    return true;
+    return error;
 }
 
 char* BREGEXP::return_fname(const char* fname, int length) {
@@ -92,7 +91,7 @@ char* BREGEXP::replace(const char* fname) {
     success = false;
     int length = static_cast<int>(strlen(fname));
     // Any failure leaves the positions of an earlier match behind.
-    if (regexec(&preg, fname, std::size(regs), regs, 0) != 0) {
+    if (!preg->find(fname, std::size(regs), regs)) {
         DMSG(500, "bregexp: regex mismatch\n");
         return return_fname(fname, length);
     }
@@ -151,18 +150,19 @@ void BREGEXP::debug() const {
 
 // --- Lists of rules -------------------------------------------------------------------------------------------------
 
-alist* get_bregexps(const char* source) {
-    if (!is_affordable_pattern(source)) return nullptr; // as many rules as one could write cost more than one
+alist* get_bregexps(const char* source, std::string* reason) {
     auto* rules = new alist(10, false);
-    BREGEXP* rule;
-    do {
-        rule = new_bregexp(source);
-        if (rule) {
-            rules->append(rule);
-            source = rule->eor + strspn(rule->eor, " \t\r\n");
+    size_t steps = 0;
+    while (BREGEXP* rule = new_bregexp(source, reason)) {
+        rules->append(rule);
+        source = rule->eor + strspn(rule->eor, " \t\r\n");
+        steps += rule->preg->size() + 20; // a rule costs something, however short it is
+        if (steps > MAX_STEPS) {
+            if (reason) *reason = "There are too many rules";
+            break;
         }
-    } while (rule && *source);
-    if (rule) return rules;
+        if (!*source) return rules;
+    }
     free_bregexps(rules);
     delete rules;
     return nullptr;

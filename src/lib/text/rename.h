@@ -5,35 +5,37 @@
 // A rule keeps its last output, so one list serves one thread.
 #pragma once
 
-#include <regex.h>
+#include <string>
 
 #include "lib/core/list.h"
 #include "lib/core/pool.h"
 #include "lib/core/types.h"
+#include "lib/text/bounded_pattern.h"
 
 struct BREGEXP {
-    POOLMEM* result;     // output of the last replace; owned
-    bool success;        // the last replace changed something
-    char* expr;          // regular expression, NUL, replacement; owned
-    char* subst;         // the replacement in `expr`
-    regex_t preg;        // compiled, once `eor` is set
-    regmatch_t regs[11]; // positions of the last match
-    const char* eor;     // behind this rule in the source text; null until it was parsed
+    POOLMEM* result;      // output of the last replace; owned
+    bool success;         // the last replace changed something
+    char* expr;           // regular expression, NUL, replacement; owned
+    char* subst;          // the replacement in `expr`
+    BoundedPattern* preg; // owned
+    regmatch_t regs[11];  // positions of the last match
+    const char* eor;      // behind this rule in the source text; null until it was parsed
 
-    bool extract_regexp(const char* source);
-    char* replace(const char* fname); // the new name, or a copy of the old one; valid until the next call
+    std::string extract_regexp(const char* source); // what is wrong with it, or an empty text
+    char* replace(const char* fname);               // the new name, or a copy of the old one; valid until the next call
     int compute_dest_len(const char* fname, const regmatch_t* match) const; // with its NUL; 0 without a usable match
     char* edit_subst(const char* fname, const regmatch_t* match);           // `result` must have that room
     char* return_fname(const char* fname, int length);
     void debug() const;
 };
 
-BREGEXP* new_bregexp(const char* source); // one rule; null when it isn't a valid one
-void free_bregexp(BREGEXP* rule);         // null is fine
+// One rule; null when it isn't a valid one. `reason`, unless null, is then told why.
+BREGEXP* new_bregexp(const char* source, std::string* reason = nullptr);
+void free_bregexp(BREGEXP* rule); // null is fine
 
 // A list of rules; null when there is none, or one of them isn't valid: without it, files would land where nobody wants
 // them. Free them with free_bregexps, then delete the list.
-alist* get_bregexps(const char* source);
+alist* get_bregexps(const char* source, std::string* reason = nullptr);
 void free_bregexps(alist* rules);
 
 // Runs a name through all rules, each on the output of the one before. True when any changed it. `*result` belongs to

@@ -52,6 +52,7 @@ TEST(Rename, Table) {
         {"a/b/", "a", "none", 0},
         {"/(/x/", "(", "none", 0},
         {"/a\\", "a", "none", 0},
+        {"!^a++++++++++++++++++++++++++$!b!", "aa", "b", 1},
         {"", "a", "none", 0},
     };
     for (const auto& c : cases) {
@@ -60,7 +61,7 @@ TEST(Rename, Table) {
     // Rules that would cost a daemon its stack or its host the memory.
     std::string many_rules = "/a/b/";
     for (int i = 0; i < 2000; i++) many_rules += ",/a?/b/";
-    for (const std::string& rules : {"!" + std::string(25000, '(') + "!b!", "!a" + std::string(26, '+') + "!b!",
+    for (const std::string& rules : {"!" + std::string(25000, '(') + "!b!", std::string("!(a*)\\1b!b!"),
                                      std::string("!(a{200}){200}!b!"), many_rules}) {
         EXPECT_EQ(renamed(rules.c_str(), "a"), "none") << rules.substr(0, 50);
     }

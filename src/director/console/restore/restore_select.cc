@@ -1,6 +1,5 @@
 // Which jobs a restore reads: those that hold the state of a client before a date, or a list that the operator gives;
 // and the client, the date and the storage that go with them.
-#include <regex.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -16,8 +15,8 @@
 #include "lib/core/system.h"
 #include "lib/core/times.h"
 #include "lib/messages/report.h"
+#include "lib/text/bounded_pattern.h"
 #include "lib/text/numbers.h"
-#include "lib/text/pattern.h"
 
 // --- Lists of jobs --------------------------------------------------------------------------------------------------
 
@@ -101,17 +100,13 @@ bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
     if (!get_yesno(ua, "\nDo you want to restore all the files? (yes|no): ")) return false;
     if (ua->pint32_value == 1) return true;
     while (get_cmd(ua, "\nRegexp matching files to restore? (empty to abort): ") && *ua->cmd) {
-        regex_t compiled;
-        int error = compile_pattern(&compiled, ua->cmd, REG_EXTENDED | REG_NOSUB);
-        if (error == 0) {
-            regfree(&compiled);
+        const std::string error = BoundedPattern().compile(ua->cmd);
+        if (error.empty()) {
             bfree_and_null(rx->bsr->fileregex);
             rx->bsr->fileregex = bstrdup(ua->cmd);
             return true;
         }
-        char reason[256];
-        regerror(error, &compiled, reason, sizeof(reason));
-        ua->send_msg("Regex compile error: %s\n", reason);
+        ua->send_msg("Regex compile error: %s\n", error.c_str());
     }
     return false;
 }

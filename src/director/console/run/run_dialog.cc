@@ -402,7 +402,8 @@ private:
 
     void test(UAContext* ua) const {
         std::string rules_text = text();
-        Rules rules(get_bregexps(rules_text.c_str()));
+        std::string reason;
+        Rules rules(get_bregexps(rules_text.c_str(), &reason));
         if (!regexp_.empty()) {
             ua->send_msg("regexwhere=%s\n", regexp_.c_str());
         } else {
@@ -410,7 +411,7 @@ private:
                          or_none(prefix_.c_str()), or_none(suffix_.c_str()), or_none(rules_text.c_str()));
         }
         if (!rules) {
-            ua->send_msg("Cannot use your regexp\n");
+            ua->send_msg("%s.\nCannot use your regexp\n", reason.c_str());
             return;
         }
         ua->send_msg("Enter a period (.) to stop this test\n");
@@ -424,9 +425,10 @@ private:
     void use(UAContext* ua, DirJcr* jcr) const {
         std::string rules_text = text();
         if (!may_restore_to(ua, rules_text.c_str())) return;
-        bool usable = Rules(get_bregexps(rules_text.c_str())) != nullptr;
+        std::string reason;
+        bool usable = Rules(get_bregexps(rules_text.c_str(), &reason)) != nullptr;
         set_where(jcr, nullptr, usable ? rules_text.c_str() : nullptr);
-        if (!usable) ua->send_msg("Cannot use your regexp.\n");
+        if (!usable) ua->send_msg("%s.\nCannot use your regexp.\n", reason.c_str());
     }
 
     std::string strip_, prefix_, suffix_, regexp_;

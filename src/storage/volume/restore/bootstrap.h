@@ -4,9 +4,8 @@
 // A chain of BSR belongs to one job and its thread. Matching only ever moves `done` from false to true.
 #pragma once
 
-#include <regex.h>
-
 #include "lib/core/types.h"
+#include "lib/text/bounded_pattern.h"
 #include "storage/volume/label.h"
 #include "storage/volume/record.h"
 
@@ -105,11 +104,11 @@ struct BSR {
     BSR_JOBTYPE* JobType;
     BSR_JOBLEVEL* JobLevel;
     BSR_STREAM* stream;
-    char* fileregex;         // owned
-    regex_t* fileregex_re;   // owned
-    ATTR* attr;              // owned; of the file-name filter
-    BSR_FINDEX* next_findex; // in a list that ascends: the first one that isn't done
-    BsrSearch* search;       // root: what keeps the match of a record from walking the whole chain; owned
+    char* fileregex;              // owned
+    BoundedPattern* fileregex_re; // owned
+    ATTR* attr;                   // owned; of the file-name filter
+    BSR_FINDEX* next_findex;      // in a list that ascends: the first one that isn't done
+    BsrSearch* search;            // root: what keeps the match of a record from walking the whole chain; owned
 };
 
 // --- Parser (bsr_parse.cc) ------------------------------------------------------------------------------------------

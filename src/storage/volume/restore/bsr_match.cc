@@ -204,7 +204,7 @@ static bool match_fileregex(BSR* bsr, DEV_RECORD* record, SD_JCR* jcr) {
     record->data[record->data_len] = 0;
     if (unpack_attributes_record(jcr, record->Stream, record->data, static_cast<int32_t>(record->data_len),
                                  bsr->attr)) {
-        bsr->skip_file = regexec(bsr->fileregex_re, bsr->attr->fname, 0, nullptr, 0) != 0;
+        bsr->skip_file = !bsr->fileregex_re->is_in(bsr->attr->fname);
     }
     record->named_FileIndex = record->FileIndex;
     record->is_name_unwanted = bsr->skip_file;

@@ -7,8 +7,8 @@
 
 #include "lib/core/system.h"
 #include "lib/job/attr.h"
+#include "lib/text/bounded_pattern.h"
 #include "lib/text/lex.h"
-#include "lib/text/pattern.h"
 #include "storage/storage.h"
 #include "storage/volume/restore/bootstrap.h"
 
@@ -40,8 +40,7 @@ static void free_entry(BSR* bsr) {
     free_items(bsr->JobType);
     free_items(bsr->JobLevel);
     free_items(bsr->stream);
-    if (bsr->fileregex_re) regfree(bsr->fileregex_re);
-    bfree_and_null(bsr->fileregex_re);
+    delete bsr->fileregex_re;
     bfree_and_null(bsr->fileregex);
     if (bsr->attr) free_attr(bsr->attr);
     free_bsr_search(bsr);
@@ -138,20 +137,13 @@ void store_findex(Parser& parser) {
 void store_fileregex(Parser& parser) {
     if (!parser.read(T_EXPECT_STRING)) return;
     BSR* bsr = parser.bsr;
-    if (bsr->fileregex_re) regfree(bsr->fileregex_re);
-    bfree_and_null(bsr->fileregex_re);
+    delete bsr->fileregex_re;
     bfree_and_null(bsr->fileregex);
     bsr->fileregex = bstrdup(parser.lexer->str);
-    regex_t pattern;
-    int error = compile_pattern(&pattern, bsr->fileregex, REG_EXTENDED | REG_NOSUB);
-    if (error == 0) {
-        bsr->fileregex_re = static_cast<regex_t*>(bmalloc(sizeof(regex_t)));
-        *bsr->fileregex_re = pattern;
-        return;
-    }
-    char reason[500];
-    regerror(error, &pattern, reason, sizeof(reason));
-    EMSG(M_ERROR, 0, "REGEX '%s' compile error. ERR=%s\n", bsr->fileregex, reason);
+    bsr->fileregex_re = new BoundedPattern;
+    const std::string error = bsr->fileregex_re->compile(bsr->fileregex);
+    if (error.empty()) return;
+    EMSG(M_ERROR, 0, "REGEX '%s' compile error. ERR=%s\n", bsr->fileregex, error.c_str());
     lex_count_error(parser.lexer);
 }
 
