@@ -93,6 +93,8 @@ double next_amount(char* text, const Unit* units, const Unit* without_unit) {
 bool strunit_to_uint64(char* text, uint64* result, const Unit* units) {
     double amount = next_amount(text, units, units);
     if (amount < 0 || amount >= 18446744073709551616.0) return false;
+    // "1_000_000" would else be one byte.
+    if (*text && !(units == speed_units && strncasecmp(text, "/s", 2) == 0)) return false;
     *result = static_cast<uint64>(amount);
     return true;
 }

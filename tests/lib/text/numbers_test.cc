@@ -103,9 +103,10 @@ TEST(Numbers, ParsesSizesAndSpeeds) {
         const char* text;
         bool valid;
         uint64 bytes;
-    } cases[] = {{"512", true, 512},        {"10k", true, 10240}, {"10 KB", true, 10000}, {"1.5g", true, 1610612736},
-                 {"2mb", true, 2000000},    {"10 kib", false, 7}, {"", false, 7},         {"-1", false, 7},
-                 {"99999999999g", false, 7}};
+    } cases[] = {
+        {"512", true, 512},         {"10k", true, 10240},    {"10 KB", true, 10000}, {"1.5g", true, 1610612736},
+        {"2mb", true, 2000000},     {"10 kib", false, 7},    {"", false, 7},         {"-1", false, 7},
+        {"99999999999g", false, 7}, {"1_000_000", false, 7}, {"5 GB 3 MB", false, 7}};
     for (const auto& c : cases) {
         std::string text = c.text;
         uint64 bytes = 7;
