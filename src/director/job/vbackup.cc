@@ -89,6 +89,10 @@ int note_level(void* context, int, char** row) {
 bool choose_listed(DirJcr* jcr, Sources& sources) {
     sellist selection;
     if (!selection.set_string(jcr->JobIds, true) || selection.is_all()) return true; // chooses nothing
+    if (selection.size() > sellist::MOST_EXPANDED) {
+        Jmsg(jcr, M_FATAL, 0, "The list of JobIds is too long: %s\n", jcr->JobIds);
+        return false;
+    }
     EscapedText name(jcr, jcr->db, jcr->job->hdr.name);
     std::string condition = std::string(" FROM Job WHERE JobId IN (") + selection.get_expanded_list() +
                             ") AND Type IN ('B','C') AND JobStatus IN ('T','W')";

@@ -24,7 +24,9 @@ public:
     bool is_all() const { return all; }
     int size() const { return num_items; } // numbers counted by the last check
 
-    // All numbers from the current position on, joined by ','. Made once for each text; valid until the next one.
+    // All numbers from the current position on, joined by ','. Made once for each text; valid until the next one. Only for
+    // lists of a size() up to MOST_EXPANDED: "1-4000000000" written out would take the host's memory.
+    static constexpr int MOST_EXPANDED = 100000;
     const char* get_expanded_list();
 
 private:

@@ -394,13 +394,11 @@ int note_refused_job(void* context, int, char** row) {
     return 0;
 }
 
-// Who may use some Jobs only may read the backups of these only. "1-4000000000" written out would take the director's
-// memory.
+// Who may use some Jobs only may read the backups of these only.
 bool may_use_jobids(UAContext* ua, const char* jobids) {
-    constexpr int most = 100000;
     if (!jobids || !ua->console_res) return true;
     sellist selection;
-    if (!selection.set_string(jobids, true) || selection.is_all() || selection.size() > most) {
+    if (!selection.set_string(jobids, true) || selection.is_all() || selection.size() > sellist::MOST_EXPANDED) {
         ua->error_msg("Invalid JobId in list.\n");
         return false;
     }
