@@ -2,6 +2,7 @@
 #include "lib/net/visitors.h"
 
 #include <fcntl.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -24,8 +25,8 @@ static constexpr std::chrono::seconds LONGEST_TURN(60);
 
 struct Visitor::Record {
     BSOCK* socket;
-    std::string host;
-    int fd; // a duplicate, since the handler may close its own at any time; -1: no stranger any more
+    std::string caller; // where he is from, as caller_of has it
+    int fd;             // a duplicate, since the handler may close its own at any time; -1: no stranger any more
     bool was_suppressed;
     bool is_sent_away = false;
     enum { not_asked, yes, no } is_reported = not_asked;
@@ -50,12 +51,19 @@ void Places::give_back() {
     given_back_.notify_one();
 }
 
+// His address. Who has an IPv6 network has more of these than anybody can count, so that all of a network are one.
+static std::string caller_of(const BSOCK* socket) {
+    const auto* address = reinterpret_cast<const sockaddr_in6*>(&socket->client_addr);
+    if (address->sin6_family != AF_INET6 || IN6_IS_ADDR_V4MAPPED(&address->sin6_addr)) return socket->host();
+    return {reinterpret_cast<const char*>(&address->sin6_addr), 8};
+}
+
 static void send_one_away() {
     std::map<std::string_view, int> counts;
     int most = 0;
-    for (const auto* record : strangers) most = std::max(most, ++counts[record->host]);
+    for (const auto* record : strangers) most = std::max(most, ++counts[record->caller]);
     auto oldest = std::find_if(strangers.begin(), strangers.end(),
-                               [&](const auto* record) { return counts[record->host] == most; });
+                               [&](const auto* record) { return counts[record->caller] == most; });
     shutdown((*oldest)->fd, SHUT_RDWR);
     (*oldest)->is_sent_away = true;
     strangers.erase(oldest);
@@ -63,8 +71,8 @@ static void send_one_away() {
 }
 
 Visitor::Visitor(BSOCK* socket, size_t most)
-    : record_(
-          new Record{socket, socket->host(), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0), socket->m_suppress_error_msgs}) {
+    : record_(new Record{socket, caller_of(socket), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0),
+                         socket->m_suppress_error_msgs}) {
     socket->suppress_error_messages(true);
     current = record_.get();
     std::lock_guard lock(strangers_mutex);
@@ -126,14 +134,14 @@ bool may_report_visitor() {
             reported.clear();
             all = 0;
         }
-        bool ok = all < REPORTED && reported[current->host] < REPORTED_PER_ADDRESS;
+        bool ok = all < REPORTED && reported[current->caller] < REPORTED_PER_ADDRESS;
         current->is_reported = ok ? Visitor::Record::yes : Visitor::Record::no;
         if (!ok) {
             left_out++;
             return false;
         }
         all++;
-        reported[current->host]++;
+        reported[current->caller]++;
         to_tell = std::exchange(left_out, 0);
     }
     if (to_tell > 0) Jmsg(nullptr, M_WARNING, 0, "%d more connections were refused without a message.\n", to_tell);

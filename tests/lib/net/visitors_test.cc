@@ -1,6 +1,7 @@
 // Strangers at a daemon's door.
 #include "lib/net/visitors.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -19,7 +20,9 @@ public:
     Call(const char* host, Handler handler) {
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM, 0, ends) != 0) abort();
-        accepted_ = init_bsock(nullptr, ends[0], "client", host, 1, nullptr);
+        sockaddr_in6 address{};
+        if (inet_pton(AF_INET6, host, &address.sin6_addr) == 1) address.sin6_family = AF_INET6;
+        accepted_ = init_bsock(nullptr, ends[0], "client", host, 1, reinterpret_cast<sockaddr*>(&address));
         peer = init_bsock(nullptr, ends[1], "server", host, 1, nullptr);
         thread_ = std::thread([this, handler] {
             Visitor visitor(accepted_, 100);
@@ -77,6 +80,15 @@ TEST(Visitors, StrangersTakeNoPlacesFromOthers) {
     EXPECT_EQ(second.peer->wait_data(0, 100000), 0);
     first.reset();
     EXPECT_TRUE(second.peer->wait_data(60));
+}
+
+TEST(Visitors, AllAddressesOfANetworkAreOneCaller) {
+    auto listen = [](BSOCK* socket) { socket->recv(); };
+    Call elsewhere("2001:db8:0:1::1", listen), mapped("::ffff:10.0.0.1", listen), other("::ffff:10.0.0.2", listen);
+    std::list<Call> strangers;
+    for (int i = 0; i < 150; i++) strangers.emplace_back(("2001:db8:0:2::" + std::to_string(i)).c_str(), listen);
+    wait_for(strangers.front().is_over);
+    for (Call* call : {&elsewhere, &mapped, &other}) EXPECT_FALSE(call->is_over);
 }
 
 TEST(Visitors, OnlyTheFirstOfAnAddressAreReported) {
