@@ -1,17 +1,21 @@
 // The hash table inside the items, and its store of large blocks.
 #include "lib/core/hash.h"
 
+#include <sys/random.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
+#include <ctime>
 
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"
 
 static constexpr int MAX_BUF_SIZE = 0x960000;
 static constexpr int MIN_BUF_SIZE = 0x20000;
+static constexpr uint32_t LONGEST_CHAIN = 100; // by chance; there are four items for a bucket at most
 static constexpr uint32_t MAX_EXPONENT = 30; // of the number of buckets: the index is taken from 30 bits of the product
 
 // --- Blocks ---------------------------------------------------------------------------------------------------------
@@ -66,6 +70,7 @@ void htable::set_buckets(uint32_t exponent) {
 
 void htable::init(const void* item, const hlink* link, int tsize, int nr_pages) {
     table = nullptr;
+    is_hidden = false;
     loffset = static_cast<int32_t>(reinterpret_cast<uintptr_t>(link) - reinterpret_cast<uintptr_t>(item));
     walkptr = nullptr;
     hash = 0;
@@ -86,9 +91,44 @@ void htable::init(const void* item, const hlink* link, int tsize, int nr_pages) 
     DMSG(100 | DT_MEMORY, "Allocated big buffer of %lld bytes\n", size);
 }
 
+// SipHash-1-3 with a key of this process.
+static uint64 hidden_hash(const char* text) {
+    static const std::array<uint64, 2> secret = [] {
+        std::array<uint64, 2> random{};
+        if (getentropy(random.data(), sizeof(random)) != 0) random[0] = static_cast<uint64>(time(nullptr));
+        return random;
+    }();
+    uint64 a = secret[0] ^ 0x736f6d6570736575, b = secret[1] ^ 0x646f72616e646f6d;
+    uint64 c = secret[0] ^ 0x6c7967656e657261, d = secret[1] ^ 0x7465646279746573;
+    auto mix = [&] {
+        a += b, b = std::rotl(b, 13) ^ a, a = std::rotl(a, 32);
+        c += d, d = std::rotl(d, 16) ^ c;
+        a += d, d = std::rotl(d, 21) ^ a;
+        c += b, b = std::rotl(b, 17) ^ c, c = std::rotl(c, 32);
+    };
+    auto take = [&](uint64 word) {
+        d ^= word;
+        mix();
+        a ^= word;
+    };
+    const size_t length = strlen(text);
+    size_t at = 0;
+    for (uint64 word; at + sizeof(word) <= length; at += sizeof(word)) {
+        memcpy(&word, text + at, sizeof(word));
+        take(word);
+    }
+    uint64 last = 0;
+    memcpy(&last, text + at, length - at);
+    take(last | length << 56);
+    c ^= 0xff;
+    for (int i = 0; i < 3; i++) mix();
+    return a ^ b ^ c ^ d;
+}
+
 // Letters above 0x7f count as negative numbers of 32 bits. Walks go by bucket, so the order in which items are listed
 // depends on these values.
 void htable::hash_index(const char* key) {
+    if (is_hidden) return hash_index(hidden_hash(key));
     uint64 value = 0;
     for (const char* p = key; *p; p++) {
         value += std::rotl(value, 5) + static_cast<uint32_t>(static_cast<int32_t>(static_cast<signed char>(*p)));
@@ -103,7 +143,8 @@ void htable::hash_index(uint64 value) {
 
 template<class Equal>
 void* htable::find(key_type_t type, Equal equal) {
-    for (hlink* hp = table[index]; hp; hp = hp->next) {
+    passed = 0;
+    for (hlink* hp = table[index]; hp; hp = hp->next, passed++) {
         if (__builtin_expect(hp->key_type != type, 0)) {
             switch (type) { // each kind has its own text
             case KEY_TYPE_CHAR: ASSERT(hp->key_type == KEY_TYPE_CHAR); break;
@@ -143,6 +184,10 @@ void htable::link_item(void* item, key_type_t type, hlink_key key) {
 
 bool htable::insert(const char* key, void* item) {
     if (lookup(key)) return false;
+    if (passed > LONGEST_CHAIN && !is_hidden) {
+        hide_hash();
+        hash_index(key);
+    }
     link_item(item, KEY_TYPE_CHAR, {.char_key = key});
     return true;
 }
@@ -159,17 +204,17 @@ bool htable::insert(uint64 key, void* item) {
     return true;
 }
 
-// Doubles the buckets. Every item keeps its hash, so no key is read again.
-void htable::grow_table() {
-    DMSG(100, "Grow called old size = %u\n", buckets);
+// Links all items anew, into 2 to the power of `exponent` buckets.
+template<class Rehash>
+void htable::spread(uint32_t exponent, Rehash rehash) {
     hlink** old_table = table;
     uint32_t old_buckets = buckets;
     uint64 last_hash = hash;
-    set_buckets(static_cast<uint32_t>(std::bit_width(buckets)));
+    set_buckets(exponent);
     for (uint32_t i = 0; i < old_buckets; i++) {
         for (hlink* link = old_table[i]; link;) {
             hlink* next = link->next;
-            hash_index(link->hash);
+            rehash(link);
             link->next = table[index];
             table[index] = link;
             link = next;
@@ -179,7 +224,22 @@ void htable::grow_table() {
     hash_index(last_hash);
     walkptr = nullptr;
     walk_index = 0;
+}
+
+// Doubles the buckets. Every item keeps its hash, so no key is read again.
+void htable::grow_table() {
+    DMSG(100, "Grow called old size = %u\n", buckets);
+    spread(static_cast<uint32_t>(std::bit_width(buckets)), [this](hlink* link) { hash_index(link->hash); });
     DMSG(100, "Exit grow.\n");
+}
+
+// Somebody has chosen names that all meet in one bucket, where a million of them would take hours.
+void htable::hide_hash() {
+    is_hidden = true;
+    spread(static_cast<uint32_t>(std::bit_width(buckets)) - 1, [this](hlink* link) {
+        hash_index(link->key.char_key);
+        link->hash = hash;
+    });
 }
 
 // --- Walks and the rest ---------------------------------------------------------------------------------------------

@@ -74,10 +74,14 @@ private:
     void* find(key_type_t type, Equal equal);
     void link_item(void* item, key_type_t type, hlink_key key);
     void grow_table();
+    void hide_hash();
+    template<class Rehash>
+    void spread(uint32_t exponent, Rehash rehash);
     h_mem* malloc_big_buf(int size);
     void* item_of(hlink* link) const { return link ? reinterpret_cast<char*>(link) - loffset : nullptr; }
 
-    hlink** table; // one chain for each bucket
+    hlink** table;  // one chain for each bucket
+    bool is_hidden; // text keys are hashed with a secret
     int32_t loffset;
     hlink* walkptr;
     uint64 hash;       // of the key looked up last
@@ -91,5 +95,6 @@ private:
     uint32_t mask;
     uint32_t rshift;
     uint32_t blocks;
+    uint32_t passed;  // items of the chain that the last search has looked at
     h_mem* mem_block; // the block in use
 };

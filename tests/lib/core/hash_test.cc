@@ -94,6 +94,21 @@ TEST(HashTable, GrowsAndFindsEveryItem) {
     EXPECT_EQ(sm_buffers, before);
 }
 
+// With the plain hash these all meet in one bucket, and take half a minute.
+TEST(HashTable, ChosenNamesCostNoMoreThanOthers) {
+    htable table(&Item::link, 0, 1);
+    constexpr int bits = 17;
+    for (int i = 0; i < 1 << bits; i++) {
+        auto* key = static_cast<char*>(table.hash_malloc(2 * bits + 1));
+        for (int bit = 0; bit < bits; bit++) memcpy(key + 2 * bit, i >> bit & 1 ? "bY" : "az", 3);
+        auto* item = static_cast<Item*>(table.hash_malloc(sizeof(Item)));
+        item->number = i;
+        ASSERT_TRUE(table.insert(key, item));
+        ASSERT_EQ(table.lookup(key), item);
+    }
+    EXPECT_TRUE(table.lookup("azazazazazazazazazazazazazazazazaz"));
+}
+
 TEST(HashTable, NumbersAsKeys) {
     htable table(&Item::link, 10, 1);
     std::vector<Item> items(100);
