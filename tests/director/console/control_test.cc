@@ -8,6 +8,7 @@ namespace {
 
 constexpr char consoles[] = R"(
 Console { Name = alpha; Password = x; Command ACL = *all*; Client ACL = alpha; Catalog ACL = *all* }
+Console { Name = guest; Password = x; Command ACL = *all*; Job ACL = Nightly; Catalog ACL = *all* }
 Job { Name = Nightly; JobDefs = Common; AgentType = file_system; Level = Full }
 )";
 
@@ -112,6 +113,9 @@ TEST_F(Control, AnEstimateAsksTheClient) {
     EXPECT_THAT(client.received(), HasSubstr("\nestimate listing=1\n"));
     EXPECT_EQ(type("estimate job=Nobody"), "Job \"Nobody\" not found.\n");
     EXPECT_EQ(type("estimate client"), "Client name missing.\n");
+    ua->console_res = resource<CONSOLE>(R_CONSOLE, "guest"); // of a Job that it may run the client is another's
+    EXPECT_EQ(type("estimate job=Nightly listing"), "No authorization for Client \"alpha\"\n");
+    ua->console_res = nullptr;
     client.reply("estimate", {"/etc/one\n", "/etc/two\n"}); // and so on
     run_for_nobody("estimate job=Nightly listing accurate=no");
 }

@@ -19,6 +19,12 @@ struct Estimate {
     int accurate = -1; // as the Job
 };
 
+bool is_allowed(UAContext* ua, int acl, const char* kind, const char* name) {
+    if (acl_access_ok(ua, acl, name)) return true;
+    ua->error_msg("No authorization for %s \"%s\"\n", kind, name);
+    return false;
+}
+
 // The resource that an argument names. Null: the console was told what is wrong.
 template<class T>
 T* take_resource(UAContext* ua, int i, int type, int acl, const char* missing, const char* kind) {
@@ -30,11 +36,9 @@ T* take_resource(UAContext* ua, int i, int type, int acl, const char* missing, c
     auto* resource = reinterpret_cast<T*>(GetResWithName(type, name));
     if (!resource) {
         ua->error_msg("%s \"%s\" not found.\n", kind, name);
-    } else if (!acl_access_ok(ua, acl, name)) {
-        ua->error_msg("No authorization for %s \"%s\"\n", type == R_FILESET ? "FileSet" : kind, name);
         return nullptr;
     }
-    return resource;
+    return is_allowed(ua, acl, type == R_FILESET ? "FileSet" : kind, name) ? resource : nullptr;
 }
 
 // False ends the command.
@@ -85,19 +89,22 @@ bool choose_job(UAContext* ua, Estimate* estimate) {
         ua->error_msg("No job specified.\n");
         return false;
     }
-    if (acl_access_ok(ua, Job_ACL, estimate->job->hdr.name)) return true;
-    ua->error_msg("No authorization for Job \"%s\"\n", estimate->job->hdr.name);
-    return false;
+    return is_allowed(ua, Job_ACL, "Job", estimate->job->hdr.name);
+}
+
+// Those of the Job may be others' as well: the listing shows what lies on the client.
+bool complete(UAContext* ua, Estimate* estimate) {
+    if (!estimate->client) estimate->client = estimate->job->client;
+    if (!estimate->fileset) estimate->fileset = estimate->job->fileset;
+    return is_allowed(ua, Client_ACL, "Client", estimate->client->hdr.name) &&
+           is_allowed(ua, FileSet_ACL, "FileSet", estimate->fileset->hdr.name);
 }
 
 // The session goes on with the Job's catalog.
 bool open_catalog(UAContext* ua, const Estimate& estimate) {
     CAT* catalog =
         estimate.job->pool && estimate.job->pool->catalog ? estimate.job->pool->catalog : estimate.client->catalog;
-    if (!acl_access_ok(ua, Catalog_ACL, catalog->hdr.name)) {
-        ua->error_msg("No authorization for Catalog \"%s\"\n", catalog->hdr.name);
-        return false;
-    }
+    if (!is_allowed(ua, Catalog_ACL, "Catalog", catalog->hdr.name)) return false;
     close_db(ua);
     ua->catalog = catalog;
     return open_db(ua);
@@ -147,10 +154,7 @@ int estimate_cmd(UAContext* ua, const char*) {
     for (int i = 1; i < ua->argc; i++) {
         if (!read_argument(ua, i, &estimate)) return 1;
     }
-    if (!choose_job(ua, &estimate)) return 1;
-    if (!estimate.client) estimate.client = estimate.job->client;
-    if (!estimate.fileset) estimate.fileset = estimate.job->fileset;
-    if (!open_catalog(ua, estimate)) return 1;
+    if (!choose_job(ua, &estimate) || !complete(ua, &estimate) || !open_catalog(ua, estimate)) return 1;
     if (prepare_record(jcr, estimate)) ask_client(ua, estimate);
     hang_up(ua, jcr->file_bsock);
     jcr->setJobType(JT_CONSOLE); // the record goes on as the console's
