@@ -188,6 +188,9 @@ TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
     EXPECT_THAT(report("Foreign", "Append"), HasSubstr("1991 "));
     EXPECT_EQ(row("Foreign"), foreign);
     EXPECT_EQ(ask(range + "6\n"), "1992 Create JobMedia error\n");
+    sql("UPDATE Media SET VolStatus='Append' WHERE MediaId=6");
+    EXPECT_EQ(ask("CatReq Job=x FindMedia=1 pool_name=Scratch media_type=Disk\n"), "1901 No Media.\n");
+    sql("UPDATE Media SET VolStatus='Full' WHERE MediaId=6");
 
     // A virtual full reads over the same connection, and a restore writes nothing.
     jcr->rstorage = jcr->wstorage;

@@ -78,6 +78,9 @@ bool find_media(DirJcr* jcr, BSOCK* sd) {
     bool found = false;
     if (!db_get_pool_record(jcr, jcr->db, &pool)) {
         Jmsg(jcr, M_WARNING, 0, "Pool \"%s\" not found for SD find media request.\n", pool.Name);
+    } else if (pool.PoolId != jcr->jr.PoolId) { // it would use up the volumes of others
+        Jmsg(jcr, M_ERROR, 0, "The Storage daemon wants a Volume of Pool \"%s\", which isn't the job's. Refused.\n",
+             pool.Name);
     } else if (index > 0) {
         mr.PoolId = pool.PoolId;
         mr.ScratchPoolId = pool.ScratchPoolId;
