@@ -9,6 +9,8 @@ FileSet { Name = Gone; Include { Plugin = "virtual:/@VIRTUAL/QEMU/gone\$web01" }
 Job { Name = Gone; FileSet = Gone; $job_settings }
 FileSet { Name = Small; Include { Plugin = "virtual:/@VIRTUAL/QEMU/small" } }
 Job { Name = Small; FileSet = Small; $job_settings }
+FileSet { Name = Waiting; Include { Plugin = "virtual:/@VIRTUAL/QEMU/small\$web01" } }
+Job { Name = Waiting; FileSet = Waiting; $job_settings }
 CONF
 start_systems
 
@@ -135,5 +137,15 @@ console "setbandwidth limit=0 client=$client" >/dev/null
 virsh suspend small >/dev/null
 for level in Full Incremental; do expect_ok "$(start_job "run job=Small level=$level yes")" "the $level backup of the small machine"; done
 [[ $(images_of small) != /mnt/small.raw ]] || fail "the small machine isn't on an overlay"
-virsh resume small >/dev/null # it writes on, and no job is there to help
+# It writes on, and the job that has to see to it waits for another one.
+console "setbandwidth limit=40 client=$client" >/dev/null
+slow=$(start_job "run job=Machines level=Full yes")
+wait_for_snapshot "$slow" web01
+waiting=$(start_job "run job=Waiting level=Full yes")
+wait_until 120 "the waiting job" grep -q "JobId $waiting: Using Device" "$dir/log/director.log"
+virsh resume small >/dev/null
 wait_until 120 "the machine in the full folder back on its image" runs_on_its_image
+console "cancel jobid=$waiting" >/dev/null
+[[ $(end_of_job "$waiting") == A ]] || fail "a waiting job can't be cancelled"
+console "setbandwidth limit=0 client=$client" >/dev/null
+expect_ok "$slow" "the job that was waited for"

@@ -126,15 +126,17 @@ put_back() { # leaves the machine shut off
         perl -0pe "s|<backingStore type.*?</backingStore>||s" >"$work/by_hand.xml"
     virsh define "$work/by_hand.xml" >/dev/null
 }
+virsh autostart web01 >/dev/null # so the client makes up for a start that has failed
 put_back 98
+! virsh start web01 2>/dev/null || fail "the machine has started on old data"
 (export $STACK_ENV_client; start_daemon client)
-is_on_overlay() { [[ $(images_of web01) == "$overlay" ]]; }
-wait_until 120 "the machine on its newest data" is_on_overlay
+runs_on_overlay() { [[ $(images_of web01) == "$overlay" && $(virsh domstate web01) == running ]]; }
+wait_until 120 "the machine running on its newest data" runs_on_overlay
 backup Full
 expect_images a.raw
 expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"
-virsh start web01 >/dev/null
 put_back 99
+chmod u+w "$images/a.raw" # it is meant
 virsh start web01 >/dev/null
 write_disk web01 0 a 200 100 97
 (export $STACK_ENV_client; start_daemon client)

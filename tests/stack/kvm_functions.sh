@@ -17,6 +17,7 @@ preload=${asan:+$asan:libtirpc.so.3:} # before anything else that a test wants t
 host=$work/host
 images=$work/images
 mkdir -p "$images"
+chmod 711 "$work" # the machines run as a user of their own
 
 virsh() { command virsh -q -c qemu:///system "$@"; }
 
@@ -51,8 +52,8 @@ start_host() {
     mount --bind "$host/passwd" /etc/passwd
     mount --bind "$host/group" /etc/group
     cat >/etc/libvirt/qemu.conf <<CONF
-user = "root"
-group = "root"
+user = "libvirt-qemu"
+group = "kvm"
 security_driver = "none"
 remember_owner = 0
 cgroup_controllers = [ ]

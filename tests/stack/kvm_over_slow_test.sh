@@ -30,6 +30,7 @@ for step in 2 3; do
     backup Incremental
     ids+=,$jobid
 done
+for disk in a c; do cp "$images/$disk.model" "$work/$disk.last"; done
 write_disk web01 1 c 300 100 9 # in its overlay alone
 
 original='virtual:$QEMU$R$0$F$Y$web01'
@@ -83,8 +84,17 @@ for machine in '"bActive":true,"bAuto":false,"bPersistent":true,"strName":"db01"
     [[ $list == '{"vtVM":['*"{$machine}"* ]] || fail "the console's list is $list"
 done
 
+# All of it. A definition of before doesn't take the machine back from there.
+virsh dumpxml --inactive --security-info web01 >"$work/old.xml"
+expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a chain"
+for disk in a c; do cp "$work/$disk.last" "$images/$disk.model"; done
+restored=$(images_of web01)
+virsh define "$work/old.xml" >/dev/null
+on_restored_disks() { [[ $(images_of web01) == "$restored" ]]; }
+wait_until 120 "the restored disks in place of $(images_of web01)" on_restored_disks
+expect_machine "$images/a.model" "an old definition"
+
 # What comes next is saved on top of both: the machine that was restored, and the one that went on.
-cp "$work/a.full" "$images/a.model"
 virsh start web01 >/dev/null
 change 4
 for disk in a b; do cp "$images/$disk.model" "$work/$disk.after"; done

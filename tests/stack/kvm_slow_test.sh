@@ -40,6 +40,7 @@ save Full
 save Incremental
 save Incremental
 for state in 0 1 2; do restore_machine $state; done
+find "$work/new2" -type d -exec chmod a+x {} + # this system's daemons keep their folders to themselves
 virsh start new2 >/dev/null || fail "the restored machine doesn't start"
 
 # The next Full has all disks whole again, and no overlay is left.

@@ -8,20 +8,14 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <condition_variable>
 #include <cstring>
 #include <ctime>
-#include <mutex>
-#include <set>
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/machine_watch.h"
 
 // --- One job at a time for each machine ---------------------------------------------------------------------------------
-
-static std::mutex busy_mutex; // guards busy_machines
-static std::condition_variable busy_change;
-static std::set<std::string> busy_machines;
 
 // All machines of a command, in the order of their names: so two jobs never wait for each other. Those that an earlier
 // command of this job still holds are no reason to let anybody wait for long.
@@ -30,37 +24,22 @@ void VirtualizeMain::lock_machines() {
     std::sort(names.begin(), names.end());
     const bool may_wait = locked_.empty();
     for (const std::string& name : names) {
-        std::unique_lock lock(busy_mutex);
-        if (may_wait) busy_change.wait(lock, [&] { return !busy_machines.contains(name) || job_->jobcancel; });
-        if (!job_->jobcancel && busy_machines.insert(name).second) {
+        if (hold_machine(name, may_wait ? &job_->jobcancel : nullptr)) {
             locked_.insert(name);
             continue;
         }
-        lock.unlock();
         fail("another job is saving " + name);
         std::erase(vtBackupVM_, name);
     }
 }
 
-bool try_lock_machine(const std::string& name) {
-    std::lock_guard lock(busy_mutex);
-    return busy_machines.insert(name).second;
-}
-
-void unlock_machine(const std::string& name) {
-    std::lock_guard lock(busy_mutex);
-    busy_machines.erase(name);
-    busy_change.notify_all();
-}
-
 void VirtualizeMain::let_go(const std::string& name) {
-    if (locked_.erase(name) != 0) unlock_machine(name);
+    if (locked_.erase(name) != 0) let_go_machine(name);
 }
 
 void VirtualizeMain::stop() {
     commands_.stop();
-    std::lock_guard lock(busy_mutex);
-    busy_change.notify_all();
+    wake_waiting_jobs();
 }
 
 // --- Preparing a machine ------------------------------------------------------------------------------------------------
@@ -122,7 +101,7 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
             }
             saved.save();
         }
-        const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending);
+        const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending, saved);
         if (!is_merged) add("disk " + disk.target + " stays on its overlay: " + machine.error());
         if (!machine.read_disk(disk.target, now, chain)) return add(machine.error());
         if (is_merged && !machine.why_kept().empty()) {
@@ -226,7 +205,12 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
         return fail("do snapshot for vmname[" + record.name + "] failed:" + machine.error());
     }
     for (const Frozen& disk : record.frozen) record.saved.add_layer(disk.overlay, disk.image);
-    if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
+    bool is_saved = record.saved.save();
+    const bool may_go_back = machine.has_snapshots(); // and then writes to its images again
+    for (const Frozen& disk : record.frozen) {
+        is_saved = is_saved && (may_go_back || record.saved.guard(disk.image.path));
+    }
+    if (!is_saved) return fail("can't write the list of overlays of " + record.name);
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
     if (!watch_.joinable()) {
@@ -280,6 +264,7 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
 
 bool VirtualizeMain::prepare(SavedMachine& record) {
     const std::string& name = record.name;
+    if (!begin_turn(name, job_->jobcancel)) return fail(name + " is not saved: the job is cancelled");
     const WatchPause pause(name);
     Machine machine(connection_.get(), name, commands_);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
@@ -355,7 +340,7 @@ void VirtualizeMain::go_back(SavedMachine& record, bool all, Warnings& warnings)
         } else if (connection && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN) {
             for (const Frozen& disk : record.frozen) {
                 if (state_of(disk.image.path) == record.images[disk.image.path] &&
-                    machine.merge_without_machine(disk.overlay))
+                    machine.merge_without_machine(disk.overlay, record.saved))
                     continue;
                 found.push_back(record.name + " has gone, and what it wrote last lies in " + disk.overlay + " alone");
             }

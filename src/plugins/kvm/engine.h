@@ -30,10 +30,6 @@
 #include "plugins/kvm/saved_images.h"
 #include "plugins/kvm/settings_json.h"
 
-// One job at a time changes a machine. False: another one does.
-bool try_lock_machine(const std::string& name);
-void unlock_machine(const std::string& name);
-
 class VirtualizeMain {
 public:
     explicit VirtualizeMain(virtualize_fd_context_t* job) : job_(job) {}
@@ -77,7 +73,7 @@ private:
     bool is_full() const { return job_->job_level != 'I' && job_->job_level != 'D'; }
     bool connect();
     void lock_machines();
-    void let_go(const std::string& name); // that this job has locked
+    void let_go(const std::string& name);
 
     bool prepare(SavedMachine& record);
     void remove_overlays(Machine& machine, SavedMachine& record, bool all, Warnings& warnings);
@@ -99,7 +95,7 @@ private:
     Commands commands_;
     Connection connection_;
     std::vector<std::string> vtBackupVM_; // still to come
-    std::set<std::string> locked_;        // machines that no other job touches
+    std::set<std::string> locked_;        // machines that this job holds (machine_turns.h)
 
     // A folder may fill up with what a machine writes while its images are saved. A thread sees to it that the machine
     // goes back to them before it has to stop.

@@ -124,8 +124,13 @@ Image Machine::image_for_next_start(const Disk& disk, const DomainXml& present, 
     const Image named = {disk.source, disk.format};
     if (!is_active()) {
         const Image newest = saved.newest_of(named);
-        const bool is_free = newest.path != named.path && uses_of_image(connection_, newest.path).empty();
-        return is_free ? newest : named;
+        if (newest.path == named.path) return named;
+        // Somebody may have given it to another machine. What stands on it has no more to fear than from any other start.
+        const std::vector<ImageUse> uses = uses_of_image(connection_, newest.path);
+        const bool is_taken = std::any_of(uses.begin(), uses.end(), [&](const ImageUse& use) {
+            return use.machine != name_ && (use.image.empty() || (!use.machine.empty() && !use.is_above));
+        });
+        return is_taken ? named : newest;
     }
     for (const Disk& now : present.disks()) {
         Chain chain, next;
@@ -143,7 +148,7 @@ Image Machine::image_for_next_start(const Disk& disk, const DomainXml& present, 
     return named;
 }
 
-bool Machine::mend_definition(const SavedImages& saved, bool& is_mended) {
+bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
     is_mended = false;
     if (!is_stored()) return true;
     // The machine may go to other images meanwhile: so it is looked at once more.
@@ -155,13 +160,21 @@ bool Machine::mend_definition(const SavedImages& saved, bool& is_mended) {
         for (const Disk& disk : stored.disks()) {
             if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
             const Image next = image_for_next_start(disk, present, saved);
+            if (saved.newest_of(next).path == next.path && saved.allow_writing(next.path)) could_not_start_ = true;
             if (next.path == disk.source) continue;
             if (!use_image(disk.target, next)) return false;
-            is_mended = true;
+            is_mended = could_not_start_ = true;
             changes++;
         }
     }
     return true;
+}
+
+bool Machine::start_again(bool is_asked) {
+    int state = 0, reason = 0, starts_with_host = 0;
+    if (!is_asked && (virDomainGetAutostart(domain_.get(), &starts_with_host) != 0 || !starts_with_host)) return false;
+    return could_not_start_ && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 &&
+           state == VIR_DOMAIN_SHUTOFF && reason == VIR_DOMAIN_SHUTOFF_FAILED && virDomainCreate(domain_.get()) == 0;
 }
 
 bool Machine::has_stopped_for_room() {
@@ -321,7 +334,7 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
     return fail("it is started and stopped all the time");
 }
 
-bool Machine::merge(const std::string& target, const std::vector<std::string>* which) {
+bool Machine::merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved) {
     Disk disk;
     Chain chain;
     why_kept_.clear();
@@ -329,7 +342,15 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     if (needs_its_images()) return true;
     const size_t count = count_overlays(chain, which);
     if (count == 0) return true;
-    if (!merge_into(target, chain[0], chain[count])) return false;
+    const std::string base = chain[count].path;
+    // It may have got its guard under another name of the machine, or on another host.
+    const bool was_guarded = saved.allow_writing(base, S_IWUSR);
+    if (!merge_into(target, chain[0], chain[count])) {
+        const std::string error = error_;
+        if (was_guarded && read_disk(target, disk, chain) && disk.source != base) saved.guard(base);
+        error_ = error;
+        return false;
+    }
     has_merged_ = true;
     for (size_t i = 0; i < count; i++) {
         if (uses_of_image(connection_, chain[i].path).empty()) unlink(chain[i].path.c_str());
@@ -337,7 +358,7 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     return true;
 }
 
-bool Machine::merge_without_machine(const std::string& overlay) {
+bool Machine::merge_without_machine(const std::string& overlay, SavedImages& saved) {
     Image below;
     const Image top = overlay_at(overlay);
     if (access(overlay.c_str(), F_OK) != 0) return true;
@@ -346,6 +367,7 @@ bool Machine::merge_without_machine(const std::string& overlay) {
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
+    saved.allow_writing(below.path, S_IWUSR);
     return commit(top, below) && (unlink(overlay.c_str()) == 0 || fail(strerror(errno)));
 }
 

@@ -56,14 +56,18 @@ public:
     // Somebody may have stored a definition of before the last overlays: it would start the machine on old data. That
     // gets the present images, and `is_mended` is set. Other images are meant to be there, and so is one of a machine that
     // is shut off when it has changed since.
-    bool mend_definition(const SavedImages& saved, bool& is_mended);
+    bool mend_definition(SavedImages& saved, bool& is_mended);
+
+    // After that: makes up for a start that has failed with the old definition. True when the machine runs now. `is_asked`:
+    // somebody has just tried it; if not, only machines that start with their host do.
+    bool start_again(bool is_asked);
 
     // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.
     void expect_old_merge() { expects_old_merge_ = true; }
 
     // Brings what the machine wrote to overlays on top of a disk into the image below them, and removes them. `which`:
     // none but these; null: all. Some must stay: why_kept() tells who needs the first of them, and is empty otherwise.
-    bool merge(const std::string& target, const std::vector<std::string>* which);
+    bool merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved);
     const std::string& why_kept() const { return why_kept_; }
 
     // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
@@ -71,7 +75,7 @@ public:
 
     // Brings an overlay into the image below it when the machine has gone, as one without a stored definition does when
     // it is shut off.
-    bool merge_without_machine(const std::string& overlay);
+    bool merge_without_machine(const std::string& overlay, SavedImages& saved);
 
     // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
@@ -97,6 +101,6 @@ private:
     const std::string name_;
     Commands& commands_;
     Domain domain_;
-    bool expects_old_merge_ = false, has_merged_ = false;
+    bool expects_old_merge_ = false, has_merged_ = false, could_not_start_ = false;
     std::string error_, why_kept_;
 };

@@ -2,14 +2,15 @@
 #include "plugins/kvm/machine_watch.h"
 
 #include <csignal>
+#include <map>
 #include <mutex>
 #include <set>
 #include <system_error>
 #include <thread>
 
 #include "plugins/common/daemon.h"
-#include "plugins/kvm/engine.h"
 #include "plugins/kvm/machine.h"
+#include "plugins/kvm/machine_turns.h"
 
 namespace {
 
@@ -53,8 +54,16 @@ public:
         wake();
     }
 
+    void look_soon(const std::string& machine) {
+        std::lock_guard lock(mutex_);
+        changed_.insert(machine);
+        wake();
+    }
+
 private:
-    static constexpr int RETRY = 10000; // milliseconds, while libvirt is away
+    static constexpr int RETRY = 10000;  // milliseconds, while libvirt is away
+    static constexpr int STARTING = 200; // milliseconds until a start that fails may have ended
+    static constexpr int MAX_LOOKS = 50; // at one that doesn't
 
     void wake() {
         if (timer_ >= 0) virEventUpdateTimeout(timer_, 0);
@@ -67,17 +76,31 @@ private:
         return 0;
     }
 
+    // A start that fails tells nothing else.
+    static void note_error(virConnect* connection, virDomain* domain, void* watch) {
+        auto* self = static_cast<Watch*>(watch);
+        {
+            std::lock_guard lock(self->mutex_);
+            self->failed_[virDomainGetName(domain)] = MAX_LOOKS;
+        }
+        note(connection, domain, 0, 0, watch);
+    }
+
     // Definitions may have been stored while nobody watched.
     bool connect() {
         connection_.reset(virConnectOpen("qemu:///system"));
         if (!connection_) return false;
         if (virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_LIFECYCLE,
-                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0) {
+                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0 ||
+            virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_CONTROL_ERROR,
+                                             VIR_DOMAIN_EVENT_CALLBACK(note_error), this, nullptr) < 0) {
             connection_.reset();
             return false;
         }
         std::lock_guard lock(mutex_);
-        for (const std::string& machine : SavedImages::machines()) changed_.insert(machine);
+        const std::vector<std::string> machines = SavedImages::machines();
+        changed_.insert(machines.begin(), machines.end());
+        unwatched_.insert(machines.begin(), machines.end());
         return true;
     }
 
@@ -128,14 +151,14 @@ private:
         if (!saved.load()) return; // nobody has put it on an overlay
         Machine machine(connection_.get(), name, commands_);
         if (!machine.find()) return;
-        if (machine.has_stopped_for_room() && try_lock_machine(name)) { // a job sees to it itself
+        if (machine.has_stopped_for_room() && try_turn(name)) { // a job sees to it itself
             const struct Turn {
                 const std::string& name;
-                ~Turn() { unlock_machine(name); }
+                ~Turn() { end_turn(name); }
             } turn{name};
-            go_back(machine);
+            if (saved.load()) go_back(machine, saved);
         }
-        std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         if (!machine.is_active() && paused_.contains(name)) return;
         bool is_mended = false;
         if (!machine.mend_definition(saved, is_mended)) {
@@ -149,14 +172,28 @@ private:
                 "names the present images again",
                 name.c_str());
         }
+        // An old definition may have made a start fail, of somebody just now or of the host before anybody watched.
+        const auto failed = failed_.find(name);
+        const bool has_failed = failed != failed_.end(), was_unwatched = unwatched_.erase(name) != 0;
+        if (has_failed && machine.is_active() && --failed->second > 0) {
+            changed_.insert(name);
+            virEventUpdateTimeout(timer_, STARTING);
+            return;
+        }
+        if (has_failed) failed_.erase(failed);
+        lock.unlock();
+        if ((has_failed || was_unwatched) && machine.start_again(has_failed)) {
+            PLUGIN_LOG(PL_WARNING, "%s had failed to start, and runs now", name.c_str());
+        }
     }
 
-    void go_back(Machine& machine) {
+    void go_back(Machine& machine, SavedImages& saved) {
         DomainXml description;
         if (!machine.describe(description)) return;
         for (const Disk& disk : description.disks()) {
-            if (disk.is_written() && disk.type == "file") machine.merge(disk.target, nullptr);
+            if (disk.is_written() && disk.type == "file") machine.merge(disk.target, nullptr, saved);
         }
+        saved.save();
         if (machine.go_on()) {
             PLUGIN_LOG(PL_WARNING,
                        "the folder of %s was full, which had stopped it. It is back on its images and goes on",
@@ -166,6 +203,8 @@ private:
 
     std::mutex mutex_; // guards these
     std::set<std::string> changed_;
+    std::set<std::string> unwatched_;   // whose definitions may have changed while nobody heard of it
+    std::map<std::string, int> failed_; // machines with an error, and how often they are still looked at
     std::multiset<std::string> paused_;
     bool is_ended_ = false;
     int timer_ = -1;
@@ -185,6 +224,10 @@ void watch_machines() {
 
 void end_watch_of_machines() {
     watch.end();
+}
+
+void look_at_machine(const std::string& name) {
+    watch.look_soon(name);
 }
 
 WatchPause::WatchPause(const std::string& machine) : machine_(machine) {

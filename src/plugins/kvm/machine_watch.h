@@ -11,6 +11,8 @@
 void watch_machines();
 void end_watch_of_machines();
 
+void look_at_machine(const std::string& name); // soon: something has changed that libvirt doesn't tell
+
 // While a job changes the images of a machine that is shut off, only the job knows which ones are right. Its definition is
 // looked at afterwards.
 class WatchPause {

@@ -12,6 +12,7 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
+#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/machine_watch.h"
 #include "plugins/kvm/saved_images.h"
 
@@ -45,10 +46,22 @@ bool MachineRestore::connect() {
     return connection_ || fail("connectDriver failed:" + error);
 }
 
+bool MachineRestore::hold_machine() {
+    if (is_held_) return true;
+    is_held_ = ::hold_machine(old_name_, nullptr);
+    if (!is_held_) {
+        JOB_MESSAGE(job_->context, JOB_INFO, "Another job is at work on %s: this one waits for its end.\n",
+                    old_name_.c_str());
+        is_held_ = ::hold_machine(old_name_, &job_->jobcancel);
+    }
+    return (is_held_ && begin_turn(old_name_, job_->jobcancel)) || fail("cancelled");
+}
+
 // Before anything is written: what the restore would take away from a machine of this host.
 bool MachineRestore::check_machine() {
-    if (!connect()) return false;
     const std::string& name = mode_ == 'N' ? new_name_ : old_name_;
+    if (is_over_ && !hold_machine()) return false;
+    if (!connect()) return false;
     Machine machine(connection_.get(), name, commands_);
     if (!machine.find()) return true;
     if (!is_over_) return fail("domain:" + name + " already exist");
@@ -296,6 +309,7 @@ void MachineRestore::close_images() {
 MachineRestore::~MachineRestore() {
     close_images();
     if (fd_ >= 0 && !is_image_) close(fd_);
+    if (is_held_) let_go_machine(old_name_);
     if (!is_over_) return;
     for (const std::string& text : {description_, domain_info_}) unlink(text.c_str());
 }
@@ -503,6 +517,24 @@ void MachineRestore::remove_lost_overlays(const std::vector<Chain>& before) {
     }
 }
 
+// So that the machine is as safe from old definitions as after its backup.
+void MachineRestore::remember_overlays() {
+    Machine machine(connection_.get(), old_name_, commands_);
+    SavedImages saved(old_name_);
+    DomainXml description;
+    saved.load();
+    for (const SRestore& image : vtRestore_) saved.allow_writing(image.strRestoreFile);
+    if (machine.find() && machine.describe(description) && !machine.has_snapshots()) {
+        for (const Chain& chain : chains_of(description)) {
+            for (size_t i = 0; i + 1 < chain.size() && is_overlay(chain[i].path); i++) {
+                saved.add_layer(chain[i].path, chain[i + 1]);
+                saved.guard(chain[i + 1].path);
+            }
+        }
+    }
+    saved.save();
+}
+
 bool MachineRestore::EndRestoreOpt() {
     if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
     const WatchPause pause(old_name_); // its overlays of before are about to go
@@ -527,6 +559,7 @@ bool MachineRestore::EndRestoreOpt() {
         if (mode_ == 'N' ? !edit_description(description) : is_over_ && !check_disks(description)) return false;
         if (!define(description)) return false;
     }
+    if (is_over_) remember_overlays();
     if (last_restore_) JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
     return true;
 }

@@ -50,6 +50,7 @@ private:
     };
 
     bool fail(const std::string& message);
+    bool hold_machine();
     bool check_machine();
     bool connect();
     std::string user_of(const std::string& path);
@@ -70,6 +71,7 @@ private:
     bool define_over(const DomainXml* restored);
     void put_on_restored(DomainXml& present, const DomainXml* restored);
     void remove_lost_overlays(const std::vector<Chain>& before);
+    void remember_overlays();
     std::vector<Chain> chains_of(const DomainXml& description);
 
     virtualize_fd_context_t* const job_;
@@ -79,6 +81,7 @@ private:
 
     char mode_ = 'F';
     bool is_over_ = false; // files go to where the machine's own ones are
+    bool is_held_ = false; // the machine, by this job (machine_turns.h)
     bool last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 

@@ -6,15 +6,19 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <ranges>
+#include <utility>
 
 #include "plugins/common/target_store.h"
 #include "plugins/kvm/settings_json.h"
 
-static constexpr size_t MAX_JOBS = 10; // some jobs may follow the same one, such as those of two schedules
-static constexpr size_t MAX_LAYERS = 200;
+static constexpr size_t MAX_JOBS = 10;     // some jobs may follow the same one, such as those of two schedules
+static constexpr size_t MAX_LAYERS = 2000; // a hundred overlays on each of some disks
+static constexpr mode_t WRITING = S_IWUSR | S_IWGRP | S_IWOTH;
 
 std::string state_of(const std::string& path) {
     // Opened, since a file server's client may remember what the file was like before.
@@ -80,7 +84,10 @@ bool SavedImages::load() {
     for (const Json::Value& layer : root["vtLayer"]) {
         if (!layer.isObject()) continue;
         auto text_of = [&](const char* name) { return layer[name].isString() ? layer[name].asString() : ""; };
-        layers_.push_back({text_of("strOverlay"), {text_of("strImage"), text_of("strFormat")}, text_of("strState")});
+        layers_.push_back({text_of("strOverlay"),
+                           {text_of("strImage"), text_of("strFormat")},
+                           text_of("strState"),
+                           layer["nRights"].isUInt() ? layer["nRights"].asUInt() & WRITING : 0});
     }
     for (const Json::Value& job : root["vtJob"]) {
         if (!job.isObject() || !job["strJob"].isString()) continue;
@@ -105,6 +112,7 @@ bool SavedImages::save() const {
         layer["strImage"] = each.below.path;
         layer["strFormat"] = each.below.format;
         layer["strState"] = each.state;
+        if (each.rights != 0) layer["nRights"] = each.rights;
     }
     for (const auto& [name, images] : jobs_) {
         Json::Value& job = root["vtJob"].append(Json::objectValue);
@@ -131,7 +139,7 @@ void SavedImages::add_job(const std::string& job, const ImageStates& images) {
 }
 
 void SavedImages::add_layer(const std::string& overlay, const Image& below) {
-    layers_.push_back({overlay, below, state_of(below.path)});
+    layers_.push_back({overlay, below, state_of(below.path), 0});
     if (layers_.size() > MAX_LAYERS) layers_.erase(layers_.begin());
 }
 
@@ -146,4 +154,31 @@ Image SavedImages::newest_of(const Image& image) const {
         if (!layer.state.empty() && state_of(newest.path) == layer.state) newest = overlay_at(layer.overlay);
     }
     return newest;
+}
+
+bool SavedImages::guard(const std::string& image) {
+    struct stat now;
+    if (stat(image.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
+    bool is_known = false;
+    for (Layer& layer : layers_) {
+        if (layer.below.path == image) is_known = (layer.rights = now.st_mode & WRITING);
+    }
+    if (!is_known || !save()) return !is_known;
+    if (chmod(image.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
+        PLUGIN_LOG(PL_WARNING, "%s can't be guarded: %s", image.c_str(), strerror(errno));
+    return true;
+}
+
+bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
+    struct stat now;
+    mode_t rights = otherwise;
+    if (stat(image.c_str(), &now) != 0) return false;
+    for (Layer& layer : layers_) {
+        if (layer.below.path == image && layer.rights != 0) rights = std::exchange(layer.rights, 0);
+    }
+    // Somebody may have put another image there, or given it rights himself.
+    if (rights == 0 || (now.st_mode & WRITING) != 0) return false;
+    if (chmod(image.c_str(), (now.st_mode & 07777) | rights) == 0) return true;
+    PLUGIN_LOG(PL_ERROR, "%s can't be opened for writing: %s", image.c_str(), strerror(errno));
+    return false;
 }

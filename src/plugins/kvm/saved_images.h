@@ -6,11 +6,13 @@
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
 //      "vtOverlay":[PATH,...],"bRedefined":BOOL,
-//      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE},...]}
+//      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE,"nRights":BITS},...]}
 //
 // STATE is size, inode and time of change of the file. Whatever is missing or damaged here costs an Incremental that is
-// larger than it needed to be, and nothing else.
+// larger than it needed to be, and old definitions aren't recognised.
 #pragma once
+
+#include <sys/types.h>
 
 #include <map>
 #include <string>
@@ -45,6 +47,15 @@ public:
     Image newest_of(const Image& image) const;
     void add_layer(const std::string& overlay, const Image& below); // the machine has just gone on to it
 
+    // While a machine writes to an overlay, no machine may open the image below for writing. So a start with a definition
+    // of before fails, also where no daemon runs that could set it right, instead of going on with old data. After
+    // add_layer(); false: the rights can't be remembered, and the image stays as it is.
+    bool guard(const std::string& image);
+
+    // Gives them back, or `otherwise` to an image that nobody may write to and of which nothing is remembered. True when
+    // that was needed. The caller may save it.
+    bool allow_writing(const std::string& image, mode_t otherwise = 0);
+
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
     bool is_redefined = false;         // since the last Full somebody stored an old definition while nobody watched
@@ -54,6 +65,7 @@ private:
         std::string overlay;
         Image below;
         std::string state; // of that one then
+        mode_t rights;     // to write, that were taken from it
     };
     std::string path_;
     std::vector<Layer> layers_;                             // the latest last

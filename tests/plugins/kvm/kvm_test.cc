@@ -119,6 +119,32 @@ TEST(Images, WhoseFolderCannotBeReadMayBeInUse) {
     EXPECT_FALSE(uses_of_image(host.get(), folder.path + "/loop/a.qcow2").empty());
 }
 
+// What a definition names that somebody has stored again, and what the machine has to start from.
+TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
+    const Folder folder;
+    const std::string images = folder.path + "/images", away = folder.path + "/away";
+    std::filesystem::create_directory(images);
+    const std::string raw = folder.file("images/a.raw", "old"), first = overlay_path(raw, "dozuze_backup_snapshot_a_1"),
+                      second = overlay_path(raw, "dozuze_backup_snapshot_a_2");
+    SavedImages saved("a");
+    for (const auto& [overlay, below] : {std::pair{first, Image{raw, "raw"}}, {second, Image{first, "qcow2"}}}) {
+        std::ofstream(overlay) << "newer";
+        saved.add_layer(overlay, below);
+    }
+    auto newest = [&](const std::string& path) { return saved.newest_of({path, "any"}).path; };
+    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), second);
+
+    std::filesystem::rename(images, away); // all of them come back
+    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), path);
+    std::filesystem::rename(away, images);
+    EXPECT_EQ(newest(raw), second);
+
+    std::filesystem::remove(second); // it was merged into the one below
+    EXPECT_EQ(newest(second), first);
+    std::ofstream(raw) << "another one, which is meant";
+    EXPECT_EQ(newest(raw), raw);
+}
+
 TEST(Images, AnOverlayHasANameThatAFileCanHave) {
     std::string name;
     for (int i = 0; i < 40; i++) name += "\xe6\xa9\x9f";
