@@ -115,19 +115,16 @@ expect_images a.raw
 grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of the unknown machine"
 
 # --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't lost --------------------------
-put_back() { # leaves the machine shut off
-    start_slow_job Full
-    write_disk web01 0 a 0 100 "$1"
-    kill_daemon client
-    expect_failure "$id" "the job of a killed client"
-    overlay=$(images_of web01)
-    virsh destroy web01 >/dev/null
-    virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|" |
-        perl -0pe "s|<backingStore type.*?</backingStore>||s" >"$work/by_hand.xml"
-    virsh define "$work/by_hand.xml" >/dev/null
-}
 virsh autostart web01 >/dev/null # so the client makes up for a start that has failed
-put_back 98
+start_slow_job Full
+write_disk web01 0 a 0 100 98
+kill_daemon client
+expect_failure "$id" "the job of a killed client"
+overlay=$(images_of web01)
+virsh destroy web01 >/dev/null
+virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|" |
+    perl -0pe "s|<backingStore type.*?</backingStore>||s" >"$work/by_hand.xml"
+virsh define "$work/by_hand.xml" >/dev/null
 ! virsh start web01 2>/dev/null || fail "the machine has started on old data"
 (export $STACK_ENV_client; start_daemon client)
 runs_on_overlay() { [[ $(images_of web01) == "$overlay" && $(virsh domstate web01) == running ]]; }
@@ -135,11 +132,21 @@ wait_until 120 "the machine running on its newest data" runs_on_overlay
 backup Full
 expect_images a.raw
 expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"
-put_back 99
-chmod u+w "$images/a.raw" # it is meant
+
+# When that is meant, and it runs there: the overlay with its last data stays, and the one below, which holds none.
+overlays=()
+for i in 1 2; do
+    backup Incremental
+    overlays+=("a.raw.dozuze_backup_snapshot_web01_$jobid")
+done
+write_disk web01 0 a 0 100 99
+kill_daemon client
+virsh destroy web01 >/dev/null
+virsh define "$work/by_hand.xml" >/dev/null
+chmod u+w "$images/a.raw"
 virsh start web01 >/dev/null
 write_disk web01 0 a 200 100 97
 (export $STACK_ENV_client; start_daemon client)
 backup Full
-expect_images a.raw "${overlay##*/}"
-grep -q "the overlay $overlay stays" "$dir/log/director.log" || fail "no word of the overlay that stays"
+expect_images a.raw "${overlays[@]}"
+grep -q "the overlay $images/${overlays[1]} stays" "$dir/log/director.log" || fail "no word of the overlay that stays"

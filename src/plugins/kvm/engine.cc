@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <ranges>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/machine_turns.h"
@@ -53,6 +54,7 @@ bool VirtualizeMain::fail(const std::string& message) {
 
 void VirtualizeMain::warn(const Warnings& warnings) {
     for (const std::string& warning : warnings) {
+        if (!told_.insert(warning).second) continue; // before the images were saved
         PLUGIN_LOG(PL_WARNING, "%s", warning.c_str());
         JOB_MESSAGE(job_->context, JOB_WARNING, "%s\n", warning.c_str());
     }
@@ -121,11 +123,19 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
         return std::find(list.begin(), list.end(), path) != list.end();
     };
     std::erase_if(saved.pending, [&](const std::string& path) { return !is_in(stuck, path); });
-    std::erase_if(saved.overlays, [&](const std::string& path) {
-        if (is_in(in_use, path) || machine.remove_unused(path)) return !is_in(in_use, path);
-        add("the overlay " + path + " stays: " + machine.error());
-        return false;
-    });
+    // The latest first: it may stand on the others.
+    std::vector<std::string> kept;
+    for (const std::string& path : std::views::reverse(saved.overlays)) {
+        if (!is_in(in_use, path)) {
+            if (machine.remove_unused(path, saved)) continue;
+            add("the overlay " + path + " stays: " + machine.error());
+            Chain chain;
+            read_chain(overlay_at(path), chain); // as far as it is there
+            for (const Image& image : chain) in_use.push_back(image.path);
+        }
+        kept.insert(kept.begin(), path);
+    }
+    saved.overlays = kept;
     saved.save();
 }
 

@@ -95,6 +95,7 @@ private:
     Commands commands_;
     Connection connection_;
     std::vector<std::string> vtBackupVM_; // still to come
+    std::set<std::string> told_;          // warnings
     std::set<std::string> locked_;        // machines that this job holds (machine_turns.h)
 
     // A folder may fill up with what a machine writes while its images are saved. A thread sees to it that the machine

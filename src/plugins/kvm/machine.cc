@@ -371,28 +371,27 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     return commit(top, below) && (unlink(overlay.c_str()) == 0 || fail(strerror(errno)));
 }
 
-static bool is_newer(const std::string& path, const std::string& other) {
-    struct stat one = {}, two = {};
-    return stat(path.c_str(), &one) == 0 && stat(other.c_str(), &two) == 0 && one.st_mtime > two.st_mtime;
-}
-
-bool Machine::remove_unused(const std::string& overlay) {
-    Image below;
+bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved) {
+    Chain chain;
     if (access(overlay.c_str(), F_OK) != 0) return true;           // it was never made, or has gone with another one
     if (!uses_of_image(connection_, overlay).empty()) return true; // it has become somebody's image
-    const Image top = overlay_at(overlay);
-    if (!read_backing(top, below)) return fail(strerror(errno));
+    if (!read_chain(overlay_at(overlay), chain)) return fail(chain.back().path + ": " + strerror(errno));
+    if (chain.size() == 1) return fail("it holds a whole disk: remove it when nobody needs it");
+    // What lies between them was left together with it.
+    const Image &top = chain[0], &base = *std::find_if(chain.begin() + 1, chain.end() - 1, [&](const Image&image) {
+        return !is_overlay(image.path) || !uses_of_image(connection_, image.path).empty();
+    });
     if (commands_.MySystem(
-            {"qemu-img", "compare", "-q", "-U", "-f", top.format, "-F", below.format, overlay, below.path})) {
+            {"qemu-img", "compare", "-q", "-U", "-f", top.format, "-F", base.format, top.path, base.path})) {
         return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
     }
-    if (is_newer(below.path, overlay)) {
-        return fail("the machine has gone on without it, on " + below.path +
+    if (saved.newest_of(base).path == base.path) {
+        return fail("the machine has gone on without it, on " + base.path +
                     ": remove it when nothing is missing there");
     }
     return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
                 "off and run: qemu-img commit -f " +
-                top.format + " '" + overlay + "'");
+                top.format + " -b '" + base.path + "' '" + overlay + "'");
 }
 
 bool Machine::make_whole(const std::string& target) {

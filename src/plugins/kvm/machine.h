@@ -71,7 +71,7 @@ public:
     const std::string& why_kept() const { return why_kept_; }
 
     // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
-    bool remove_unused(const std::string& overlay);
+    bool remove_unused(const std::string& overlay, const SavedImages& saved);
 
     // Brings an overlay into the image below it when the machine has gone, as one without a stored definition does when
     // it is shut off.
