@@ -16,10 +16,12 @@ expect_failure() { # JOBID WHAT
 }
 
 number=0
+chain=()
 next_state() { # a good Incremental, restored on those before it
     number=$((number + 1))
     write_disk guest 1 $((number * 300)) 70
     save_state Incremental guest
+    chain+=("$jobid")
     restore_machine "$jobid" I copy
     expect_state Incremental copy
     expect_no_snapshots
@@ -106,6 +108,7 @@ wait_until 120 "the second write of the restore" test -e "$vsphere/faults/held"
 lose_client "$id" "the restore"
 backup Incremental
 expect_no_snapshots
+chain+=("$jobid")
 restore_machine "$jobid" I copy
 
 # One that can't be removed is told of, and the next job tries it again.
@@ -116,5 +119,23 @@ rm "$vsphere/faults/held"
 expect_ok "$jobid" "the backup whose snapshot stays"
 grep -q "guest_dozuze_bk_snap_$jobid can't be removed" "$dir/log/director.log" || fail "there is no word of a snapshot that stays"
 [[ $(ls "$vsphere/snapshots") ]] || fail "the snapshot is gone"
+chain+=("$jobid")
 restore_machine "$jobid" I copy
 next_state
+
+# A chain comes back in its order only, whatever breaks off meanwhile.
+restore_machine "$full" F again
+refuses() { [[ $(end_of_job "$(start_machine_restore "$1" I again)") == [fE] ]] || fail "job $1 is restored on $2"; }
+refuses "${chain[1]}" "the Full alone"
+echo 2 >"$vsphere/faults/write"
+refuses "${chain[0]}" "a server that can't write"
+refuses "${chain[1]}" "half a restore"
+for id in "${chain[@]}"; do restore_machine "$id" I again; done
+expect_state Incremental again
+
+# Nobody knows what the machine has written after its client died.
+echo 2 >"$vsphere/faults/hold"
+id=$(start_machine_restore "$jobid" I again)
+wait_until 120 "the second write of the restore" test -e "$vsphere/faults/held"
+lose_client "$id" "the restore of an Incremental"
+refuses "$jobid" "what a killed client has left"

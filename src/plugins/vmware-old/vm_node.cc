@@ -94,7 +94,9 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
             job, JOB_INFO,
             "VMLog: Virtual Machine<%s> disk device information: devicekey<%d> ChangeId<%s> vmdkfile=<%s> uuid<%s>.\n",
             vm, disk.device_key, change_id.c_str(), disk.file_name.c_str(), disk.uuid.c_str());
-        if (session_->GetNeedBakVddkSector(disk.device_key, disk.capacity, change_id, item.sectors)) {
+        const bool is_known = session_->GetNeedBakVddkSector(disk.device_key, disk.capacity, change_id, item.sectors);
+        note_chain(disk, is_known ? change_id : "*");
+        if (is_known) {
             JOB_MESSAGE(job, JOB_INFO,
                         "VMLog: Virtual Machine<%s> VMDK: offset<%lld> totalsize<%lld> sector size<%d>.\n", vm,
                         item.sectors.start_offset, item.sectors.length, static_cast<int>(item.sectors.extents.size()));

@@ -76,6 +76,7 @@ void vm_node_t::choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, con
         JOB_MESSAGE(job, JOB_INFO, "VMLog: Can't get disk change info. Full backup disk.\n");
         item_.change_info_valid = false;
     }
+    note_chain(disk, item_.change_info_valid ? change_id : "*");
 }
 
 // By its names, or where it has moved since its last backup: NAME_reference.info of the policy knows it by the server's

@@ -10,7 +10,7 @@
 #include "plugins/vsphere/state_files.h"
 
 // Of the records in NAME_vmres.info: see restore.h.
-static const std::string MADE = "=", CHANGE_ID = "#", NOT_RESTORED = "-", WRITTEN = "!";
+static const std::string MADE = "=", CHANGE_ID = "#", HOLDS = "+", BEGUN = "~", NOT_RESTORED = "-", WRITTEN = "!";
 
 bool is_plain_name(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
@@ -155,20 +155,55 @@ const VMDiskDevice* MachineRestore::find_origin(const VMDiskDevice& disk) const 
 
 bool MachineRestore::needs_new_disk(const VMDiskDevice& device) const {
     auto known = map_.find(device.uuid); // a disk that came after the Full isn't there yet
-    return known == map_.end() || (level == 'F' && known->second == NOT_RESTORED);
+    const bool is_whole = level == 'F' || device.chain.starts_with("*|");
+    return known == map_.end() || (is_whole && known->second == NOT_RESTORED);
+}
+
+std::string MachineRestore::noted(const std::string& key) const {
+    const auto found = map_.find(key);
+    return found == map_.end() ? "" : found->second;
+}
+
+void MachineRestore::begin_file(const std::string& file) {
+    written_[file] = nullptr;
+    map_[BEGUN + file] = WRITTEN;
+}
+
+static std::vector<std::string> fields_of(const std::string& text) {
+    std::vector<std::string> fields;
+    SplitString(text, '|', fields);
+    return fields;
+}
+
+// An Incremental or Differential goes on top of the backup that it follows, and of nothing else. What older backups and
+// restores haven't noted is taken to fit.
+std::string MachineRestore::why_not_on(const VMDiskDevice& device, const std::string& file) const {
+    if (noted(CHANGE_ID + file) == WRITTEN) return "the machine has written to it since it was restored";
+    const std::string begun = noted(BEGUN + file);
+    if (begun == WRITTEN) return "a restore into it broke off, and the machine may have written to it since";
+    if (!begun.empty() && begun != std::to_string(jobid)) return "the restore of job " + begun + " into it broke off";
+    const std::vector<std::string> chain = fields_of(device.chain), held = fields_of(noted(HOLDS + file));
+    if (chain.size() != 2 || chain[0] == "*") return "";
+    if (needs_new_disk(device)) return "nothing that it follows is restored there";
+    if (held.size() != 3) return "";
+    const bool fits = level == 'D' ? held[1] == chain[0] && atoi(held[2].c_str()) <= jobid
+                                   : held[0] == chain[0] || held[0] == chain[1];
+    return fits ? "" : "it holds job " + held[2] + ", which isn't the one before this";
 }
 
 bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
-    if (needs_new_disk(device))
-        return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
-    const std::string& file = map_[device.uuid];
-    const auto noted = map_.find(CHANGE_ID + file);
-    if (level != 'F' && noted != map_.end() && noted->second == WRITTEN) {
-        JOB_MESSAGE(context, texts_.type,
-                    "VMLog: VM:%s has written to %s since that was restored: restore its Full backup first.\n",
-                    target_vm_.c_str(), file.c_str());
+    const std::string file = needs_new_disk(device) ? device.uuid : noted(device.uuid);
+    const std::string reason = level == 'F' ? "" : why_not_on(device, file);
+    if (!reason.empty()) {
+        JOB_MESSAGE(
+            context, texts_.type,
+            "VMLog: This backup doesn't fit %s of VM:%s: %s. Restore its Full backup first, then those after it in "
+            "their order.\n",
+            file.c_str(), target_vm_.c_str(), reason.c_str());
         return false;
     }
+    if (needs_new_disk(device))
+        return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
     return find_disk(file) || fail(context, texts_.no_map, target_vm_);
 }
 
@@ -192,23 +227,41 @@ void MachineRestore::look_for_changes(bpContext* context, CWebSerWrapper& sessio
 }
 
 // Only a snapshot tells the change ids of its moment. Servers that don't track the machine's changes have none.
-void MachineRestore::note_changes(bpContext* context) {
+bool MachineRestore::note_changes(bpContext* context) {
     const std::unique_ptr<CWebSerWrapper> session = new_session_();
     std::string vm_reference, snapshot_reference;
     std::vector<VMDKInfo> disks;
     session->SetJob(context);
     session->SetVMParam(new_host, new_datacenter, target_vm_);
     session->SetVM(target_);
-    if (!session->LoginVMHost(url, host_ip, user, password) || !session->TracksChanges()) return;
+    if (!session->LoginVMHost(url, host_ip, user, password)) return false;
+    if (!session->TracksChanges()) return true;
     ReplaceFile(mark_, snapshot_);
     if (!session->CreateVMSnapshot(snapshot_) ||
         !session->GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
-        return; // its end removes the snapshot
+        return false; // its end removes the snapshot
     for (const VMDKInfo& disk : disks) {
         if (disk.change_id != VMDKInfo().change_id) map_.emplace(CHANGE_ID + disk.file_name, disk.change_id);
     }
     if (session->RemoveVMSnapshot()) unlink(mark_.c_str());
-    save_map(context);
+    return true;
+}
+
+// The restore is through: what its files hold now.
+void MachineRestore::note_written(bool has_change_ids) {
+    for (const auto& [file, device] : written_) {
+        if (!device) {
+            if (has_change_ids) map_[BEGUN + file] = std::to_string(jobid);
+            continue;
+        }
+        const std::vector<std::string> chain = fields_of(device->chain), held = fields_of(noted(HOLDS + file));
+        map_.erase(BEGUN + file);
+        map_.erase(HOLDS + file);
+        if (chain.size() != 2 || chain[1] == "*") continue;
+        const std::string full = level == 'F' ? chain[1] : level == 'D' ? chain[0] : held.size() == 3 ? held[1] : "?";
+        map_[HOLDS + file] = chain[1] + "|" + full + "|" + std::to_string(jobid);
+    }
+    written_.clear();
 }
 
 // Sees to it that the machine has a disk to write to, as large as the backup's.
@@ -271,7 +324,8 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
     if (!read_disks(context, session)) return false;
     for (const VMDiskDevice& device : made) {
         map_[device.uuid] = device.file_name;
-        map_.erase(CHANGE_ID + device.file_name);
+        for (const std::string& kind : {CHANGE_ID, HOLDS}) map_.erase(kind + device.file_name);
+        begin_file(device.file_name);
         if (const VMDiskDevice* disk = find_disk(device.file_name)) map_[MADE + disk->uuid] = device.uuid;
     }
     return save_map(context);
@@ -325,6 +379,7 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
         target_vm_ = target == 'N' ? new_vm : vm;
         target_ = {};
         disks_done_ = 0;
+        written_.clear();
         is_prepared_ = false;
         if (!is_plain_name(target_vm_)) return fail(context, texts_.missing_new, target_vm_);
         if (!read_state(context)) return false;
@@ -357,6 +412,9 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
         tell(context, JOB_INFO, texts_.no_references, target_vm_);
     tell(context, JOB_INFO, texts_.references, vm_reference, snapshot_reference);
 
+    begin_file(map_[uuid]);
+    if (!save_map(context)) return false;
+
     item = BackupItem();
     item.uuid = uuid;
     item.vmxspec = "moref=" + vm_reference;
@@ -366,7 +424,8 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
     return true;
 }
 
-void MachineRestore::end_disk(bpContext* context) {
+void MachineRestore::end_disk(bpContext* context, const BackupItem& item, bool is_whole) {
+    if (is_whole) written_[item.vmdk_file] = find(devices_, [&](const auto& each) { return each.uuid == item.uuid; });
     if (++disks_done_ == sectors_.size()) finish(context);
 }
 
@@ -375,5 +434,7 @@ void MachineRestore::finish(bpContext* context) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
     }
-    if (has_snapshot_ && end_snapshot(context)) note_changes(context);
+    if ((has_snapshot_ && !end_snapshot(context)) || written_.empty()) return;
+    note_written(note_changes(context));
+    save_map(context);
 }

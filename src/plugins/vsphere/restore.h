@@ -13,6 +13,9 @@
 //     =OWN:UUID      the machine's disk OWN was made in the place of the backup's disk UUID
 //     #FILE:ID       its change id when the restore had ended: an Incremental goes on top only while nothing has changed since
 //     #FILE:!        something has, and it wasn't restored again
+//     +FILE:ID|FULL|JOB   it holds the backup JOB: the saved machine's disk as of that change id, and as of that of its Full
+//     ~FILE:JOB      a restore of that backup into it broke off: only the same one, or a Full, may follow
+//     ~FILE:!        one is at work, or died: nobody knows what has been written since
 #pragma once
 
 #include <set>
@@ -53,7 +56,8 @@ public:
     // disk `uuid`. False: the job has been told why.
     bool start_disk(bpContext* context, CWebSerWrapper& session, const std::string& vm, const std::string& uuid,
                     BackupItem& item);
-    void end_disk(bpContext* context); // after the machine's last one, finish()
+    // `is_whole`: all its data have been written. After the machine's last one, finish().
+    void end_disk(bpContext* context, const BackupItem& item, bool is_whole);
 
     // Reverts to the snapshot and removes it, if it is still there: also for a machine some of whose disks didn't come.
     void finish(bpContext* context);
@@ -71,14 +75,18 @@ private:
     bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
     bool take_snapshot(bpContext* context, CWebSerWrapper& session);
     bool end_snapshot(bpContext* context); // goes back to it and removes it, if there is one
-    void note_changes(bpContext* context);
+    bool note_changes(bpContext* context); // false: it can't be found out later what has changed
+    void note_written(bool has_change_ids);
     void look_for_changes(bpContext* context, CWebSerWrapper& session);
     std::string state_path(const char* ending) const;
 
     // --- What is known of the target's disks ---
     std::string map_path() const;
     bool save_map(bpContext* context);
+    std::string noted(const std::string& key) const; // empty when nothing is
+    void begin_file(const std::string& file);        // it is about to be written
     bool needs_new_disk(const VMDiskDevice& device) const;
+    std::string why_not_on(const VMDiskDevice& device, const std::string& file) const; // empty: the backup fits it
     bool has_place(bpContext* context, const VMDiskDevice& device);  // asked before anything is changed for it
     const VMDiskDevice* find_origin(const VMDiskDevice& disk) const; // the disk of the backup that it is, or null
     bool read_disks(bpContext* context, CWebSerWrapper& session);
@@ -94,6 +102,8 @@ private:
     std::string snapshot_, mark_; // mark: left_snapshots.h
     bool has_snapshot_ = false;
     size_t disks_done_ = 0;
+    std::map<std::string, const VMDiskDevice*>
+        written_;                       // files -> the disk of the backup, null until all of it is there
     std::vector<VMDiskDevice> devices_; // of the backup
     std::vector<VMDKSectorInfo> sectors_;
     std::vector<VMDiskDevice> disks_; // that the machine has

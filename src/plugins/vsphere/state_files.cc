@@ -155,7 +155,7 @@ bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::strin
 bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks) {
     std::string text;
     for (const VMDiskDevice& disk : disks) {
-        text += join({disk.uuid, disk.spare, disk.disk_mode, std::to_string(disk.thin_provisioned),
+        text += join({disk.uuid, disk.chain, disk.disk_mode, std::to_string(disk.thin_provisioned),
                       std::to_string(disk.split), std::to_string(disk.write_through), std::to_string(disk.capacity),
                       std::to_string(disk.controller_key), std::to_string(disk.unit_number),
                       std::to_string(disk.device_key), std::to_string(disk.eagerly_scrub), disk.file_name});

@@ -5,7 +5,7 @@
 //     NAME_RUN_vmdk.info           the same
 //     JOB_run.info                 RUN
 //     NAME_JOBID_vmdksector.info   uuid:offset:length$ start:length$ ... @ ...          (without the blanks)
-//     NAME_JOBID_vmdisk.info       uuid:spare:mode:thin:split:write through:capacity:controller:unit:key:scrub:file$ ...
+//     NAME_JOBID_vmdisk.info       uuid:chain:mode:thin:split:write through:capacity:controller:unit:key:scrub:file$ ...
 //     NAME_vmres.info              uuid:file$ ...      of a restore over the machine; NAME_TARGET_vmres.info: into another one
 //
 // A save replaces the file in one step. Each function says false when the file can't be read or written; a read then adds

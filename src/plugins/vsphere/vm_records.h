@@ -19,7 +19,8 @@ struct VMDKInfo {
 // One virtual disk of the machine as it is configured; on a restore the disk to be made.
 struct VMDiskDevice {
     std::string uuid = " ";
-    std::string spare = " ";
+    std::string chain =
+        " "; // in a backup: "FROM|TO", the change ids that it reaches from and to; FROM "*": all of the disk
     std::string disk_mode = " ";
     int thin_provisioned = 0;
     int split = 0;

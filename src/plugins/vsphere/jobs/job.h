@@ -47,6 +47,7 @@ struct vmware_fd_context_t {
 
     // --- Restore ---
     MachineRestore restore;
+    bool item_is_whole = false; // the one that is being restored has had all its data
 
     vmware_node_t* root_node = nullptr;
     vmware_node_t* current_node = nullptr;
@@ -94,6 +95,7 @@ public:
     const std::string& fingerprint() const { return session_->fingerprint(); }
 
 protected:
+    void note_chain(const VMDKInfo& disk, const std::string& from); // of one that is saved: vm_records.h
     // False after a message: this job has saved a machine of that name, whose state files would be replaced.
     bool claim_name(vmware_fd_context_t* context);
     std::string state_path(const vmware_fd_context_t* context, const char* ending) const; // of this job

@@ -21,6 +21,12 @@ void machine_node_t::set_extents(const std::string& uuid, std::vector<ChangeSect
 
 // --- Backup --------------------------------------------------------------------------------------------------------------------
 
+void machine_node_t::note_chain(const VMDKInfo& disk, const std::string& from) {
+    for (VMDiskDevice& device : devices_) {
+        if (device.uuid == disk.uuid) device.chain = from + "|" + disk.change_id;
+    }
+}
+
 bool machine_node_t::claim_name(vmware_fd_context_t* context) {
     if (context->saved_names.insert(context->strPolicyName + "/" + strVMName).second) return true;
     JOB_MESSAGE(context->context, JOB_ERROR,
@@ -72,6 +78,7 @@ bRC machine_node_t::createFile(vmware_fd_context_t* context, restore_pkt* rp) {
     }
     disk_ = std::make_unique<disk_node_t>(child, &item_, this);
     context->current_node = disk_.get();
+    context->vm_failed = context->item_is_whole = false;
     return bRC_OK;
 }
 
@@ -80,7 +87,7 @@ bRC machine_node_t::endRestoreFile(vmware_fd_context_t* context) {
     context->current_node = parent;
     if (state == 0) {
         disk_.reset();
-        context->restore.end_disk(context->context);
+        context->restore.end_disk(context->context, item_, context->item_is_whole && !context->vm_failed);
     }
     state = 1;
     return bRC_OK;
