@@ -53,6 +53,7 @@ struct BootstrapRequest {
     RBSR* bsr;
     STORE* store;                    // null: find_storage_resource chooses it
     char MediaType[MAX_NAME_LENGTH]; // set when a command names another storage than the volume's
+    bool failed;                     // write_bsr_file gave 0 because the file or the catalog failed
 };
 
 // The number of files, 0: nothing or an error. Those that no volume has are noted in the session's record

@@ -165,6 +165,7 @@ bool finish(UAContext* ua, File file) {
 } // namespace
 
 uint32_t write_bsr_file(UAContext* ua, BootstrapRequest& request) {
+    request.failed = true;
     File file = create_file(ua);
     if (!file) return 0;
     uint32_t count = BlockWriter(ua, request, file.get()).write();
@@ -173,11 +174,12 @@ uint32_t write_bsr_file(UAContext* ua, BootstrapRequest& request) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return 0;
     }
+    if (!complete) return 0;
+    request.failed = false;
     if (count == 0) {
         ua->info_msg("No files found to read. No bootstrap file written.\n");
         return 0;
     }
-    if (!complete) return 0;
     ua->send_msg("Bootstrap records written to %s\n", ua->jcr->RestoreBootstrap);
     if (debug_wanted(10)) print_bsr(ua, request);
     return count;
@@ -195,7 +197,7 @@ int create_restore_bootstrap_file(DirJcr* jcr) {
         all->last = static_cast<int32_t>(jcr->previous_jr.JobFiles);
         request.bsr->FileIndexes = all;
         jcr->ExpectedFiles = write_bsr_file(ua, request);
-        files = static_cast<int>(jcr->ExpectedFiles);
+        if (!request.failed) files = static_cast<int>(jcr->ExpectedFiles);
     }
     close_db(ua);
     free_ua_context(ua);

@@ -277,7 +277,10 @@ bool prepare_reading(DirJcr* jcr, Sources& sources) {
     close_db(ua);
     free_ua_context(ua);
     free_bsr(request.bsr);
-    if (ok && jcr->ExpectedFiles == 0) Jmsg(jcr, M_FATAL, 0, "The previous Jobs have no files.\n");
+    if (ok && jcr->ExpectedFiles == 0) {
+        Jmsg(jcr, M_FATAL, 0, "%s",
+             request.failed ? "Create bootstrap file failed.\n" : "The previous Jobs have no files.\n");
+    }
     if (!ok || jcr->ExpectedFiles == 0) return false;
     const LostFiles& lost = restore_check(jcr).lost;
     if (lost.count == 0) return true;

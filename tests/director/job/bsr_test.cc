@@ -165,6 +165,13 @@ TEST_F(BootstrapFile, WithoutAnythingToReadItIsNoRestore) {
     EXPECT_EQ(write_bsr_file(ua, rx), 0u);
     EXPECT_THAT(told, testing::HasSubstr("Error writing bsr file.\n"));
     EXPECT_FALSE(jcr->unlink_bsr); // it is the operator's file
+
+    // Nor is it a job without files: a copy or verify of it would end well.
+    jcr->previous_jr.JobId = 10;
+    jcr->previous_jr.JobFiles = 1;
+    const char* usual = std::exchange(working_directory, "/dev/null");
+    EXPECT_EQ(create_restore_bootstrap_file(jcr), -1);
+    working_directory = usual;
 }
 
 TEST_F(BootstrapFile, ACloudListHasALineForEachName) {

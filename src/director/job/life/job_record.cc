@@ -1,6 +1,8 @@
 // The director's part of a job control record: how it begins, and what its release gives back.
 #include "director/job/job_record.h"
 
+#include <unistd.h>
+
 #include "director/director.h"
 #include "director/job/jobs.h"
 #include "director/job/restore_check.h"
@@ -31,6 +33,8 @@ void dird_free_jcr_pointers(DirJcr* jcr) {
     jcr->free_bsock(jcr->store_bsock);
     bfree_and_null(jcr->sd_auth_key);
     bfree_and_null(jcr->where);
+    if (jcr->unlink_bsr && jcr->RestoreBootstrap) unlink(jcr->RestoreBootstrap); // no storage daemon has asked for it
+    jcr->unlink_bsr = false;
     free_and_null_pool_memory(jcr->RestoreBootstrap);
     free_restore_check(jcr);
     jcr->cached_attribute = false;
