@@ -18,6 +18,7 @@ DigestThread::DigestThread(uint32_t blocks) : blocks(blocks), thread_([this] { w
 DigestThread::~DigestThread() {
     finish();
     hand_over({});
+    begin();
     thread_.join();
 }
 
@@ -42,12 +43,12 @@ uint32_t DigestThread::hand_over(const Block& block) {
     uint32_t next = given_.load(std::memory_order_relaxed);
     blocks_[next % PLACES] = block;
     given_ = next + 1; // in full order: notify_one must not look for a sleeper before the number can be seen
-    given_.notify_one();
     return next + 1;
 }
 
 void DigestThread::update(Digest* digest, const char* data, int32_t length) {
     hand_over({digest, data, length, {}, nullptr});
+    begin();
 }
 
 uint32_t DigestThread::digest(crypto_digest_t type, const char* data, int32_t length, char* output) {
@@ -61,6 +62,7 @@ bool DigestThread::is_done(uint32_t ticket) const {
 
 void DigestThread::wait_for(uint32_t ticket) {
     if (is_done(ticket)) return;
+    begin();
     wanted_ = ticket;
     for (uint32_t done = done_; static_cast<int32_t>(done - ticket) < 0; done = done_) done_.wait(done);
 }

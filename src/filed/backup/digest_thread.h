@@ -4,8 +4,9 @@
 // A large file, whose blocks take turns in the same memory:
 //    for each block:  thread->wait_for_block(); fill the one handed over `blocks` calls ago; thread->update(...); send
 //    it at the file's end:  thread->finish(); crypto_digest_finalize(...)
-// A small one, whose data stay where they are until the digest is there:
-//    uint32_t ticket = thread->digest(...); ...; thread->wait_for(ticket);
+// Small ones, whose data stay where they are until the digests are there:
+//    for each file:  uint32_t ticket = thread->digest(...);
+//    when there are many:  thread->begin(); ...; thread->wait_for(ticket);
 #pragma once
 
 #include <atomic>
@@ -36,8 +37,10 @@ public:
 
     void finish() { wait_until_left(0); } // all blocks are in their digests, which are the caller's again
 
-    // Writes the digest of the data to `output`.
+    // Writes the digest of the data to `output`. A thread that sleeps goes on sleeping until `begin`: waking it for each
+    // file would cost more than the digest.
     uint32_t digest(crypto_digest_t type, const char* data, int32_t length, char* output);
+    void begin() { given_.notify_one(); }
     void wait_for(uint32_t ticket);
     bool is_done(uint32_t ticket) const;
 

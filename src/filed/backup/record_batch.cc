@@ -22,6 +22,7 @@ RecordBatch::~RecordBatch() {
 
 bool RecordBatch::make_room(int32_t room) {
     if (chunk().used > 0 && (chunk().used + room > SIZE || coarse_milliseconds() - since_ >= MILLISECONDS)) {
+        if (chunk().thread) chunk().thread->begin();
         filling_++;
         // All that is ready goes; the next chunk must be free.
         while (sending_ != filling_) {
