@@ -34,8 +34,7 @@ bool set_cmd_plugin(BFILE* bfd, JCR* jcr) {
 
 // Only a file's owner may ask for reads that leave the access time alone; others read it without. It is asked for after
 // the file is open, since an open with it would fail.
-static int open_file(int folder, const char* name, uint64 flags, mode_t mode) {
-    int fid = openat(folder, name, (static_cast<int>(flags) & ~O_NOATIME) | O_CLOEXEC, mode);
+static int keep_access_time(int fid, uint64 flags) {
     if (fid < 0 || !(flags & O_NOATIME)) return fid;
     int status = fcntl(fid, F_GETFL);
     if (status >= 0 && (fcntl(fid, F_SETFL, status | O_NOATIME) == 0 || errno == EPERM)) return fid;
@@ -52,7 +51,11 @@ int bopenat(BFILE* bfd, int folder, const char* name, const char* fname, uint64 
         DMSG(400, "Plugin bopen fid=%d file=%s\n", bfd->fid, fname);
         return bfd->fid;
     }
-    bfd->fid = open_file(folder, name, flags, mode);
+    return btake(bfd, openat(folder, name, (static_cast<int>(flags) & ~O_NOATIME) | O_CLOEXEC, mode), flags);
+}
+
+int btake(BFILE* bfd, int file, uint64 flags) {
+    bfd->fid = keep_access_time(file, flags);
     bfd->berrno = errno;
     bfd->m_flags = flags;
     bfd->block = 0;

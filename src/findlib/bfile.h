@@ -52,6 +52,8 @@ void binit(BFILE* bfd);
 int bopen(BFILE* bfd, const char* fname, uint64 flags, mode_t mode); // the descriptor
 // The same for a name in the folder whose descriptor is `folder`. Plug-ins are given `fname`, the full name.
 int bopenat(BFILE* bfd, int folder, const char* name, const char* fname, uint64 flags, mode_t mode);
+// The same for a plain file that is open already: the handle closes it.
+int btake(BFILE* bfd, int file, uint64 flags);
 int bclose(BFILE* bfd);                                // 0 at once when it isn't open
 ssize_t bread(BFILE* bfd, void* buffer, size_t count); // 0 at the end
 ssize_t bwrite(BFILE* bfd, const void* buffer, size_t count);

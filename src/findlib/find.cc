@@ -33,6 +33,7 @@ FF_PKT* init_find_files() {
     ff->sys_fname = get_pool_memory(PM_FNAME);
     binit(&ff->bfd);
     binit(&ff->rsrc_bfd);
+    ff->opened_file = -1;
     DMSG(450, "init_find_files ff=%p\n", ff);
     return ff;
 }

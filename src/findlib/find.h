@@ -169,6 +169,7 @@ struct FF_PKT {
     int folder;                       // descriptor of the current file's folder, or AT_FDCWD
     const char* folder_entry;         // its name there; null when the walk isn't on a file
     ReadAhead* read_ahead;            // the caller's, for a walk that reads all files; or null
+    int opened_file;                  // the current file, if that has opened it and `statp` is its status; else -1
     const struct stat* folder_status; // of that folder; null for a name of the file set
     bool callback_numbers_files;      // FileIndex has been set: a hard link's first name without one wasn't saved
     unreadable_t* unreadable_fct;     // told of every name at or below which files may exist that the walk didn't see

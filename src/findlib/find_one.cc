@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstring>
 #include <deque>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -76,7 +77,7 @@ f_link* add_link(FF_PKT* ff, int64 birth) {
 // --- Directories ----------------------------------------------------------------------------------------------------
 
 // The entries of one directory in its own order, which is also the order on the volume and the fastest to read. Some names
-// are known in advance, so that the data of these files can be asked for.
+// are known in advance, so that these files can be opened and their data asked for.
 class Entries {
 public:
     ~Entries() {
@@ -91,16 +92,21 @@ public:
         }
         return dir_ != nullptr;
     }
-    // Null at the end; then `error` is set if it isn't the true end. The name is valid until the next call.
-    const char* next(ReadAhead* read_ahead) {
+    // Null at the end; then `error` is set if it isn't the true end. The name is valid until the next call. `file`: its
+    // descriptor, now the caller's, if it was opened ahead, else -1.
+    const char* next(ReadAhead* read_ahead, int& file) {
         while (dir_ && known_ + AT_ONCE <= AHEAD && read(AT_ONCE, read_ahead)) {
         }
         if (known_ == 0) return nullptr;
         known_--;
         const char* name = names_.data() + position_;
         position_ += strlen(name) + 1;
+        file = opened_.empty() ? -1 : opened_.front()->take(name);
+        if (!opened_.empty() && opened_.front()->is_over()) opened_.pop_front();
         return name;
     }
+    // While the walk is in a folder below, which may take long and have many files itself.
+    void close_files() { opened_.clear(); }
     // Reads the rest into memory and gives the descriptor back.
     void read_all() {
         while (read(AHEAD, nullptr)) {
@@ -113,7 +119,7 @@ public:
     int error = 0;
 
 private:
-    static constexpr size_t AHEAD = 100, AT_ONCE = 25;
+    static constexpr size_t AHEAD = 100, AT_ONCE = FilesAhead::MOST;
 
     // Reads so many names more. False at the end of the directory.
     bool read(size_t count, ReadAhead* read_ahead) {
@@ -137,7 +143,8 @@ private:
             known_++;
             count--;
         }
-        if (!files.empty()) read_ahead->ask_for(dirfd(dir_), std::move(files));
+        auto opened = files.empty() ? nullptr : read_ahead->ask_for(dirfd(dir_), std::move(files));
+        if (opened) opened_.push_back(std::move(opened));
         return !at_end_;
     }
 
@@ -146,6 +153,7 @@ private:
     std::string names_; // each with a NUL; those before `position_` are done
     size_t position_ = 0;
     size_t known_ = 0;
+    std::deque<std::shared_ptr<FilesAhead>> opened_; // some of the names that are known
 };
 
 // What the packet says of a directory, kept while its entries pass through the same packet.
@@ -194,6 +202,7 @@ public:
     TreeWalk(JCR* jcr, FF_PKT* ff, file_save_t* callback, bool filter)
         : jcr_(jcr), ff_(ff), callback_(callback), filter_(filter) {}
     ~TreeWalk() {
+        close_opened_file();
         ff_->folder_entry = nullptr;
         ff_->folder_status = nullptr;
     }
@@ -215,6 +224,8 @@ private:
     };
 
     int visit(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level);
+    bool take_status();
+    void close_opened_file();
     int hand_over(int type, bool top_level);
     int hand_over_unreadable(int type, int error, bool top_level);
     bool allowed_at_top();
@@ -341,12 +352,28 @@ bool TreeWalk::allowed_at_top() {
     return false;
 }
 
+void TreeWalk::close_opened_file() {
+    if (ff_->opened_file >= 0) close(ff_->opened_file);
+    ff_->opened_file = -1;
+}
+
+// The current file's status, or false with errno. That of the file which was opened ahead, unless the name has another one
+// by now.
+bool TreeWalk::take_status() {
+    struct stat& status = ff_->statp;
+    if (ff_->opened_file >= 0) {
+        if (fstat(ff_->opened_file, &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink > 0) return true;
+        close_opened_file();
+    }
+    return fstatat(ff_->folder, SystemName(ff_->folder_entry), &status, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
 int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_device, bool top_level) {
     select(fname, folder, entry);
     ff_->type = 0;
     ff_->linked = nullptr;
     ff_->LinkFI = 0;
-    int error = fstatat(folder, SystemName(entry), &ff_->statp, AT_SYMLINK_NOFOLLOW) == 0 ? 0 : errno;
+    const int error = take_status() ? 0 : errno;
     if (error) ff_->statp = {};
     // First of all, since the options of the file's own block decide about the rest.
     if (filter_ && !top_level && !accept_file(ff_)) {
@@ -453,6 +480,7 @@ int TreeWalk::visit_directory(dev_t parent_device, bool top_level) {
 }
 
 int TreeWalk::enter(bool top_level) {
+    if (!levels_.empty()) levels_.back().entries.close_files();
     Level& level = levels_.emplace_back(ff_);
     if (!level.entries.open(ff_->folder, ff_->folder_entry)) {
         int error = errno;
@@ -514,7 +542,8 @@ int TreeWalk::walk(char* fname, int folder, const char* entry, dev_t parent_devi
     int result = visit(fname, folder, entry, parent_device, top_level);
     while (!levels_.empty()) {
         Level& level = levels_.back();
-        const char* name = jcr_->is_job_canceled() ? nullptr : level.entries.next(ff_->read_ahead);
+        close_opened_file(); // unless somebody has read it
+        const char* name = jcr_->is_job_canceled() ? nullptr : level.entries.next(ff_->read_ahead, ff_->opened_file);
         if (!name) {
             leave();
             continue;
@@ -577,6 +606,7 @@ bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& 
 // --- The current file, for the callback -----------------------------------------------------------------------------
 
 int open_current_file(FF_PKT* ff, uint64 flags) {
+    if (ff->opened_file >= 0 && !ff->bfd.cmd_plugin) return btake(&ff->bfd, std::exchange(ff->opened_file, -1), flags);
     if (!ff->folder_entry) return bopen(&ff->bfd, ff->fname, O_RDONLY | flags, 0);
     return bopenat(&ff->bfd, ff->folder, SystemName(ff->folder_entry), ff->fname, O_RDONLY | flags, 0);
 }

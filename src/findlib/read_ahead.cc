@@ -1,4 +1,4 @@
-// Opens each file for a moment and tells the system that its beginning will be needed.
+// Opens each file and tells the system that its beginning will be needed.
 #include "findlib/read_ahead.h"
 
 #include <cstring>
@@ -9,10 +9,64 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include "lib/core/times.h"
+
 static constexpr int THREADS = 2;
 static constexpr size_t MOST_WAITING = 16; // each holds a descriptor
 static constexpr off_t FIRST_BYTES =
-    256 * 1024; // the system itself reads ahead in larger files; they may be left out, too
+    256 * 1024;                         // the system itself reads ahead in larger files; they may be left out, too
+static constexpr int64 LONG_AGO = 1000; // milliseconds
+
+// --- The files ------------------------------------------------------------------------------------------------------
+
+FilesAhead::FilesAhead(int folder, std::string names) : folder_(folder), names_(std::move(names)) {
+    for (auto& file : files_) file.store(NOT_OPEN, std::memory_order_relaxed);
+}
+
+FilesAhead::~FilesAhead() {
+    for (int file : files_) {
+        if (file >= 0) close(file);
+    }
+    close(folder_);
+}
+
+int FilesAhead::take(const char* name) {
+    if (is_over() || strcmp(names_.data() + position_, name) != 0) return -1;
+    position_ += strlen(name) + 1;
+    const int file = files_[number_++].exchange(TAKEN);
+    if (file < 0) return -1;
+    if (coarse_milliseconds() - since_ < LONG_AGO) return file;
+    close(file);
+    return -1;
+}
+
+// Whether the file's beginning is in memory. A system that can't say so is taken for a slow one.
+static bool is_in_memory(int file) {
+    fcntl(file, F_SETFL, O_NONBLOCK | O_NOATIME); // it may be one that is left out
+    char byte;
+    const iovec place = {&byte, 1};
+    const bool is = preadv2(file, &place, 1, 0, RWF_NOWAIT) > 0;
+    fcntl(file, F_SETFL, O_NONBLOCK);
+    return is;
+}
+
+void FilesAhead::open_all() {
+    since_ = coarse_milliseconds();
+    bool first = true, all_known = false;
+    auto* place = files_.data();
+    for (const char* name = names_.data(); name < names_.data() + names_.size(); name += strlen(name) + 1, place++) {
+        if (*place == TAKEN) continue;
+        const int file = openat(folder_, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+        if (file < 0) continue;                    // the walk will say so
+        if (first) all_known = is_in_memory(file); // neighbours are mostly used together
+        if (!all_known) posix_fadvise(file, 0, FIRST_BYTES, POSIX_FADV_WILLNEED);
+        first = false;
+        int expected = NOT_OPEN;
+        if (!place->compare_exchange_strong(expected, file)) close(file);
+    }
+}
+
+// --- The threads ----------------------------------------------------------------------------------------------------
 
 ReadAhead::ReadAhead() {
     try {
@@ -28,39 +82,20 @@ ReadAhead::~ReadAhead() {
     }
     more_.notify_all();
     for (std::thread& thread : threads_) thread.join();
-    for (const Files& files : waiting_) close(files.folder);
 }
 
-void ReadAhead::ask_for(int folder, std::string names) {
+std::shared_ptr<FilesAhead> ReadAhead::ask_for(int folder, std::string names) {
+    std::shared_ptr<FilesAhead> files;
     {
         std::lock_guard lock(mutex_);
-        if (threads_.empty() || waiting_.size() >= MOST_WAITING) return;
+        if (threads_.empty() || waiting_.size() >= MOST_WAITING) return nullptr;
         const int own = fcntl(folder, F_DUPFD_CLOEXEC, 0);
-        if (own < 0) return;
-        waiting_.push_back({own, std::move(names)});
+        if (own < 0) return nullptr;
+        files = std::make_shared<FilesAhead>(own, std::move(names));
+        waiting_.push_back(files);
     }
     more_.notify_one();
-}
-
-// Whether the file's beginning is in memory. A system that can't say so is taken for a slow one.
-static bool is_in_memory(int file) {
-    fcntl(file, F_SETFL, O_NOATIME); // it may be one that is left out
-    char byte;
-    const iovec place = {&byte, 1};
-    return preadv2(file, &place, 1, 0, RWF_NOWAIT) > 0;
-}
-
-static void read_ahead(int folder, const std::string& names) {
-    bool first = true;
-    for (const char* name = names.data(); name < names.data() + names.size(); name += strlen(name) + 1) {
-        const int file = openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-        if (file < 0) continue;                             // the walk will say so
-        const bool all_known = first && is_in_memory(file); // neighbours are mostly used together
-        if (!all_known) posix_fadvise(file, 0, FIRST_BYTES, POSIX_FADV_WILLNEED);
-        close(file);
-        if (all_known) return;
-        first = false;
-    }
+    return files;
 }
 
 void ReadAhead::work() {
@@ -68,11 +103,11 @@ void ReadAhead::work() {
     for (;;) {
         more_.wait(lock, [this] { return over_ || !waiting_.empty(); });
         if (over_) return;
-        const Files files = std::move(waiting_.front());
+        std::shared_ptr<FilesAhead> files = std::move(waiting_.front());
         waiting_.pop_front();
         lock.unlock();
-        read_ahead(files.folder, files.names);
-        close(files.folder);
+        files->open_all();
+        files.reset();
         lock.lock();
     }
 }

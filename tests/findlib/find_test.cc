@@ -2,6 +2,8 @@
 #include "findlib/find.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <set>
 #include <string>
@@ -15,6 +17,7 @@
 #include <unistd.h>
 
 #include "findlib/match.h"
+#include "findlib/read_ahead.h"
 #include "findlib/tree.h"
 #include "lib/core/memory.h"
 #include "lib/job/jcr.h"
@@ -364,6 +367,70 @@ TEST_F(Walk, notices_a_file_that_changes_meanwhile) {
     walk();
     EXPECT_TRUE(changed);
     EXPECT_EQ(jcr->JobErrors, 1u);
+}
+
+// What this process has open.
+static std::multiset<std::string> open_files() {
+    std::multiset<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone; // the folder's own descriptor
+        names.insert(std::filesystem::read_symlink(entry, gone));
+    }
+    return names;
+}
+
+TEST_F(Walk, takes_what_stands_under_a_name_although_it_opened_the_file_before) {
+    for (const char* name : {"1", "2", "3", "4", "5", "6", "left out"}) tree.file(name);
+    options(FO_EXCLUDE_MATCH, "*/left out");
+    options(0);
+    static std::map<std::string, std::string> files; // by name: what happens to it, and what is handed over then
+    files.clear();
+    on_file = [](FF_PKT* ff) {
+        if (ff->type == FT_DIRSTART || ff->type == FT_DIREND) return 1;
+        const TemporaryTree& tree = current->tree;
+        if (files.empty()) { // the others are open before long, and then somebody comes
+            Names others;
+            for (const char* name : {"1", "2", "3", "4", "5", "6"}) {
+                if (tree / name != ff->fname) others.push_back(tree / name);
+            }
+            for (const std::string& name : others) {
+                for (int i = 0; i < 1000 && !open_files().contains(name); i++) usleep(10'000);
+            }
+            files = {{others[0], "replaced"}, {others[1], "grown"},  {others[2], "gone"},
+                     {others[3], "pipe"},     {others[4], "unread"}, {ff->fname, "first"}};
+            std::filesystem::rename(tree.file("new", "another one"), others[0]);
+            std::ofstream(others[1], std::ios::app) << " and more";
+            unlink(others[2].c_str());
+            unlink(others[3].c_str());
+            mkfifo(others[3].c_str(), 0600);
+            return 1;
+        }
+        std::string& file = files[ff->fname];
+        const bool is_read = ff->type == FT_REG && file != "unread";
+        file += std::string(", ") + word(ff->type);
+        if (!is_read) return 1;
+        char data[100];
+        binit(&ff->bfd);
+        EXPECT_GE(open_current_file(ff, O_NOFOLLOW | O_NONBLOCK), 0);
+        const ssize_t length = bread(&ff->bfd, data, sizeof(data));
+        EXPECT_EQ(length, ff->statp.st_size);
+        file += " with " + std::string(data, static_cast<size_t>(std::max(length, ssize_t{0})));
+        bclose(&ff->bfd);
+        return 1;
+    };
+    const auto before = open_files();
+    {
+        ReadAhead read_ahead;
+        ff->read_ahead = &read_ahead;
+        walk();
+        ff->read_ahead = nullptr;
+    }
+    Names found;
+    for (const auto& [name, what] : files) found.push_back(what);
+    EXPECT_THAT(found,
+                UnorderedElementsAre("first", "replaced, file with another one", "grown, file with data and more",
+                                     "gone, no-status", "pipe, special", "unread, file"));
+    EXPECT_EQ(open_files(), before);
 }
 
 // --- Lists of names -------------------------------------------------------------------------------------------------

@@ -174,9 +174,10 @@ static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     if (ff->type == FT_FIFO) return open_within(jcr, ff, flags);
     if (bfd->cmd_plugin || !S_ISREG(ff->statp.st_mode)) return open_current_file(ff, flags) >= 0;
 
+    const bool is_known = ff->opened_file >= 0;
     bool ok = open_current_file(ff, flags | O_NOFOLLOW | O_NONBLOCK) >= 0;
     if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_leased(jcr, ff, flags | O_NOFOLLOW);
-    if (!ok) return false;
+    if (!ok || is_known) return ok;
     struct stat now;
     if (fstat(bfd->fid, &now) != 0 || !S_ISREG(now.st_mode)) {
         bclose(bfd);
