@@ -192,6 +192,25 @@ TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
     EXPECT_EQ(ask("CatReq Job=x FindMedia=1 pool_name=Scratch media_type=Disk\n"), "1901 No Media.\n");
     sql("UPDATE Media SET VolStatus='Full' WHERE MediaId=6");
 
+    // Two daemons with one pool and one media type: one may have the other's volume when it is given to it.
+    STORE here = *jcr->wstore, elsewhere = here;
+    elsewhere.StorageId = 2;
+    elsewhere.address = const_cast<char*>("elsewhere");
+    here.hdr.next = &elsewhere.hdr;
+    RES* storages = std::exchange(res_head[R_STORAGE - R_FIRST], &here.hdr);
+    ConfigGeneration* config = std::exchange(jcr->config, pin_configuration());
+    add_volume(7, "Elsewhere", "Full", 1, "1");
+    sql("UPDATE Media SET StorageId=2 WHERE MediaId=7");
+    EXPECT_THAT(report("Elsewhere", "Full"), HasSubstr("1991 "));
+    EXPECT_EQ(ask(range + "7\n"), "1992 Create JobMedia error\n");
+    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Elsewhere write=1\n"), HasSubstr("1998 "));
+    sql("UPDATE Media SET VolStatus='Append' WHERE MediaId=7");
+    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Elsewhere write=1\n"), HasSubstr("1000 OK "));
+    EXPECT_THAT(report("Elsewhere", "Full"), HasSubstr("1000 OK "));
+    EXPECT_EQ(sql("SELECT StorageId FROM Media WHERE MediaId=7"), "1\n");
+    res_head[R_STORAGE - R_FIRST] = storages;
+    unpin_configuration(std::exchange(jcr->config, config));
+
     // A virtual full reads over the same connection, and a restore writes nothing.
     jcr->rstorage = jcr->wstorage;
     jcr->source_jobs = get_pool_memory(PM_MESSAGE);

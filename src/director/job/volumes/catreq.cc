@@ -49,8 +49,19 @@ bool reads_volume(DirJcr* jcr, const MEDIA_DBR& mr) {
     return is_count_positive(jcr, query);
 }
 
+// Whoever reports on a volume becomes the one that restores ask for it. One daemon may have several Storage resources.
+bool lies_elsewhere(const DirJcr* jcr, const MEDIA_DBR& mr) {
+    for (const RES* resource = first_resource(jcr->config, R_STORAGE); resource; resource = resource->next) {
+        const auto* store = reinterpret_cast<const STORE*>(resource);
+        if (store->StorageId != mr.StorageId) continue;
+        return !bstrcmp(store->address, jcr->wstore->address) || store->sdport != jcr->wstore->sdport;
+    }
+    return false;
+}
+
 bool has_place_for(const DirJcr* jcr, const MEDIA_DBR& mr) {
-    return mr.PoolId == jcr->jr.PoolId && jcr->wstore && bstrcmp(mr.MediaType, jcr->wstore->mediatype);
+    return mr.PoolId == jcr->jr.PoolId && jcr->wstore && bstrcmp(mr.MediaType, jcr->wstore->mediatype) &&
+           !lies_elsewhere(jcr, mr);
 }
 
 // An administrator may move a volume to another pool while the job writes to it.
