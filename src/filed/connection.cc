@@ -19,6 +19,7 @@
 #include "lib/net/socket.h"
 #include "lib/net/visitors.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 static constexpr int debug = 100;
 static constexpr int FIRST_MESSAGE_SECONDS = 30;
@@ -219,7 +220,8 @@ void* handle_storage_request(BSOCK* sd) {
     DMSG(50, "%s", sd->msg);
     JcrRef jcr(get_jcr_by_full_name(name));
     if (!jcr || jcr->JobId == 0) {
-        if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Job name not found: %s\n", name);
+        if (may_report_visitor())
+            Jmsg(nullptr, M_FATAL, 0, "SD connect failed: Job name not found: %s\n", shown_name(name));
         DMSG(3, "**** Job \"%s\" not found.\n", name);
         pause_after_refusal(REFUSAL_SECONDS); // names aren't to be found out by trying
         sd->destroy();

@@ -79,6 +79,7 @@ expect_same "$work/saved" "$restored$tree" "the backup beside a crowd"
 for log in client storage; do
     (($(grep -c 127.0.0.1 "$dir/log/$log.log") < 200)) || fail "strangers fill the log of the $log"
 done
+(($(cat "$dir"/log/duvezederevu*.log | wc -l) < 200)) || fail "strangers fill the director's application log"
 
 # In the place of a daemon: what the director asks one connection, a stranger asks him over another, as a storage daemon
 # and, where a client has the console's password, as a console.

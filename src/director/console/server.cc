@@ -23,6 +23,7 @@
 #include "lib/net/tls.h"
 #include "lib/net/visitors.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 namespace {
 
@@ -314,7 +315,7 @@ bool read_hello(BSOCK* peer, char (&name)[MAX_NAME_LENGTH]) {
     }
     if (may_report_visitor()) {
         EMSG(M_ERROR, 0, "UA Hello from %s:%s:%d is invalid. Got: %.100s\n", peer->who(), peer->host(), peer->port(),
-             peer->msg);
+             shown_name(peer->msg));
     }
     return false;
 }
@@ -339,8 +340,8 @@ bool authenticate_user_agent(UAContext* ua) {
     if (!known) {
         peer->fsend("1999 You are not authorized.\n");
         if (may_report_visitor()) {
-            EMSG(M_ERROR, 0, "Unable to authenticate console \"%s\" at %s:%s:%d.\n", name, peer->who(), peer->host(),
-                 peer->port());
+            EMSG(M_ERROR, 0, "Unable to authenticate console \"%s\" at %s:%s:%d.\n", shown_name(name), peer->who(),
+                 peer->host(), peer->port());
         }
         pause_after_refusal(REFUSAL_PAUSE);
         return false;

@@ -3,6 +3,7 @@
 #include "director/console/console.h"
 #include "director/mgmt/mgmt.h"
 #include "director/proto/net_proto.pb.h"
+#include "lib/net/visitors.h"
 
 namespace {
 
@@ -164,6 +165,12 @@ bool read_header(const BSOCK* socket, NET_PROTO::Header& header) {
     return header.ParsePartialFromArray(socket->msg, MGMT_HEADER_SIZE) && header.has_msgtype();
 }
 
+// Strangers could fill the disk. Every console's hello is no management message; whose isn't valid is reported elsewhere.
+bool is_worth_a_line(const UAContext* ua) {
+    if (ua->conn_kind == ConnectionKind::undecided) return false;
+    return ua->conn_kind == ConnectionKind::console || ua->mgmt_logged_in || may_report_visitor();
+}
+
 // A handler finds no argument of the request before it, and leaves none to the next.
 void forget_arguments(UAContext* ua) {
     set_ua_args(ua, nullptr, 0);
@@ -175,13 +182,15 @@ bool handle_sock_message(UAContext* ua) {
     BSOCK* socket = ua->sock;
     LOGMSG(AL_TRACE, "handle_sock_message");
     if (socket->msglen < MGMT_HEADER_SIZE) {
-        LOGMSG(AL_WARNING, "This is not the messages of the dozuze.");
+        if (is_worth_a_line(ua)) LOGMSG(AL_WARNING, "This is not the messages of the dozuze.");
         return false;
     }
     NET_PROTO::Header header;
     if (!read_header(socket, header)) {
         // The line may be a command with a password: it isn't shown.
-        LOGMSG(AL_WARNING, "Parse the message header failed.Maybe is not messages of the dozuze.");
+        if (is_worth_a_line(ua)) {
+            LOGMSG(AL_WARNING, "Parse the message header failed.Maybe is not messages of the dozuze.");
+        }
         return false;
     }
     char peer[64];

@@ -2,6 +2,7 @@
 #include "cats/mgmt.h"
 #include "director/mgmt/exchange.h"
 #include "lib/crypto/crypto.h"
+#include "lib/net/visitors.h"
 
 using namespace NET_PROTO;
 
@@ -9,6 +10,11 @@ namespace {
 
 // Who fails must wait before the next try, as at a text console.
 constexpr int FAILED_LOGIN_SECONDS = 5;
+
+// Strangers could fill the disk.
+void log_refusal(const UAContext* ua, const char* reason) {
+    if (ua->mgmt_logged_in || may_report_visitor()) LOGMSG(AL_ERROR, "%s", reason);
+}
 
 // An unknown name and a wrong password give the same answer.
 bool find_user(UAContext* ua, const LoginReq& request, USER_DBR& user) {
@@ -27,7 +33,7 @@ int log_in(UAContext* ua, const LoginReq& request, LoginResp& reply) {
     }
     USER_DBR user;
     if (!find_user(ua, request, user)) {
-        LOGMSG(AL_ERROR, "get user record failed.");
+        log_refusal(ua, "get user record failed.");
         return MGMT_QUERY_FAILED;
     }
     reply.set_userid(user.UserId);
@@ -44,7 +50,7 @@ int process_login_request(UAContext* ua) {
     LoginResp reply;
     int error = MGMT_UNREADABLE;
     if (!parse_request(ua, request)) {
-        LOGMSG(AL_ERROR, "Parse the login message failed.");
+        log_refusal(ua, "Parse the login message failed.");
     } else {
         log_message(AL_DEBUG, "loginreq", request);
         error = log_in(ua, request, reply);
@@ -62,7 +68,7 @@ int process_keepalive_request(UAContext* ua) {
     KeepAliveReq request;
     KeepAliveResp reply;
     bool parsed = parse_request(ua, request);
-    if (!parsed) LOGMSG(AL_ERROR, "Parse the keep alive message failed.");
+    if (!parsed) log_refusal(ua, "Parse the keep alive message failed.");
     log_message(AL_TRACE, "keepAliveReq", request);
     reply.set_keep_alive(parsed);
     reply.set_sequence(text_of(request.sequence()));

@@ -21,6 +21,7 @@
 using Clock = std::chrono::steady_clock;
 
 static constexpr int REPORTED_PER_ADDRESS = 10, REPORTED = 100; // visitors in a minute
+static constexpr int LINES_OF_ONE = 10;
 static constexpr std::chrono::seconds LONGEST_TURN(60);
 
 struct Visitor::Record {
@@ -30,6 +31,7 @@ struct Visitor::Record {
     bool was_suppressed;
     bool is_sent_away = false;
     enum { not_asked, yes, no } is_reported = not_asked;
+    int lines = 0; // that were asked for
     Places* places = nullptr;
 };
 
@@ -125,6 +127,7 @@ bool may_report_visitor() {
     static auto& reported = *new std::map<std::string, int>;
     static int all, left_out;
     if (!current) return true;
+    if (++current->lines > LINES_OF_ONE) return false;
     if (current->is_reported != Visitor::Record::not_asked) return current->is_reported == Visitor::Record::yes;
     int to_tell = 0;
     {

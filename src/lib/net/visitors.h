@@ -52,6 +52,6 @@ void let_visitor_in(Places* places = nullptr);
 // faster. A stranger who is sent away pauses no longer.
 void pause_after_refusal(int seconds, bool in_turn = false);
 
-// Asked before anything is logged about the visitor of this thread: false when his address has caused enough lines in
-// this minute.
+// Asked before each line that is logged about the visitor of this thread: false when he, or his address in this minute,
+// has caused enough of them.
 bool may_report_visitor();

@@ -18,6 +18,7 @@
 #include "lib/process/process.h"
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation/reservation.h"
 #include "storage/daemon/sd_plugins.h"
@@ -164,7 +165,8 @@ void handle_filed_connection(BSOCK* fd, const char* job_name, int fd_version, in
     char key[MAX_KEY] = "";
     bool taken = false;
     if (!jcr || jcr->JobId == 0) {
-        if (may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "FD connect failed: Job name not found: %s\n", job_name);
+        if (may_report_visitor())
+            Jmsg(nullptr, M_FATAL, 0, "FD connect failed: Job name not found: %s\n", shown_name(job_name));
         pause_after_refusal(REFUSAL_SECONDS); // names aren't to be found out by trying
     } else if (jcr->authenticated) {
         if (may_report_visitor()) {

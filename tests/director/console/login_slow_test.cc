@@ -64,6 +64,16 @@ TEST_F(Login, OnlyWithThePasswordOfThatName) {
 }
 
 TEST_F(Login, WhatIsNoHelloGetsNoAnswer) {
+    // It writes no lines of its own into the log. First, since few of an address are logged.
+    static std::string told;
+    register_message_callback([](int, const char* text) { told += text; });
+    ConsolePeer forger;
+    forger.socket->fsend("Hello x\n24-Dec 11:00 backup1 JobId 7: Backup OK\n");
+    EXPECT_EQ(forger.receive(), "<end>");
+    forger.end();
+    register_message_callback(nullptr);
+    EXPECT_THAT(told, testing::HasSubstr("Got: Hello x\\n24-Dec"));
+
     std::string longest = "Hello " + std::string(127, 'x') + " calling 1";
     const std::string firsts[] = {
         "Hello x calling", // 15 bytes

@@ -97,8 +97,10 @@ TEST(Visitors, OnlyTheFirstOfAnAddressAreReported) {
         Call("10.0.0.3", [&](BSOCK*) { reported += may_report_visitor() && may_report_visitor(); });
     }
     EXPECT_EQ(reported, 10);
-    Call("10.0.0.4", [&](BSOCK*) { reported += may_report_visitor(); });
-    EXPECT_EQ(reported, 11);
+    Call("10.0.0.4", [&](BSOCK*) {
+        for (int i = 0; i < 50; i++) reported += may_report_visitor();
+    });
+    EXPECT_EQ(reported, 20) << "lines about one";
 }
 
 } // namespace
