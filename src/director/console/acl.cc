@@ -19,7 +19,8 @@ bool acl_access_ok(UAContext* ua, int acl, const char* item) {
 }
 
 bool acl_access_ok(UAContext* ua, int acl, const char* item, int len) {
-    if (acl != Where_ACL && !is_name_valid(item)) { // a location is any text
+    const bool is_any_text = acl == Where_ACL || acl == PluginOptions_ACL;
+    if (!is_any_text && !is_name_valid(item)) {
         DMSG(debug, "Access denied for item=%s\n", item);
         return false;
     }

@@ -95,6 +95,14 @@ bool read_bootstrap(UAContext* ua, run_ctx& rc, const Keyword& keyword, const ch
     return may_use_bootstrap(ua, value) && read_text(ua, rc, keyword, value);
 }
 
+bool read_plugin_options(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
+    if (have_restricted_acl(ua, PluginOptions_ACL) && !acl_access_ok(ua, PluginOptions_ACL, value)) {
+        ua->send_msg("No authorization for \"pluginoptions\" specification.\n");
+        return false;
+    }
+    return read_text(ua, rc, keyword, value);
+}
+
 bool read_priority(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
     if (!is_first(ua, rc, keyword, rc.priority != 0)) return false;
     rc.priority = atoi(value);
@@ -150,7 +158,7 @@ const Keyword keywords[] = {
      .text = &R::restore_client_name,
      .twice = "Restore Client",
      .replaceable = true},
-    {.name = "pluginoptions", .read = read_text, .text = &R::plugin_options, .twice = "Plugin Options"},
+    {.name = "pluginoptions", .read = read_plugin_options, .text = &R::plugin_options, .twice = "Plugin Options"},
     {.name = "spooldata",
      .read = read_yesno,
      .number = &R::spool_data,
@@ -240,6 +248,16 @@ void change_job(run_ctx& rc, JOB* job) {
     rc.job = job;
 }
 
+// Of the Jobs that it sees, a console may be allowed to run some only.
+bool may_run(UAContext* ua, const JOB* job) {
+    const char* name = job->hdr.name;
+    if (acl_access_ok(ua, Job_ACL, name) && (!have_restricted_acl(ua, Run_ACL) || acl_access_ok(ua, Run_ACL, name))) {
+        return true;
+    }
+    ua->error_msg("No authorization. Job \"%s\".\n", name);
+    return false;
+}
+
 bool get_job(UAContext* ua, run_ctx& rc) {
     JOB* job = rc.job;
     if (rc.job_name) {
@@ -254,10 +272,7 @@ bool get_job(UAContext* ua, run_ctx& rc) {
         job = select_job_resource(ua);
     }
     if (!job) return false;
-    if (!acl_access_ok(ua, Job_ACL, job->hdr.name)) {
-        ua->error_msg("No authorization. Job \"%s\".\n", job->hdr.name);
-        return false;
-    }
+    if (!may_run(ua, job)) return false;
     change_job(rc, job);
     return true;
 }
@@ -428,6 +443,7 @@ static bool find_resources(UAContext* ua, run_ctx& rc) {
 }
 
 bool use_job(UAContext* ua, run_ctx& rc, JOB* job) {
+    if (!may_run(ua, job)) return false;
     forget_names(rc);
     change_job(rc, job);
     return find_resources(ua, rc);

@@ -28,6 +28,8 @@ Job { Name = Copies; Type = Copy; JobDefs = Common; AgentType = file_system; Poo
 Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system; Where = /tmp/restored; Replace = IfNewer }
 Console { Name = limited; Password = x; JobACL = Plain, Back; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
   FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all*; WhereACL = /tmp/mine }
+Console { Name = runner; Password = x; JobACL = *all*; RunACL = Plain; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
+  FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all*; PluginOptionsACL = "to=/tmp" }
 )";
 
 class RunCommand : public ConsoleTest {
@@ -48,7 +50,9 @@ protected:
         return jcr;
     }
 
-    void limit() { ua_->console_res = reinterpret_cast<CONSOLE*>(GetResWithName(R_CONSOLE, "limited")); }
+    void limit(const char* console = "limited") {
+        ua_->console_res = reinterpret_cast<CONSOLE*>(GetResWithName(R_CONSOLE, console));
+    }
 };
 
 TEST_F(RunCommand, StartsAJobAtOnceWhenToldSo) {
@@ -273,6 +277,11 @@ TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
     EXPECT_THAT(type("run Back bootstrap=" + file_.path + " yes"), HasSubstr(foreign));
     EXPECT_THAT(type("run Back jobid=2", {"mod", "8", file_.path, "no"}), HasSubstr(foreign));
     EXPECT_THAT(type("run Back jobid=2", {"mod bootstrap=" + file_.path, "yes"}), HasSubstr(foreign));
+
+    limit("runner"); // sees all Jobs
+    EXPECT_THAT(type("run Nightly yes"), HasSubstr("No authorization. Job \"Nightly\".\n"));
+    EXPECT_THAT(type("run Plain pluginoptions=to=/etc yes"), HasSubstr("No authorization for \"pluginoptions\""));
+    EXPECT_THAT(type("run Plain pluginoptions=to=/tmp", {"no"}), Not(HasSubstr("No authorization")));
     ua_->console_res = nullptr;
 }
 
