@@ -262,6 +262,13 @@ bool ask_all(UAContext* ua, ProgramRestore& restore, RestoreRequest& request) {
     return true;
 }
 
+// Commands on the client may write anywhere: they aren't for a console that may restore to some places only.
+bool may_use_commands(UAContext* ua, const RestoreRequest& request) {
+    if ((request.before.empty() && request.after.empty()) || acl_access_ok(ua, Where_ACL, "*all*")) return true;
+    ua->error_msg("No authorization for commands on the client.\n");
+    return false;
+}
+
 bool build_tree(UAContext* ua, ProgramRestore& restore) {
     if (!restore.find_restore_job()) {
         ua->error_msg("No Restore Job Resource found in daruzuziduve.zeva.\n"
@@ -360,7 +367,7 @@ int filerestore_cmd(UAContext* ua, const char*) {
     RestoreRequest request;
     if (!build_tree(ua, restore)) {
         ua->info_msg("build tree failed\n");
-    } else if (ask_all(ua, restore, request) && write_files(ua, restore, request)) {
+    } else if (ask_all(ua, restore, request) && may_use_commands(ua, request) && write_files(ua, restore, request)) {
         tell_selected_files(ua, restore.rx.selected_files);
         restore.start(request);
         return 0;

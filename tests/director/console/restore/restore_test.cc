@@ -19,7 +19,7 @@ Pool { Name = Monthly; Pool Type = Backup }
 Storage { Name = Spare; Address = localhost; Password = sdpw; Device = Disk2; Media Type = File2 }
 Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system }
 Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = alpha; StorageACL = *all*; PoolACL = *all*
-  FileSetACL = Etc; CatalogACL = *all*; CommandACL = restore; WhereACL = /tmp/mine }
+  FileSetACL = Etc; CatalogACL = *all*; CommandACL = restore, filerestore; WhereACL = /tmp/mine }
 )";
 
 struct File {
@@ -346,6 +346,9 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
     EXPECT_THAT(restore("file=<" + list), HasSubstr("Cannot open file " + list + ": ERR=Permission denied"));
     EXPECT_THAT(restore("file=<" + list + ".tmp"), HasSubstr("\n1 file selected to be restored.\n"));
     EXPECT_THAT(restore("jobid=1 all done where=/etc"), HasSubstr("\"where\" specification not authorized.\n"));
+    EXPECT_THAT(type("filerestore jobid=1",
+                     {"mark etc", "done", "x", "alpha", "alpha", "/tmp/mine", "never", "id", "", "*", ""}),
+                HasSubstr("No authorization for commands on the client.\n"));
     EXPECT_THAT(restore("jobid=1 all done bootstrap=" + list),
                 HasSubstr("\"bootstrap\" specification not authorized.\n"));
     EXPECT_THAT(restore("select fileset=Home"), HasSubstr("No authorization. FileSet \"Home\".\n"));
