@@ -96,10 +96,12 @@ virsh define "$work/ci01.full" >/dev/null # it names the image of before the Inc
 wait_until 120 "ci01 with its newest data at its next start" has_its_disk
 restart ci01
 virsh destroy ci01 >/dev/null
+kill -STOP "$(<"$dir/client.pid")" # somebody is faster than it
 virsh define "$work/ci01.full" >/dev/null
-on_its_newest_data() { [[ $(images_of ci01) != "$images/c.raw" ]]; }
-wait_until 120 "ci01 on its newest data" on_its_newest_data
-virsh start ci01 >/dev/null
+! virsh start ci01 2>/dev/null || fail "ci01 has started on old data"
+kill -CONT "$(<"$dir/client.pid")"
+runs_on_its_newest_data() { [[ $(virsh domstate ci01) == running && $(images_of ci01) != "$images/c.raw" ]]; }
+wait_until 120 "ci01 on its newest data" runs_on_its_newest_data
 expect_guest ci01 "defined anew while it was off"
 change ci01
 save_all Incremental

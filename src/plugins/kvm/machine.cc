@@ -173,8 +173,8 @@ bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
 bool Machine::start_again(bool is_asked) {
     int state = 0, reason = 0, starts_with_host = 0;
     if (!is_asked && (virDomainGetAutostart(domain_.get(), &starts_with_host) != 0 || !starts_with_host)) return false;
-    return could_not_start_ && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 &&
-           state == VIR_DOMAIN_SHUTOFF && reason == VIR_DOMAIN_SHUTOFF_FAILED && virDomainCreate(domain_.get()) == 0;
+    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
+           reason == VIR_DOMAIN_SHUTOFF_FAILED && virDomainCreate(domain_.get()) == 0;
 }
 
 bool Machine::has_stopped_for_room() {
@@ -388,6 +388,10 @@ bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved
     if (saved.newest_of(base).path == base.path) {
         return fail("the machine has gone on without it, on " + base.path +
                     ": remove it when nothing is missing there");
+    }
+    if (uses_of_image(connection_, base.path).empty()) {
+        return fail("no machine is on " + base.path +
+                    " any more, which it belongs to: remove both when nothing is missing");
     }
     return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
                 "off and run: qemu-img commit -f " +

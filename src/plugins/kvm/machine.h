@@ -58,8 +58,10 @@ public:
     // is shut off when it has changed since.
     bool mend_definition(SavedImages& saved, bool& is_mended);
 
-    // After that: makes up for a start that has failed with the old definition. True when the machine runs now. `is_asked`:
-    // somebody has just tried it; if not, only machines that start with their host do.
+    bool could_not_start() const { return could_not_start_; } // as it was until then
+
+    // Makes up for a start that has failed so. True when the machine runs now. `is_asked`: somebody has just tried it; if
+    // not, only machines that start with their host do.
     bool start_again(bool is_asked);
 
     // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.

@@ -181,8 +181,12 @@ private:
             return;
         }
         if (has_failed) failed_.erase(failed);
+        // Word of the start may come behind that of the definition.
+        if (machine.could_not_start()) held_back_.insert(name);
+        if (machine.is_active()) held_back_.erase(name);
+        const bool starts = (has_failed || was_unwatched) && held_back_.erase(name) != 0;
         lock.unlock();
-        if ((has_failed || was_unwatched) && machine.start_again(has_failed)) {
+        if (starts && machine.start_again(has_failed)) {
             PLUGIN_LOG(PL_WARNING, "%s had failed to start, and runs now", name.c_str());
         }
     }
@@ -203,7 +207,8 @@ private:
 
     std::mutex mutex_; // guards these
     std::set<std::string> changed_;
-    std::set<std::string> unwatched_;   // whose definitions may have changed while nobody heard of it
+    std::set<std::string> unwatched_; // whose definitions may have changed while nobody heard of it
+    std::set<std::string> held_back_; // that couldn't start before their definitions were set right, and haven't since
     std::map<std::string, int> failed_; // machines with an error, and how often they are still looked at
     std::multiset<std::string> paused_;
     bool is_ended_ = false;
