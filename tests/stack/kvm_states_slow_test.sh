@@ -86,4 +86,12 @@ for action in "destroy web01" "start web01"; do
     [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "after $action the machine is on $(images_of web01)"
 done
 [[ ! $(ls "$images" | grep snapshot) ]] || fail "left behind: $(ls "$images")"
+
+# One that nobody may write to is a template itself, and stays one.
+virsh destroy db01 >/dev/null
+chmod a-w "$images/c.qcow2"
+for level in Incremental Full; do
+    backup $level
+    [[ $(images_of db01) == "$images/c.qcow2" && $(stat -c %A "$images/c.qcow2") != *w* ]] || fail "db01 is on $(images_of db01)"
+done
 sha1sum --quiet -c "$work/untouched" || fail "the template has changed"

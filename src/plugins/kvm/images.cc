@@ -1,6 +1,7 @@
 // Reads the heads of images.
 #include "plugins/kvm/images.h"
 
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -143,6 +144,11 @@ bool contains(const Chain& chain, const std::string& path) {
 
 int count_snapshots(const Image& image) {
     return image.format == "qcow2" ? Qcow2Head(image.path).count_snapshots() : 0;
+}
+
+bool is_protected(const std::string& path) {
+    struct stat now;
+    return stat(path.c_str(), &now) == 0 && (now.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
 }
 
 long long free_room(const std::string& path) {

@@ -26,4 +26,6 @@ bool contains(const Chain& chain, const std::string& path);
 // what they have from the images below.
 int count_snapshots(const Image& image);
 
+bool is_protected(const std::string& path); // nobody but root may write to it
+
 long long free_room(const std::string& path); // in the file system of an image, in bytes

@@ -106,7 +106,7 @@ bool Machine::needs_its_images() {
     const std::vector<Disk> disks = description.disks();
     return std::any_of(disks.begin(), disks.end(), [&](const Disk& disk) {
         return disk.is_written() && !disk.source.empty() &&
-               !other_user(connection_, disk.source, name_, Change::MERGE).empty();
+               (is_protected(disk.source) || !other_user(connection_, disk.source, name_, Change::MERGE).empty());
     });
 }
 

@@ -41,8 +41,9 @@ public:
     bool is_stored(); // its definition outlives it
     bool has_snapshots();
 
-    // It is shut off, and no other images can take the place of the present ones. Others stand on them, or it may go on
-    // from a file that names them: that can be anywhere, and once libvirt has been started anew nobody knows of it.
+    // It is shut off, and no other images can take the place of the present ones. Others stand on them, nobody may write to
+    // them, or it may go on from a file that names them: that can be anywhere, and once libvirt has been started anew nobody
+    // knows of it.
     bool needs_its_images();
 
     // From now on the machine writes to overlays, all disks from the same moment on. `overlays`: one for each disk to
