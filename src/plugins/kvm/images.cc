@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <regex>
 #include <string_view>
@@ -138,8 +139,13 @@ bool read_chain(const Image& top, Chain& chain) {
     return true;
 }
 
+bool is_same_file(const std::string& path, const std::string& other) {
+    std::error_code none;
+    return path == other || std::filesystem::equivalent(path, other, none);
+}
+
 bool contains(const Chain& chain, const std::string& path) {
-    return std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return image.path == path; });
+    return std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return is_same_file(image.path, path); });
 }
 
 int count_snapshots(const Image& image) {

@@ -20,6 +20,9 @@ bool read_backing(const Image& image, Image& below);
 
 // The same down to the lowest one, after the image itself. When it can't be read the chain ends with the one that can't.
 bool read_chain(const Image& top, Chain& chain);
+
+// A file has as many names as there are links to it and to its folders, and a definition may have any of them.
+bool is_same_file(const std::string& path, const std::string& other);
 bool contains(const Chain& chain, const std::string& path);
 
 // How many snapshots lie in the image itself; -1 when that can't be read. What the image shows now may change, but not

@@ -134,14 +134,14 @@ Image Machine::image_for_next_start(const Disk& disk, const DomainXml& present, 
     }
     for (const Disk& now : present.disks()) {
         Chain chain, next;
-        if (now.target != disk.target || now.source == disk.source) continue;
+        if (now.target != disk.target || is_same_file(now.source, disk.source)) continue;
         if (!read_chain({now.source, now.format}, chain)) continue;
         // An overlay that has gone, or on whose lower image the machine has gone on: it fits that one no more.
         read_chain(named, next); // as far as it is there
         const bool has_gone = access(disk.source.c_str(), F_OK) != 0;
         if (is_overlay(disk.source) && (has_gone || contains(next, now.source))) return chain[0];
         for (const Image& image : chain) {
-            if (image.path == disk.source) return chain[0];
+            if (is_same_file(image.path, disk.source)) return chain[0];
             if (!is_overlay(image.path)) break;
         }
     }

@@ -150,7 +150,7 @@ Image SavedImages::newest_of(const Image& image) const {
     }
     if (access(newest.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
     for (const Layer& layer : layers_) {
-        if (layer.below.path != newest.path || access(layer.overlay.c_str(), F_OK) != 0) continue;
+        if (!is_same_file(layer.below.path, newest.path) || access(layer.overlay.c_str(), F_OK) != 0) continue;
         if (!layer.state.empty() && state_of(newest.path) == layer.state) newest = overlay_at(layer.overlay);
     }
     return newest;
@@ -161,7 +161,7 @@ bool SavedImages::guard(const std::string& image) {
     if (stat(image.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
     bool is_known = false;
     for (Layer& layer : layers_) {
-        if (layer.below.path == image) is_known = (layer.rights = now.st_mode & WRITING);
+        if (is_same_file(layer.below.path, image)) is_known = (layer.rights = now.st_mode & WRITING);
     }
     if (!is_known || !save()) return !is_known;
     if (chmod(image.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
@@ -174,7 +174,7 @@ bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
     mode_t rights = otherwise;
     if (stat(image.c_str(), &now) != 0) return false;
     for (Layer& layer : layers_) {
-        if (layer.below.path == image && layer.rights != 0) rights = std::exchange(layer.rights, 0);
+        if (layer.rights != 0 && is_same_file(layer.below.path, image)) rights = std::exchange(layer.rights, 0);
     }
     // Somebody may have put another image there, or given it rights himself.
     if (rights == 0 || (now.st_mode & WRITING) != 0) return false;

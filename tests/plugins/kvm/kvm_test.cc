@@ -132,7 +132,9 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
         saved.add_layer(overlay, below);
     }
     auto newest = [&](const std::string& path) { return saved.newest_of({path, "any"}).path; };
-    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), second);
+    const std::string link = folder.path + "/link"; // somebody may call them by this name, too
+    std::filesystem::create_directory_symlink(images, link);
+    for (const std::string& path : {raw, first, second, link + "/a.raw"}) EXPECT_EQ(newest(path), second);
 
     std::filesystem::rename(images, away); // all of them come back
     for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), path);
