@@ -195,19 +195,28 @@ TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
     // Two daemons with one pool and one media type: one may have the other's volume when it is given to it.
     STORE here = *jcr->wstore, elsewhere = here;
     elsewhere.StorageId = 2;
-    elsewhere.address = const_cast<char*>("elsewhere");
+    elsewhere.password = const_cast<char*>("another");
     here.hdr.next = &elsewhere.hdr;
     RES* storages = std::exchange(res_head[R_STORAGE - R_FIRST], &here.hdr);
     ConfigGeneration* config = std::exchange(jcr->config, pin_configuration());
     add_volume(7, "Elsewhere", "Full", 1, "1");
     sql("UPDATE Media SET StorageId=2 WHERE MediaId=7");
-    EXPECT_THAT(report("Elsewhere", "Full"), HasSubstr("1991 "));
+    // When a job ends, its device may have what another job was given: nothing is noted, and the job hasn't failed.
+    EXPECT_THAT(report("Elsewhere", "Error"), HasSubstr("1000 OK "));
+    EXPECT_EQ(sql("SELECT StorageId,VolStatus FROM Media WHERE MediaId=7"), "2\tFull\n");
     EXPECT_EQ(ask(range + "7\n"), "1992 Create JobMedia error\n");
     EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Elsewhere write=1\n"), HasSubstr("1998 "));
     sql("UPDATE Media SET VolStatus='Append' WHERE MediaId=7");
     EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Elsewhere write=1\n"), HasSubstr("1000 OK "));
     EXPECT_THAT(report("Elsewhere", "Full"), HasSubstr("1000 OK "));
     EXPECT_EQ(sql("SELECT StorageId FROM Media WHERE MediaId=7"), "1\n");
+
+    // A daemon with two addresses.
+    elsewhere.password = here.password;
+    elsewhere.address = const_cast<char*>("alias");
+    add_volume(8, "Alias", "Append", 1, "1");
+    sql("UPDATE Media SET StorageId=2 WHERE MediaId=8");
+    EXPECT_THAT(report("Alias", "Full"), HasSubstr(" VolStatus=Full "));
     res_head[R_STORAGE - R_FIRST] = storages;
     unpin_configuration(std::exchange(jcr->config, config));
 

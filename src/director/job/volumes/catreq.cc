@@ -49,24 +49,23 @@ bool reads_volume(DirJcr* jcr, const MEDIA_DBR& mr) {
     return is_count_positive(jcr, query);
 }
 
-// Whoever reports on a volume becomes the one that restores ask for it. One daemon may have several Storage resources.
+// Whoever reports on a volume becomes the one that restores ask for it. One daemon may have several Storage resources, also
+// with different addresses, but it takes one password from this director.
 bool lies_elsewhere(const DirJcr* jcr, const MEDIA_DBR& mr) {
     for (const RES* resource = first_resource(jcr->config, R_STORAGE); resource; resource = resource->next) {
         const auto* store = reinterpret_cast<const STORE*>(resource);
-        if (store->StorageId != mr.StorageId) continue;
-        return !bstrcmp(store->address, jcr->wstore->address) || store->sdport != jcr->wstore->sdport;
+        if (store->StorageId == mr.StorageId) return !bstrcmp(store->password, jcr->wstore->password);
     }
     return false;
 }
 
 bool has_place_for(const DirJcr* jcr, const MEDIA_DBR& mr) {
-    return mr.PoolId == jcr->jr.PoolId && jcr->wstore && bstrcmp(mr.MediaType, jcr->wstore->mediatype) &&
-           !lies_elsewhere(jcr, mr);
+    return mr.PoolId == jcr->jr.PoolId && jcr->wstore && bstrcmp(mr.MediaType, jcr->wstore->mediatype);
 }
 
 // An administrator may move a volume to another pool while the job writes to it.
 bool writes_volume(const DirJcr* jcr, const MEDIA_DBR& mr) {
-    return mr.MediaId == jcr->written_MediaId || has_place_for(jcr, mr);
+    return mr.MediaId == jcr->written_MediaId || (has_place_for(jcr, mr) && !lies_elsewhere(jcr, mr));
 }
 
 void hand_out_volume(DirJcr* jcr, BSOCK* sd, const MEDIA_DBR& mr) {
@@ -261,6 +260,12 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
     const bool is_read = reads_volume(jcr, mr);
     if (!is_read && !writes_volume(jcr, mr)) {
         lock.unlock();
+        // A job that ends reports on what its device has by then. That may have been given to another job, which will say
+        // what is to be noted.
+        if (has_place_for(jcr, mr)) {
+            send_volume_info_to_storage_daemon(jcr, sd, mr);
+            return true;
+        }
         Jmsg(jcr, M_ERROR, 0, "The Storage daemon reported on Volume \"%s\", which isn't the job's. Ignored.\n",
              mr.VolumeName);
         sd->fsend("1991 Catalog Request for vol=%s failed: the Volume isn't the job's.\n", mr.VolumeName);
