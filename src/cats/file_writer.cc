@@ -266,7 +266,7 @@ void FileWriter::note_long_texts(B_DB* db, TextTable& table) {
         check_connection(db);
         if (!table.note_long(db, complete)) return;
         lock.unlock();
-        let_others_in(db);
+        if (!complete) let_others_in(db);
     }
 }
 

@@ -1,6 +1,5 @@
 // Consoles, which all have JobId 0, and jobs at once, on one shared connection and on their own.
 #include <atomic>
-#include <chrono>
 #include <thread>
 
 #include "cats/catalog_fixture.h"
@@ -125,12 +124,11 @@ TEST_F(ThreadsTest, NamesAreMadeOnce) {
               "1002\t1002\n3001\t3001\n18000\t18000\n");
 }
 
-// The first long path after a start needs a look at all that a grown catalog has. Other jobs go on meanwhile.
+// The first long path after a start needs a look at all that a grown catalog has. Others get the handle before that is
+// over: they see a part of what it has found.
 TEST_F(ThreadsTest, ALongPathHoldsNobody) {
-    sql("INSERT INTO Path (Path) SELECT CONCAT('/folder/', seq, '/') FROM seq_1_to_200000");
-    using Clock = std::chrono::steady_clock;
+    sql("INSERT INTO Path (Path) SELECT RPAD(CONCAT('/', seq), IF(seq % 1000, 10, 800), '/') FROM seq_1_to_200000");
     std::atomic<bool> ended = false;
-    const auto begun = Clock::now();
     std::thread job([&] {
         std::string name = "/" + std::string(1000, 'x') + "/f";
         ATTR_DBR ar;
@@ -143,14 +141,14 @@ TEST_F(ThreadsTest, ALongPathHoldsNobody) {
         EXPECT_TRUE(db_write_batch_file_records(jcr_)) << db_strerror(db_);
         ended = true;
     });
-    Clock::duration longest{};
+    bool saw_a_part = false;
     while (!ended) {
-        const auto asked = Clock::now();
-        EXPECT_TRUE(db_sql_query(db_, "SELECT 1"));
-        longest = std::max(longest, Clock::now() - asked);
+        db_int64_ctx found; // there is no such table at first
+        if (!db_sql_query(db_, "SELECT COUNT(*) FROM long_Path", db_int64_handler, &found)) continue;
+        saw_a_part |= found.value > 0 && found.value < 200;
     }
     job.join();
-    EXPECT_LT(longest * 2, Clock::now() - begun);
+    EXPECT_TRUE(saw_a_part);
 }
 
 // Whoever cancels a job may end it while the thread that gives its files still waits for the catalog.
