@@ -26,8 +26,8 @@ static constexpr std::chrono::seconds LONGEST_TURN(60);
 
 struct Visitor::Record {
     BSOCK* socket;
-    std::string caller; // where he is from, as caller_of has it
-    int fd;             // a duplicate, since the handler may close its own at any time; -1: no stranger any more
+    std::string host, network; // where he is from
+    int fd;                    // a duplicate, since the handler may close its own at any time; -1: no stranger any more
     bool was_suppressed;
     bool is_sent_away = false;
     enum { not_asked, yes, no } is_reported = not_asked;
@@ -53,27 +53,35 @@ void Places::give_back() {
     given_back_.notify_one();
 }
 
-// His address. Who has an IPv6 network has more of these than anybody can count, so that all of a network are one.
-static std::string caller_of(const BSOCK* socket) {
+// Who has an IPv6 network has more addresses than anybody can count. With IPv4 each address is a network.
+static std::string network_of(const BSOCK* socket) {
     const auto* address = reinterpret_cast<const sockaddr_in6*>(&socket->client_addr);
     if (address->sin6_family != AF_INET6 || IN6_IS_ADDR_V4MAPPED(&address->sin6_addr)) return socket->host();
     return {reinterpret_cast<const char*>(&address->sin6_addr), 8};
 }
 
-static void send_one_away() {
+// Those from the place that has the most.
+static std::list<Visitor::Record*> largest_group(std::list<Visitor::Record*> all, std::string Visitor::Record::*place) {
     std::map<std::string_view, int> counts;
     int most = 0;
-    for (const auto* record : strangers) most = std::max(most, ++counts[record->caller]);
-    auto oldest = std::find_if(strangers.begin(), strangers.end(),
-                               [&](const auto* record) { return counts[record->caller] == most; });
-    shutdown((*oldest)->fd, SHUT_RDWR);
-    (*oldest)->is_sent_away = true;
-    strangers.erase(oldest);
+    for (const auto* record : all) most = std::max(most, ++counts[record->*place]);
+    const auto* oldest =
+        *std::find_if(all.begin(), all.end(), [&](const auto* record) { return counts[record->*place] == most; });
+    all.remove_if([&](const auto* record) { return record->*place != oldest->*place; });
+    return all;
+}
+
+static void send_one_away() {
+    Visitor::Record* oldest =
+        largest_group(largest_group(strangers, &Visitor::Record::network), &Visitor::Record::host).front();
+    shutdown(oldest->fd, SHUT_RDWR);
+    oldest->is_sent_away = true;
+    strangers.remove(oldest);
     sent_away.notify_all();
 }
 
 Visitor::Visitor(BSOCK* socket, size_t most)
-    : record_(new Record{socket, caller_of(socket), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0),
+    : record_(new Record{socket, socket->host(), network_of(socket), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0),
                          socket->m_suppress_error_msgs}) {
     socket->suppress_error_messages(true);
     current = record_.get();
@@ -137,14 +145,14 @@ bool may_report_visitor() {
             reported.clear();
             all = 0;
         }
-        bool ok = all < REPORTED && reported[current->caller] < REPORTED_PER_ADDRESS;
+        bool ok = all < REPORTED && reported[current->network] < REPORTED_PER_ADDRESS;
         current->is_reported = ok ? Visitor::Record::yes : Visitor::Record::no;
         if (!ok) {
             left_out++;
             return false;
         }
         all++;
-        reported[current->caller]++;
+        reported[current->network]++;
         to_tell = std::exchange(left_out, 0);
     }
     if (to_tell > 0) Jmsg(nullptr, M_WARNING, 0, "%d more connections were refused without a message.\n", to_tell);

@@ -29,8 +29,8 @@ private:
 };
 
 // One connection and the thread that serves it: on the stack of its handler, which may close and destroy the socket. Of
-// too many, the oldest of the address with the most is cut off: his receives fail and his pauses end. Socket errors of
-// strangers aren't reported. `most`: not less than may honestly log in at the same moment.
+// too many, the oldest is cut off of the address with the most in the network with the most: his receives fail and his
+// pauses end. Socket errors of strangers aren't reported. `most`: not less than may honestly log in at the same moment.
 class Visitor {
 public:
     Visitor(BSOCK* socket, size_t most);
@@ -52,6 +52,6 @@ void let_visitor_in(Places* places = nullptr);
 // faster. A stranger who is sent away pauses no longer.
 void pause_after_refusal(int seconds, bool in_turn = false);
 
-// Asked before each line that is logged about the visitor of this thread: false when he, or his address in this minute,
+// Asked before each line that is logged about the visitor of this thread: false when he, or his network in this minute,
 // has caused enough of them.
 bool may_report_visitor();

@@ -82,13 +82,17 @@ TEST(Visitors, StrangersTakeNoPlacesFromOthers) {
     EXPECT_TRUE(second.peer->wait_data(60));
 }
 
-TEST(Visitors, AllAddressesOfANetworkAreOneCaller) {
+TEST(Visitors, ANetworkWithManyAddressesTakesNoPlaceFromOthersNorAHostFromItsNeighbours) {
     auto listen = [](BSOCK* socket) { socket->recv(); };
     Call elsewhere("2001:db8:0:1::1", listen), mapped("::ffff:10.0.0.1", listen), other("::ffff:10.0.0.2", listen);
     std::list<Call> strangers;
     for (int i = 0; i < 150; i++) strangers.emplace_back(("2001:db8:0:2::" + std::to_string(i)).c_str(), listen);
     wait_for(strangers.front().is_over);
-    for (Call* call : {&elsewhere, &mapped, &other}) EXPECT_FALSE(call->is_over);
+    Call neighbour("2001:db8:0:3::1", listen);
+    std::list<Call> of_one_host;
+    for (int i = 0; i < 150; i++) of_one_host.emplace_back("2001:db8:0:3::2", listen);
+    wait_for(of_one_host.front().is_over);
+    for (Call* call : {&elsewhere, &mapped, &other, &neighbour}) EXPECT_FALSE(call->is_over);
 }
 
 TEST(Visitors, OnlyTheFirstOfAnAddressAreReported) {
