@@ -35,6 +35,7 @@ FILE* open_message_file(const char* path, const char* mode, mode_t permissions) 
             errno = ELOOP;
         }
     }
+    if (fd >= 0) fcntl(fd, F_SETPIPE_SZ, 1 << 20); // as much as anybody may ask for; fails for all but pipes
     return to_stream(fd, mode);
 }
 

@@ -1,12 +1,14 @@
 // Messages on their way to logs, mails and operators.
 #include "lib/messages/report.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <csignal>
 #include <cstdlib>
@@ -302,7 +304,16 @@ TEST_F(Report, LostMessagesAreReported) {
     testing::internal::CaptureStdout();
     Jmsg(jcr, M_INFO, NO_TIME, "nobody reads this\n");
     EXPECT_NE(testing::internal::GetCapturedStdout().find("ERR=No such device or address\n"), std::string::npos);
+
+    const int reader = open(path("unread").c_str(), O_RDONLY | O_NONBLOCK); // it is busy while much comes
+    const std::string line(1000, 'x');
+    for (int i = 0; i < 300; i++) Jmsg(jcr, M_INFO, NO_TIME, "%s\n", line.c_str());
     end_job();
+    std::string received(1000000, 0);
+    size_t size = 0;
+    for (ssize_t count; (count = read(reader, received.data() + size, received.size() - size)) > 0;) size += count;
+    close(reader);
+    EXPECT_EQ(std::count(received.begin(), received.end(), 'x'), 300000);
 }
 
 TEST_F(Report, OperatorsGetEachMessageAtOnce) {
