@@ -293,6 +293,7 @@ void TreeWalk::put_back_access_time() {
     const timespec& before = ff_->statp.st_atim;
     struct stat now;
     if (fstatat(ff_->folder, SystemName(ff_->folder_entry), &now, AT_SYMLINK_NOFOLLOW) != 0 ||
+        now.st_ino != ff_->statp.st_ino || now.st_dev != ff_->statp.st_dev || // it was renamed
         (now.st_atim.tv_sec == before.tv_sec && now.st_atim.tv_nsec == before.tv_nsec)) {
         return;
     }

@@ -1,6 +1,7 @@
 // Opens each file and tells the system that its beginning will be needed.
 #include "findlib/read_ahead.h"
 
+#include <chrono>
 #include <cstring>
 #include <system_error>
 #include <utility>
@@ -66,6 +67,13 @@ void FilesAhead::open_all() {
     }
 }
 
+void FilesAhead::close_all() {
+    for (auto& place : files_) {
+        const int file = place.exchange(TAKEN);
+        if (file >= 0) close(file);
+    }
+}
+
 // --- The threads ----------------------------------------------------------------------------------------------------
 
 ReadAhead::ReadAhead() {
@@ -100,11 +108,25 @@ std::shared_ptr<FilesAhead> ReadAhead::ask_for(int folder, std::string names) {
 
 void ReadAhead::work() {
     std::unique_lock lock(mutex_);
+    auto is_asked = [this] { return over_ || !waiting_.empty(); };
     for (;;) {
-        more_.wait(lock, [this] { return over_ || !waiting_.empty(); });
+        while (!opened_.empty() && opened_.front().expired()) opened_.pop_front();
+        if (opened_.empty()) {
+            more_.wait(lock, is_asked);
+        } else if (!more_.wait_for(lock, std::chrono::milliseconds(LONG_AGO), is_asked)) {
+            // The walk is at a file that takes long. Others may delete these meanwhile, and need their room.
+            const auto old = std::exchange(opened_, {});
+            lock.unlock();
+            for (const auto& each : old) {
+                if (const std::shared_ptr<FilesAhead> files = each.lock()) files->close_all();
+            }
+            lock.lock();
+            continue;
+        }
         if (over_) return;
         std::shared_ptr<FilesAhead> files = std::move(waiting_.front());
         waiting_.pop_front();
+        opened_.push_back(files);
         lock.unlock();
         files->open_all();
         files.reset();

@@ -29,7 +29,9 @@ public:
     int take(const char* name);
     bool is_over() const { return position_ == names_.size(); } // all have been asked for
 
-    void open_all(); // for the thread
+    // For the threads.
+    void open_all();
+    void close_all(); // those that the walk hasn't taken by now; it opens them itself
 
 private:
     enum : int { NOT_OPEN = -1, TAKEN = -2 };
@@ -56,6 +58,7 @@ private:
     std::mutex mutex_; // guards what follows
     std::condition_variable more_;
     std::deque<std::shared_ptr<FilesAhead>> waiting_;
+    std::deque<std::weak_ptr<FilesAhead>> opened_;
     bool over_ = false;
 
     std::vector<std::thread> threads_;

@@ -352,6 +352,17 @@ TEST_F(Walk, puts_back_access_times_and_nothing_else) {
     EXPECT_EQ(status_of(path).st_atim.tv_sec, 1000);
     EXPECT_EQ(status_of(path).st_atim.tv_nsec, 7);
     EXPECT_EQ(status_of(path).st_mtim.tv_sec, 9000);
+
+    on_file = [](FF_PKT* ff) {
+        if (ff->type != FT_REG) return 1;
+        const std::string name = ff->fname;
+        std::filesystem::rename(name, name + ".1"); // as logs are
+        current->tree.file("read");
+        timespec now[] = {{3000, 0}, {3000, 0}};
+        return utimensat(AT_FDCWD, ff->fname, now, 0) == 0 ? 1 : 0;
+    };
+    walk();
+    EXPECT_EQ(status_of(path).st_atim.tv_sec, 3000) << "the next file of that name got the time";
 }
 
 TEST_F(Walk, notices_a_file_that_changes_meanwhile) {
@@ -379,6 +390,16 @@ static std::multiset<std::string> open_files() {
     return names;
 }
 
+// Waits until all or none of them are open.
+static void wait_until_open(const Names& names, bool all) {
+    for (int i = 0; i < 1000; i++) {
+        const auto open = open_files();
+        auto is_open = [&](const std::string& name) { return open.contains(name); };
+        if (all ? std::ranges::all_of(names, is_open) : std::ranges::none_of(names, is_open)) return;
+        usleep(10'000);
+    }
+}
+
 TEST_F(Walk, takes_what_stands_under_a_name_although_it_opened_the_file_before) {
     for (const char* name : {"1", "2", "3", "4", "5", "6", "left out"}) tree.file(name);
     options(FO_EXCLUDE_MATCH, "*/left out");
@@ -393,9 +414,7 @@ TEST_F(Walk, takes_what_stands_under_a_name_although_it_opened_the_file_before) 
             for (const char* name : {"1", "2", "3", "4", "5", "6"}) {
                 if (tree / name != ff->fname) others.push_back(tree / name);
             }
-            for (const std::string& name : others) {
-                for (int i = 0; i < 1000 && !open_files().contains(name); i++) usleep(10'000);
-            }
+            wait_until_open(others, true);
             files = {{others[0], "replaced"}, {others[1], "grown"},  {others[2], "gone"},
                      {others[3], "pipe"},     {others[4], "unread"}, {ff->fname, "first"}};
             std::filesystem::rename(tree.file("new", "another one"), others[0]);
@@ -431,6 +450,25 @@ TEST_F(Walk, takes_what_stands_under_a_name_although_it_opened_the_file_before) 
                 UnorderedElementsAre("first", "replaced, file with another one", "grown, file with data and more",
                                      "gone, no-status", "pipe, special", "unread, file"));
     EXPECT_EQ(open_files(), before);
+}
+
+// Who deletes them needs their room, and others may want to have them for themselves.
+TEST_F(Walk, keeps_no_files_open_beside_one_that_takes_long) {
+    const Names files = {tree.file("1"), tree.file("2"), tree.file("3")};
+    on_file = [](FF_PKT* ff) {
+        const TemporaryTree& tree = current->tree;
+        Names others = {tree / "1", tree / "2", tree / "3"};
+        if (std::erase(others, ff->fname) == 0 || current->seen.size() != 2) return 1;
+        wait_until_open(others, true);
+        wait_until_open(others, false);
+        const auto open = open_files();
+        for (const std::string& name : others) EXPECT_FALSE(open.contains(name)) << name;
+        return 1;
+    };
+    ReadAhead read_ahead;
+    ff->read_ahead = &read_ahead;
+    EXPECT_THAT(walk(), UnorderedElementsAre("start /", "file /1", "file /2", "file /3", "end /"));
+    ff->read_ahead = nullptr;
 }
 
 // --- Lists of names -------------------------------------------------------------------------------------------------
