@@ -133,6 +133,20 @@ backup Full
 expect_images a.raw
 expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"
 
+# One without a stored definition has gone when it is off, and its description doesn't know of the overlay.
+virsh undefine web01 >/dev/null
+start_slow_job Full
+write_disk web01 0 a 0 100 96
+kill_daemon client
+expect_failure "$id" "the job of a killed client"
+virsh destroy web01 >/dev/null
+! virsh create "$work/by_hand.xml" 2>/dev/null || fail "the machine without a definition has started on old data"
+(export $STACK_ENV_client; start_daemon client)
+starts_again() { virsh create "$work/by_hand.xml" >/dev/null 2>&1; }
+wait_until 120 "a machine without a definition that starts again" starts_again
+cmp "$images/a.model" "$images/a.raw" || fail "it lacks what it wrote last"
+virsh define "$work/by_hand.xml" >/dev/null
+
 # When that is meant, and it runs there: the overlay with its last data stays, and the one below, which holds none.
 overlays=()
 for i in 1 2; do

@@ -208,6 +208,7 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
         return fail("there is no room beside the images of " + record.name +
                     " for what it writes while they are saved");
     }
+    record.saved.is_transient = !machine.is_stored();
     if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
     watch_machines();
     DomainXml description;

@@ -367,8 +367,9 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
-    saved.allow_writing(below.path, S_IWUSR);
-    return commit(top, below) && (unlink(overlay.c_str()) == 0 || fail(strerror(errno)));
+    if (!commit(top, below)) return false;
+    saved.allow_writing(below.path, S_IWUSR); // not before: somebody may be about to start it anew
+    return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }
 
 bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved) {

@@ -1,6 +1,8 @@
 // Hears from libvirt of every definition that is stored, and of every machine that stops.
 #include "plugins/kvm/machine_watch.h"
 
+#include <libvirt/virterror.h>
+
 #include <csignal>
 #include <map>
 #include <mutex>
@@ -150,14 +152,16 @@ private:
         SavedImages saved(name);
         if (!saved.load()) return; // nobody has put it on an overlay
         Machine machine(connection_.get(), name, commands_);
-        if (!machine.find()) return;
-        if (machine.has_stopped_for_room() && try_turn(name)) { // a job sees to it itself
+        const bool is_there = machine.find(), has_gone = !is_there && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN;
+        const bool is_left = has_gone && saved.is_transient && !saved.pending.empty();
+        if ((is_left || (is_there && machine.has_stopped_for_room())) && try_turn(name)) { // a job sees to it itself
             const struct Turn {
                 const std::string& name;
                 ~Turn() { end_turn(name); }
             } turn{name};
-            if (saved.load()) go_back(machine, saved);
+            if (saved.load()) is_left ? merge_left(machine, saved) : go_back(machine, saved);
         }
+        if (!is_there) return;
         std::unique_lock lock(mutex_);
         if (!machine.is_active() && paused_.contains(name)) return;
         bool is_mended = false;
@@ -189,6 +193,19 @@ private:
         if (starts && machine.start_again(has_failed)) {
             PLUGIN_LOG(PL_WARNING, "%s had failed to start, and runs now", name.c_str());
         }
+    }
+
+    // A daemon has died with its job, and then the machine was shut off. Its description lies with somebody who knows
+    // nothing of overlays.
+    void merge_left(Machine& machine, SavedImages& saved) {
+        for (const std::string& overlay : std::vector(saved.pending)) {
+            Image below;
+            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay &&
+                machine.merge_without_machine(overlay, saved)) {
+                std::erase(saved.pending, overlay);
+            }
+        }
+        saved.save();
     }
 
     void go_back(Machine& machine, SavedImages& saved) {

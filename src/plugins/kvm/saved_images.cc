@@ -68,7 +68,7 @@ bool SavedImages::load() {
     overlays.clear();
     jobs_.clear();
     layers_.clear();
-    is_redefined = false;
+    is_redefined = is_transient = false;
     std::string text;
     Json::Value root;
     if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return false;
@@ -81,6 +81,7 @@ bool SavedImages::load() {
         if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
     }
     is_redefined = root["bRedefined"].isBool() && root["bRedefined"].asBool();
+    is_transient = root["bTransient"].isBool() && root["bTransient"].asBool();
     for (const Json::Value& layer : root["vtLayer"]) {
         if (!layer.isObject()) continue;
         auto text_of = [&](const char* name) { return layer[name].isString() ? layer[name].asString() : ""; };
@@ -106,6 +107,7 @@ bool SavedImages::save() const {
     for (const std::string& overlay : pending) root["vtPending"].append(overlay);
     for (const std::string& overlay : overlays) root["vtOverlay"].append(overlay);
     root["bRedefined"] = is_redefined;
+    root["bTransient"] = is_transient;
     for (const Layer& each : layers_) {
         Json::Value& layer = root["vtLayer"].append(Json::objectValue);
         layer["strOverlay"] = each.overlay;

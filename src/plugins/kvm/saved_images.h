@@ -5,7 +5,7 @@
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"bRedefined":BOOL,
+//      "vtOverlay":[PATH,...],"bRedefined":BOOL,"bTransient":BOOL,
 //      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE,"nRights":BITS},...]}
 //
 // STATE is size, inode and time of change of the file. Whatever is missing or damaged here costs an Incremental that is
@@ -58,6 +58,7 @@ public:
 
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
+    bool is_transient = false;         // it had no stored definition when it was last put on one: once off, it has gone
     bool is_redefined = false;         // since the last Full somebody stored an old definition while nobody watched
 
 private:
