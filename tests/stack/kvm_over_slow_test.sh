@@ -35,6 +35,8 @@ write_disk web01 1 c 300 100 9 # in its overlay alone
 
 original='virtual:$QEMU$R$0$F$Y$web01'
 new='virtual:$QEMU$N$0$F$Y$web01$new'
+mkdir -p "$work/new$images"
+install -m 400 /dev/null "$work/new$images/a.qcow2" # as a machine that was saved there has left it
 expect_ok "$(start_plugin_restore "$full" "$new" "$work/new")" "the restore as a new machine"
 expect_refused "a restore over a running machine" "$full" "$original"
 expect_refused "a new machine with the name of another one" "$full" 'virtual:$QEMU$N$0$F$Y$web01$db01' "$work/other"
@@ -45,6 +47,8 @@ mount -t tmpfs -o size=4m tmpfs /mnt # in this test's namespace
 expect_refused "a restore without room" "$full" 'virtual:$QEMU$N$0$F$Y$web01$other' /mnt
 ! virsh domstate other >/dev/null 2>&1 || fail "a machine is defined on half of its disks"
 expect_disk "$work/a.full" "$(images_of new | sed -n 1p)" "the disk of the new machine"
+virsh start new >/dev/null || fail "the new machine doesn't start"
+virsh destroy new >/dev/null
 
 virsh destroy web01 >/dev/null
 # It is another one of the same name by now.
@@ -69,7 +73,9 @@ expect_machine "$images/a.model" "refused restores"
 # One of its disks: the other one keeps what it has. Then an Incremental without those before it, which would fit no more.
 names=$(catalog "SELECT GROUP_CONCAT(FileIndex ORDER BY FileIndex) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
     WHERE JobId = $full AND Path LIKE '%/web01/%' AND Name != 'c.qcow2'")
+rm "$dir/data/kvm/web01.json" # as on a host that was set up anew
 expect_ok "$(items=$names start_plugin_restore "$full" "$original")" "the restore of one disk"
+[[ $(stat -c %A "$images/a.qcow2") == -rw* ]] || fail "the machine can't write to its restored disk"
 expect_machine "$work/a.full" "the restore of one disk"
 [[ $(images_of web01 | sed -n 1p) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
 expect_refused "an Incremental alone" "$jobid" "$original"

@@ -200,6 +200,8 @@ bool MachineRestore::open_image(const std::string& path) {
         if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
         if (is_over_ && !drop_saved_memory()) return false;
         if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
+        // One that an earlier restore has left, and that was guarded since. Over the machine, remember_overlays() sees to it.
+        if (!is_over_) fchmod(fd, (now.st_mode & 07777) | S_IWUSR);
     }
     fd_ = fd; // not before: a file that is refused must not be touched by its close
     return true;
@@ -523,7 +525,10 @@ void MachineRestore::remember_overlays() {
     SavedImages saved(old_name_);
     DomainXml description;
     saved.load();
-    for (const SRestore& image : vtRestore_) saved.allow_writing(image.strRestoreFile);
+    for (const SRestore& image : vtRestore_) {
+        // Where the file daemon was set up anew nothing is known of the guard.
+        if (!image.is_compared) saved.allow_writing(image.strRestoreFile, S_IWUSR);
+    }
     if (machine.find() && machine.describe(description) && !machine.has_snapshots()) {
         for (const Chain& chain : chains_of(description)) {
             for (size_t i = 0; i + 1 < chain.size() && is_overlay(chain[i].path); i++) {
