@@ -151,3 +151,20 @@ console "cancel jobid=$waiting" >/dev/null
 [[ $(end_of_job "$waiting") == A ]] || fail "a waiting job can't be cancelled"
 console "setbandwidth limit=0 client=$client" >/dev/null
 expect_ok "$slow" "the job that was waited for"
+
+# A merge that finds no room leaves a part in the image below: an old definition doesn't start the machine on that.
+virsh destroy small >/dev/null
+rm /mnt/small.raw
+truncate -s 24M /mnt/small.raw
+virsh dumpxml --inactive small >"$work/small.old"
+for level in Full Incremental; do expect_ok "$(start_job "run job=Small level=$level yes")" "the $level backup of the new disk"; done
+overlay=$(images_of small)
+qemu-io -f qcow2 -c "write -P 7 0 12M" "$overlay" >/dev/null
+head -c "$(($(df --output=avail -B 1 /mnt | tail -n 1) - 5000000))" /dev/zero >/mnt/filler
+id=$(start_job "run job=Small level=Full yes")
+[[ $(end_of_job "$id") == [fE] ]] || fail "a job without room for a merge ended well"
+grep -q "JobId $id: .*small: disk vda stays on its overlay" "$dir/log/director.log" || fail "there was room for the merge"
+rm /mnt/filler
+virsh define "$work/small.old" >/dev/null
+is_on_its_overlay() { [[ $(images_of small) == "$overlay" ]]; }
+wait_until 120 "the small machine on its overlay again" is_on_its_overlay

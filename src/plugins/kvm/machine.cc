@@ -342,12 +342,16 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     if (needs_its_images()) return true;
     const size_t count = count_overlays(chain, which);
     if (count == 0) return true;
-    const std::string base = chain[count].path;
+    const Chain merged = chain;
+    const Image &above = merged[count - 1], &base = merged[count];
     // It may have got its guard under another name of the machine, or on another host.
-    const bool was_guarded = saved.allow_writing(base, S_IWUSR);
-    if (!merge_into(target, chain[0], chain[count])) {
+    const bool was_guarded = saved.allow_writing(base.path, S_IWUSR);
+    if (!merge_into(target, merged[0], base)) {
         const std::string error = error_;
-        if (was_guarded && read_disk(target, disk, chain) && disk.source != base) saved.guard(base);
+        if (read_disk(target, disk, chain) && contains(chain, above.path)) {
+            saved.add_layer(above.path, base); // the part that came into it is no reason to start the machine there
+            if (was_guarded) saved.guard(base.path);
+        }
         error_ = error;
         return false;
     }
