@@ -39,6 +39,10 @@ RES** look_up_resources_in(RES** lists) {
     return std::exchange(own_lists, lists);
 }
 
+RES** lists_in_use() {
+    return own_lists ? own_lists : res_head;
+}
+
 static bool is_type(int type) {
     return type >= r_first && type <= r_last;
 }
@@ -77,8 +81,9 @@ const ResourceNames* names_of(RES** lists) {
 }
 
 void append_resource(int type, RES* resource) {
-    RES** end = &res_head[type - r_first];
-    if (auto* names = const_cast<ResourceNames*>(names_of(res_head))) {
+    RES** lists = lists_in_use();
+    RES** end = &lists[type - r_first];
+    if (auto* names = const_cast<ResourceNames*>(names_of(lists))) {
         ResourceNames::List& list = names->by_type_[static_cast<size_t>(type - r_first)];
         if (list.last) end = &list.last->next;
         list.last = resource;
@@ -90,7 +95,7 @@ void append_resource(int type, RES* resource) {
 
 RES* GetResWithName(int type, const char* name) {
     ResLockGuard guard;
-    if (const ResourceNames* names = names_of(own_lists ? own_lists : res_head)) return names->find(type, name);
+    if (const ResourceNames* names = names_of(lists_in_use())) return names->find(type, name);
     RES* resource = GetNextRes(type, nullptr);
     while (resource && strcmp(resource->name, name) != 0) {
         resource = resource->next;
@@ -99,8 +104,7 @@ RES* GetResWithName(int type, const char* name) {
 }
 
 RES* GetNextRes(int type, RES* resource) {
-    RES** lists = own_lists ? own_lists : res_head;
-    return resource ? resource->next : is_type(type) ? lists[type - r_first] : nullptr;
+    return resource ? resource->next : is_type(type) ? lists_in_use()[type - r_first] : nullptr;
 }
 
 const char* res_to_str(int type) {

@@ -38,14 +38,15 @@ private:
     int line_;
 };
 
-// From now on this thread's look-ups find the resources of these lists, which stay as they are, and not those of the
-// program. Null: those of the program again. Returns the former lists.
+// From now on this thread's look-ups find the resources of these lists, and not those of the program; new ones are appended
+// there. Nobody else changes them. Null: those of the program again. Returns the former lists.
 RES** look_up_resources_in(RES** lists);
+RES** lists_in_use(); // that this thread's look-ups search
 
 // The resource with exactly this name, or null. Takes the lock itself.
 RES* GetResWithName(int type, const char* name);
 
-// Appends a resource with a new name to the program's list of its type. The caller holds the lock.
+// Appends a resource with a new name to the list of its type. The caller holds the lock, unless the list is its own.
 void append_resource(int type, RES* resource);
 
 // The first resource of the type for null, else the one after `resource`; null at the end. The caller holds the lock.

@@ -33,12 +33,11 @@ private:
     std::vector<std::string> texts_;
 };
 
-// Parses the file into the lists of res_head, which are empty, with the resource lock held. False after a fault; the
-// lists then hold what was read before it.
+// Parses the file into the lists of this thread (lists_in_use), which are empty; one parse at a time. False after a fault;
+// the lists then hold what was read before it.
 bool parse_dir_config(CONFIG* parser, const char* file, ConfigProblems& problems);
 
-// Checks the resources of res_head against each other, with the resource lock held, and gives each Job what its JobDefs
-// has and it hasn't. Names all problems, not only the first one. `file` is for the messages.
+// Checks the resources of these lists against each other, and gives each Job what its JobDefs has and it hasn't. Names all problems, not only the first one. `file` is for the messages.
 bool check_resources(const char* file, ConfigProblems& problems);
 
 enum cat_op {

@@ -205,7 +205,7 @@ void set_regexwhere(JOB* job) {
 
 bool parse_dir_config(CONFIG* parser, const char* file, ConfigProblems& problems) {
     problems_of_parse = &problems;
-    parser->init(file, collect_error, M_ERROR, &res_all, res_all_size, r_first, r_last, resources, res_head);
+    parser->init(file, collect_error, M_ERROR, &res_all, res_all_size, r_first, r_last, resources, lists_in_use());
     bool good = parser->parse_config() != 0;
     if (!good) problems.type = M_ERROR;
     clear_scratch();

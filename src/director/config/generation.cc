@@ -43,8 +43,7 @@ void free_generation(ConfigGeneration* generation) {
 
 pthread_mutex_t counter_mutex = PTHREAD_MUTEX_INITIALIZER;
 
-RES** res_head =
-    nothing.heads; // of the current generation, or while one is parsed, of that; guarded by the resource lock
+RES** res_head = nothing.heads; // of the current generation; guarded by the resource lock
 
 // --- Pins -----------------------------------------------------------------------------------------------------------
 
@@ -103,14 +102,10 @@ namespace {
 ConfigGeneration* read_configuration(ConfigProblems& problems) {
     auto* fresh = new ConfigGeneration;
     CONFIG* parser = new_config_parser();
-    bool good;
-    {
-        ResLockGuard resources_locked; // the parser works in res_head and in the one scratch record
-        RES** in_force = res_head;
-        res_head = fresh->heads;
-        good = parse_dir_config(parser, configfile, problems) && check_resources(configfile, problems);
-        res_head = in_force;
-    }
+    // Nobody waits for it: the file may include what a program gives, or lie on a host that doesn't answer.
+    RES** usual = look_up_resources_in(fresh->heads);
+    bool good = parse_dir_config(parser, configfile, problems) && check_resources(configfile, problems);
+    look_up_resources_in(usual);
     delete parser;
     if (!good) {
         free_generation(fresh);

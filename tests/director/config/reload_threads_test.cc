@@ -1,6 +1,12 @@
 // Reloads while records of older generations are at work.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <atomic>
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -179,6 +185,29 @@ TEST_F(Reload, ACommandKeepsOneConfigurationAcrossAnyNumber) {
     EXPECT_STREQ(job->hdr.desc, "1");
     std::thread([] { EXPECT_STREQ(GetResWithName(R_JOB, "Backup1")->desc, "2"); }).join();
     unpin_configuration(session);
+}
+
+// The configuration may include what a program gives, or lie on a host that doesn't answer.
+TEST_F(Reload, WhoeverNeedsAResourceDoesntWaitForAFile) {
+    const std::string pipe = file->folder + "/pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    file->write(text(3) + "@\"" + pipe + "\"\n");
+    std::atomic<bool> ended = false;
+    std::thread reload([&] {
+        EXPECT_TRUE(reload_configuration());
+        ended = true;
+    });
+    const int held = open(pipe.c_str(), O_WRONLY); // it is being read now
+    auto found = std::async(std::launch::async, [] { return GetResWithName(R_JOB, "Backup1"); });
+    EXPECT_EQ(found.wait_for(std::chrono::seconds(60)), std::future_status::ready);
+    close(held);
+    while (!ended) { // it is read twice
+        if (int fd = open(pipe.c_str(), O_WRONLY | O_NONBLOCK); fd >= 0) close(fd);
+        usleep(1000);
+    }
+    reload.join();
+    EXPECT_TRUE(found.get());
+    EXPECT_EQ(FDConnectTimeout, 3);
 }
 
 TEST_F(Reload, HundredsOfReloadsUnderLoad) {
