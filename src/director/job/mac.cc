@@ -19,6 +19,7 @@
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
+#include "director/job/volumes/pruning_session.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -340,14 +341,13 @@ void purge_migrated_job(DirJcr* jcr) {
              jcr->previous_jr.JobId);
         return;
     }
-    UAContext* ua = new_ua_context(jcr);
+    PruningSession ua(jcr);
     std::string JobId = std::to_string(jcr->previous_jr.JobId);
     if (jcr->job->purgemigrationjob) {
         purge_jobs_from_catalog(ua, JobId.c_str());
     } else {
         purge_files_from_jobs(ua, JobId.c_str());
     }
-    free_ua_context(ua);
 }
 
 // Ends the writing half. False: it was to end well and couldn't.

@@ -1,44 +1,30 @@
 // The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
 // volume to write, the pool's volumes are searched for one whose jobs have all expired.
 #include "applog/clog.h"
-#include "director/console/console.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
+#include "director/job/volumes/pruning_session.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 
 #include <cstring>
 #include <string>
 
-namespace {
-
-// A session for the console's pruning operations with a connection of its own to the catalog: to remove jobs may take
-// minutes, and the job's own handle is that of all jobs.
-class PruningSession {
-public:
-    explicit PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
-        B_DB* own = db_clone_database_connection(jcr->db, jcr, true);
-        if (own && db_open_database(jcr, own)) {
-            ua_->db = ua_->own_db = own;
-            ua_->want_own_db = true;
-        } else { // the server may have no further connection for us
-            db_close_database(nullptr, own);
-        }
+PruningSession::PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
+    B_DB* own = db_clone_database_connection(jcr->db, jcr, true);
+    if (own && db_open_database(jcr, own)) {
+        ua_->db = ua_->own_db = own;
+        ua_->want_own_db = true;
+    } else { // the server may have no further connection for us
+        db_close_database(nullptr, own);
     }
-    ~PruningSession() {
-        db_close_database(nullptr, ua_->own_db); // of the session: the job's waiting files go another way
-        ua_->db = ua_->own_db = nullptr;
-        free_ua_context(ua_);
-    }
-    PruningSession(const PruningSession&) = delete;
-    PruningSession& operator=(const PruningSession&) = delete;
-    operator UAContext*() const { return ua_; }
+}
 
-private:
-    UAContext* ua_;
-};
-
-} // namespace
+PruningSession::~PruningSession() {
+    db_close_database(nullptr, ua_->own_db); // of the session: the job's waiting files go another way
+    ua_->db = ua_->own_db = nullptr;
+    free_ua_context(ua_);
+}
 
 void do_autoprune(DirJcr* jcr) {
     if (!jcr->client || (!jcr->job->prunejobs && !jcr->client->autoprune)) return;

@@ -7,10 +7,12 @@
 #include "director/console/console.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
+#include "director/job/volumes/pruning_session.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
 
+#include <atomic>
 #include <cstring>
 #include <ctime>
 #include <optional>
@@ -28,21 +30,11 @@ bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
 }
 
-// A session for the console's pruning operations. What it says is queued, since the catalog is locked.
-class JobConsole {
-public:
-    explicit JobConsole(DirJcr* jcr) : ua_(new_ua_context(jcr)) { held_.emplace(ua_); }
-    ~JobConsole() {
-        held_.reset();
-        free_ua_context(ua_);
-    }
-    JobConsole(const JobConsole&) = delete;
-    JobConsole& operator=(const JobConsole&) = delete;
-    operator UAContext*() const { return ua_; }
-
-private:
-    UAContext* ua_;
-    std::optional<HeldOutput> held_;
+// What the session says is queued, since the catalog may be locked.
+struct QuietSession {
+    PruningSession ua;
+    HeldOutput held{ua};
+    explicit QuietSession(DirJcr* jcr) : ua(jcr) {}
 };
 
 } // namespace
@@ -336,18 +328,24 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     if (!found || !s.prune) return found;
 
     LOGMSG(AL_INFO, "Try purge Volume.");
+    const bool whole = s.create && pool->purgeoldestvolume;
+    if (!whole && !pool->recycleoldestvolume) return true;
+    const char* what = whole ? "Purging" : "Pruning";
+    Qmsg(s.jcr, M_INFO, 0, "%s oldest volume \"%s\"\n", what, mr->VolumeName);
+    LOGMSG(AL_INFO, "%s oldest volume \"%s\"", what, mr->VolumeName);
     bool purged;
-    if (s.create && pool->purgeoldestvolume) {
-        Qmsg(s.jcr, M_INFO, 0, "Purging oldest volume \"%s\"\n", mr->VolumeName);
-        LOGMSG(AL_INFO, "Purging oldest volume \"%s\"", mr->VolumeName);
-        purged = purge_jobs_from_volume(JobConsole(s.jcr), mr);
-    } else if (pool->recycleoldestvolume) {
-        Qmsg(s.jcr, M_INFO, 0, "Pruning oldest volume \"%s\"\n", mr->VolumeName);
-        LOGMSG(AL_INFO, "Pruning oldest volume \"%s\"", mr->VolumeName);
-        purged = prune_volume(JobConsole(s.jcr), mr);
-    } else {
-        return true;
+    const DBId_t held = s.jcr->MediaId;
+    {
+        QuietSession session(s.jcr);
+        // Its files may be millions, so others go on. One that may be appended to could be given to them meanwhile.
+        std::optional<CatalogPause> others_go_on;
+        if (!has_status(mr, "Append")) {
+            std::atomic_ref(s.jcr->MediaId).store(mr->MediaId); // nobody else takes it
+            others_go_on.emplace(s.lock);
+        }
+        purged = whole ? purge_jobs_from_volume(session.ua, mr) : prune_volume(session.ua, mr);
     }
+    std::atomic_ref(s.jcr->MediaId).store(held);
     // A volume whose recycle pool is the scratch pool went there, and comes back from it.
     bool moved = mr->PoolId != s.wanted.PoolId;
     if (purged && moved) *mr = s.wanted;
@@ -420,7 +418,7 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
     }
     bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
     if (!expired || !jcr->pool->recyclecurrentvolume || !(has_status(mr, "Full") || has_status(mr, "Used"))) return;
-    if (!free || !prune_volume(JobConsole(jcr), mr)) {
+    if (!free || !prune_volume(QuietSession(jcr).ua, mr)) {
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
     } else if (mr->PoolId != jcr->jr.PoolId) {

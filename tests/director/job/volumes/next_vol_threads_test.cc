@@ -1,6 +1,8 @@
 // Jobs with catalog connections of their own look for volumes at the same moment.
 #include "director/job/volume_fixture.h"
 
+#include <chrono>
+#include <future>
 #include <set>
 
 void cancel_storage_daemon_job(DirJcr*) {}
@@ -51,6 +53,27 @@ TEST_F(VolumeTest, JobsThatAskAtOnceDontTakeEachOthersVolume) {
         EXPECT_EQ(volumes, (std::set<std::string>{"V1", "V2", "V3", "V4", "V5", "V6"}));
         EXPECT_EQ(sql("SELECT COUNT(*),MIN(RecycleCount),MAX(RecycleCount) FROM Media"), "6\t1\t1\n");
     }
+}
+
+// The volume that is purged for want of another may hold millions of files.
+TEST_F(VolumeTest, APurgeForSpaceHoldsNoOtherJob) {
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    jcr->pool->purgeoldestvolume = true;
+    add_volume(1, "Daily", "Full", 1, "2");
+    B_DB* reader = db_init_database(jcr, "MySQL", name.c_str(), name.c_str(), name.c_str(), nullptr, 0,
+                                    CatalogServer::instance().socket().c_str(), true, true);
+    ASSERT_TRUE(db_open_database(jcr, reader));
+    EXPECT_TRUE(db_sql_query(reader, "BEGIN"));
+    EXPECT_TRUE(db_sql_query(reader, "SELECT * FROM Job WHERE JobId=2 FOR UPDATE")); // the purge waits for it
+    auto found = std::async(std::launch::async, [this] { return next_volume(); });
+    while (sql("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE 'DELETE FROM Job %'") != "1\n") {
+        ASSERT_EQ(found.wait_for(std::chrono::milliseconds(10)), std::future_status::timeout);
+    }
+    auto other = std::async(std::launch::async, [this] { return db_sql_query(jcr->db, "SELECT 1"); });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_TRUE(db_sql_query(reader, "COMMIT"));
+    EXPECT_EQ(found.get(), "Daily Recycle");
+    db_close_database(jcr, reader);
 }
 
 } // namespace

@@ -1,0 +1,18 @@
+// How a job uses the console's operations that take jobs out of the catalog.
+#pragma once
+
+#include "director/console/console.h"
+
+// A session with a connection of its own to the catalog: to remove jobs may take minutes, and the job's own handle is that
+// of all jobs. Without a further connection it has the job's.
+class PruningSession {
+public:
+    explicit PruningSession(DirJcr* jcr);
+    ~PruningSession();
+    PruningSession(const PruningSession&) = delete;
+    PruningSession& operator=(const PruningSession&) = delete;
+    operator UAContext*() const { return ua_; }
+
+private:
+    UAContext* ua_;
+};
