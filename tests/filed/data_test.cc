@@ -452,14 +452,17 @@ TEST_F(Data, DamagedRecordsFailTheRestoreAndSayWhy) {
 // Small files are made by several threads, which leave all that is out of the way to the job's own.
 TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     std::vector<Record> records;
-    auto add = [&](const std::string& name, const std::string& data) {
+    auto add = [&](const std::string& name, const std::string& data, bool is_compressed = false) {
         const int index = static_cast<int>(records.size()) + 1;
-        records.push_back(attributes(name, index));
-        if (!data.empty()) records.push_back({index, STREAM_FILE_DATA, 4, {data}});
+        records.push_back(attributes(name, index, is_compressed ? "E" : "C"));
+        if (data.empty()) return;
+        records.push_back(
+            {index, is_compressed ? STREAM_GZIP_DATA : STREAM_FILE_DATA, 4, {is_compressed ? compressed(data) : data}});
     };
     constexpr int folders = 6, files = 250; // more than a thread gets at once
     for (int i = 0; i < folders * files; i++) {
-        add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), i % 50 == 0 ? "old!" : "data");
+        add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), i % 50 == 0 ? "old!" : "data",
+            i % 3 == 0);
     }
     for (int i = 0; i < folders * files; i += 50) { // a name of which two file lines of a backup have brought a version
         add("/" + std::to_string(i / files) + "/" + std::to_string(i % files), "new!");
@@ -469,10 +472,10 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
         add(name, "new?");
         const int index = static_cast<int>(records.size()) + 1;
         records.push_back(attributes(name, index, "E"));
-        records.push_back({index, STREAM_GZIP_DATA, 4, {compressed("new!")}});
+        records.push_back({index, STREAM_GZIP_DATA, 4, {compressed("ne"), compressed("w!")}});
     }
-    add("/0/short", "da");
-    add("/0/long", "data and more");
+    for (const char* name : {"/0/short", "/0/short, compressed"}) add(name, "da", strlen(name) > 8);
+    for (const char* name : {"/0/long", "/0/long, compressed"}) add(name, "data and more", strlen(name) > 8);
     add("/0/empty", "");
     target.folder("0");
     target.folder("1/1/somebody's");
@@ -480,12 +483,15 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     ASSERT_EQ(symlink("1", (target / "0/2").c_str()), 0);
     restore_below(records);
     EXPECT_THAT(end, StartsWith(FAILED));
-    EXPECT_THAT(end, HasSubstr(" JobFiles=" + std::to_string(folders * files + folders * files / 50 + 200 + 3) + " "));
-    EXPECT_THAT(end, HasSubstr(" Errors=3 "));
+    EXPECT_THAT(end, HasSubstr(" JobFiles=" + std::to_string(folders * files + folders * files / 50 + 200 + 5) + " "));
+    EXPECT_THAT(end, HasSubstr(" Errors=5 "));
     EXPECT_THAT(messages, Contains(HasSubstr(target / "1/1 already exists and could not be replaced")));
-    EXPECT_THAT(messages, Contains(HasSubstr(target / "0/short not correct. Original 4, restored 2.")));
-    EXPECT_THAT(messages, Contains(HasSubstr(target / "0/long not correct. Original 4, restored 13.")));
-    EXPECT_EQ(read_file(target / "0/long"), "data and more");
+    for (const std::string kind : {"", ", compressed"}) {
+        const std::string is_wrong = kind + " not correct. Original 4, restored ";
+        EXPECT_THAT(messages, Contains(HasSubstr(target / "0/short" + is_wrong + "2.")));
+        EXPECT_THAT(messages, Contains(HasSubstr(target / "0/long" + is_wrong + "13.")));
+        EXPECT_EQ(read_file(target / "0/long" + kind), "data and more");
+    }
     for (int i = 0; i < folders * files; i++) {
         const std::string name = std::to_string(i / files) + "/" + std::to_string(i % files);
         if (name != "1/1") {

@@ -227,9 +227,9 @@ static void restore_entry(FD_JCR* jcr, Restore& rctx) {
     if (rctx.created) set_restored_attributes(jcr, rctx);
 }
 
-static void write_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
+static void write_data(FD_JCR* jcr, Restore& rctx, int32_t stream, char* data, int32_t length) {
     const int32_t written =
-        extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, rctx.stream, &rctx.cipher_ctx);
+        extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, stream, &rctx.cipher_ctx);
     rctx.disks.begin_to_store(jcr->JobBytes);
     if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
     if (written < 0) give_up_file(rctx);
@@ -242,8 +242,8 @@ static void open_small_file(Restore& rctx, const SmallFile& file) {
     rctx.attr->fname = file.saved_name;
     pm_strcpy(rctx.attr->ofname, file.name);
     restore_entry(fd(rctx.jcr), rctx);
-    rctx.flags = 0;
-    if (rctx.extract && file.length > 0) write_data(fd(rctx.jcr), rctx, file.data, file.length);
+    rctx.flags = data_stream_flags(file.stream);
+    if (rctx.extract && file.length > 0) write_data(fd(rctx.jcr), rctx, file.stream, file.data, file.length);
 }
 
 static void take_back_small_file(Restore& rctx) {
@@ -308,7 +308,7 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
             set_portable_backup(&rctx.bfd);
         }
     }
-    write_data(jcr, rctx, data, length);
+    write_data(jcr, rctx, rctx.stream, data, length);
 }
 
 static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {

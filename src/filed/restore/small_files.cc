@@ -8,6 +8,7 @@
 
 #include <fcntl.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include "filed/backup/data_path.h"
 #include "findlib/create_file.h"
@@ -16,6 +17,7 @@
 
 static constexpr int THREADS = 4;
 static constexpr off_t LARGEST_FILE = 128 * 1024;
+static constexpr uint32_t MOST_COMPRESSED = LARGEST_FILE + 1024; // data that can't be compressed grow a little
 static constexpr size_t BATCH_FILES = 100;
 static constexpr size_t BATCH_BYTES = 256 * 1024;
 
@@ -48,13 +50,24 @@ bool SmallFiles::start() {
     return !threads_.empty();
 }
 
+// What becomes of each kind of data record: the stream of what is behind a sparse record's position, or STREAM_NONE.
+static int32_t stream_of_data(int32_t stream) {
+    switch (stream) {
+    case STREAM_FILE_DATA:
+    case STREAM_SPARSE_DATA: return STREAM_FILE_DATA;
+    case STREAM_GZIP_DATA:
+    case STREAM_SPARSE_GZIP_DATA: return STREAM_GZIP_DATA;
+    default: return STREAM_NONE;
+    }
+}
+
 // --- The current file -----------------------------------------------------------------------------------------------
 
 // Whether nothing but a new file, its data and its attributes is to be expected.
 static bool is_plain(FD_JCR* jcr, const ATTR* attr) {
     const bool is_small = (attr->type == FT_REG || attr->type == FT_REGE) && attr->statp.st_nlink == 1 &&
                           attr->statp.st_size >= 0 && attr->statp.st_size <= LARGEST_FILE;
-    const bool has_plain_data = attr->data_stream == STREAM_FILE_DATA || attr->data_stream == STREAM_SPARSE_DATA;
+    const bool has_plain_data = stream_of_data(attr->data_stream) != STREAM_NONE;
     const bool has_rule = jcr->replace == 'w' || jcr->replace == 'o' || jcr->replace == 'n';
     return is_small && has_plain_data && !has_rule && !jcr->plugin && !jcr->where_bregexp && !jcr->crypto.pki_sign &&
            attr->uid == 0;
@@ -76,7 +89,8 @@ bool SmallFiles::keep(const ATTR* attr) {
     const size_t begin = bytes.size();
     bytes.append(attr->ofname, name.size() + 1);
     names_.insert(std::hash<std::string_view>()(name));
-    filling_->files.push_back({attr->statp, attr->type, false, saved_name, begin, begin + slash + 1, bytes.size(), 0});
+    filling_->files.push_back({attr->statp, attr->type, stream_of_data(attr->data_stream), false, saved_name, begin,
+                               begin + slash + 1, bytes.size(), 0});
     keeping_ = true;
     return true;
 }
@@ -102,17 +116,20 @@ bool SmallFiles::open_batch(const ATTR* attr, std::string_view name) {
 
 bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
     File& file = filling_->files.back();
-    if (stream == STREAM_SPARSE_DATA) {
+    if (stream_of_data(stream) != file.stream) return false;
+    if (stream != file.stream) {
         constexpr uint32_t POSITION_SIZE = 8;
         if (length < POSITION_SIZE) return false;
         auto* position = reinterpret_cast<uint8_t*>(const_cast<char*>(data));
         if (unserial_uint64(&position) != static_cast<uint64>(file.length)) return false;
         data += POSITION_SIZE;
         length -= POSITION_SIZE;
-    } else if (stream != STREAM_FILE_DATA) {
-        return false;
     }
-    if (length > file.saved.st_size - file.length) return false;
+    if (file.stream == STREAM_FILE_DATA) {
+        if (length > file.saved.st_size - file.length) return false;
+    } else if (file.length > 0 || length > MOST_COMPRESSED) {
+        return false; // each record is compressed by itself
+    }
     filling_->bytes.append(data, length);
     file.length += static_cast<int32_t>(length);
     return true;
@@ -120,14 +137,17 @@ bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
 
 bool SmallFiles::complete() {
     const File& file = filling_->files.back();
-    if (file.length != file.saved.st_size) return false;
-    keeping_ = false;
-    return true;
+    // How long compressed data become is seen when they are expanded.
+    const bool is_whole = file.stream == STREAM_FILE_DATA ? file.length == file.saved.st_size
+                                                          : (file.length > 0) == (file.saved.st_size > 0);
+    if (is_whole) keeping_ = false;
+    return is_whole;
 }
 
 SmallFile SmallFiles::look_at(Batch& batch, const File& file) {
     char* bytes = batch.bytes.data();
-    return {file.saved, file.type, bytes + file.saved_name, bytes + file.name, bytes + file.data, file.length};
+    return {file.saved,        file.type,  bytes + file.saved_name, bytes + file.name, file.stream,
+            bytes + file.data, file.length};
 }
 
 SmallFile SmallFiles::take_back() {
@@ -156,7 +176,24 @@ void SmallFiles::hand_over() {
     under_way_++;
 }
 
+// `expanded` is a buffer of the thread's.
+bool SmallFiles::make(const Batch& batch, const File& file, std::string& expanded) {
+    const char* bytes = batch.bytes.data();
+    const char* data = bytes + file.data;
+    const auto size = static_cast<size_t>(file.saved.st_size);
+    if (file.stream == STREAM_GZIP_DATA && size > 0) {
+        expanded.resize(LARGEST_FILE);
+        uLongf length = size;
+        const int status = uncompress(reinterpret_cast<Bytef*>(expanded.data()), &length,
+                                      reinterpret_cast<const Bytef*>(data), static_cast<uLong>(file.length));
+        if (status != Z_OK || length != size) return false;
+        data = expanded.data();
+    }
+    return create_whole_file(batch.folder, bytes + file.entry, file.saved, data, size);
+}
+
 void SmallFiles::work(Maker& maker) {
+    std::string expanded;
     std::unique_lock lock(mutex_);
     for (;;) {
         maker.more.wait(lock, [&] { return over_ || !maker.waiting.empty(); });
@@ -166,11 +203,7 @@ void SmallFiles::work(Maker& maker) {
         maker.folder_name = batch->folder_name;
         maker.is_busy = true;
         lock.unlock();
-        const char* bytes = batch->bytes.data();
-        for (File& file : batch->files) {
-            file.is_made = create_whole_file(batch->folder, bytes + file.entry, file.saved, bytes + file.data,
-                                             static_cast<size_t>(file.length));
-        }
+        for (File& file : batch->files) file.is_made = make(*batch, file, expanded);
         lock.lock();
         maker.is_busy = false;
         made_.push_back(std::move(batch));
@@ -205,7 +238,7 @@ void SmallFiles::take_results(Batch& batch) {
         }
         ++jcr_->JobFiles;
         jcr_->ReadBytes += static_cast<uint64>(file.length);
-        jcr_->JobBytes += static_cast<uint64>(file.length);
+        jcr_->JobBytes += static_cast<uint64>(file.saved.st_size);
     }
     report_progress(jcr_);
     disks_.begin_to_store(jcr_->JobBytes);

@@ -32,8 +32,9 @@ struct SmallFile {
     int32_t type;
     char* saved_name;
     const char* name; // the whole one that it gets
-    char* data;
-    int32_t length; // of the data
+    int32_t stream;   // of the data: plain or compressed
+    char* data;       // as they came, but without a sparse record's position
+    int32_t length;   // of the data
 };
 
 class SmallFiles {
@@ -68,6 +69,7 @@ private:
     struct File {
         struct stat saved;
         int32_t type;
+        int32_t stream; // of its data
         bool is_made;
         size_t saved_name, name, entry, data; // where they begin in the bytes; the entry is the last part of the name
         int32_t length;
@@ -96,6 +98,7 @@ private:
     void collect(size_t most);
     void take_results(Batch& batch);
     void work(Maker& maker);
+    static bool make(const Batch& batch, const File& file, std::string& expanded);
     static SmallFile look_at(Batch& batch, const File& file);
 
     FD_JCR* jcr_;
