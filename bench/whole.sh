@@ -48,39 +48,47 @@ extract_tar() {
     sync -f "$work/extracted"
 }
 
+# Both sides take turns, and each line compares their medians.
+timed() { # SIDE COMMAND...
+    local start
+    start=$(now)
+    "${@:2}"
+    awk "BEGIN { print $(now) - $start }" >>"$work/times.$1"
+}
+median() { sort -g "$work/times.$1" | awk '{ time[NR] = $1 } END { print time[int((NR + 1) / 2)] }'; }
+
 report() { # NAME OTHER OURS COMPARED_WITH
     awk -v name="$1" -v other="$2" -v ours="$3" -v text="$4" 'BEGIN { printf "%-36s %8.3f   %s\n", name, other / ours, text }'
 }
 
 for tree in large small; do
     cat "$work/$tree"/* "$work/$tree"/*/* >/dev/null 2>&1 || true # both sides read from memory
-    best=(1e9 1e9 1e9 1e9)
+    rm -f "$work"/times.*
     for round in 1 2 3; do
-        times=()
-        start=$(now); send_tar $tree; times[0]=$(awk "BEGIN { print $(now) - $start }")
-        start=$(now); backup $tree; times[1]=$(awk "BEGIN { print $(now) - $start }")
-        start=$(now); extract_tar $tree; times[2]=$(awk "BEGIN { print $(now) - $start }")
-        start=$(now); restore; times[3]=$(awk "BEGIN { print $(now) - $start }")
+        timed tar send_tar $tree
+        timed full backup $tree
+        timed extract extract_tar $tree
+        timed restore restore
         rm -rf "$work/extracted" "$work/system/restore" "$work/$tree.tar"
-        for i in 0 1 2 3; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
     done
     what="four files of 512 MiB"
     [[ $tree == large ]] || what="50,000 small files"
-    report "Full, $what" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
-    report "restore, $what" "${best[2]}" "${best[3]}" "speed against tar x, then sync"
+    report "Full, $what" "$(median tar)" "$(median full)" "speed against tar into a file over loopback, then sync"
+    report "restore, $what" "$(median extract)" "$(median restore)" "speed against tar x, then sync"
 done
 
 # As every night: nothing of the files is in memory.
 forget() { sync; echo 3 >/proc/sys/vm/drop_caches; }
 if [[ -w /proc/sys/vm/drop_caches ]]; then
-    best=(1e9 1e9)
-    for round in 1 2 3; do
-        forget; start=$(now); send_tar small; times[0]=$(awk "BEGIN { print $(now) - $start }")
+    rm -f "$work"/times.*
+    for round in 1 2 3 4 5; do
+        forget
+        timed tar send_tar small
         rm "$work/small.tar"
-        forget; start=$(now); backup small; times[1]=$(awk "BEGIN { print $(now) - $start }")
-        for i in 0 1; do best[i]=$(awk "BEGIN { print ${times[i]} < ${best[i]} ? ${times[i]} : ${best[i]} }"); done
+        forget
+        timed full backup small
     done
-    report "Full, small files from the disk" "${best[0]}" "${best[1]}" "speed against tar into a file over loopback, then sync"
+    report "Full, small files from the disk" "$(median tar)" "$(median full)" "speed against tar into a file over loopback, then sync"
 fi
 
 # What the daemons keep for nothing once fifty jobs have run at once, twice: each saves 40 MB of small files.
