@@ -31,8 +31,7 @@ void DataDigest::begin(const DEV_RECORD* record) {
     const int type = saved_file_type(record);
     if (type == FT_REG) lacking_ = record->FileIndex;
     size_ = 0;
-    is_readable_ = type != FT_LNKSAVED; // it has the digest of the file that it is another name of
-    if (!is_readable_) return;
+    if (type == FT_LNKSAVED) return; // it has the digest of the file that it is another name of
     for (crypto_digest_t kind : kinds_) {
         if (DIGEST* digest = crypto_digest_new(nullptr, kind)) running_.push_back({kind, digest});
     }
@@ -49,10 +48,7 @@ void DataDigest::update(const char* data, uint32_t length) {
 void DataDigest::inflate(const char* data, uint32_t length) {
     if (running_.empty()) return;
     z_stream inflater = {};
-    if (inflateInit(&inflater) != Z_OK) {
-        is_readable_ = false;
-        return;
-    }
+    if (inflateInit(&inflater) != Z_OK) return drop();
     inflater.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data));
     inflater.avail_in = length;
     char piece[32768];
@@ -63,19 +59,16 @@ void DataDigest::inflate(const char* data, uint32_t length) {
         status = ::inflate(&inflater, Z_NO_FLUSH);
         update(piece, static_cast<uint32_t>(sizeof piece - inflater.avail_out));
     }
-    if (status != Z_STREAM_END) is_readable_ = false;
+    if (status != Z_STREAM_END) drop();
     inflateEnd(&inflater);
 }
 
 // Clients don't agree on whether holes belong to the digest, so a file with holes isn't compared.
 void DataDigest::take_sparse(const char* data, uint32_t length, bool is_compressed) {
     constexpr uint32_t POSITION_SIZE = 8;
-    if (length < POSITION_SIZE) {
-        is_readable_ = false;
-        return;
-    }
+    if (length < POSITION_SIZE) return drop();
     auto* cursor = reinterpret_cast<uint8_t*>(const_cast<char*>(data));
-    if (unserial_uint64(&cursor) != size_) is_readable_ = false;
+    if (unserial_uint64(&cursor) != size_) return drop();
     is_compressed ? inflate(data + POSITION_SIZE, length - POSITION_SIZE)
                   : update(data + POSITION_SIZE, length - POSITION_SIZE);
 }
@@ -87,7 +80,7 @@ bool DataDigest::compare(crypto_digest_t kind, const DEV_RECORD* record) {
     if (std::find(kinds_.begin(), kinds_.end(), kind) == kinds_.end()) kinds_.push_back(kind);
     auto own =
         std::find_if(running_.begin(), running_.end(), [kind](const Running& each) { return each.kind == kind; });
-    if (own == running_.end() || !is_readable_) return true;
+    if (own == running_.end()) return true;
     uint8_t bytes[CRYPTO_DIGEST_MAX_SIZE];
     uint32_t length = sizeof bytes;
     const bool is_equal = crypto_digest_finalize(own->digest, bytes, &length) && length == record->data_len &&
@@ -117,7 +110,7 @@ bool DataDigest::add(const DEV_RECORD* record) {
     case STREAM_ENCRYPTED_FILE_COMPRESSED_DATA:
     case STREAM_ENCRYPTED_WIN32_DATA:
     case STREAM_ENCRYPTED_WIN32_GZIP_DATA:
-    case STREAM_ENCRYPTED_WIN32_COMPRESSED_DATA: is_readable_ = false; break;
+    case STREAM_ENCRYPTED_WIN32_COMPRESSED_DATA: drop(); break;
     default: break;
     }
     return true;

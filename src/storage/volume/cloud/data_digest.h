@@ -40,10 +40,9 @@ private:
 
     std::vector<crypto_digest_t> kinds_ = {CRYPTO_DIGEST_MD5, CRYPTO_DIGEST_SHA1, CRYPTO_DIGEST_SHA256,
                                            CRYPTO_DIGEST_SHA512};
-    bool has_learnt_ = false; // the kinds are those of files, not all
-    std::vector<Running> running_;
-    uint64_t size_ = 0;        // of the data so far
-    bool is_readable_ = false; // all data so far
-    int32_t lacking_ = 0;      // the index of the current file, if it should have a digest and hasn't; else 0
+    bool has_learnt_ = false;      // the kinds are those of files, not all
+    std::vector<Running> running_; // of the current file; none once it can't be compared
+    uint64_t size_ = 0;            // of the data so far
+    int32_t lacking_ = 0;          // the index of the current file, if it should have a digest and hasn't; else 0
     IndexRanges without_;
 };
