@@ -18,7 +18,7 @@ constexpr utime_t REPEAT_DELAY = 1; // between the interrupts of a thread that h
 void callback_child_timer(watchdog_t* wd) {
     auto* t = static_cast<btimer_t*>(wd->data);
     if (!t->killed) {
-        t->killed = true;
+        __atomic_store_n(&t->killed, true, __ATOMIC_RELEASE); // whoever writes to the child looks at it
         DMSG(900, "watchdog %p term PID %d\n", wd, t->pid);
         kill(t->pid, SIGTERM);
         wd->interval = KILL_DELAY;
