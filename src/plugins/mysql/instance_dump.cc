@@ -187,6 +187,7 @@ bool InstanceDump::hold_definitions(bool is_patient, std::string& error) {
         is_busy_ = is_patient && lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
     }
     error = lock.getSqlErrorLog();
+    if (!is_guarded_) lock.destroyConnection(); // the first stages alone would be in everybody's way
     return let_write(error) && !is_busy_;
 }
 
