@@ -18,7 +18,7 @@ namespace {
 
 constexpr int PIPE_SIZE = 1 << 20;  // fewer switches between the program and the daemon
 constexpr ssize_t ENOUGH = 1 << 15; // bytes for one read of data
-constexpr useconds_t PAUSE = 100;   // us
+constexpr useconds_t PAUSE = 1000;  // us, in which no program fills the pipe
 
 std::vector<char*> pointers(const std::vector<std::string>& texts) {
     std::vector<char*> result;

@@ -19,6 +19,9 @@ constexpr char szSqlCmd_ShowAllBinLog[] = "show master logs;";
 constexpr char szSqlCmd_PurgeBinLog[] = "purge master logs to ";
 constexpr char szSqlCmd_CreateDatabase[] = "create database if not exists ";
 
+// The server looks through all tables that such a condition doesn't leave out, which takes ten times as long.
+const std::string NOT_MADE_UP = "table_schema not in ('information_schema', 'performance_schema')";
+
 constexpr unsigned CONNECT_SECONDS = 60;
 
 std::string join_names(const std::vector<std::string>& names) {
@@ -288,7 +291,7 @@ bool CMySqlWrapper::GetVersionedTables(const std::string& database, std::vector<
     names.clear();
     by_transactions = false;
     return with_connection("GetVersionedTables", [&] {
-        const std::string where = database.empty() ? "" : "table_schema = " + quote(database) + " and ";
+        const std::string where = (database.empty() ? NOT_MADE_UP : "table_schema = " + quote(database)) + " and ";
         if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
             !runCompleteQuery("select concat(table_schema, '.', table_name) from information_schema.tables where " +
                               where + "table_type = 'SYSTEM VERSIONED'"))
@@ -307,8 +310,8 @@ bool CMySqlWrapper::GetSequenceUsers(std::vector<std::pair<std::string, std::str
     users.clear();
     return with_connection("GetSequenceUsers", [&] {
         if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
-            !runCompleteQuery(
-                "select distinct table_schema from information_schema.tables where table_type = 'SEQUENCE'"))
+            !runCompleteQuery("select distinct table_schema from information_schema.tables where " + NOT_MADE_UP +
+                              " and table_type = 'SEQUENCE'"))
             return false;
         for (const auto& sequence : std::vector(m_resultList)) {
             const std::string name = quote_identifier(sequence[0]) + ".";

@@ -52,6 +52,10 @@ private:
     Pipeline pipeline_;
 };
 
+// Variables with which the dump tool writes 64 KB at a time in place of 4, which saves it a tenth of its time. Not for a dump
+// whose first bytes are waited for. None where the system has no library for that.
+std::vector<std::string> large_writes();
+
 // At the start: what commands left behind when the daemon or the host went down.
 void remove_password_files();
 

@@ -156,7 +156,9 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", text.c_str());
     PLUGIN_LOG(PL_DEBUG, "Begin to Execute cmd = [%s].", text.c_str());
     tool_ = context->new_tool();
-    if (command_->is_ready() && tool_->start(command_->pipeline(), backup ? Tool::READ : Tool::WRITE)) return bRC_OK;
+    const auto variables = backup ? large_writes() : std::vector<std::string>();
+    if (command_->is_ready() && tool_->start(command_->pipeline(), backup ? Tool::READ : Tool::WRITE, "", variables))
+        return bRC_OK;
     int error = errno;
     tool_.reset();
     return fail_io(context, io, error, "Execute cmd = [" + text + "] failed. " + strerror(error));
