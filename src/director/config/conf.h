@@ -37,7 +37,8 @@ private:
 // the lists then hold what was read before it.
 bool parse_dir_config(CONFIG* parser, const char* file, ConfigProblems& problems);
 
-// Checks the resources of these lists against each other, and gives each Job what its JobDefs has and it hasn't. Names all problems, not only the first one. `file` is for the messages.
+// Checks the resources of these lists against each other, and gives each Job what its JobDefs has and it hasn't. Names
+// all problems, not only the first one. `file` is for the messages.
 bool check_resources(const char* file, ConfigProblems& problems);
 
 enum cat_op {
