@@ -48,9 +48,11 @@ extract_tar() {
     sync -f "$work/extracted"
 }
 
-# Both sides take turns, and each line compares their medians.
+# Both sides take turns, and each line compares their medians. A virtual machine may get its memory from the host at the first
+# touch only, which costs large files more than all else: they find it touched.
 timed() { # SIDE COMMAND...
     local start
+    [[ $tree != large ]] || perl -e 'my $memory = "a" x (5 << 29)'
     start=$(now)
     "${@:2}"
     awk "BEGIN { print $(now) - $start }" >>"$work/times.$1"
