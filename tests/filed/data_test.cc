@@ -2,9 +2,11 @@
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <sys/sysmacros.h>
 #include <sys/un.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -38,13 +40,22 @@ extern "C" ssize_t read(int fd, void* buffer, size_t count) {
     return syscall(SYS_read, fd, buffer, count);
 }
 
-// A disk that has lost what it took.
-static std::atomic<bool> disk_fails;
+// A disk that has lost what it took. It says so, or is read-only since its error and has nothing to store any more.
+enum class Disk { works, fails, stops, has_stopped };
+static std::atomic<Disk> disk;
 
 extern "C" int syncfs(int fd) noexcept {
-    if (!disk_fails) return static_cast<int>(syscall(SYS_syncfs, fd));
+    if (disk == Disk::works) return static_cast<int>(syscall(SYS_syncfs, fd));
+    if (disk == Disk::stops) disk = Disk::has_stopped;
+    if (disk == Disk::has_stopped) return 0;
     errno = EIO;
     return -1;
+}
+
+extern "C" int fstatfs(int fd, struct statfs* status) noexcept {
+    const auto result = static_cast<int>(syscall(SYS_fstatfs, fd, status));
+    if (result == 0 && disk == Disk::has_stopped) status->f_flags |= ST_RDONLY;
+    return result;
 }
 
 namespace {
@@ -548,11 +559,13 @@ TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
 }
 
 TEST_F(Data, ADiskThatLosesDataFailsTheRestore) {
-    disk_fails = true;
-    restore_below({attributes("/f"), {1, STREAM_FILE_DATA, 4, {"data"}}});
-    disk_fails = false;
-    EXPECT_THAT(end, StartsWith(FAILED));
-    EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target.root), HasSubstr("has lost data"))));
+    for (const Disk way : {Disk::fails, Disk::stops}) {
+        disk = way;
+        restore_below({attributes("/f"), {1, STREAM_FILE_DATA, 4, {"data"}}});
+        disk = Disk::works;
+        EXPECT_THAT(end, StartsWith(FAILED));
+        EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target.root), HasSubstr("has lost data"))));
+    }
 }
 
 TEST_F(Data, ARenamedFileStaysWhereTheRulesPutIt) {

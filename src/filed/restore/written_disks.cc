@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,10 +19,15 @@ WrittenDisks::~WrittenDisks() {
     for (const Disk& disk : disks_) close(disk.folder);
 }
 
+static bool is_read_only(int fd) {
+    struct statfs status;
+    return fstatfs(fd, &status) == 0 && (status.f_flags & ST_RDONLY);
+}
+
 void WrittenDisks::add(JCR* jcr, int fd) {
     struct stat status;
     if (fstat(fd, &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) return;
-    if (std::ranges::count(disks_, status.st_dev, &Disk::device) > 0) return;
+    if (std::ranges::count(disks_, status.st_dev, &Disk::device) > 0 || is_read_only(fd)) return;
     const TargetName name = last_target_folder(jcr);
     const int folder = openat(find_target_folder(jcr, name), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) disks_.push_back({status.st_dev, folder, std::string(name.path) + "/", 0});
@@ -28,7 +35,9 @@ void WrittenDisks::add(JCR* jcr, int fd) {
 
 static int store_disk(int folder) {
     const bool ok = syncfs(folder) == 0 || errno == ENOSYS || errno == EINVAL || errno == EOPNOTSUPP;
-    return ok ? 0 : errno;
+    if (!ok) return errno;
+    // After an error many systems stop writing to it, drop what is in memory, and then find nothing to store.
+    return is_read_only(folder) ? EROFS : 0;
 }
 
 void WrittenDisks::take_results() {
