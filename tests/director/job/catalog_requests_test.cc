@@ -227,6 +227,12 @@ TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
     const std::string read = "Full\t5000\t9\t5\t7\t15\t4\t1\t0\n";
     EXPECT_THAT(report("Foreign", "Append"), HasSubstr("1000 OK "));
     EXPECT_EQ(row("Foreign"), read);
+    for (int blocks : {4, 5}) { // it writes to what it has read, and may have brought nothing more there
+        add_volume(9 + blocks, "Both" + std::to_string(blocks), "Append", 1, "1",
+                   "VolBlocks=" + std::to_string(blocks));
+        ask("CatReq Job=x GetVolInfo VolName=Both" + std::to_string(blocks) + " write=1\n");
+        EXPECT_THAT(report("Both" + std::to_string(blocks), "Full"), HasSubstr(" VolStatus=Full "));
+    }
     free_and_null_pool_memory(jcr->source_jobs);
     STORE* store = std::exchange(jcr->wstore, nullptr);
     EXPECT_THAT(report("Foreign", "Append"), HasSubstr(" VolStatus=Full "));

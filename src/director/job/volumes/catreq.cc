@@ -41,7 +41,7 @@ bool is_count_positive(DirJcr* jcr, POOL_MEM& query) {
 }
 
 // A virtual full reads and writes over one connection, and may do both in one pool.
-bool reads_volume(DirJcr* jcr, const MEDIA_DBR& mr) {
+bool has_to_read_volume(DirJcr* jcr, const MEDIA_DBR& mr) {
     if (!jcr->wstore || jcr->wjcr) return true;
     if (!jcr->source_jobs || !*jcr->source_jobs) return false;
     POOL_MEM query(PM_MESSAGE);
@@ -180,6 +180,14 @@ void take_status(const VolumeReport& report, MEDIA_DBR* mr) {
     if ((was_open && is_known) || is_damaged) bstrncpy(mr->VolStatus, report.VolStatus);
 }
 
+// A virtual full may write to a volume that it has read, or needn't read after all: then there is more on it than the
+// catalog knows, or it is full.
+bool is_reading_report(DirJcr* jcr, const VolumeReport& report, const MEDIA_DBR& mr) {
+    const bool has_ended = report.VolBlocks == mr.VolBlocks && strcmp(report.VolStatus, "Append") != 0;
+    const bool is_written = mr.MediaId == jcr->written_MediaId && (report.VolBlocks > mr.VolBlocks || has_ended);
+    return !is_written && has_to_read_volume(jcr, mr);
+}
+
 // Of a volume that the job writes.
 void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
     utime_t job_start = jcr->start_time;
@@ -257,7 +265,7 @@ bool update_media(DirJcr* jcr, BSOCK* sd) {
         sd->fsend("1991 Catalog Request for vol=%s failed: %s", report.VolumeName, reason.c_str());
         return true;
     }
-    const bool is_read = reads_volume(jcr, mr);
+    const bool is_read = is_reading_report(jcr, report, mr);
     if (!is_read && !writes_volume(jcr, mr)) {
         lock.unlock();
         // A job that ends reports on what its device has by then. That may have been given to another job, which will say
