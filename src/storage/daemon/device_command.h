@@ -25,8 +25,9 @@ public:
         Mmsg(line, runtime_format(format.text), args...);
         answers_.emplace_back(line.c_str());
     }
-    void answer_busy() { is_busy_ = true; } // why the device can't be had
-    void wake_job() { wakes_job_ = true; }  // the one that waits for an operator, if there is one
+    void answer_busy() { is_busy_ = true; }              // why the device can't be had
+    void wake_job() { wakes_job_ = true; }               // the one that waits for an operator, if there is one
+    void wake_neighbours() { wakes_neighbours_ = true; } // those that do so on devices with the same volumes
 
     // Nobody works with the device: a job that has it blocked waits for an operator.
     bool can_borrow() const { return dev->can_steal_lock() || !dev->is_blocked(); }
@@ -48,6 +49,7 @@ private:
     std::vector<std::string> answers_;
     bool is_busy_ = false;
     bool wakes_job_ = false;
+    bool wakes_neighbours_ = false;
 };
 
 // Ends a command: job messages go out first. Always true.

@@ -83,10 +83,21 @@ DeviceCommand::DeviceCommand(SD_JCR* jcr, const char* name, const char* media_ty
     dev->lock();
 }
 
+static void wake_jobs_with_same_volumes(const DEVICE* dev) {
+    for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
+        DEVICE* other = device->dev;
+        if (other && other != dev && other->blocked() == BST_WAITING_FOR_SYSOP &&
+            strcmp(other->archive_name(), dev->archive_name()) == 0) {
+            other->wake_waiting_jobs();
+        }
+    }
+}
+
 DeviceCommand::~DeviceCommand() {
     if (!dcr) return;
     dev->unlock();
     if (wakes_job_) dev->wake_waiting_jobs();
+    if (wakes_neighbours_) wake_jobs_with_same_volumes(dev);
     notify_device_release(); // whatever was done, somebody may have waited for it
     free_dcr(dcr);
     if (is_busy_) send_dir_busy_message(jcr->dir_bsock, dev);
@@ -234,7 +245,10 @@ static bool mount_line(SD_JCR* jcr, bool keep_loaded) {
         return false;
     }
     DeviceCommand command(jcr, name, nullptr, drive);
-    return command && mount_device(command, slot, keep_loaded);
+    if (!command) return false;
+    // Of several devices for one folder the director names the first, whichever the job waits on.
+    if (!command.dev->is_tape()) command.wake_neighbours();
+    return mount_device(command, slot, keep_loaded);
 }
 
 bool mount_cmd(SD_JCR* jcr) {

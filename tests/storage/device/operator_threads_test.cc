@@ -100,6 +100,20 @@ TEST_F(Operators, AMountBringsTheJobOn) {
     EXPECT_THAT(catalog.volumes(), ElementsAre("Vol-0001"));
 }
 
+// A director names the first of the devices that have one folder.
+TEST_F(Operators, AMountBringsOnWhoeverWaitsForTheSameVolumes) {
+    Catalog catalog;
+    catalog.makes_volumes = false;
+    std::unique_ptr<Backup> backup;
+    std::thread job([&] { backup = std::make_unique<Backup>(catalog, "waits", "disk2"); });
+    ASSERT_TRUE(waits());
+    catalog.makes_volumes = true;
+    EXPECT_THAT(Operator().ask("mount disk1 drive=0"), HasSubstr("is always mounted"));
+    job.join();
+    EXPECT_EQ(backup->store(some_records(3, 1000)), "3000 OK append data\n");
+    EXPECT_TRUE(ended_well(*backup)) << backup->end;
+}
+
 // What an operator takes away stays away until he mounts it again.
 TEST_F(Operators, AnUnmountedDeviceIsLeftAlone) {
     Catalog catalog;
