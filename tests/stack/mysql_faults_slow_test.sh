@@ -166,10 +166,17 @@ expect_ok "$id" "the other Full"
 job=Twin
 backup Incremental
 
-# So has one whose logs don't hold all changes.
-marks=$(state)
-known_logs=$(logs)
-stop_server shop
-run_server shop --log-bin=bin --binlog-ignore-db=a
-expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a database that isn't logged"
+# So has one whose logs don't hold all changes, also when it logs them again by the next night.
+for options in "--log-bin=bin --binlog-ignore-db=a" --skip-log-bin; do
+    job=Shop
+    backup Full
+    stop_server shop
+    run_server shop $options
+    [[ $(end_of_job "$(start_job "run job=Shop level=Incremental yes")") == [fE] ]] || fail "$options: a job that misses changes isn't shown as failed"
+    stop_server shop
+    run_server shop --log-bin=bin
+    marks=$(state)
+    known_logs=$(logs)
+    expect_failure "$(start_job "run job=Shop level=Incremental yes")" "changes from a time with $options"
+done
 exit 0

@@ -10,7 +10,7 @@
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/target_store.h"
 
-// {INSTANCE: {"marks": {JOB: {"log": name, "created": number, "full": bool}},
+// {INSTANCE: {"marks": {JOB: {"log": name, "created": number, "full": bool, "gap": bool}},
 //             "restored": {"job": name, "databases": {NAME: {"log": name, "offset": number}}}}}
 
 static CLock lock; // held from the reading of the file to its replacement; guards the claims, too
@@ -51,7 +51,7 @@ static std::string text_of(const Json::Value& value) {
 
 static LogMark read_mark(const Json::Value& value) {
     return {text_of(value["log"]), value["created"].isUInt() ? value["created"].asUInt() : 0,
-            value["full"].isBool() && value["full"].asBool()};
+            value["full"].isBool() && value["full"].asBool(), value["gap"].isBool() && value["gap"].asBool()};
 }
 
 bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs,
@@ -74,6 +74,7 @@ bool keep_mark(const std::string& instance, const std::string& job, const LogMar
     own["log"] = mark.log;
     own["created"] = mark.created;
     own["full"] = mark.is_full;
+    own["gap"] = mark.has_gap;
     return write_state(state);
 }
 
@@ -82,6 +83,14 @@ bool find_mark(const std::string& instance, const std::string& job, LogMark& mar
     Json::Value state = read_state();
     mark = read_mark(member(member(member(state, instance), "marks"), job));
     return !mark.log.empty();
+}
+
+bool note_gap(const std::string& instance) {
+    CGuardLock guard(&lock);
+    Json::Value state = read_state();
+    Json::Value& marks = member(member(state, instance), "marks");
+    for (const std::string& name : marks.getMemberNames()) member(marks, name)["gap"] = true;
+    return write_state(state);
 }
 
 LogClaim::LogClaim(const std::string& instance, const std::string& log) : instance_(instance), log_(log) {

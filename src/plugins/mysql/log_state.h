@@ -18,6 +18,7 @@ struct LogMark {
     std::string log;
     uint32_t created = 0; // as the log's first event says: after a reset the names begin anew. 0: unknown
     bool is_full = false; // of a Full
+    bool has_gap = false; // some changes behind it are in no log: nothing can build on it
 };
 using LogMarks = std::map<std::string, LogMark>; // by the jobs' unique names
 
@@ -26,6 +27,9 @@ using LogMarks = std::map<std::string, LogMark>; // by the jobs' unique names
 bool keep_mark(const std::string& instance, const std::string& job, const LogMark& mark, const BinLogList& logs,
                LogMarks& marks);
 bool find_mark(const std::string& instance, const std::string& job, LogMark& mark);
+
+// The server doesn't log all of its changes now: all marks that it has get a gap, which stays when it does so again.
+bool note_gap(const std::string& instance);
 
 // While it lives, a running job needs this log of the instance and all that follow: to save them, or since the next job will
 // build on them.

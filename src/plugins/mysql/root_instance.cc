@@ -253,7 +253,9 @@ bRC instance_node_t::begin_logs(mysql_fd_context_t* context) {
 // the server needs no older logs, but for those of other jobs.
 void instance_node_t::when_saved(mysql_fd_context_t* context, const BinLogList& logs, bool purge) {
     if (logs.current.empty()) return;
-    LogMark mark{logs.current, read_log_time(context->sConf_Item, logs.current), purge};
+    std::string gaps;
+    const bool has_gap = !context->m_SqlWrapper.GetLogGaps(gaps) || !gaps.empty();
+    LogMark mark{logs.current, read_log_time(context->sConf_Item, logs.current), purge, has_gap};
     context->at_end.when_saved([context, logs, purge, mark, item = context->sConf_Item] {
         const std::string job = get_job_text(context->context, bVarJobName);
         LogMarks marks;
@@ -285,9 +287,11 @@ bool instance_node_t::choose_logs(mysql_fd_context_t* context, const BinLogList&
     };
     std::string gaps;
     if (!context->m_SqlWrapper.GetLogGaps(gaps)) return refuse(context->m_SqlWrapper.getSqlErrorLog());
-    if (!gaps.empty()) return refuse(gaps);
     LogMark mark;
     bool known = find_mark(name, earlier, mark);
+    // A later job finds a server that logs everything again, and would take these changes for saved.
+    if ((logs.current.empty() || !gaps.empty()) && !note_gap(name)) return refuse("The server's state can't be kept.");
+    if (!gaps.empty()) return refuse(gaps);
     if (logs.current.empty() && !known) {
         JOB_MESSAGE(context->context, JOB_WARNING,
                     "Mysql_Log: The server %s keeps no binary logs: only Full backups save its changes.\n",
@@ -295,6 +299,7 @@ bool instance_node_t::choose_logs(mysql_fd_context_t* context, const BinLogList&
         return true;
     }
     if (!known) return refuse("It isn't known where the job " + earlier + " has ended in the server's logs.");
+    if (mark.has_gap) return refuse("Not all changes since the job " + earlier + " are in the server's logs.");
     auto first =
         std::find_if(logs.all.begin(), logs.all.end(), [&](const BinLog& log) { return log.name == mark.log; });
     if (first == logs.all.end()) return refuse("The server no longer has the log " + mark.log + ".");
