@@ -140,6 +140,13 @@ struct LogFilter::Statement {
         event = nullptr;
     }
 
+    // Chooses the database before it.
+    void choose_database() {
+        flags &= ~WITHOUT_USE;
+        put_number(head, 17, 2, flags);
+        event = nullptr;
+    }
+
     std::string write(const Layout& layout) const {
         if (event) return *event;
         std::string changed = head;
@@ -408,6 +415,9 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
     std::set<FullName> held;
     statement.change_text(with_event_state(statement.text, HELD_EVENT, held));
     for (const auto& [database, name] : held) held_.emplace(database.empty() ? statement.database : database, name);
+    // Servers say that it needs no chosen database, also where it names none.
+    Words words(statement.text);
+    if (words.next().is("alter") && is_one_of(words.next(), {"database", "schema"})) statement.choose_database();
     // In a database that isn't there nothing can be run; in this one no table is taken for another one's.
     std::string current = fold(statement.database);
     if (!current.empty() && !(statement.flags & WITHOUT_USE) && !on_server_.count(current) &&

@@ -20,8 +20,9 @@ std::string event(int type, const std::string& content, uint32_t time = 100, uns
            number(flags, 2) + content;
 }
 
-std::string statement(const std::string& database, const std::string& text, uint32_t time = 100) {
-    return event(2, number(0, 8) + static_cast<char>(database.size()) + number(0, 4) + database + '\0' + text, time);
+std::string statement(const std::string& database, const std::string& text, uint32_t time = 100, unsigned flags = 0) {
+    return event(2, number(0, 8) + static_cast<char>(database.size()) + number(0, 4) + database + '\0' + text, time,
+                 flags);
 }
 
 std::string first_event(bool is_closed = true) {
@@ -100,6 +101,14 @@ TEST(LogFilter, TakesDatabasesThatTheLogHasMade) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
     EXPECT_EQ(filter(made + ONE, restored).events, made + ONE);
     EXPECT_EQ(filter(made + ONE, restored, 0, {"fresh"}).events, ONE);
+}
+
+// The tool for logs would have it change the database that was chosen last.
+TEST(LogFilter, ChoosesTheDatabaseOfAChangeWithoutAName) {
+    constexpr unsigned WITHOUT_USE = 8;
+    const char* text = "/*!40101 ALTER DATABASE CHARACTER SET latin1 */";
+    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
+    EXPECT_EQ(filter(statement("a", text, 100, WITHOUT_USE), restored).events, statement("a", text));
 }
 
 TEST(LogFilter, MarksTheLastEventThatIsLeftOfAChange) {
