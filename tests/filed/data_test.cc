@@ -31,7 +31,27 @@ using testing::StartsWith;
 static std::atomic<ino_t> bad_file;
 static std::atomic<off_t> bad_from;
 
+// A file on a file server, until it is asked for: then another host has just put a new one in its place.
+static std::string replaced_file;
+
+static bool is_replaced(int fd) {
+    struct stat open, status;
+    if (replaced_file.empty() || fstat(fd, &open) != 0 || lstat(replaced_file.c_str(), &status) != 0 ||
+        open.st_ino != status.st_ino) {
+        return false;
+    }
+    const std::string name = std::exchange(replaced_file, "");
+    rename((name + ".new").c_str(), name.c_str());
+    errno = ESTALE;
+    return true;
+}
+
+extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
+    return is_replaced(fd) ? -1 : syscall(SYS_flistxattr, fd, names, size);
+}
+
 extern "C" ssize_t read(int fd, void* buffer, size_t count) {
+    if (is_replaced(fd)) return -1;
     struct stat status;
     if (bad_file != 0 && fstat(fd, &status) == 0 && status.st_ino == bad_file && lseek(fd, 0, SEEK_CUR) >= bad_from) {
         errno = EIO;
@@ -292,6 +312,25 @@ TEST_F(Data, FilesMayShrinkGrowAndVanishMeanwhile) {
         if (record.stream == STREAM_FILE_DATA) lengths.push_back(record.data().size());
     }
     EXPECT_THAT(lengths, ElementsAre(testing::Lt(content.size()), 70'000, content.size(), content.size()));
+}
+
+TEST_F(Data, AFileThatAnotherHostReplacesIsOpenedAgain) {
+    struct {
+        const char* options; // with "A" and "X" the attributes are asked for first
+        std::vector<std::string> names;
+    } cases[] = {{"M", {"3 ", "7 ", "3 "}}, {"MZ1", {"3 ", "7 ", "3 "}}, {"MAX", {"3 "}}};
+    for (auto& [options, names] : cases) {
+        const std::string name = tree.file("replaced", "old");
+        tree.file("replaced.new", "of another host");
+        replaced_file = name;
+        const auto records = back_up({"I", std::string("O ") + options, "N", "F " + name, "N"});
+        EXPECT_THAT(end, HasSubstr(" Errors=0 ")) << options;
+        EXPECT_THAT(messages, testing::Not(Contains(HasSubstr("Stale")))) << options;
+        for (std::string& each : names) each += name;
+        EXPECT_EQ(names_of(records), names) << options;
+        restore_below(records);
+        EXPECT_EQ(read_file(target / name), "of another host") << options;
+    }
 }
 
 // Whoever holds his own files under a lease makes each open wait: only one such time may pass, for all of them.

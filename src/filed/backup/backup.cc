@@ -193,11 +193,17 @@ static bool may_have_acl(const FF_PKT* ff) {
     return ff->flags & FO_SAVE_ACL && ff->type != FT_LNK;
 }
 
+// Whether a file server has deleted the open file since, as when another host has put a new one in its place.
+static bool is_stale(FD_JCR* jcr, const FF_PKT* ff) {
+    std::string_view names;
+    return ff->flags & (FO_SAVE_ACL | FO_SAVE_XATTR) && !ff->bfd.cmd_plugin && !attribute_names(jcr, ff, names) &&
+           errno == ESTALE;
+}
+
 // Of an open file, through its descriptor: what stands under its name by then may be another one. False after a warning:
 // some of it can't be read.
 static bool read_acl_and_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
     if (ff->cmd_plugin) return true;
-    forget_attribute_names(jcr);
     const int lists = may_have_acl(ff) ? read_acl(jcr, ff) : bacl_exit_ok;
     passes(jcr, lists, jcr->acl_data->nr_errors);
     const int attributes = ff->flags & FO_SAVE_XATTR ? read_xattrs(jcr, ff) : bxattr_exit_ok;
@@ -287,15 +293,16 @@ static bool leave_out_without_rights(FD_JCR* jcr, FF_PKT* ff) {
 
 static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries = 3);
 
-// What was sent isn't the file: takes it back, and tries again if the file has only become shorter meanwhile.
+// What was sent isn't the file: takes it back, and tries again if the file has only changed meanwhile.
 static int save_again(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, Sent sent, int tries) {
     if (!withdraw_attributes(jcr, ff)) return 0;
-    if (sent == Sent::shrank) {
+    if (sent == Sent::stale) {
         if (tries > 1) {
             digest.drop();
             return save_records(jcr, ff, digest, tries - 1);
         }
-        Jmsg(jcr, M_NOTSAVED, 0, "     \"%s\" became shorter each time it was read.\n", shown_name(ff->fname));
+        Jmsg(jcr, M_NOTSAVED, 0, "     \"%s\" became shorter or was replaced each time it was read.\n",
+             shown_name(ff->fname));
         ++jcr->JobErrors;
     }
     return without_data(jcr, ff);
@@ -314,6 +321,11 @@ static int save_records(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, int tries) 
         ff->ff_errno = ff->bfd.berrno;
         not_saved(jcr, ff, "     Cannot open \"%s\": ERR=%s.\n");
         return without_data(jcr, ff);
+    }
+    forget_attribute_names(jcr);
+    if (has_data && tries > 1 && is_stale(jcr, ff)) {
+        bclose(&ff->bfd);
+        return save_records(jcr, ff, digest, tries - 1);
     }
     if (!ends_with_attributes(ff->type) && !read_acl_and_xattrs(jcr, ff) && leave_out_without_rights(jcr, ff)) {
         bclose(&ff->bfd);

@@ -173,6 +173,14 @@ private:
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
+void report_read_error(FD_JCR* jcr, FF_PKT* ff) {
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, "Read error on file %s. ERR=%s\n", shown_name(ff->fname), error.bstrerror(ff->bfd.berrno));
+    const uint32_t errors = jcr->JobErrors;
+    ++jcr->JobErrors;
+    if (errors > MAX_READ_ERRORS) Jmsg(jcr, M_FATAL, 0, "Too many errors. JobErrors=%d.\n", jcr->JobErrors.get());
+}
+
 struct Block {
     char* data;
     int32_t length; // 0 at the end, below 0 after a read error
@@ -210,13 +218,17 @@ public:
         }
     }
 
-    // Once `last` is the end.
+    // Once `last` is the end. Reports a read error.
     Sent result(const Block& last) const {
-        if (last.length < 0) return Sent::cut;
+        if (last.length < 0) {
+            if (plain_file_ && ff_->bfd.berrno == ESTALE) return Sent::stale;
+            report_read_error(jcr_, ff_);
+            return Sent::cut;
+        }
         // Some file systems name a size that their files never had.
         struct stat now;
         const bool shrank = plain_file_ && position_ < size_ && fstat(ff_->bfd.fid, &now) == 0 && now.st_size < size_;
-        return shrank ? Sent::shrank : Sent::whole;
+        return shrank ? Sent::stale : Sent::whole;
     }
 
 private:
@@ -229,14 +241,6 @@ private:
 };
 
 } // namespace
-
-static void report_read_error(FD_JCR* jcr, FF_PKT* ff) {
-    berrno error;
-    Jmsg(jcr, M_ERROR, 0, "Read error on file %s. ERR=%s\n", shown_name(ff->fname), error.bstrerror(ff->bfd.berrno));
-    const uint32_t errors = jcr->JobErrors;
-    ++jcr->JobErrors;
-    if (errors > MAX_READ_ERRORS) Jmsg(jcr, M_FATAL, 0, "Too many errors. JobErrors=%d.\n", jcr->JobErrors.get());
-}
 
 static void put_position(char* place, int64 position) {
     auto* cursor = reinterpret_cast<uint8_t*>(place);
@@ -299,7 +303,6 @@ Sent send_small_file(FD_JCR* jcr, int stream, FF_PKT* ff, int digest_stream) {
     Block part;
     while ((part = reader.next(data + length, size - length)).length > 0) length += part.length;
     if (jcr->is_job_canceled()) return Sent::failed;
-    if (part.length < 0) report_read_error(jcr, ff);
     const Sent result = reader.result(part);
     if (prefix) put_position(message, 0);
     batch->end_message(length > 0 ? prefix + length : 0);
@@ -345,7 +348,6 @@ Sent send_data(FD_JCR* jcr, int stream, FF_PKT* ff, Digest* digest) {
         char* message = digester.next_block();
         block = reader.next(message + prefix, jcr->buf_size - prefix);
         if (jcr->is_job_canceled()) return Sent::failed; // that also interrupts a read
-        if (block.length < 0) report_read_error(jcr, ff);
         if (block.length <= 0) break;
 
         jcr->ReadBytes += static_cast<uint64>(block.length);

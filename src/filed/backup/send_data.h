@@ -14,9 +14,10 @@ void free_data_buffers(FD_JCR* jcr); // ends the digest thread and the deflate s
 
 enum class Sent {
     whole,
-    shrank, // the file has become shorter than its attributes say; like `cut`, the record must be taken back
-    cut,    // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
-    failed  // the job can't go on; it has a message, or was cancelled
+    stale, // the file has become shorter than its attributes say, or its server has another one by now; like `cut`, the
+           // record must be taken back
+    cut,   // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
+    failed // the job can't go on; it has a message, or was cancelled
 };
 
 // Sends what ff->bfd is open for, as one record.
