@@ -81,7 +81,8 @@ std::string write_password_file(const std::string& password) {
 std::vector<std::string> large_writes() {
     static constexpr char STDBUF[] = "/usr/libexec/coreutils/libstdbuf.so"; // of the command "stdbuf"
     if (access(STDBUF, R_OK) != 0) return {};
-    return {std::string("LD_PRELOAD=") + STDBUF, "_STDBUF_O=65536"};
+    const char* const others = getenv("LD_PRELOAD"); // the host's own
+    return {std::string("LD_PRELOAD=") + (others ? others : "") + ":" + STDBUF, "_STDBUF_O=65536"};
 }
 
 void remove_password_files() {

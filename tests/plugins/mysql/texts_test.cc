@@ -83,6 +83,16 @@ TEST(DumpOptions, KeepToTheItem) {
         EXPECT_FALSE(split_dump_options(std::string("-q ") + bad, options, refused)) << bad;
 }
 
+TEST(LargeWrites, LeaveTheDumpToolWhatTheHostLoadsIntoIt) {
+    const char* const before = getenv("LD_PRELOAD");
+    const std::string saved = before ? before : "";
+    setenv("LD_PRELOAD", "/lib/of-the-host.so", 1);
+    const auto variables = large_writes();
+    before ? setenv("LD_PRELOAD", saved.c_str(), 1) : unsetenv("LD_PRELOAD");
+    if (variables.empty()) GTEST_SKIP() << "coreutils without its library";
+    EXPECT_THAT(variables, testing::Contains(testing::StartsWith("LD_PRELOAD=/lib/of-the-host.so:/")));
+}
+
 TEST(ItemNames, AreOnePartOfAPathAndComeBack) {
     for (const char* name : {"plain", "a/b", "/", "100%", "%2F", "%25", "%/", "%252F/%2", "%2", "%25%25/"}) {
         std::string item = to_item_name(name);
