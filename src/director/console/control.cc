@@ -6,6 +6,7 @@
 #include "director/director.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
+#include "lib/core/workqueue.h"
 #include "lib/job/jobtext.h"
 #include "lib/job/watch.h"
 #include "lib/messages/report.h"
@@ -14,19 +15,50 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <deque>
 #include <strings.h>
+
+namespace {
+
+// One of the jobs that a command ends.
+struct Cancel {
+    Cancel(const UAContext* ua, DirJcr* job, bool cancel) : ua(*ua), job(job), cancel(cancel) {}
+    UAContext ua; // a copy, which keeps the answers of the job's daemons until all have come
+    DirJcr* job;
+    bool cancel;
+    HeldOutput answers{&ua};
+};
+
+void* cancel_one(void* item) {
+    auto* one = static_cast<Cancel*>(item);
+    cancel_job(&one->ua, one->job, one->cancel);
+    return nullptr;
+}
+
+// All at once, since a dead daemon holds up the cancel of each of its jobs for some twenty seconds.
+void cancel_together(const UAContext* ua, const alist& jobs, bool cancel) {
+    constexpr int MOST_THREADS = 20;
+    std::deque<Cancel> cancels;
+    workq_t queue;
+    workq_init(&queue, MOST_THREADS, cancel_one);
+    for (JCR* job : items_of<JCR>(jobs)) workq_add(&queue, &cancels.emplace_back(ua, dir(job), cancel), nullptr, 0);
+    workq_destroy(&queue); // when all are done
+}
+
+} // namespace
 
 int cancel_cmd(UAContext* ua, const char*) {
     const char* reason = get_command(ua->cmd_index);
-    bool cancel = strcasecmp(reason, "cancel") == 0;
-    bool ok = true;
+    const bool cancel = strcasecmp(reason, "cancel") == 0;
     alist jobs(10, false);
-    bool declined = select_running_jobs(ua, &jobs, reason) == -1;
-    for (JCR* job : items_of<JCR>(jobs)) {
-        if (!declined && !cancel_job(ua, dir(job), cancel)) ok = false;
-        free_jcr(job);
+    const bool declined = select_running_jobs(ua, &jobs, reason) == -1;
+    if (!declined && jobs.size() > 1 && find_arg(ua, "inactive") < 0) {
+        cancel_together(ua, jobs, cancel);
+    } else if (!declined) {
+        for (JCR* job : items_of<JCR>(jobs)) cancel_job(ua, dir(job), cancel); // it may ask questions
     }
-    return ok;
+    for (JCR* job : items_of<JCR>(jobs)) free_jcr(job);
+    return 1;
 }
 
 // --- enable and disable ---------------------------------------------------------------------------------------------

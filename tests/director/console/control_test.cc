@@ -1,4 +1,6 @@
 // Commands that steer jobs and daemons.
+#include <future>
+
 #include "director/console/command_session.h"
 
 using testing::HasSubstr;
@@ -100,6 +102,33 @@ TEST_F(Control, WaitEndsWithTheJob) {
     });
     EXPECT_EQ(type("wait mount"), "");
     drive.join();
+}
+
+// A client that accepts connections and says nothing holds up a conversation until its time is over.
+TEST_F(Control, CancelledJobsDontWaitForEachOthersDaemons) {
+    const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(listen(listener, 5), 0);
+    sockaddr_in address;
+    socklen_t length = sizeof(address);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+    resource<CLIENT>(R_CLIENT, "alpha")->fdport = ntohs(address.sin_port);
+    std::vector<JcrRef> jobs;
+    for (uint32_t JobId : {5, 6, 7}) {
+        jobs.push_back(start_job("Nightly", JobId));
+        sockaddr_storage nowhere = {};
+        jobs.back()->file_bsock = init_bsock(jobs.back().get(), socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0),
+                                             "client", "host1", 0, reinterpret_cast<sockaddr*>(&nowhere));
+    }
+    auto output = std::async(std::launch::async, [&] { return type("cancel yes all"); });
+    std::vector<pollfd> conversations;
+    for (size_t i = 0; i < jobs.size(); i++)
+        conversations.push_back({accept(listener, nullptr, nullptr), POLLRDHUP, 0});
+    EXPECT_EQ(poll(conversations.data(), conversations.size(), 0), 0) << "one was over before the last began";
+    for (const pollfd& each : conversations) close(each.fd);
+    close(listener);
+    const std::string failed = "Failed to connect to File daemon.\n";
+    EXPECT_EQ(output.get(), failed + failed + failed);
+    for (const JcrRef& job : jobs) EXPECT_TRUE(job->is_JobStatus(JS_CANCELED));
 }
 
 TEST_F(Control, AnEstimateAsksTheClient) {
