@@ -1,12 +1,15 @@
 // Opens each file and tells the system that its beginning will be needed.
 #include "findlib/read_ahead.h"
 
+#include <algorithm>
 #include <chrono>
+#include <climits>
 #include <cstring>
 #include <system_error>
 #include <utility>
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
@@ -17,6 +20,14 @@ static constexpr size_t MOST_WAITING = 16; // each holds a descriptor
 static constexpr off_t FIRST_BYTES =
     256 * 1024;                         // the system itself reads ahead in larger files; they may be left out, too
 static constexpr int64 LONG_AGO = 1000; // milliseconds
+
+// A new descriptor has the lowest free number. Those of files ahead stay below this one, and the others are left to who
+// can't do without: with many jobs at once a host may allow too few for all.
+static int first_for_others() {
+    rlimit limit;
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return INT_MAX;
+    return static_cast<int>(std::min<rlim_t>(limit.rlim_cur / 2, INT_MAX));
+}
 
 // --- The files ------------------------------------------------------------------------------------------------------
 
@@ -53,6 +64,7 @@ static bool is_in_memory(int file) {
 
 void FilesAhead::open_all() {
     since_ = coarse_milliseconds();
+    const int end = first_for_others();
     bool first = true, all_known = false;
     auto* place = files_.data();
     for (const char* name = names_.data(); name < names_.data() + names_.size(); name += strlen(name) + 1, place++) {
@@ -63,7 +75,7 @@ void FilesAhead::open_all() {
         if (!all_known) posix_fadvise(file, 0, FIRST_BYTES, POSIX_FADV_WILLNEED);
         first = false;
         int expected = NOT_OPEN;
-        if (!place->compare_exchange_strong(expected, file)) close(file);
+        if (file >= end || !place->compare_exchange_strong(expected, file)) close(file);
     }
 }
 
@@ -100,6 +112,7 @@ std::shared_ptr<FilesAhead> ReadAhead::ask_for(int folder, std::string names) {
         const int own = fcntl(folder, F_DUPFD_CLOEXEC, 0);
         if (own < 0) return nullptr;
         files = std::make_shared<FilesAhead>(own, std::move(names));
+        if (own >= first_for_others()) return nullptr;
         waiting_.push_back(files);
     }
     more_.notify_one();

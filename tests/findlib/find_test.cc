@@ -12,6 +12,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -469,6 +470,32 @@ TEST_F(Walk, keeps_no_files_open_beside_one_that_takes_long) {
     ff->read_ahead = &read_ahead;
     EXPECT_THAT(walk(), UnorderedElementsAre("start /", "file /1", "file /2", "file /3", "end /"));
     ff->read_ahead = nullptr;
+}
+
+// Many jobs at once may need more than the host allows, and a file that can't be opened isn't saved.
+TEST_F(Walk, leaves_half_of_all_descriptors_to_others) {
+    std::string names;
+    for (int i = 0; i < 20; i++) {
+        const std::string name = std::to_string(i);
+        tree.file(name);
+        names.append(name).push_back('\0');
+    }
+    const int folder = open(tree.root.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int half = folder + 5;
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few = {static_cast<rlim_t>(2 * half), usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    FilesAhead files(folder, names);
+    files.open_all();
+    setrlimit(RLIMIT_NOFILE, &usual);
+    std::vector<int> taken;
+    for (size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
+        const int file = files.take(names.c_str() + at);
+        if (file >= 0) taken.push_back(file);
+    }
+    EXPECT_THAT(taken, testing::AllOf(testing::Not(IsEmpty()), testing::Each(testing::Lt(half))));
+    for (int file : taken) close(file);
 }
 
 // --- Lists of names -------------------------------------------------------------------------------------------------
