@@ -30,7 +30,7 @@ public:
     void store(JCR* jcr);
 
 private:
-    static constexpr uint64 PORTION = 50'000'000;
+    static constexpr uint64 PORTION = 10'000'000;
     struct Disk {
         dev_t device;
         int folder; // a descriptor from before the first write, to which the system reports all that is lost since
