@@ -8,12 +8,14 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #include "filed/backup/data_path.h"
 #include "filed/backup/marked_names.h"
 #include "filed/backup/send_data.h"
 #include "filed/filed.h"
 #include "findlib/acl_text.h"
+#include "findlib/create_file.h"
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
@@ -188,6 +190,15 @@ bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uin
     const bacl_exit_code result = is_supported ? set_text(jcr, fd, status, stream, text) : bacl_exit_ok;
     if (!is_supported || result == bacl_exit_error) set_mode(fd, mode_without_list(status.st_mode & 07777, text));
     return result;
+}
+
+bool add_acl(std::string_view content, mode_t& mode, std::vector<FileAttribute>& attributes) {
+    const std::string_view text = content.substr(0, content.find('\0'));
+    std::string access, defaults;
+    if (!acl_from_text(text, access, defaults)) return false;
+    mode = mode_without_list(mode, text);
+    if (!access.empty() && !is_acl_of_mode(access)) attributes.push_back({ACCESS_LIST, std::move(access)});
+    return true;
 }
 
 void forget_folder_list(FD_JCR* jcr) {

@@ -19,6 +19,7 @@
 #include "lib/core/types.h"
 
 struct FD_JCR;
+struct FileAttribute;
 
 // Results. An error's text is in the job's `errmsg`; after a fatal one the storage connection is gone.
 enum bacl_exit_code : int { bacl_exit_fatal = -1, bacl_exit_error = 0, bacl_exit_ok = 1 };
@@ -83,6 +84,12 @@ bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
 // changing these takes rights away again.
 bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
+
+// What one record of stream 1012 or 1995 gives a regular file that is made with its attributes (create_whole_file). Until
+// the list is there, `mode` has to do without it. False: the functions above have something to tell about the record. Any
+// thread may call these.
+bool add_acl(std::string_view content, mode_t& mode, std::vector<FileAttribute>& attributes);
+bool add_xattr(std::string_view content, std::vector<FileAttribute>& attributes); // names lie in `content`
 
 // Lists of folders have a second half, which new files in them get. It is set last, so that no file of a later backup
 // gets it that was saved without. The first function is called when a folder's own record comes, in front of its list.

@@ -9,6 +9,7 @@
 #include "filed/backup/send_data.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
+#include "findlib/create_file.h"
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
@@ -247,4 +248,14 @@ bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content,
     }
     if (S_ISDIR(status.st_mode) && strcmp(saved.name, ".") == 0) drop_later_attributes(fd);
     return set_xattr(jcr, fd, file, saved);
+}
+
+bool add_xattr(std::string_view content, std::vector<FileAttribute>& attributes) {
+    SavedXattr saved;
+    if (!unpack_xattr(content, saved)) return false;
+    if (strcmp(saved.name, ".") == 0) return true; // in front of the others
+    const bool is_usual = S_ISREG(saved.status.st_mode) && kind_of(saved.name) &&
+                          static_cast<uint64>(saved.status.st_size) == saved.value.size();
+    if (is_usual) attributes.push_back({saved.name, std::string(saved.value)});
+    return is_usual;
 }

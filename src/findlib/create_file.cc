@@ -1,6 +1,7 @@
 // Creates what an attribute record describes, by the job's replace rule.
 #include "findlib/create_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -222,15 +223,19 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
     return result;
 }
 
-bool create_whole_file(int folder, const char* name, const struct stat& saved, const char* data, size_t length) {
+bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
+                       std::span<const FileAttribute> attributes) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     int fd = openat(folder, name, flags, UNFINISHED);
     if (fd < 0 && errno == EEXIST && unlinkat(folder, name, 0) == 0) fd = openat(folder, name, flags, UNFINISHED);
     if (fd < 0) return false;
+    if (may_inherit) drop_inherited_lists(fd);
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
-    bool ok = write(fd, data, length) == static_cast<ssize_t>(length) &&
+    const auto set = [fd](const FileAttribute& it) { return set_attribute(fd, it.name, it.value) == 0; };
+    bool ok = write(fd, data.data(), data.size()) == static_cast<ssize_t>(data.size()) &&
               fchown(fd, saved.st_uid, saved.st_gid) == 0 && // first: it clears the set-id bits of the mode
-              fchmod(fd, saved.st_mode & 07777) == 0 && futimens(fd, times) == 0;
+              fchmod(fd, saved.st_mode & 07777) == 0 && futimens(fd, times) == 0 &&
+              std::ranges::all_of(attributes, set); // last: owner and mode take such rights away again
     ok = close(fd) == 0 && ok;
     if (!ok) unlinkat(folder, name, 0);
     return ok;

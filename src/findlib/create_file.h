@@ -3,6 +3,9 @@
 
 #include <sys/stat.h>
 
+#include <span>
+#include <string>
+
 #include "findlib/bfile.h"
 #include "findlib/target_folder.h"
 #include "lib/core/types.h"
@@ -20,9 +23,17 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
 // For a file that is created later: the folder of attr->ofname, as find_target_folder gives it.
 int find_folder_above(JCR* jcr, const ATTR* attr);
 
-// Creates a regular file in the folder with all its data, owner, mode and times, in the place of anything but a folder.
-// False: that wasn't possible, and there is none; create_file finds out why. Any thread may call it.
-bool create_whole_file(int folder, const char* name, const struct stat& saved, const char* data, size_t length);
+// An extended attribute, or a list as the system has it (acl_text.h).
+struct FileAttribute {
+    const char* name;
+    std::string value;
+};
+
+// Creates a regular file in the folder with all its data, owner, mode, times and attributes, in the place of anything but a
+// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and there is none;
+// create_file finds out why. Any thread may call it.
+bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
+                       std::span<const FileAttribute> attributes);
 
 // Says that a file which was opened for its data is whole. set_attributes does so by its mode; for files without it.
 void mark_finished(const BFILE* bfd);

@@ -3,12 +3,15 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstring>
 
 #include "data_fixture.h"
 #include "findlib/acl_text.h"
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -25,7 +28,14 @@ static bool is_unsupported(const char* name) {
     return beginning && std::string_view(name).starts_with(beginning);
 }
 
+// What the group may do with files at the moment when they get their lists. With one, its bits say more.
+static std::atomic<mode_t> group_before_list = 0;
+
 extern "C" int fsetxattr(int fd, const char* name, const void* value, size_t size, int flags) noexcept {
+    struct stat status;
+    if (strcmp(name, ACCESS_LIST) == 0 && fstat(fd, &status) == 0 && S_ISREG(status.st_mode)) {
+        group_before_list |= status.st_mode & 070;
+    }
     return is_unsupported(name) ? -1 : static_cast<int>(syscall(SYS_fsetxattr, fd, name, value, size, flags));
 }
 
@@ -95,7 +105,7 @@ std::vector<std::string> attributes_of(const std::string& folder) {
 
 TEST_F(Attributes, ComeBackInForce) {
     tree.folder("shared/inner");
-    for (const char* name : {"program", "shared/small", "shared/empty", "shared/inner/none"}) {
+    for (const char* name : {"program", "shared/small", "shared/none", "shared/empty", "shared/inner/none"}) {
         tree.file(name, strstr(name, "empty") ? "" : "data");
     }
     tree.file("shared/large", std::string(300'000, 'x'));
@@ -120,6 +130,7 @@ TEST_F(Attributes, ComeBackInForce) {
     const auto entries = describe_tree(tree.root);
     const auto before = attributes_of(tree.root);
     ASSERT_EQ(before.size(), may ? 12u : 11u);
+    group_before_list = 0;
 
     for (const char* options : {"AX", "AXM", "AXMsZ1"}) {
         SCOPED_TRACE(options);
@@ -139,7 +150,7 @@ TEST_F(Attributes, ComeBackInForce) {
         EXPECT_EQ(attributes_of(target / tree.root), before);
 
         // What comes back alone gets nothing from the folders that pass their lists on.
-        for (const char* lost : {"/shared/inner/none", "/shared/large", "/shared/inner"}) {
+        for (const char* lost : {"/shared/inner/none", "/shared/none", "/shared/large", "/shared/inner"}) {
             std::filesystem::remove_all(target / tree.root + lost);
             std::vector<Record> alone;
             int32_t index = 0;
@@ -155,6 +166,8 @@ TEST_F(Attributes, ComeBackInForce) {
         }
         std::filesystem::remove_all(target / tree.root);
     }
+
+    EXPECT_EQ(group_before_list, 040u) << "others than the list names could write for a moment";
 
     // Each of the two options by itself.
     for (const auto& [options, is_acl] : {std::pair("A", true), std::pair("X", false)}) {
@@ -241,6 +254,9 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
         EXPECT_THAT(attributes_of(target / tree.root), Contains(HasSubstr(CAPABILITY)).Times(50)) << "the others do";
         // Without its list nobody may do more than with it.
         const bool has_lists = *row.missing != 's';
+        if (has_lists) {
+            EXPECT_EQ(describe_tree(target / tree.root), describe_tree(tree.root));
+        }
         EXPECT_EQ(status_of(target / tree.root + "/0").st_mode, S_IFREG | (has_lists ? 0660u : 0600u));
         EXPECT_EQ(status_of(target / tree.root + "/d").st_mode, S_IFDIR | (has_lists ? 0770u : 0740u));
     }
@@ -248,8 +264,6 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
 
 TEST_F(Attributes, RecordsThatCannotBeAppliedAreNamed) {
     using namespace std::string_literals;
-    const std::string file = tree.file("f");
-    auto records = back_up({"I", "O 0", "N", "F " + file, "N"});
     const std::string packet = "A A IGk B A A A B A A A A A A A fL"; // a regular file of one byte
     struct {
         int stream;
@@ -265,10 +279,20 @@ TEST_F(Attributes, RecordsThatCannotBeAppliedAreNamed) {
         {STREAM_XATTR_SOLARIS, "/elsewhere\0"s + packet + "\0\0x"s, "Unable to open xattr elsewhere"},
         {STREAM_XATTR_SOLARIS, "", "Illegal xattr stream"},
     };
-    for (const auto& row : cases) records.push_back({1, row.stream, 0, {row.content}});
+    std::vector<std::string> fileset = {"I", "O 0", "N"};
+    for (size_t i = 0; i < std::size(cases); i++) fileset.push_back("F " + tree.file(std::to_string(i)));
+    fileset.push_back("N");
+    auto records = back_up(fileset);
+    int32_t index = 0;
+    for (const auto& row : cases) records.push_back({++index, row.stream, 0, {row.content}});
+    std::ranges::stable_sort(records, {}, &Record::file_index);
     restore_below(records);
     EXPECT_THAT(end, StartsWith(ENDED_WELL));
-    for (const auto& row : cases) EXPECT_THAT(messages, Contains(HasSubstr(row.message)));
-    EXPECT_EQ(read_file(target / file), "data");
+    for (size_t i = 0; i < std::size(cases); i++) {
+        const std::string file = target.root + tree.root + "/" + std::to_string(i);
+        EXPECT_THAT(messages, Contains(HasSubstr(file)).Times(1));
+        EXPECT_THAT(messages, Contains(AllOf(HasSubstr(file), HasSubstr(cases[i].message))));
+        EXPECT_EQ(read_file(file), "data");
+    }
     EXPECT_THAT(attributes_of(target / tree.root), IsEmpty());
 }

@@ -243,6 +243,7 @@ static void open_small_file(Restore& rctx, const SmallFile& file) {
     pm_strcpy(rctx.attr->ofname, file.name);
     restore_entry(fd(rctx.jcr), rctx);
     rctx.flags = data_stream_flags(file.stream);
+    rctx.delayed_streams = file.attributes;
     if (rctx.extract && file.length > 0) write_data(fd(rctx.jcr), rctx, file.stream, file.data, file.length);
 }
 

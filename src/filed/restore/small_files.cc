@@ -10,6 +10,7 @@
 #include <unistd.h>
 #include <zlib.h>
 
+#include "filed/acl.h"
 #include "filed/backup/data_path.h"
 #include "findlib/create_file.h"
 #include "lib/job/attr.h"
@@ -17,7 +18,8 @@
 
 static constexpr int THREADS = 4;
 static constexpr off_t LARGEST_FILE = 128 * 1024;
-static constexpr uint32_t MOST_COMPRESSED = LARGEST_FILE + 1024; // data that can't be compressed grow a little
+// Of all its records: data that can't be compressed grow a little, and few attributes are long.
+static constexpr uint32_t MOST_BYTES = LARGEST_FILE + 1024;
 static constexpr size_t BATCH_FILES = 100;
 static constexpr size_t BATCH_BYTES = 256 * 1024;
 
@@ -98,7 +100,7 @@ bool SmallFiles::keep(const ATTR* attr) {
 // A folder that has to be made first is made with its first file, by the record loop.
 bool SmallFiles::open_batch(const ATTR* attr, std::string_view name) {
     const int folder = find_folder_above(jcr_, attr);
-    if (folder < 0 || passes_list_on(jcr_) || !start()) return false;
+    if (folder < 0 || !start()) return false;
     const int own = fcntl(folder, F_DUPFD_CLOEXEC, 0);
     if (own < 0) return false;
     disks_.add(jcr_, own);
@@ -110,13 +112,28 @@ bool SmallFiles::open_batch(const ATTR* attr, std::string_view name) {
         empty_.pop_back();
     }
     filling_->folder = own;
+    filling_->passes_list = passes_list_on(jcr_);
     filling_->folder_name = name;
     return true;
 }
 
+// Where many couldn't be set, the others are likely to fail as well, and each such file would be made twice.
+static bool is_attribute(const FD_JCR* jcr, int32_t stream) {
+    constexpr uint32_t MANY = 100;
+    return (stream == STREAM_ACL_SOLARIS_POSIX || stream == STREAM_XATTR_SOLARIS) &&
+           jcr->acl_data->nr_errors + jcr->xattr_data->nr_errors < MANY;
+}
+
 bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
     File& file = filling_->files.back();
-    if (stream_of_data(stream) != file.stream) return false;
+    std::string& bytes = filling_->bytes;
+    if (is_attribute(jcr_, stream)) {
+        if (bytes.size() - file.data + length > MOST_BYTES) return false;
+        file.attributes.push_back({stream, bytes.size(), length});
+        bytes.append(data, length);
+        return true;
+    }
+    if (stream_of_data(stream) != file.stream || !file.attributes.empty()) return false;
     if (stream != file.stream) {
         constexpr uint32_t POSITION_SIZE = 8;
         if (length < POSITION_SIZE) return false;
@@ -127,10 +144,10 @@ bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
     }
     if (file.stream == STREAM_FILE_DATA) {
         if (length > file.saved.st_size - file.length) return false;
-    } else if (file.length > 0 || length > MOST_COMPRESSED) {
+    } else if (file.length > 0 || length > MOST_BYTES) {
         return false; // each record is compressed by itself
     }
-    filling_->bytes.append(data, length);
+    bytes.append(data, length);
     file.length += static_cast<int32_t>(length);
     return true;
 }
@@ -146,8 +163,12 @@ bool SmallFiles::complete() {
 
 SmallFile SmallFiles::look_at(Batch& batch, const File& file) {
     char* bytes = batch.bytes.data();
-    return {file.saved,        file.type,  bytes + file.saved_name, bytes + file.name, file.stream,
-            bytes + file.data, file.length};
+    SmallFile whole = {file.saved,        file.type,  bytes + file.saved_name, bytes + file.name, file.stream,
+                       bytes + file.data, file.length};
+    for (const Attribute& record : file.attributes) {
+        whole.attributes.push_back({record.stream, batch.bytes.substr(record.begin, record.length)});
+    }
+    return whole;
 }
 
 SmallFile SmallFiles::take_back() {
@@ -189,7 +210,17 @@ bool SmallFiles::make(const Batch& batch, const File& file, std::string& expande
         if (status != Z_OK || length != size) return false;
         data = expanded.data();
     }
-    return create_whole_file(batch.folder, bytes + file.entry, file.saved, data, size);
+    struct stat saved = file.saved;
+    bool may_inherit = batch.passes_list;
+    std::vector<FileAttribute> attributes;
+    for (const Attribute& record : file.attributes) {
+        const std::string_view content(bytes + record.begin, record.length);
+        const bool is_list = record.stream == STREAM_ACL_SOLARIS_POSIX;
+        may_inherit = may_inherit || is_list; // it may say that the file has none
+        const bool is_usual = is_list ? add_acl(content, saved.st_mode, attributes) : add_xattr(content, attributes);
+        if (!is_usual) return false;
+    }
+    return create_whole_file(batch.folder, may_inherit, bytes + file.entry, saved, {data, size}, attributes);
 }
 
 void SmallFiles::work(Maker& maker) {

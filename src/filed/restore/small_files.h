@@ -2,9 +2,9 @@
 // one, and it does so for files of different folders at once. So the record loop only keeps such a file until it is whole,
 // and goes on.
 //
-// A thread goes the straight way alone: a new file in a folder that is there, with all its data, its owner, mode and times.
-// Where that can't be done it leaves nothing, and the file comes back to the record loop, which restores it as it does all
-// others. So replace rules, messages and the ways around an obstacle stand in one place.
+// A thread goes the straight way alone: a new file in a folder that is there, with all its data, its owner, mode, times and
+// attributes, a list among them. Where that can't be done it leaves nothing, and the file comes back to the record loop,
+// which restores it as it does all others. So replace rules, messages and the ways around an obstacle stand in one place.
 //
 // Files of one folder are made one after the other: the system lets nobody else into a folder while it makes a file there.
 #pragma once
@@ -25,6 +25,7 @@
 #include <vector>
 
 #include "filed/filed.h"
+#include "filed/restore/restore.h"
 #include "filed/restore/written_disks.h"
 
 struct SmallFile {
@@ -35,6 +36,8 @@ struct SmallFile {
     int32_t stream;   // of the data: plain or compressed
     char* data;       // as they came, but without a sparse record's position
     int32_t length;   // of the data
+
+    std::vector<RESTORE_DATA_STREAM> attributes = {};
 };
 
 class SmallFiles {
@@ -56,7 +59,7 @@ public:
     // finish_before first.
     bool keep(const ATTR* attr);
     bool is_keeping() const { return keeping_; }
-    // Its next data record. False: it isn't what such a file has, which wants to be taken back.
+    // Its next record of data or attributes. False: it isn't what such a file has, which wants to be taken back.
     bool add(int32_t stream, const char* data, uint32_t length);
     // All its records have come. False: something is missing, and it has to be taken back.
     bool complete();
@@ -66,6 +69,10 @@ public:
 private:
     static constexpr size_t MOST_UNDER_WAY = 16; // batches
 
+    struct Attribute { // a record
+        int32_t stream;
+        size_t begin, length; // in the bytes
+    };
     struct File {
         struct stat saved;
         int32_t type;
@@ -73,6 +80,7 @@ private:
         bool is_made;
         size_t saved_name, name, entry, data; // where they begin in the bytes; the entry is the last part of the name
         int32_t length;
+        std::vector<Attribute> attributes = {};
     };
     struct Batch { // files of one folder
         ~Batch() { leave_folder(); }
@@ -80,9 +88,10 @@ private:
             if (folder >= 0) close(std::exchange(folder, -1));
         }
         int folder = -1;
+        bool passes_list = false; // on to what is made in it
         std::string folder_name;
         std::vector<File> files;
-        std::string bytes; // names, each with its NUL, and data
+        std::string bytes; // names, each with its NUL, data and attributes
     };
     using BatchPtr = std::unique_ptr<Batch>;
     struct Maker { // one thread's
