@@ -12,6 +12,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include "findlib/streams.h"
@@ -157,6 +158,35 @@ static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, cons
     return removed;
 }
 
+static bool has_plenty_of_room(int folder, int64 bytes) {
+    constexpr int64 plenty = 1 << 20; // others write as well
+    struct statvfs disk;
+    return fstatvfs(folder, &disk) != 0 || disk.f_bavail * disk.f_frsize >= static_cast<uint64>(bytes + plenty);
+}
+
+// Whether the disk can take so many bytes more. Only the disk itself knows what it keeps for root and for its own use, so
+// one that is nearly full is asked for a file of that size.
+static bool has_room(int folder, int64 bytes) {
+    if (bytes <= 0 || has_plenty_of_room(folder, bytes)) return true;
+    auto is_full = [] { return errno == ENOSPC || errno == EDQUOT; };
+    const int file = openat(folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR);
+    if (file < 0) return !is_full();
+    const bool has = fallocate(file, 0, 0, bytes) == 0 || !is_full();
+    close(file);
+    return has;
+}
+
+// On a full disk a file would be removed for one that can't be written.
+static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
+    constexpr int64 unit = 512; // of st_blocks
+    const struct stat& saved = attr->statp;
+    const int64 needed = attr->type == FT_REG ? std::min<int64>(saved.st_size, saved.st_blocks * unit) : 0;
+    const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * unit : 0;
+    if (has_room(place.folder, needed - freed)) return true;
+    Jmsg(jcr, M_ERROR, 0, "Not restored, since the disk has no room for it; what is there stays: %s\n", attr->ofname);
+    return false;
+}
+
 static bool make_folder_above(JCR* jcr, ATTR* attr, Place& place) {
     if (!*place.name) {
         Jmsg(jcr, M_ERROR, 0, "Zero length filename: %s\n", attr->fname);
@@ -227,7 +257,10 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
                        std::span<const FileAttribute> attributes) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     int fd = openat(folder, name, flags, UNFINISHED);
-    if (fd < 0 && errno == EEXIST && unlinkat(folder, name, 0) == 0) fd = openat(folder, name, flags, UNFINISHED);
+    if (fd < 0 && errno == EEXIST && has_plenty_of_room(folder, static_cast<int64>(data.size())) &&
+        unlinkat(folder, name, 0) == 0) {
+        fd = openat(folder, name, flags, UNFINISHED);
+    }
     if (fd < 0) return false;
     if (may_inherit) drop_inherited_lists(fd);
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
@@ -339,7 +372,9 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
     bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
     const bool takes_place = existing && !written_in_place && !creates_nothing;
-    if (takes_place && !remove_existing(jcr, attr, place, *existing)) return CF_ERROR;
+    if (takes_place && (!may_replace(jcr, attr, place, *existing) || !remove_existing(jcr, attr, place, *existing))) {
+        return CF_ERROR;
+    }
     if (!make_folder_above(jcr, attr, place)) return CF_ERROR;
 
     int result;

@@ -30,8 +30,8 @@ struct FileAttribute {
 };
 
 // Creates a regular file in the folder with all its data, owner, mode, times and attributes, in the place of anything but a
-// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and there is none;
-// create_file finds out why. Any thread may call it.
+// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and nothing of it is
+// there; create_file finds out why. Any thread may call it.
 bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
                        std::span<const FileAttribute> attributes);
 
