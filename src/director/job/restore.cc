@@ -146,6 +146,27 @@ File open_bootstrap(DirJcr* jcr, std::string* first_storage) {
     return file;
 }
 
+// An operator may have named a file that was written long ago. Then the jobs that it reads are found by their sessions, so
+// that nobody takes them or their volumes away meanwhile. A catalog that can't tell keeps no restore from running.
+void hold_jobs_of_bootstrap(DirJcr* jcr, FILE* file) {
+    POOL_MEM line(PM_MESSAGE);
+    std::string sessions;
+    for (uint32_t id = 0, time; bfgets(*line.addr(), file);) {
+        if (bsscanf(line.c_str(), "VolSessionTime=%u", &time) == 1) {
+            sessions += (sessions.empty() ? "(" : ",(") + std::to_string(id) + "," + std::to_string(time) + ")";
+        } else {
+            bsscanf(line.c_str(), "VolSessionId=%u", &id);
+        }
+    }
+    rewind(file);
+    db_list_ctx jobs;
+    const std::string query =
+        "SELECT JobId FROM Job WHERE Type IN ('B','C','M') AND (VolSessionId,VolSessionTime) IN (" + sessions + ")";
+    if (!sessions.empty() && db_sql_query(jcr->db, query.c_str(), db_list_handler, &jobs) && jobs.count > 0) {
+        hold_earlier_jobs(jcr, jobs.list);
+    }
+}
+
 bool is_at_end(FILE* file) {
     return ungetc(getc(file), file) == EOF;
 }
@@ -224,6 +245,7 @@ bool restore_bootstrap(DirJcr* jcr) {
     std::string storage;
     File file = open_bootstrap(jcr, &storage);
     if (!file) return false;
+    if (!jcr->JobIds) hold_jobs_of_bootstrap(jcr, file.get());
     POOL_MEM command(PM_MESSAGE);
     bool complete = true;
     utime_t client_timeout = 0;
