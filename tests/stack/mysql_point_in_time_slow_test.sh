@@ -55,7 +55,8 @@ start_writer
 backup_while_writing Full
 touch "$work/full_is_done"
 backup_while_writing Incremental
-sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost"
+sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost;
+    CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1)"
 backup_while_writing Differential
 job=Other
 backup Full
@@ -68,7 +69,7 @@ fresh=$(sums shop fresh)
 sleep 1 # the time to stop at counts in seconds
 moment=$(date '+%F %T')
 start_writer
-sql shop "TRUNCATE orders.moves; FLUSH LOGS; INSERT INTO fresh.t VALUES (3)"
+sql shop "TRUNCATE orders.moves; FLUSH LOGS; INSERT INTO fresh.t VALUES (3); INSERT INTO stock.later VALUES (2)"
 live=$(sums shop fresh)
 backup_while_writing Incremental
 stop_writer

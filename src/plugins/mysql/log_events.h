@@ -43,11 +43,12 @@ enum EventType : uint8_t {
 
 inline constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
 inline constexpr size_t HEAD = 19;
-inline constexpr size_t ROWS_END = 1;       // flags: the last event of a change of rows
-inline constexpr unsigned PREPARED = 64;    // of a transaction that only another statement ends
-inline constexpr unsigned NOT_CLOSED = 1;   // the server went down with this log
-inline constexpr unsigned OF_A_SESSION = 4; // the statement needs what only its session has
-inline constexpr unsigned WITHOUT_USE = 8;  // it doesn't need the chosen database
+inline constexpr size_t ROWS_END = 1;          // flags: the last event of a change of rows
+inline constexpr unsigned PREPARED = 64;       // of a transaction that only another statement ends
+inline constexpr unsigned NOT_CLOSED = 1;      // the server went down with this log
+inline constexpr unsigned OF_A_SESSION = 4;    // the statement needs what only its session has
+inline constexpr unsigned NO_FOREIGN_KEYS = 4; // in the last byte of the options that a statement ran with
+inline constexpr unsigned WITHOUT_USE = 8;     // it doesn't need the chosen database
 
 // Statements that were ended from outside in the middle of their rows: nobody knows how far they came.
 inline bool is_broken_off(unsigned error) {

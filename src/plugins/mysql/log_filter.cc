@@ -45,6 +45,7 @@ struct LogFilter::Layout {
     std::string head_sizes; // of the types' own heads, from type 1 on
     bool is_closed = true;
     bool is_mariadb = false;
+    bool logs_new_tables_only = false; // no CREATE TABLE IF NOT EXISTS that found one
 
     size_t content(uint8_t type) const {
         return HEAD + (type <= head_sizes.size() && type > 0 ? static_cast<uint8_t>(head_sizes[type - 1]) : 0);
@@ -74,6 +75,7 @@ struct LogFilter::Layout {
         int major = 0, minor = 0;
         sscanf(version.c_str(), "%d.%d", &major, &minor);
         is_mariadb = version.find("MariaDB") != version.npos;
+        logs_new_tables_only = is_mariadb && major >= 10;
         bool has_algorithm = major > 5 || (major == 5 && minor >= 6) || is_mariadb;
         if (has_algorithm && event[event.size() - 5] == 1) checksum = 4;
         head_sizes = event.substr(SIZES, event.size() - SIZES - (has_algorithm ? 5 : 0));
@@ -145,6 +147,18 @@ struct LogFilter::Statement {
         flags &= ~WITHOUT_USE;
         put_number(head, 17, 2, flags);
         event = nullptr;
+    }
+
+    // One that removes what stands under the name, whatever refers to it.
+    std::string drop(const Made& made, const Layout& layout) const {
+        constexpr size_t OPTIONS = 1; // behind their sign, 0
+        Statement other = *this;
+        other.change_text("drop " + made.kind + " if exists " + quote_identifier(made.name.first) + "." +
+                          quote_identifier(made.name.second));
+        const size_t settings = layout.content(type_of(head));
+        if (settings + OPTIONS + 4 <= head.size() && head[settings] == 0)
+            other.head[settings + OPTIONS + 3] |= static_cast<char>(NO_FOREIGN_KEYS);
+        return other.write(layout);
     }
 
     std::string write(const Layout& layout) const {
@@ -361,7 +375,7 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
 
     Changes changes = find_changes(statement.text, statement.database);
     if (target_.folds_case) {
-        Changes folded{changes.is_known, changes.is_temporary, {}, changes.is_of_rows, {}};
+        Changes folded{changes.is_known, changes.is_temporary, {}, changes.is_of_rows, {}, changes.made};
         for (const auto& name : changes.databases) folded.databases.insert(fold(name));
         for (const auto& [database, name] : changes.tables) folded.tables.emplace(fold(database), fold(name));
         changes = folded;
@@ -423,6 +437,13 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
     if (!current.empty() && !(statement.flags & WITHOUT_USE) && !on_server_.count(current) &&
         !restored_.databases.count(current) && restored_.is_known())
         statement.change_database("information_schema");
+    // What has such a name by now was made after the backup: like the tables of the dump, the log's own takes its place.
+    if (restored_.is_known() && !statement.error && !(statement.flags & OF_A_SESSION)) {
+        for (const Made& made : changes.made) {
+            const bool is_new = !made.may_exist || (layout_->logs_new_tables_only && made.kind == "table");
+            if (is_new && on_server_.count(fold(made.name.first))) beginning_ += statement.drop(made, *layout_);
+        }
+    }
     return put(statement.write(*layout_));
 }
 

@@ -106,6 +106,7 @@ constexpr const char* OBJECT_VERBS[] = {"create", "alter", "drop", "rename"};
 constexpr const char* SERVER_OBJECTS[] = {"user", "role", "server"}; // they are in the database "mysql"
 constexpr const char* OBJECTS[] = {"table",    "tables", "view",     "trigger", "procedure",
                                    "function", "event",  "sequence", "package"};
+constexpr const char* REPLACED[] = {"table", "view", "procedure", "function", "event", "sequence"};
 constexpr const char* DATABASES[] = {"database", "schema"};
 constexpr const char* DATABASE_OPTIONS[] = {"default", "character", "collate", "charset", "comment", "upgrade"};
 constexpr const char* PLAIN_NAMES[] = {"charset", "comment", "upgrade"}; // of these, those that may be a database's
@@ -192,7 +193,7 @@ private:
         return name;
     }
 
-    void take_table(const Word& word) { found_.tables.insert(take_name(word)); }
+    FullName take_table(const Word& word) { return *found_.tables.insert(take_name(word)).first; }
 
     void take_changed_table(const Word& word) {
         found_.is_of_rows = true;
@@ -265,6 +266,7 @@ private:
 
     void find_object(const Word& verb) {
         Word object = words_.next();
+        const bool replaces = object.is("or");
         for (; !object.is_end(); object = words_.next()) {
             if (object.is("temporary")) found_.is_temporary = true;
             if (is_one_of(object, SERVER_OBJECTS)) {
@@ -284,15 +286,26 @@ private:
             found_.is_known = false;
             return;
         }
-        take_table(skip(BEFORE_A_NAME));
+        const bool may_exist = words_.peek().is("if");
+        const FullName first = take_table(skip(BEFORE_A_NAME));
         if (verb.is("create")) {
+            if (!replaces && is_one_of(object, REPLACED))
+                found_.made.push_back({lower_case(object.text), first, may_exist});
             if (object.is("function")) find_library();
             return;
         }
-        if (verb.is("alter")) return find_other_tables();
+        if (verb.is("alter")) return find_other_tables(first);
+        std::set<FullName> renamed = {first};
         for (Word word = words_.next(); !word.is_end(); word = words_.next()) { // DROP and RENAME take lists
-            if (word.is(",") || word.is("to")) take_table(words_.next());
+            if (!word.is(",") && !word.is("to")) continue;
+            const FullName name = take_table(words_.next());
+            if (word.is("to")) {
+                found_.made.push_back({"table", name});
+            } else {
+                renamed.insert(name);
+            }
         }
+        std::erase_if(found_.made, [&](const Made& made) { return renamed.contains(made.name); }); // they change places
     }
 
     void find_database(const Word& verb) {
@@ -310,7 +323,7 @@ private:
     }
 
     // ALTER TABLE ... RENAME TO name, EXCHANGE PARTITION p WITH TABLE name, CONVERT TABLE name TO PARTITION ...
-    void find_other_tables() {
+    void find_other_tables(const FullName& table) {
         for (Word word = words_.next(); !word.is_end(); word = words_.next()) {
             if (word.is("(")) {
                 skip_parentheses();
@@ -319,7 +332,7 @@ private:
             } else if (word.is("rename") && !is_one_of(words_.peek(), PARTS_OF_TABLES)) {
                 Word name = words_.next();
                 while (name.is("to") || name.is("as") || name.is("=")) name = words_.next();
-                take_name(name);
+                if (const FullName other = take_name(name); other != table) found_.made.push_back({"table", other});
             }
         }
     }

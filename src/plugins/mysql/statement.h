@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 // The words of a statement: names without their quotes, single characters for the rest. Comments are skipped, but for those
 // that the server executes.
@@ -35,12 +36,19 @@ private:
 // The database and name of something.
 using FullName = std::pair<std::string, std::string>;
 
+struct Made {
+    std::string kind; // as a DROP calls it, in small letters
+    FullName name;
+    bool may_exist = false; // the statement has IF NOT EXISTS
+};
+
 struct Changes {
     bool is_known = true;            // false: nobody can say what the statement changes
     bool is_temporary = false;       // makes or drops tables that only its session sees
     std::set<std::string> databases; // "mysql" for accounts, "" for a missing current one. None: it changes no data
     bool is_of_rows = false;         // of some tables, and no more
     std::set<FullName> tables;       // that are named in their places
+    std::vector<Made> made; // tables, views, procedures, functions and events that weren't there under these names
 };
 
 // What a statement may change that was run while `current` was the chosen database.

@@ -111,6 +111,31 @@ TEST(LogFilter, ChoosesTheDatabaseOfAChangeWithoutAName) {
     EXPECT_EQ(filter(statement("a", text, 100, WITHOUT_USE), restored).events, statement("a", text));
 }
 
+// The server may have a younger one of that name, as the mistake has that a restore is to undo.
+TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
+    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
+    const struct {
+        const char *text, *removed; // before it
+    } CASES[] = {
+        {"CREATE TABLE `t``s` (i INT)", "drop table if exists `a`.`t``s`"},
+        {"CREATE TABLE IF NOT EXISTS t (i INT)",
+         "drop table if exists `a`.`t`"}, // one that finds the table isn't logged
+        {"CREATE ALGORITHM=MERGE DEFINER=`x`@`y` VIEW a.v AS SELECT 1", "drop view if exists `a`.`v`"},
+        {"CREATE VIEW IF NOT EXISTS v AS SELECT 1", nullptr},
+        {"CREATE OR REPLACE TABLE t (i INT)", nullptr},
+        {"ALTER TABLE t RENAME TO u", "drop table if exists `a`.`u`"},
+        {"ALTER TABLE t RENAME COLUMN i TO u", nullptr},
+        {"RENAME TABLE t TO u, v TO t", "drop table if exists `a`.`u`"},
+        {"DROP TABLE t", nullptr},
+    };
+    for (const auto& each : CASES) {
+        const std::string made = statement("a", each.text);
+        EXPECT_EQ(filter(made, restored, 0, {"a"}).events, (each.removed ? statement("a", each.removed) : "") + made)
+            << each.text;
+        EXPECT_EQ(filter(made, {}).events, made) << each.text; // nothing is known to be older
+    }
+}
+
 TEST(LogFilter, MarksTheLastEventThatIsLeftOfAChange) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
     EXPECT_EQ(filter(table(1, "a") + table(2, "live") + rows(1, false) + rows(2, true), restored).events,
