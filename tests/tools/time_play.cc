@@ -88,6 +88,8 @@ private:
     std::set<ino_t> lock_files();
     void unlock_files();
     void restore_beside(const State& state, bool is_newest, bool may_lack = false);
+    std::string time_behind(int JobId) const;
+    void restore_part(const State& state);
     void restore_in_place(const State& state, char letter, const std::string& rule);
     bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
     void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
@@ -469,9 +471,16 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     const std::string where = folder_ + "/restored";
     std::string command = "restore client=client where=" + where;
     const std::string id = std::to_string(state.JobId);
-    if (is_newest) command += " fileset=Listed select current";
-    const std::string said = system_.ask(command + " all done yes",
-                                         is_newest ? std::vector<std::string>() : std::vector{std::string("12"), id});
+    std::vector<std::string> answers;
+    const std::string date = !is_newest && is_upset_ && random_.chance(50) ? time_behind(state.JobId) : "";
+    if (is_newest) {
+        command += " fileset=Listed select current";
+    } else if (!date.empty()) {
+        command += " fileset=Listed select before=\"" + date + "\"";
+    } else {
+        answers = {"12", id};
+    }
+    const std::string said = system_.ask(command + " all done yes", answers);
     bool is_told = false;
     for (const char* words : {"These Jobs are left out", "have been removed", "o Full backup"})
         is_told |= said.find(words) != said.npos;
@@ -484,6 +493,46 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     is_told |= may_lack && !end.is_clean();
     if (!is_told) compare(state.tree, where + tree_, what);
     if (!is_told && !end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
+    std::filesystem::remove_all(where);
+}
+
+// A time at which that state was the newest. There may be none: clocks count seconds, jobs overlap, and an hour comes twice.
+std::string Play::time_behind(int JobId) const {
+    const std::string id = std::to_string(JobId);
+    return system_.catalog(
+        "SELECT MIN(IF(Job.JobTDate>At.JobTDate,Job.StartTime,NULL)) AS Next FROM Job JOIN Job AS At USING (FileSetId) "
+        "WHERE At.JobId=" +
+        id +
+        " AND Job.Type='B' AND Job.JobStatus IN ('T','W') "
+        "HAVING Next>MAX(IF(Job.JobTDate<=At.JobTDate,Job.StartTime,''))");
+}
+
+// One entry, with what lies below it, chosen in the console's tree or by its name.
+void Play::restore_part(const State& state) {
+    std::vector<std::string> names;
+    for (const auto& [name, entry] : state.tree.entries) {
+        if (entry.is_certain && !name.empty() && std::all_of(name.begin(), name.end(), [](char letter) {
+                return isalnum(static_cast<unsigned char>(letter)) || letter == '/';
+            }))
+            names.push_back(name);
+    }
+    if (names.empty()) return;
+    const std::string part = random_.one_of(names), where = folder_ + "/restored";
+    const std::string command = "restore client=client where=" + where + " fileset=Listed ";
+    const bool by_name = !state.tree.entries.at(part).is_folder() && random_.chance(50);
+    const JobEnd end =
+        system_.wait_for(by_name ? system_.start_job(command + "file=\"" + tree_ + "/" + part + "\" done yes")
+                                 : system_.start_job(command + "select current",
+                                                     {"cd " + tree_ + "/" + folder_of(part),
+                                                      "mark " + part.substr(part.rfind('/') + 1), "done", "yes"}));
+    const std::string what = "restore " + std::to_string(end.JobId) + " of " + part + (by_name ? " by its name" : "");
+    SavedTree expected = state.tree;
+    std::erase_if(expected.entries, [&](const auto& entry) { return !is_below(entry.first, part); });
+    TreeState found = read_tree(where + tree_);
+    std::erase_if(found, [&](const auto& entry) { return entry.first != part && is_below(part, entry.first); });
+    const std::vector<std::string> lines = differences(expected, found);
+    if (!lines.empty()) throw Fault(what + ":\n  " + lines.front());
+    if (!end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
     std::filesystem::remove_all(where);
 }
 
@@ -518,6 +567,7 @@ void Play::run() {
         back_up();
         if (random_.chance(15) && devices_ > 1) make_full(); // one device can't read and write at once
         restore_beside(states_.back(), true);
+        if (is_upset_ && states_.back().is_whole) restore_part(states_.back());
         if (random_.chance(40)) {
             const State& state = random_.chance(50) ? states_.back() : random_.one_of(states_);
             const auto& rule = random_.one_of(RULES);
