@@ -218,10 +218,12 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
             const bool is_certain = replace == 'a';
             if (is_certain) now = entry;
             now.has_attributes = is_certain;
+        } else if (entry.is_folder()) { // under every rule the job tells of what is in the way
+            *conflict = true;
         } else if (!is_replaced(now, entry, replace)) {
             parted.insert(entry.file);
             if (now.size != entry.size || now.changed != entry.changed) changed.insert(entry.file);
-        } else if (now.is_folder() || entry.is_folder()) {
+        } else if (now.is_folder()) {
             *conflict = true;
             parted.insert(entry.file);
         } else {
