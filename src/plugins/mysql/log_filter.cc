@@ -149,7 +149,7 @@ struct LogFilter::Statement {
         event = nullptr;
     }
 
-    // One that removes what stands under the name, whatever refers to it.
+    // One that removes what stands under the name, whatever refers to it. It runs as a session that has no temporary tables.
     std::string drop(const Made& made, const Layout& layout) const {
         constexpr size_t OPTIONS = 1; // behind their sign, 0
         Statement other = *this;
@@ -158,6 +158,8 @@ struct LogFilter::Statement {
         const size_t settings = layout.content(type_of(head));
         if (settings + OPTIONS + 4 <= head.size() && head[settings] == 0)
             other.head[settings + OPTIONS + 3] |= static_cast<char>(NO_FOREIGN_KEYS);
+        put_number(other.head, HEAD, 4, 0);
+        put_number(other.head, 17, 2, flags | OF_A_SESSION);
         return other.write(layout);
     }
 
@@ -438,7 +440,9 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
         !restored_.databases.count(current) && restored_.is_known())
         statement.change_database("information_schema");
     // What has such a name by now was made after the backup: like the tables of the dump, the log's own takes its place.
-    if (restored_.is_known() && !statement.error && !(statement.flags & OF_A_SESSION)) {
+    const bool may_be_temporary =
+        changes.is_temporary || (statement.flags & OF_A_SESSION && !Words(statement.text).next().is("create"));
+    if (restored_.is_known() && !statement.error && !may_be_temporary) {
         for (const Made& made : changes.made) {
             const bool is_new = !made.may_exist || (layout_->logs_new_tables_only && made.kind == "table");
             if (is_new && on_server_.count(fold(made.name.first))) beginning_ += statement.drop(made, *layout_);

@@ -128,9 +128,11 @@ TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
         {"RENAME TABLE t TO u, v TO t", "drop table if exists `a`.`u`"},
         {"DROP TABLE t", nullptr},
     };
+    constexpr unsigned OF_A_SESSION = 4;
     for (const auto& each : CASES) {
         const std::string made = statement("a", each.text);
-        EXPECT_EQ(filter(made, restored, 0, {"a"}).events, (each.removed ? statement("a", each.removed) : "") + made)
+        EXPECT_EQ(filter(made, restored, 0, {"a"}).events,
+                  (each.removed ? statement("a", each.removed, 100, OF_A_SESSION) : "") + made)
             << each.text;
         EXPECT_EQ(filter(made, {}).events, made) << each.text; // nothing is known to be older
     }
