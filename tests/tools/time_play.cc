@@ -519,7 +519,8 @@ void Play::restore_part(const State& state) {
     if (names.empty()) return;
     const std::string part = random_.one_of(names), where = folder_ + "/restored";
     const std::string command = "restore client=client where=" + where + " fileset=Listed ";
-    const bool by_name = !state.tree.entries.at(part).is_folder() && random_.chance(50);
+    // By its name the newest version comes, whichever state that belongs to: another one where nobody notices what is gone.
+    const bool by_name = accurate_jobs_ == 100 && !state.tree.entries.at(part).is_folder() && random_.chance(50);
     const JobEnd end =
         system_.wait_for(by_name ? system_.start_job(command + "file=\"" + tree_ + "/" + part + "\" done yes")
                                  : system_.start_job(command + "select current",
