@@ -7,7 +7,7 @@ cat >>"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Unknown; Include { Plugin = "virtual:/@VIRTUAL/QEMU/web01\$nobody" } }
 Job { Name = Unknown; FileSet = Unknown; $job_settings }
 CONF
-export STACK_ENV_client="ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$preload$build/tests/preload/unreadable_files.so UNREADABLE_FILES=$work/unreadable"
+export STACK_ENV_client="ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$preload$build/tests/preload/unreadable_files.so:$build/tests/preload/slow_merges.so UNREADABLE_FILES=$work/unreadable SLOW_MERGES=$work/slow"
 mkdir "$work/unreadable"
 start_systems
 new_disk a raw 30
@@ -100,8 +100,32 @@ start_libvirtd
 console "setbandwidth limit=0 client=$client" >/dev/null
 expect_ok "$id" "the Full during a restart of libvirt"
 expect_images a.raw
+virsh dumpxml --inactive web01 >"$work/old.xml"
 backup Incremental
 ids=$id,$jobid
+
+# --- A client that dies while an overlay goes back into its image: an old definition doesn't start the machine on the mixture ------
+overlay=$(images_of web01)
+write_disk web01 0 a 0 20000 95
+state merging
+before=$(md5sum <"$images/a.raw")
+has_changed() { [[ $(md5sum <"$images/a.raw") != "$before" ]]; }
+touch "$work/slow"
+id=$(start_job "run job=Machines level=Full yes")
+wait_until 120 "a part of the overlay in its image" has_changed
+kill_daemon client
+rm "$work/slow"
+expect_failure "$id" "the job of a killed client"
+virsh destroy web01 >/dev/null
+virsh define "$work/old.xml" >/dev/null
+! virsh start web01 2>/dev/null || fail "the machine has started on a mixture"
+(export $STACK_ENV_client; start_daemon client)
+is_on_overlay() { [[ $(images_of web01) == "$overlay" ]]; }
+wait_until 120 "the machine on its newest data" is_on_overlay
+virsh start web01 >/dev/null
+backup Incremental
+ids+=,$jobid
+expect_state merging "$ids"
 
 # --- Two jobs for one machine, and a machine that isn't there ---------------------------------------------------------------
 state both

@@ -246,15 +246,16 @@ bool Machine::end_old_job(const std::string& target) {
     return virDomainBlockJobAbort(domain_.get(), target.c_str(), 0) == 0 || fail(libvirt_error());
 }
 
-// `pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it is
-// ready, and it can only be asked.
-bool Machine::wait_for_job(const std::string& target, bool pivot) {
+// `before_pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it
+// is ready, and it can only be asked. Null: it ends by itself.
+bool Machine::wait_for_job(const std::string& target, const std::function<void()>& before_pivot) {
     for (int pause = 5;; pause = std::min(2 * pause, MAX_PAUSE)) {
         virDomainBlockJobInfo info = {};
         const int there = virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0);
         if (there < 0) return fail(libvirt_error());
-        if (there == 0) return !pivot || fail("the images of disk " + target + " could not be merged");
-        if (pivot && info.cur == info.end) {
+        if (there == 0) return !before_pivot || fail("the images of disk " + target + " could not be merged");
+        if (before_pivot && info.cur == info.end) {
+            before_pivot();
             if (virDomainBlockJobAbort(domain_.get(), target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0)
                 return true;
             if (virGetLastErrorCode() != VIR_ERR_BLOCK_COPY_ACTIVE) return fail(libvirt_error());
@@ -266,13 +267,16 @@ bool Machine::wait_for_job(const std::string& target, bool pivot) {
     }
 }
 
-bool Machine::merge_running(const std::string& target, const std::string& base) {
+// The machine opens the image at the beginning, and once more as it switches over. In between nobody else has to write to
+// it: when this daemon dies, an old definition would start the machine on a mixture.
+bool Machine::merge_running(const std::string& target, const std::string& base, SavedImages& saved) {
     if (!end_old_job(target)) return false;
-    if (virDomainBlockCommit(domain_.get(), target.c_str(), base.c_str(), nullptr, 0, VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) !=
-        0) {
-        return fail(libvirt_error());
-    }
-    return wait_for_job(target, true);
+    const bool was_guarded = saved.allow_writing(base, S_IWUSR);
+    const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.c_str(), nullptr, 0,
+                                               VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) == 0;
+    if (was_guarded) saved.guard(base);
+    if (!is_begun) return fail(libvirt_error());
+    return wait_for_job(target, [&] { saved.allow_writing(base, S_IWUSR); });
 }
 
 // --- Going on -----------------------------------------------------------------------------------------------------------
@@ -298,17 +302,19 @@ size_t Machine::count_overlays(const Chain& chain, const std::vector<std::string
     return count - 1;
 }
 
-bool Machine::commit(const Image& top, const Image& base) {
-    return commands_.MySystem({"qemu-img", "commit", "-q", "-f", top.format, "-b", base.path, top.path}) ||
-           fail(commands_.errors());
+bool Machine::commit(const Image& top, const Image& base, SavedImages& saved) {
+    if (!commands_.MySystem({"qemu-img", "commit", "-q", "-f", top.format, "-b", base.path, top.path}))
+        return fail(commands_.errors());
+    saved.allow_writing(base.path, S_IWUSR); // not before: somebody may be about to start the machine
+    return true;
 }
 
 // The machine may be started or stopped at any moment, which makes either way fail; then the other one is right. True
 // only when one of them has ended well, and the machine is on `base`.
-bool Machine::merge_into(const std::string& target, const Image& top, const Image& base) {
+bool Machine::merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved) {
     bool is_merged = false;
     for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
-        if (is_gone()) return commit(top, base);
+        if (is_gone()) return commit(top, base, saved);
         Disk disk;
         Chain chain;
         if (!read_disk(target, disk, chain)) return false;
@@ -316,7 +322,7 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
         if (disk.source != top.path) return fail("disk " + target + " was put on " + disk.source + " meanwhile");
         if (is_active()) {
             const unsigned process = virDomainGetID(domain_.get());
-            is_merged = merge_running(target, base.path);
+            is_merged = merge_running(target, base.path, saved);
             if (is_merged || !is_active()) continue;
             // libvirt may be the one that failed. The machine itself changes its image only when all is merged.
             const std::string error = error_;
@@ -327,7 +333,7 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
             is_merged = true;
         } else {
             if (needs_its_images()) return fail("its memory may be saved, and needs the images as they are");
-            is_merged = commit(top, base);
+            is_merged = commit(top, base, saved);
             if (is_merged ? !use_image(target, base) : !is_active()) return false;
         }
     }
@@ -344,9 +350,10 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     if (count == 0) return true;
     const Chain merged = chain;
     const Image &above = merged[count - 1], &base = merged[count];
-    // It may have got its guard under another name of the machine, or on another host.
-    const bool was_guarded = saved.allow_writing(base.path, S_IWUSR);
-    if (!merge_into(target, merged[0], base)) {
+    const bool was_guarded = is_protected(base.path);
+    saved.begin_merge(above.path, base);
+    saved.save();
+    if (!merge_into(target, merged[0], base, saved)) {
         const std::string error = error_;
         if (read_disk(target, disk, chain) && contains(chain, above.path)) {
             saved.add_layer(above.path, base); // the part that came into it is no reason to start the machine there
@@ -371,8 +378,9 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
-    if (!commit(top, below)) return false;
-    saved.allow_writing(below.path, S_IWUSR); // not before: somebody may be about to start it anew
+    saved.begin_merge(overlay, below);
+    saved.save();
+    if (!commit(top, below, saved)) return false;
     return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }
 
@@ -391,6 +399,11 @@ bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved
         return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
     }
     if (saved.newest_of(base).path == base.path) {
+        if (saved.may_be_mixture(base.path)) {
+            return fail("the file daemon died while it was merged into " + base.path +
+                        ", and the machine has gone on there: the disk may be a mixture of old and new data. Restore "
+                        "it from an earlier backup, or remove the overlay when nothing is missing");
+        }
         return fail("the machine has gone on without it, on " + base.path +
                     ": remove it when nothing is missing there");
     }
@@ -419,7 +432,7 @@ bool Machine::make_whole(const std::string& target) {
     if (is_active()) {
         if (!end_old_job(target)) return false;
         if (virDomainBlockPull(domain_.get(), target.c_str(), 0, 0) != 0) return fail(libvirt_error());
-        if (!wait_for_job(target, false)) return false;
+        if (!wait_for_job(target, nullptr)) return false;
     } else {
         if (!commands_.MySystem({"qemu-img", "rebase", "-q", "-f", disk.format, "-b", "", disk.source})) {
             return fail(commands_.errors());

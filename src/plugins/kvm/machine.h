@@ -10,6 +10,7 @@
 // other image.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -92,13 +93,13 @@ private:
     bool fail(const std::string& error);
     bool is_gone();
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
-    bool merge_into(const std::string& target, const Image& top, const Image& base);
-    bool commit(const Image& top, const Image& base); // of a machine that is shut off
+    bool merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved);
+    bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
     Image image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved);
     bool use_image(const std::string& target, const Image& image); // in the stored definition
     bool end_old_job(const std::string& target);
-    bool wait_for_job(const std::string& target, bool pivot);
-    bool merge_running(const std::string& target, const std::string& base);
+    bool wait_for_job(const std::string& target, const std::function<void()>& before_pivot);
+    bool merge_running(const std::string& target, const std::string& base, SavedImages& saved);
 
     virConnect* connection_;
     const std::string name_;

@@ -18,6 +18,7 @@
 
 static constexpr size_t MAX_JOBS = 10;     // some jobs may follow the same one, such as those of two schedules
 static constexpr size_t MAX_LAYERS = 2000; // a hundred overlays on each of some disks
+static constexpr char MERGING[] = "merging";
 static constexpr mode_t WRITING = S_IWUSR | S_IWGRP | S_IWOTH;
 
 std::string state_of(const std::string& path) {
@@ -141,7 +142,33 @@ void SavedImages::add_job(const std::string& job, const ImageStates& images) {
 }
 
 void SavedImages::add_layer(const std::string& overlay, const Image& below) {
-    layers_.push_back({overlay, below, state_of(below.path), 0});
+    // An earlier merge into it has ended, but may have left its overlay.
+    for (Layer& layer : layers_) {
+        if (layer.state == MERGING && is_same_file(layer.below.path, below.path)) layer.state.clear();
+    }
+    set_layer(overlay, below, state_of(below.path));
+}
+
+void SavedImages::begin_merge(const std::string& overlay, const Image& below) {
+    set_layer(overlay, below, MERGING);
+}
+
+bool SavedImages::may_be_mixture(const std::string& image) const {
+    return std::any_of(layers_.begin(), layers_.end(), [&](const Layer& layer) {
+        return layer.state == MERGING && is_same_file(layer.below.path, image) &&
+               access(layer.overlay.c_str(), F_OK) == 0;
+    });
+}
+
+void SavedImages::set_layer(const std::string& overlay, const Image& below, const std::string& state) {
+    const auto known = std::find_if(layers_.begin(), layers_.end(), [&](const Layer& layer) {
+        return layer.overlay == overlay && layer.below.path == below.path;
+    });
+    if (known != layers_.end()) {
+        known->state = state;
+        return;
+    }
+    layers_.push_back({overlay, below, state, 0});
     if (layers_.size() > MAX_LAYERS) layers_.erase(layers_.begin());
 }
 
@@ -153,7 +180,9 @@ Image SavedImages::newest_of(const Image& image) const {
     if (access(newest.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
     for (const Layer& layer : layers_) {
         if (!is_same_file(layer.below.path, newest.path) || access(layer.overlay.c_str(), F_OK) != 0) continue;
-        if (!layer.state.empty() && state_of(newest.path) == layer.state) newest = overlay_at(layer.overlay);
+        const bool is_old = layer.state == MERGING ? is_protected(newest.path)
+                                                   : !layer.state.empty() && state_of(newest.path) == layer.state;
+        if (is_old) newest = overlay_at(layer.overlay);
     }
     return newest;
 }

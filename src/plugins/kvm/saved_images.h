@@ -8,8 +8,8 @@
 //      "vtOverlay":[PATH,...],"bRedefined":BOOL,"bTransient":BOOL,
 //      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE,"nRights":BITS},...]}
 //
-// STATE is size, inode and time of change of the file. Whatever is missing or damaged here costs an Incremental that is
-// larger than it needed to be, and old definitions aren't recognised.
+// STATE is size, inode and time of change of the file, or "merging" (begin_merge()). Whatever is missing or damaged here
+// costs an Incremental that is larger than it needed to be, and old definitions aren't recognised.
 #pragma once
 
 #include <sys/types.h>
@@ -47,6 +47,11 @@ public:
     Image newest_of(const Image& image) const;
     void add_layer(const std::string& overlay, const Image& below); // the machine has just gone on to it
 
+    // What the overlay holds is about to come into the image below. That one is a mixture until all of it is there: as long
+    // as it is guarded, it is no image that anybody has left behind or means. Save it, since the daemon may die meanwhile.
+    void begin_merge(const std::string& overlay, const Image& below);
+    bool may_be_mixture(const std::string& image) const; // a merge into it has begun, and nobody has seen its end
+
     // While a machine writes to an overlay, no machine may open the image below for writing. So a start with a definition
     // of before fails, also where no daemon runs that could set it right, instead of going on with old data. After
     // add_layer(); false: the rights can't be remembered, and the image stays as it is.
@@ -68,6 +73,8 @@ private:
         std::string state; // of that one then
         mode_t rights;     // to write, that were taken from it
     };
+    void set_layer(const std::string& overlay, const Image& below, const std::string& state);
+
     std::string path_;
     std::vector<Layer> layers_;                             // the latest last
     std::vector<std::pair<std::string, ImageStates>> jobs_; // the latest last

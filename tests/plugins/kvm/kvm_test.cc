@@ -119,6 +119,26 @@ TEST(Images, WhoseFolderCannotBeReadMayBeInUse) {
     EXPECT_FALSE(uses_of_image(host.get(), folder.path + "/loop/a.qcow2").empty());
 }
 
+// Somebody has given the image its rights back himself, and started the machine there.
+TEST(SavedImages, KnowAMixtureThatAKilledDaemonHasLeft) {
+    const Folder folder;
+    const std::string raw = folder.file("a.raw", std::string(65536, 'a')),
+                      overlay = overlay_path(raw, "dozuze_backup_snapshot_a_1");
+    Commands commands;
+    for (const Command& command : {Command{"qemu-img", "create", "-f", "qcow2", "-b", raw, "-F", "raw", overlay},
+                                   {"qemu-io", "-f", "qcow2", "-c", "write -P 7 0 4k", overlay}}) {
+        ASSERT_TRUE(commands.MySystem(command)) << commands.errors();
+    }
+    const Connection host(virConnectOpen("test:///default"));
+    Machine machine(host.get(), "test", commands);
+    SavedImages saved("a");
+    for (const bool is_mixture : {false, true}) {
+        if (is_mixture) saved.begin_merge(overlay, {raw, "raw"});
+        EXPECT_FALSE(machine.remove_unused(overlay, saved));
+        EXPECT_EQ(machine.error().find("may be a mixture") != std::string::npos, is_mixture) << machine.error();
+    }
+}
+
 // What a definition names that somebody has stored again, and what the machine has to start from.
 TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     const Folder folder;
@@ -143,6 +163,19 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
 
     std::filesystem::remove(second); // it was merged into the one below
     EXPECT_EQ(newest(second), first);
+    saved.begin_merge(first, {raw, "raw"});
+    std::ofstream(raw) << "a part of it";
+    ASSERT_EQ(chmod(raw.c_str(), 0444), 0);
+    EXPECT_EQ(newest(raw), first);
+    ASSERT_EQ(chmod(raw.c_str(), 0644), 0); // the rest came, too
+    EXPECT_EQ(newest(raw), raw);
+
+    const std::string third = overlay_path(raw, "dozuze_backup_snapshot_a_3"); // and the first one is still there
+    std::ofstream(third) << "newest";
+    saved.add_layer(third, {raw, "raw"});
+    ASSERT_EQ(chmod(raw.c_str(), 0444), 0);
+    EXPECT_EQ(newest(raw), third);
+    ASSERT_EQ(chmod(raw.c_str(), 0644), 0);
     std::ofstream(raw) << "another one, which is meant";
     EXPECT_EQ(newest(raw), raw);
 }
