@@ -50,7 +50,10 @@ write_disk web01 0 a 9000 1000 77
 change; keep grown
 backup Incremental; ids+=,$jobid
 virsh destroy web01 >/dev/null
+chown 64055:64055 "$(images_of web01 | sed -n 1p)" # some hosts leave it so
 backup Incremental; ids+=,$jobid
+rights=$(stat -c '%u %a' "$(images_of web01 | sed -n 1p)")
+[[ $rights == "64055 600" ]] || fail "the rights of the new image are $rights, not those of the one below"
 expect_state grown "$ids"
 
 # A Differential stands on the Full alone, and an Incremental on it.

@@ -223,6 +223,16 @@ static std::string describe_snapshot(const std::string& name, const std::vector<
     return xml + "  </disks>\n</domainsnapshot>";
 }
 
+// libvirt makes the overlays of a machine that is shut off so that everybody may read them, and not every host lets it give
+// them to the machine at its next start.
+static void give_rights(const std::string& overlay, const std::string& image) {
+    struct stat now;
+    if (stat(image.c_str(), &now) != 0 || chown(overlay.c_str(), now.st_uid, now.st_gid) != 0 ||
+        chmod(overlay.c_str(), now.st_mode & 07777) != 0) {
+        PLUGIN_LOG(PL_WARNING, "%s can't have the rights of %s: %s", overlay.c_str(), image.c_str(), strerror(errno));
+    }
+}
+
 bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks,
                      const std::vector<Overlay>& overlays) {
     // Nothing of it is kept in libvirt: such records would keep the machine from being undefined.
@@ -231,7 +241,14 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
     // qed is the one format that stands on images and holds no snapshots.
     const std::string xml = describe_snapshot(snapshot, disks, overlays, has_snapshots() ? "qed" : "qcow2");
     PLUGIN_LOG(PL_DEBUG, "set snapshot xml:%s", xml.c_str());
-    return DomainSnapshot(virDomainSnapshotCreateXML(domain_.get(), xml.c_str(), flags)) || fail(libvirt_error());
+    if (!DomainSnapshot(virDomainSnapshotCreateXML(domain_.get(), xml.c_str(), flags))) return fail(libvirt_error());
+    if (is_active()) return true;
+    for (const Overlay& overlay : overlays) {
+        const auto disk =
+            std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == overlay.target; });
+        if (disk != disks.end()) give_rights(overlay.path, disk->source);
+    }
+    return true;
 }
 
 // --- Jobs of a running machine ------------------------------------------------------------------------------------------
