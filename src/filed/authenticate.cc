@@ -92,8 +92,7 @@ bool authenticate_director(FD_JCR* jcr) {
         if (may_report_visitor()) EMSG(M_FATAL, 0, "Unable to authenticate Director\n");
         return false;
     }
-    static auto& places = *new Places(static_cast<int>(me->MaxConcurrentJobs));
-    let_visitor_in(&places);
+    let_visitor_in();
     return dir->fsend("2000 OK Hello %d\n", FD_VERSION);
 }
 

@@ -14,10 +14,18 @@
 #include "lib/core/version.h"
 #include "lib/messages/report.h"
 #include "lib/net/socket.h"
+#include "lib/net/visitors.h"
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
 
 // --- Job ------------------------------------------------------------------------------------------------------------
+
+// Those who ask for the status or cancel a job introduce themselves as job 0. They needn't wait: all places may be taken by
+// the jobs that they want to end.
+static void wait_for_place() {
+    static auto& places = *new Places(static_cast<int>(me->MaxConcurrentJobs));
+    let_visitor_in(&places);
+}
 
 bool job_cmd(FD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
@@ -38,6 +46,7 @@ bool job_cmd(FD_JCR* jcr) {
         jcr->set_job_name(name);
         jcr->JobId = JobId;
     }
+    if (JobId != 0) wait_for_place();
 
     bool ok;
     if (complete) {

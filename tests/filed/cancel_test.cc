@@ -24,7 +24,7 @@ using testing::StartsWith;
 
 class Cancel : public testing::Test {
 protected:
-    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1"); }
+    static void SetUpTestSuite() { start_file_daemon("HeartbeatInterval = 1; Maximum Concurrent Jobs = 1"); }
 
     // Runs a job up to where `wait` leaves it, cancels it there and returns its end line.
     std::string cancel_while(const std::function<void(Director&)>& wait) {
