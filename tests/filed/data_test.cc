@@ -554,28 +554,35 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
 // Of a small file nothing is written before all of it is there.
 TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
     target.file("f", "of before");
-    StorageDaemon storage;
-    Director director;
-    director.set_up_job(31, "data.2");
-    auto session = std::async(std::launch::async, [&] {
-        auto client = storage.take_job();
-        client->receive();
-        client->send("3000 OK open ticket = 1\n");
-        client->receive();
-        client->send("3000 OK data\n");
-        const std::string file = attributes("/f").data();
-        for (const std::string& text : {"rechdr 1 1 1 1 " + std::to_string(file.size()), file,
-                                        std::string("rechdr 1 1 1 2 2"), std::string("da")}) {
-            client->send(text);
-        }
-    });
-    EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
-    EXPECT_EQ(director.ask("session x 1 1 0 0 0 0\n"), "2000 OK session\n");
-    EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
-              "2000 OK restore\n");
-    EXPECT_THAT(director.end_line(), testing::Not(StartsWith(ENDED_WELL)));
-    EXPECT_THAT(director.messages, Contains(HasSubstr("Not restored, since its end is missing: " + target / "f")));
-    EXPECT_EQ(read_file(target / "f"), "of before");
+    const struct {
+        std::string data;
+        bool is_volume_damaged;
+    } cases[] = {{"da", false}, {"da", true}, {"data", true}}; // it may have had a list behind its data
+    for (const auto& row : cases) {
+        StorageDaemon storage;
+        Director director;
+        director.set_up_job(31, "data.2");
+        auto session = std::async(std::launch::async, [&] {
+            auto client = storage.take_job();
+            client->receive();
+            client->send("3000 OK open ticket = 1\n");
+            client->receive();
+            client->send("3000 OK data\n");
+            const std::string file = attributes("/f").data();
+            for (const std::string& text : {"rechdr 1 1 1 1 " + std::to_string(file.size()), file,
+                                            "rechdr 1 1 1 2 " + std::to_string(row.data.size()), row.data}) {
+                client->send(text);
+            }
+            if (row.is_volume_damaged) client->signal(BNET_EOD); // and hangs up as well
+        });
+        EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
+        EXPECT_EQ(director.ask("session x 1 1 0 0 0 0\n"), "2000 OK session\n");
+        EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
+                  "2000 OK restore\n");
+        EXPECT_THAT(director.end_line(), testing::Not(StartsWith(ENDED_WELL)));
+        EXPECT_THAT(director.messages, Contains(HasSubstr("Not restored, since its end is missing: " + target / "f")));
+        EXPECT_EQ(read_file(target / "f"), "of before");
+    }
 }
 
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {

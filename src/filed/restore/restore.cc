@@ -464,6 +464,23 @@ static void report_ignored(FD_JCR* jcr, const Unsupported& ignored) {
     }
 }
 
+// Ends the read session. The status of the storage daemon's job; 0: it has hung up, since it couldn't read on.
+static int32_t close_read_session(FD_JCR* jcr) {
+    BSOCK* sd = jcr->store_bsock;
+    sd->fsend("read close session %d\n", std::exchange(jcr->Ticket, 0));
+    int32_t status;
+    return bget_msg(sd) >= 0 && bsscanf(sd->msg, "3000 OK close Status = %d", &status) == 1 ? status : 0;
+}
+
+// Whether the volume ends or is damaged within the file that is kept: behind its data there may have been a list that
+// gives others fewer rights than its mode.
+static bool is_cut_off(FD_JCR* jcr, SmallFiles& small_files) {
+    if (!small_files.is_keeping()) return false;
+    jcr->store_bsock->suppress_error_messages(true);
+    const int32_t status = close_read_session(jcr);
+    return status == 0 || (status == JS_ERROR_TERMINATED && !small_files.complete());
+}
+
 void do_restore(FD_JCR* jcr) {
     BSOCK* sd = jcr->store_bsock;
     jcr->setJobStatus(JS_RUNNING);
@@ -479,13 +496,12 @@ void do_restore(FD_JCR* jcr) {
         Restore rctx(jcr);
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
-        if (!ok) {
-            if (rctx.small_files.is_keeping()) { // nothing has been made of it, so what stands in its place stays
-                Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
-                     shown_name(rctx.small_files.take_back().name));
-            }
-            remove_unfinished(jcr, rctx);
+        // Nothing has been made of a file that is kept, so what stands in its place stays.
+        if (ok ? is_cut_off(jcr, rctx.small_files) : rctx.small_files.is_keeping()) {
+            Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
+                 shown_name(rctx.small_files.take_back().name));
         }
+        if (!ok) remove_unfinished(jcr, rctx);
         ok = close_file(jcr, rctx) && ok;
         jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : rctx.small_files.finish();
         set_folder_lists(jcr);
@@ -540,8 +556,7 @@ static void run_restore(FD_JCR* jcr) {
     stop_dir_heartbeat(jcr);
     jcr->setJobStatus(JS_TERMINATED);
     if (!jcr->is_JobStatus(JS_TERMINATED)) sd->suppress_error_messages(true);
-    sd->fsend("read close session %d\n", jcr->Ticket);
-    bget_msg(sd);
+    if (jcr->Ticket != 0) close_read_session(jcr);
     sd->signal(BNET_TERMINATE);
 }
 
