@@ -44,9 +44,7 @@ int32_t block_size(int32_t buffer_size) {
 void new_data_buffers(FD_JCR* jcr, int32_t buffer_size) {
     jcr->buf_size = block_size(buffer_size);
     const size_t size = static_cast<size_t>(jcr->buf_size) * digest_blocks(jcr->buf_size);
-    void* memory = sm_try_malloc_arena(__FILE__, __LINE__, size); // no page is touched before it is used
-    if (!memory) memory = bmalloc(size);                          // ends the process with the reason
-    jcr->big_buf = static_cast<char*>(memory);
+    jcr->big_buf = static_cast<char*>(bmalloc_arena(size));
     jcr->compress_buf_size = compressed_size(jcr->buf_size);
     jcr->compress_buf = get_memory(jcr->compress_buf_size);
     jcr->record_batch = new RecordBatch(jcr->store_bsock);

@@ -21,12 +21,7 @@ static constexpr uint32_t MAX_EXPONENT = 30; // of the number of buckets: the in
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
 h_mem* htable::malloc_big_buf(int size) {
-    // Without filling: a block is touched only as far as it is used.
-    void* memory = sm_try_malloc_arena(__FILE__, __LINE__, static_cast<size_t>(size));
-    if (!memory) {
-        memory = bmalloc(static_cast<size_t>(size)); // ends the process with the reason
-    }
-    auto* block = static_cast<h_mem*>(memory);
+    auto* block = static_cast<h_mem*>(bmalloc_arena(static_cast<size_t>(size)));
     block->mem = reinterpret_cast<char*>(block + 1);
     block->rem = size - static_cast<int>(sizeof(h_mem));
     total_size += static_cast<uint64>(size);

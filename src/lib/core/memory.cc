@@ -182,9 +182,6 @@ void print_lines(const std::vector<std::string>& lines) {
 void* sm_try_malloc(const char* file, int line, size_t size) {
     return allocate(file, line, size, Fill::fresh);
 }
-void* sm_try_malloc_arena(const char* file, int line, size_t size) {
-    return allocate(file, line, size, Fill::none);
-}
 
 void* sm_malloc(const char* file, int line, size_t nbytes) {
     if (nbytes == 0) assertion_failed(file, line, "nbytes > 0");
@@ -281,6 +278,10 @@ void* checked_block(const char* file, int line, void* block) {
 void* b_malloc(const char* file, int line, size_t size) {
     if (size == 0) assertion_failed(file, line, "nbytes > 0");
     return checked_block(file, line, sm_try_malloc(file, line, size));
+}
+
+void* bmalloc_arena(size_t size, const char* file, int line) {
+    return checked_block(file, line, allocate(file, line, size, Fill::none));
 }
 
 void* bcalloc(size_t count, size_t size, const char* file, int line) {

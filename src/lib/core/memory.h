@@ -28,6 +28,9 @@ inline void* bmalloc(size_t size, const char* file = __builtin_FILE(), int line 
     return b_malloc(file, line, size);
 }
 
+// The same, but never filled: for large blocks, whose pages are touched only as they are used.
+void* bmalloc_arena(size_t size, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+
 // A block of count x size bytes, all zero.
 void* bcalloc(size_t count, size_t size, const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
@@ -77,10 +80,6 @@ public:
 // after releasing its locks.
 void* sm_try_malloc(const char* file, int line, size_t size);
 void* sm_try_realloc(const char* file, int line, void* block, size_t size);
-
-// A tracked block whose bytes are filled neither now nor when it is freed: for arenas of many megabytes, which would
-// otherwise touch every page before it is used. Null as sm_try_malloc.
-void* sm_try_malloc_arena(const char* file, int line, size_t size);
 
 // Names a new owner of a live block: a pooled buffer that is handed to its next user.
 void sm_new_owner(const char* file, int line, void* block);

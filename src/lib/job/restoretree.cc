@@ -14,12 +14,7 @@ static constexpr int LONG_NAME = UINT16_MAX;
 // --- Blocks ---------------------------------------------------------------------------------------------------------
 
 static void malloc_buf(TREE_ROOT* root, int size) {
-    // Without filling: the first block may be larger than the tree turns out to be.
-    void* memory = sm_try_malloc_arena(__FILE__, __LINE__, static_cast<size_t>(size));
-    if (!memory) {
-        memory = bmalloc(static_cast<size_t>(size)); // ends the process with the reason
-    }
-    auto* block = static_cast<tree_block*>(memory);
+    auto* block = static_cast<tree_block*>(bmalloc_arena(static_cast<size_t>(size)));
     block->next = root->mem;
     block->rem = size - static_cast<int>(sizeof(tree_block));
     block->first = reinterpret_cast<char*>(block + 1);
