@@ -78,7 +78,13 @@ restore_shop "${jobs[0]},${jobs[2]},${jobs[3]}" "mysql:I&A&NO&$moment"
 [[ $(sums shop stock orders) == "$good" ]] || fail "the databases are not as they were at $moment"
 [[ $(sums shop fresh) == "$live" ]] || fail "a database that was not restored has changed"
 
-# The server's own logs are as they were: the next job builds on them.
+# The server's own logs are as they were: the next job builds on them. A server that went down has logged no end of its
+# temporary tables, and sessions get the same numbers again.
+for i in 1 2; do
+    sql shop "SET binlog_format = STATEMENT, pseudo_thread_id = 7; CREATE TEMPORARY TABLE stock.open (i INT); SET sql_log_bin = 0"
+    stop_server shop
+    run_server shop --log-bin=bin
+done
 backup Incremental
 last=$jobid
 use_server() { # NAME

@@ -43,6 +43,8 @@ enum EventType : uint8_t {
 
 inline constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
 inline constexpr size_t HEAD = 19;
+// In the first event, 4 bytes: 0 unless the server started with this log
+inline constexpr size_t STARTED = HEAD + 2 + 50;
 inline constexpr size_t ROWS_END = 1;          // flags: the last event of a change of rows
 inline constexpr unsigned PREPARED = 64;       // of a transaction that only another statement ends
 inline constexpr unsigned NOT_CLOSED = 1;      // the server went down with this log

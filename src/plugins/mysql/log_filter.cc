@@ -622,6 +622,7 @@ bool LogFilter::run(const std::string& path, const std::string& log,
         uint8_t type = type_of(event);
         if (type == FORMAT) {
             if (!layout.read(event)) return fail("its first event is damaged");
+            if (number(event, STARTED, 4)) lost_.clear();
             out_ += event;
             continue;
         }

@@ -6,10 +6,12 @@
 
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/dump_nodes.h"
+#include "plugins/mysql/log_events.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
 
@@ -79,7 +81,8 @@ private:
     bool ended_ = false;
 };
 
-// The logs of one instance go to one client: a temporary table lives as long as its session.
+// The logs of one instance go to one client, since a temporary table lives as long as its session: up to a start of the
+// server, which ended all sessions and gives their numbers to new ones.
 class Replay {
 public:
     Replay(mysql_fd_context_t* context, LogFilter filter)
@@ -98,12 +101,14 @@ public:
 private:
     mysql_fd_context_t* const context_;
     ToolCommand command_; // the tool that reads logs, and the client
-    Answers answers_;
+    std::unique_ptr<Answers> answers_;
     std::shared_ptr<Tool> client_;
     int logs_ = 0;
 };
 
 bool Replay::start(std::string& error) {
+    if (client_) client_->finish(); // before its answers
+    answers_ = std::make_unique<Answers>();
     int ends[2];
     client_ = context_->new_tool();
     if (!command_.is_ready() || pipe2(ends, O_CLOEXEC) != 0) {
@@ -113,11 +118,18 @@ bool Replay::start(std::string& error) {
     bool started = client_->start({command_.pipeline()[1]}, Tool::WRITE, "", {}, ends[1]);
     if (!started) error = strerror(errno);
     close(ends[1]);
-    answers_.read_from(ends[0]);
+    answers_->read_from(ends[0]);
     return started;
 }
 
+static bool begins_with_start(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::string time(4, 0);
+    return file.seekg(sizeof LOG_MAGIC + STARTED) && file.read(time.data(), 4) && number(time, 0, 4) != 0;
+}
+
 bool Replay::run(const std::string& path, const std::string& log, std::string& error) {
+    if (logs_ > 0 && begins_with_start(path) && !start(error)) return false;
     JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s].\n", command_.text().c_str());
     auto reader = context_->new_tool();
     if (!reader->start({command_.pipeline()[0]}, Tool::WRITE, "", {}, client_->descriptor())) {
@@ -128,7 +140,7 @@ bool Replay::run(const std::string& path, const std::string& log, std::string& e
     if (!filter.error().empty()) reader->stop(); // it must not take the rest for all
     int result = reader->finish();
     const std::string sign = "replayed " + std::to_string(++logs_), end = "\nROLLBACK;\nSELECT '" + sign + "';\n";
-    if (written && result == 0 && client_->write_all(end.data(), end.size()) && answers_.wait_for(sign)) return true;
+    if (written && result == 0 && client_->write_all(end.data(), end.size()) && answers_->wait_for(sign)) return true;
     client_->stop(); // it must not take half a statement for all
     int client_result = client_->finish();
     error = filter.error();
