@@ -56,7 +56,8 @@ backup_while_writing Full
 touch "$work/full_is_done"
 backup_while_writing Incremental
 sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost;
-    CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1)"
+    CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1);
+    RENAME TABLE IF EXISTS stock.earlier TO stock.later"
 backup_while_writing Differential
 job=Other
 backup Full

@@ -151,13 +151,23 @@ struct LogFilter::Statement {
 
     // One that removes what stands under the name, whatever refers to it. It runs as a session that has no temporary tables.
     std::string drop(const Made& made, const Layout& layout) const {
-        constexpr size_t OPTIONS = 1; // behind their sign, 0
+        constexpr size_t OPTIONS = 1, MODE = 6; // behind their signs, 0 and 1
+        auto quoted = [](const FullName& name) {
+            return quote_identifier(name.first) + "." + quote_identifier(name.second);
+        };
         Statement other = *this;
-        other.change_text("drop " + made.kind + " if exists " + quote_identifier(made.name.first) + "." +
-                          quote_identifier(made.name.second));
+        std::string text = "drop " + made.kind + " if exists " + quoted(made.name);
+        // MariaDB also logs a RENAME of a temporary table, and one IF EXISTS that found none: then the other one stays.
+        if (!made.from.second.empty() && layout.is_mariadb) {
+            text = "BEGIN NOT ATOMIC DECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN END; DO EXISTS (SELECT * FROM " +
+                   quoted(made.from) + "); " + text + "; END";
+        }
+        other.change_text(text);
         const size_t settings = layout.content(type_of(head));
         if (settings + OPTIONS + 4 <= head.size() && head[settings] == 0)
             other.head[settings + OPTIONS + 3] |= static_cast<char>(NO_FOREIGN_KEYS);
+        if (settings + MODE + 8 <= head.size() && head[settings + MODE - 1] == 1)
+            put_number(other.head, settings + MODE, 8, 0); // in that of another maker the server knows no such block
         put_number(other.head, HEAD, 4, 0);
         put_number(other.head, 17, 2, flags | OF_A_SESSION);
         return other.write(layout);

@@ -117,6 +117,11 @@ constexpr const char* REFERENCES_END[] = {"set", "where", "order", "limit", "ret
 constexpr const char* QUERIES[] = {"select", "with", "values"};
 constexpr const char* PARTS_OF_TABLES[] = {"column", "index", "key", "constraint"};
 
+// Servers may take names for the same that differ in the case of their letters.
+FullName lower_case(const FullName& name) {
+    return {::lower_case(name.first), ::lower_case(name.second)};
+}
+
 class Finder {
 public:
     Finder(const std::string& statement, const std::string& current, size_t begin)
@@ -290,22 +295,29 @@ private:
         const FullName first = take_table(skip(BEFORE_A_NAME));
         if (verb.is("create")) {
             if (!replaces && is_one_of(object, REPLACED))
-                found_.made.push_back({lower_case(object.text), first, may_exist});
+                found_.made.push_back({::lower_case(object.text), first, may_exist});
             if (object.is("function")) find_library();
             return;
         }
-        if (verb.is("alter")) return find_other_tables(first);
-        std::set<FullName> renamed = {first};
+        if (verb.is("alter")) {
+            find_other_tables(first);
+            if (!object.is("table")) found_.made.clear(); // an event may be called like a table
+            return;
+        }
+        FullName from = first;
+        std::set<FullName> renamed = {lower_case(first)};
         for (Word word = words_.next(); !word.is_end(); word = words_.next()) { // DROP and RENAME take lists
             if (!word.is(",") && !word.is("to")) continue;
             const FullName name = take_table(words_.next());
             if (word.is("to")) {
-                found_.made.push_back({"table", name});
+                found_.made.push_back({"table", name, false, from});
             } else {
-                renamed.insert(name);
+                from = name;
+                renamed.insert(lower_case(name));
             }
         }
-        std::erase_if(found_.made, [&](const Made& made) { return renamed.contains(made.name); }); // they change places
+        // They change places.
+        std::erase_if(found_.made, [&](const Made& made) { return renamed.contains(lower_case(made.name)); });
     }
 
     void find_database(const Word& verb) {
@@ -319,7 +331,9 @@ private:
     void find_library() {
         if (!words_.next().is("returns")) return;
         words_.next();
-        if (words_.next().is("soname")) found_.databases = {"mysql"};
+        if (!words_.next().is("soname")) return;
+        found_.databases = {"mysql"};
+        found_.made.clear();
     }
 
     // ALTER TABLE ... RENAME TO name, EXCHANGE PARTITION p WITH TABLE name, CONVERT TABLE name TO PARTITION ...
@@ -332,7 +346,8 @@ private:
             } else if (word.is("rename") && !is_one_of(words_.peek(), PARTS_OF_TABLES)) {
                 Word name = words_.next();
                 while (name.is("to") || name.is("as") || name.is("=")) name = words_.next();
-                if (const FullName other = take_name(name); other != table) found_.made.push_back({"table", other});
+                if (const FullName other = take_name(name); lower_case(other) != lower_case(table))
+                    found_.made.push_back({"table", other, false, table});
             }
         }
     }

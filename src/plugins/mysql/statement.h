@@ -40,6 +40,7 @@ struct Made {
     std::string kind; // as a DROP calls it, in small letters
     FullName name;
     bool may_exist = false; // the statement has IF NOT EXISTS
+    FullName from = {};     // what a renamed table was called before
 };
 
 struct Changes {

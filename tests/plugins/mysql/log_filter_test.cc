@@ -113,7 +113,9 @@ TEST(LogFilter, ChoosesTheDatabaseOfAChangeWithoutAName) {
 
 // The server may have a younger one of that name, as the mistake has that a restore is to undo.
 TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
-    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
+    RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}, {"mysql", {"bin.000007", 0}}}};
+    constexpr char RENAMED[] = "BEGIN NOT ATOMIC DECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN END; "
+                               "DO EXISTS (SELECT * FROM `a`.`t`); drop table if exists `a`.`u`; END";
     const struct {
         const char *text, *removed; // before it
     } CASES[] = {
@@ -123,9 +125,13 @@ TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
         {"CREATE ALGORITHM=MERGE DEFINER=`x`@`y` VIEW a.v AS SELECT 1", "drop view if exists `a`.`v`"},
         {"CREATE VIEW IF NOT EXISTS v AS SELECT 1", nullptr},
         {"CREATE OR REPLACE TABLE t (i INT)", nullptr},
-        {"ALTER TABLE t RENAME TO u", "drop table if exists `a`.`u`"},
+        {"ALTER TABLE t RENAME TO u", RENAMED},
+        {"ALTER TABLE t RENAME TO T", nullptr},
+        {"ALTER EVENT e RENAME TO t", nullptr}, // which may be a table's name, too
+        {"CREATE FUNCTION f RETURNS INT SONAME 'f.so'", nullptr},
         {"ALTER TABLE t RENAME COLUMN i TO u", nullptr},
-        {"RENAME TABLE t TO u, v TO t", "drop table if exists `a`.`u`"},
+        {"RENAME TABLE t TO u, v TO T", RENAMED},
+        {"RENAME TABLE IF EXISTS t TO u", RENAMED},
         {"DROP TABLE t", nullptr},
     };
     constexpr unsigned OF_A_SESSION = 4;
