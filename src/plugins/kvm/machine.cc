@@ -1,6 +1,7 @@
 // Makes a machine's disks stand still with overlays, and merges these back.
 #include "plugins/kvm/machine.h"
 
+#include <fcntl.h>
 #include <libvirt/virterror.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -227,10 +228,12 @@ static std::string describe_snapshot(const std::string& name, const std::vector<
 // them to the machine at its next start.
 static void give_rights(const std::string& overlay, const std::string& image) {
     struct stat now;
-    if (stat(image.c_str(), &now) != 0 || chown(overlay.c_str(), now.st_uid, now.st_gid) != 0 ||
-        chmod(overlay.c_str(), now.st_mode & 07777) != 0) {
+    const int file = open(overlay.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC); // others may write to the folder
+    if (file < 0 || stat(image.c_str(), &now) != 0 || fchown(file, now.st_uid, now.st_gid) != 0 ||
+        fchmod(file, (now.st_mode & 0777) | S_IWUSR) != 0) { // the image may be a copy of a guarded one
         PLUGIN_LOG(PL_WARNING, "%s can't have the rights of %s: %s", overlay.c_str(), image.c_str(), strerror(errno));
     }
+    if (file >= 0) close(file);
 }
 
 bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks,
