@@ -454,8 +454,13 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
         changes.is_temporary || (statement.flags & OF_A_SESSION && !Words(statement.text).next().is("create"));
     if (restored_.is_known() && !statement.error && !may_be_temporary) {
         for (const Made& made : changes.made) {
-            const bool is_new = !made.may_exist || (layout_->logs_new_tables_only && made.kind == "table");
-            if (is_new && on_server_.count(fold(made.name.first))) beginning_ += statement.drop(made, *layout_);
+            const FullName name = {fold(made.name.first), fold(made.name.second)};
+            const bool is_table = made.kind == "table";
+            const bool is_new = !made.may_exist || (layout_->logs_new_tables_only && is_table);
+            const bool may_be_there = is_table ? target_.older.count(name) : on_server_.count(name.first);
+            if (!is_new || !may_be_there) continue;
+            beginning_ += statement.drop(made, *layout_);
+            if (made.from.second.empty()) target_.older.erase(name); // what has the name from here on is the log's
         }
     }
     return put(statement.write(*layout_));

@@ -26,6 +26,9 @@ struct ReplayTarget {
     // Where a statement would change databases that nobody restored, by triggers and functions: the table or function, by
     // its database and name, and what it changes.
     std::map<FullName, std::string> strays;
+    // Tables of restored databases that stood there before the restore: where a log makes one of that name, it takes their
+    // place.
+    std::set<FullName> older = {};
 };
 
 inline constexpr char HELD_EVENT[] = "DISABLE ON SLAVE"; // in the place of ENABLE, until a restore is done
@@ -91,7 +94,7 @@ private:
     std::string fold(const std::string& name) const;
 
     RestoredInstance restored_;
-    const ReplayTarget target_;
+    ReplayTarget target_;
     const std::set<std::string> on_server_;
     std::set<std::string> others_; // of these, those that weren't restored
     const time_t stop_;

@@ -189,11 +189,26 @@ bool find_strays(CMySqlWrapper& server, const RestoredInstance& restored, Replay
     return true;
 }
 
+bool find_older(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
+    const std::string passed = std::to_string(time(nullptr) - restored.since); // the server has a clock of its own
+    for (const auto& [database, position] : restored.databases) {
+        if (!server.runSQLCommand(
+                "select table_name from information_schema.tables where table_schema = " + server.quote(database) +
+                " and unix_timestamp(create_time) <= unix_timestamp() - " + passed))
+            return false;
+        for (const auto& row : server.getResult()) {
+            target.older.emplace(database, target.folds_case ? lower_case(row[0]) : row[0]);
+        }
+    }
+    return true;
+}
+
 bool look_at_server(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
     if (!server.GetAllDatabases(target.databases) || !server.openConnection()) return false;
     bool done = server.runSQLCommand("select @@lower_case_table_names");
     if (done) target.folds_case = server.getResult()[0][0] != "0";
-    done = done && (!restored.is_known() || find_strays(server, restored, target));
+    done = done &&
+           (!restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target)));
     server.destroyConnection();
     return done;
 }

@@ -11,7 +11,7 @@
 #include "plugins/common/target_store.h"
 
 // {INSTANCE: {"marks": {JOB: {"log": name, "created": number, "full": bool, "gap": bool}},
-//             "restored": {"job": name, "databases": {NAME: {"log": name, "offset": number}}}}}
+//             "restored": {"job": name, "since": number, "databases": {NAME: {"log": name, "offset": number}}}}}
 
 static CLock lock; // held from the reading of the file to its replacement; guards the claims, too
 static std::multimap<std::string, std::string> claims; // logs by instances; they end with the process, as the jobs do
@@ -156,6 +156,7 @@ static RestoredInstance read_restored(Json::Value& state, const std::string& ins
     RestoredInstance restored;
     Json::Value& own = member(member(state, instance), "restored");
     restored.job = text_of(own["job"]);
+    if (own["since"].isInt64()) restored.since = own["since"].asInt64();
     Json::Value& databases = member(own, "databases");
     for (const std::string& name : databases.getMemberNames()) {
         Json::Value& position = member(databases, name);
@@ -168,6 +169,7 @@ static RestoredInstance read_restored(Json::Value& state, const std::string& ins
 static bool write_restored(Json::Value& state, const std::string& instance, const RestoredInstance& restored) {
     Json::Value own(Json::objectValue);
     own["job"] = restored.job;
+    own["since"] = static_cast<Json::Int64>(restored.since);
     Json::Value& databases = member(own, "databases");
     for (const auto& [name, position] : restored.databases) {
         databases[name]["log"] = position.log;
@@ -194,7 +196,7 @@ bool set_position(const std::string& instance, const std::string& job, const std
     CGuardLock guard(&lock);
     Json::Value state = read_state();
     RestoredInstance restored = read_restored(state, instance);
-    if (restored.job != job) restored = {job, {}};
+    if (restored.job != job) restored = {job, {}, time(nullptr)};
     if (position) {
         restored.databases[database] = *position;
     } else {

@@ -62,6 +62,7 @@ uint64_t log_number(const std::string& log);
 struct RestoredInstance {
     std::string job; // the restore that has loaded the dumps
     std::map<std::string, LogPosition> databases;
+    int64_t since = 0; // when it began to, by this host's clock; 0: unknown
 
     bool is_known() const { return !job.empty(); } // else no dump was ever restored here
 };

@@ -56,7 +56,8 @@ Result filter(const std::string& events, const RestoredInstance& restored, time_
     std::ofstream(path, std::ios::binary) << "\xfe"
                                              "bin"
                                           << first_event(is_closed) << events;
-    LogFilter filter(restored, {on_server, false, {}}, stop);
+    const std::set<FullName> older = {{"a", "t"}, {"a", "t`s"}, {"a", "u"}, {"a", "T"}};
+    LogFilter filter(restored, {on_server, false, {}, older}, stop);
     Result result;
     std::string log;
     result.done = filter.run(path, "bin.000007", [&](const char* data, size_t size) {
@@ -121,7 +122,9 @@ TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
     } CASES[] = {
         {"CREATE TABLE `t``s` (i INT)", "drop table if exists `a`.`t``s`"},
         {"CREATE TABLE IF NOT EXISTS t (i INT)",
-         "drop table if exists `a`.`t`"}, // one that finds the table isn't logged
+         "drop table if exists `a`.`t`"},                         // one that finds the table isn't logged
+        {"CREATE TABLE IF NOT EXISTS restored (i INT)", nullptr}, // but for one that was locked
+        {"RENAME TABLE t TO restored", nullptr},
         {"CREATE ALGORITHM=MERGE DEFINER=`x`@`y` VIEW a.v AS SELECT 1", "drop view if exists `a`.`v`"},
         {"CREATE VIEW IF NOT EXISTS v AS SELECT 1", nullptr},
         {"CREATE OR REPLACE TABLE t (i INT)", nullptr},
