@@ -9,6 +9,7 @@
 //       lists for clients             director/job/daemon_links.h   shared while a client reads one
 //    4  catalog driver mutex          cats/mysql.cc                 list of handles, opening and closing
 //       browsing tables               cats/browse_cache.cc          one build at a time
+//       purges for space              director/job/volumes          one job at a time; waited for with no handle held
 //    5  catalog handle lock           cats/handle.h                 re-entrant; one handle at a time
 //       new volumes                   director/job/volumes          one job at a time names or moves a volume
 //       purges                        director/console/purge        one purge at a time

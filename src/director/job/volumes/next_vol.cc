@@ -15,6 +15,7 @@
 #include <atomic>
 #include <cstring>
 #include <ctime>
+#include <mutex>
 #include <optional>
 
 namespace {
@@ -25,6 +26,9 @@ constexpr utime_t RETENTION_GRACE = 60;
 
 // One job at a time takes a volume out of the scratch pool or names a new one, whatever its catalog connection.
 pthread_mutex_t new_volumes = PTHREAD_MUTEX_INITIALIZER;
+
+// One job at a time purges the oldest volume, or each of them would take one.
+std::mutex purges_for_space;
 
 bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
@@ -378,7 +382,17 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
             *mr = search.wanted;
             found = newVolume(jcr, mr, store);
         }
-        found = found || take_oldest(search, mr);
+        if (!found) {
+            const bool may_purge = create && (jcr->pool->purgeoldestvolume || jcr->pool->recycleoldestvolume);
+            std::unique_lock turn(purges_for_space, std::defer_lock);
+            if (may_purge && !turn.try_lock()) {
+                CatalogPause others_go_on(lock);
+                std::lock_guard end_of_purge(purges_for_space);
+                in_changer = store->autochanger;
+                continue; // what was freed may do for this job, too
+            }
+            found = take_oldest(search, mr);
+        }
         LOGMSG(AL_INFO, "VolJobs=%d FirstWritten=%d\n", static_cast<int>(mr->VolJobs),
                static_cast<int>(mr->FirstWritten));
         if (!found || !has_volume_expired(jcr, mr)) break;

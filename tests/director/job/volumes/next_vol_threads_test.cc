@@ -60,6 +60,7 @@ TEST_F(VolumeTest, APurgeForSpaceHoldsNoOtherJob) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     jcr->pool->purgeoldestvolume = true;
     add_volume(1, "Daily", "Full", 1, "2");
+    add_volume(2, "Younger", "Full", 2, "3");
     B_DB* reader = db_init_database(jcr, "MySQL", name.c_str(), name.c_str(), name.c_str(), nullptr, 0,
                                     CatalogServer::instance().socket().c_str(), true, true);
     ASSERT_TRUE(db_open_database(jcr, reader));
@@ -71,8 +72,24 @@ TEST_F(VolumeTest, APurgeForSpaceHoldsNoOtherJob) {
     }
     auto other = std::async(std::launch::async, [this] { return db_sql_query(jcr->db, "SELECT 1"); });
     EXPECT_EQ(other.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    // A job that needs a volume meanwhile gets the same one, and the younger one keeps its jobs.
+    auto* second = new_jcr<DirJcr>(nullptr);
+    second->job = jcr->job;
+    second->pool = jcr->pool;
+    second->wstore = jcr->wstore;
+    second->jr.PoolId = 1;
+    second->db = jcr->db;
+    MEDIA_DBR mr;
+    mr.PoolId = 1;
+    auto too = std::async(std::launch::async, [&] { return find_next_volume_for_append(second, &mr, 1, true, true); });
+    EXPECT_EQ(too.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
     EXPECT_TRUE(db_sql_query(reader, "COMMIT"));
     EXPECT_EQ(found.get(), "Daily Recycle");
+    EXPECT_TRUE(too.get());
+    EXPECT_STREQ(mr.VolumeName, "Daily");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media WHERE MediaId=2"), "Full\n");
+    second->db = nullptr;
+    free_jcr(second);
     db_close_database(jcr, reader);
 }
 
