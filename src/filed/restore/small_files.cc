@@ -35,7 +35,7 @@ void SmallFiles::stop() {
     for (std::thread& thread : threads_) thread.join();
     threads_.clear();
     filling_.reset();
-    made_.clear();
+    for (const BatchPtr& batch : std::exchange(made_, {})) take_results(*batch); // may have removed what stood there
     makers_.clear();
 }
 
