@@ -180,7 +180,10 @@ static bool has_room(int folder, int64 bytes) {
 static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
     constexpr int64 unit = 512; // of st_blocks
     const struct stat& saved = attr->statp;
-    const int64 needed = attr->type == FT_REG ? std::min<int64>(saved.st_size, saved.st_blocks * unit) : 0;
+    const bool keeps_holes = attr->data_stream == STREAM_SPARSE_DATA || attr->data_stream == STREAM_SPARSE_GZIP_DATA ||
+                             attr->data_stream == STREAM_SPARSE_COMPRESSED_DATA;
+    const int64 data = keeps_holes ? std::min<int64>(saved.st_size, saved.st_blocks * unit) : saved.st_size;
+    const int64 needed = attr->type == FT_REG ? data : 0;
     const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * unit : 0;
     if (has_room(place.folder, needed - freed)) return true;
     Jmsg(jcr, M_ERROR, 0, "Not restored, since the disk has no room for it; what is there stays: %s\n", attr->ofname);
