@@ -34,6 +34,7 @@ void interrupt_job(FD_JCR* jcr) {
     jcr->unlock();
     interrupt_heartbeat(jcr);
     wake_storage_wait(jcr);
+    wake_place_wait();
     jcr->my_thread_send_signal(SIGUSR2);
 }
 

@@ -197,6 +197,7 @@ void set_storage_auth_key(FD_JCR* jcr, const char* key);
 // Makes the job's thread leave whatever it waits for, now and from now on. Its status must say already why it ends.
 void interrupt_job(FD_JCR* jcr);
 void wake_storage_wait(FD_JCR* jcr); // the share of a job that waits for its storage daemon to call
+void wake_place_wait();              // the share of a job that waits until others have ended
 
 // Hands a storage daemon that has called to the job's storage command, which asks it for the job's key.
 void park_callback(FD_JCR* jcr, BSOCK* sd);

@@ -22,9 +22,13 @@
 
 // Those who ask for the status or cancel a job introduce themselves as job 0. They needn't wait: all places may be taken by
 // the jobs that they want to end.
-static void wait_for_place() {
+static Places& job_places() {
     static auto& places = *new Places(static_cast<int>(me->MaxConcurrentJobs));
-    let_visitor_in(&places);
+    return places;
+}
+
+void wake_place_wait() {
+    job_places().wake();
 }
 
 bool job_cmd(FD_JCR* jcr) {
@@ -46,10 +50,11 @@ bool job_cmd(FD_JCR* jcr) {
         jcr->set_job_name(name);
         jcr->JobId = JobId;
     }
-    if (JobId != 0) wait_for_place();
 
     bool ok;
-    if (complete) {
+    if (JobId != 0 && !let_visitor_in(&job_places(), [jcr] { return jcr->interrupted; })) {
+        ok = false; // cancelled
+    } else if (complete) {
         set_storage_auth_key(jcr, key);
         DMSG(120, "JobId=%d ParentJobId=%d\n", JobId, jcr->ParentJobId);
         LOGMSG(AL_DEBUG, "JobId=%u ParentJobId=%u", JobId, jcr->ParentJobId);

@@ -57,6 +57,18 @@ TEST_F(Cancel, BetweenTwoCommands) {
     EXPECT_THAT(cancel_while([](Director&) {}), StartsWith("2800 End Job TermCode=65 "));
 }
 
+TEST_F(Cancel, WaitingUntilAnotherJobHasEnded) {
+    Director other;
+    other.set_up_job(19, "other.1");
+    Director job;
+    job.peer->send("JobId=20 ParentJobId=0 Job=waits.1 SDid=1 SDtime=1700000000 Authorization=" + std::string(JOB_KEY));
+    while (!JcrRef(get_jcr_by_full_name("waits.1"))) usleep(1000);
+    Director canceller;
+    canceller.list("cancel Job=waits.1");
+    EXPECT_THAT(job.end_line(5), StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_EQ(other.ask("level = full"), "2000 OK level\n");
+}
+
 TEST_F(Cancel, WaitingForTheStorageDaemonToCall) {
     EXPECT_THAT(cancel_while([](Director& job) { job.peer->send("storage address=x port=0 ssl=0\n"); }),
                 StartsWith("2800 End Job TermCode=65 "));

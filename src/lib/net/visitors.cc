@@ -41,16 +41,23 @@ static auto& sent_away = *new std::condition_variable;
 static auto& strangers = *new std::list<Visitor::Record*>; // oldest first
 static thread_local Visitor::Record* current;
 
-void Places::take() {
+bool Places::take(const std::function<bool()>& is_over) {
     std::unique_lock lock(mutex_);
-    given_back_.wait(lock, [this] { return free_ > 0; });
-    free_--;
+    bool ended = false;
+    changed_.wait(lock, [&] { return (ended = is_over && is_over()) || free_ > 0; });
+    if (!ended) free_--;
+    return !ended;
 }
 
 void Places::give_back() {
     std::lock_guard lock(mutex_);
     free_++;
-    given_back_.notify_one();
+    changed_.notify_all(); // one alone might leave without taking it
+}
+
+void Places::wake() {
+    std::lock_guard lock(mutex_);
+    changed_.notify_all();
 }
 
 // Who has an IPv6 network has more addresses than anybody can count. With IPv4 each address is a network.
@@ -105,13 +112,14 @@ Visitor::~Visitor() {
     current = nullptr;
 }
 
-void let_visitor_in(Places* places) {
-    if (!current) return;
+bool let_visitor_in(Places* places, const std::function<bool()>& is_over) {
+    if (!current) return true;
     end_strangeness(current);
     current->socket->suppress_error_messages(current->was_suppressed);
-    if (!places || current->places) return;
-    places->take();
+    if (!places || current->places) return true;
+    if (!places->take(is_over)) return false;
     current->places = places;
+    return true;
 }
 
 void pause_after_refusal(int seconds, bool in_turn) {

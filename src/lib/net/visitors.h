@@ -10,6 +10,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -19,12 +20,14 @@
 class Places {
 public:
     explicit Places(int count) : free_(count) {}
-    void take();
+    // Waits for one. False: `is_over` was true, which is asked before the wait and at each `wake`; it may take no lock.
+    bool take(const std::function<bool()>& is_over = nullptr);
     void give_back();
+    void wake();
 
 private:
     std::mutex mutex_; // guards the number
-    std::condition_variable given_back_;
+    std::condition_variable changed_;
     int free_;
 };
 
@@ -45,8 +48,8 @@ private:
 };
 
 // The visitor of this thread is no stranger any more. `places`: he needs one of them; may be null. Call it while his
-// socket lives. Does nothing on a thread without a visitor.
-void let_visitor_in(Places* places = nullptr);
+// socket lives. False: he has none, since `is_over` ended the wait. Does nothing on a thread without a visitor.
+bool let_visitor_in(Places* places = nullptr, const std::function<bool()>& is_over = nullptr);
 
 // What a refusal costs, so that guessing is slow. `in_turn`: one after the other, so that many connections don't make it
 // faster. A stranger who is sent away pauses no longer.
