@@ -245,7 +245,7 @@ bool restore_bootstrap(DirJcr* jcr) {
     std::string storage;
     File file = open_bootstrap(jcr, &storage);
     if (!file) return false;
-    if (!jcr->JobIds) hold_jobs_of_bootstrap(jcr, file.get());
+    if (!jcr->unlink_bsr) hold_jobs_of_bootstrap(jcr, file.get());
     POOL_MEM command(PM_MESSAGE);
     bool complete = true;
     utime_t client_timeout = 0;

@@ -181,12 +181,17 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
         ElementsAre(address, "restore files=10 replace=a prelinks=1 pluginoptions=own regexwhere=!/home!/old!\n"));
     EXPECT_THAT(told(), HasSubstr("Master Server termination status: Restore OK -- warning file count mismatch\n"));
 
-    // Nobody has said which jobs this one reads.
+    // Which jobs a file reads that somebody has named, in place of the one that was made for his choice.
     sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,VolSessionId,VolSessionTime) VALUES "
         "(901,'a','a','B','F','T',5,6),(902,'b','b','B','F','T',6,6)");
-    restore("Volume=\"Vol1\"\nVolSessionId=5\nVolSessionTime=6\n", to_folder, [](DirJcr* jcr) {
+    auto other_file = [](DirJcr* jcr) {
+        jcr->unlink_bsr = false;
+        pm_strcpy(jcr->JobIds = get_pool_memory(PM_MESSAGE), "902");
+    };
+    restore("Volume=\"Vol1\"\nVolSessionId=5\nVolSessionTime=6\n", other_file, [this](DirJcr* jcr) {
         while (jcr->getJobStatus() != JS_TERMINATED) bmicrosleep(0, 1000);
         EXPECT_STREQ(jcr->JobIds, "901");
+        std::filesystem::remove(path());
     });
 
     auto from_cloud = [](DirJcr* jcr) {

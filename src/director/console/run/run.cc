@@ -118,6 +118,7 @@ void set_bootstrap(DirJcr* jcr, const char* name) {
     if (name && jcr->RestoreBootstrap && strcmp(name, jcr->RestoreBootstrap) == 0) return;
     if (jcr->unlink_bsr && jcr->RestoreBootstrap) unlink(jcr->RestoreBootstrap);
     jcr->unlink_bsr = false;
+    free_restore_check(jcr); // what was missing of the choice that the other file was made for
     free_and_null_pool_memory(jcr->RestoreBootstrap);
     if (name) {
         jcr->RestoreBootstrap = get_pool_memory(PM_FNAME);

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "director/console/console_fixture.h"
+#include "director/job/restore_check.h"
 
 namespace {
 
@@ -233,15 +234,25 @@ TEST_F(RunCommand, LeftoversOfARestoreGoToItsJobOnly) {
         control_->unlink_bsr = true;
         pm_strcpy(control_->RestoreBootstrap = get_pool_memory(PM_FNAME), made.c_str());
         pm_strcpy(control_->JobIds = get_pool_memory(PM_FNAME), "1,2");
+        restore_check(control_).lost.add("/lost");
     };
     leave();
     DirJcr* jcr = record("run Back bootstrap=" + made);
     ASSERT_TRUE(jcr);
     EXPECT_TRUE(jcr->unlink_bsr);
     EXPECT_STREQ(jcr->JobIds, "1,2");
+    EXPECT_EQ(restore_check(jcr).lost.count, 1u);
     EXPECT_FALSE(control_->unlink_bsr || control_->JobIds);
     drop_job(ua_, jcr);
     EXPECT_FALSE(std::filesystem::exists(made)) << "nobody else can use it";
+
+    free_and_null_pool_memory(control_->RestoreBootstrap);
+    leave();
+    jcr = record("run Back bootstrap=" + made);
+    ASSERT_TRUE(jcr);
+    set_bootstrap(jcr, own.c_str());
+    EXPECT_EQ(restore_check(jcr).lost.count, 0u) << "this file brings others";
+    drop_job(ua_, jcr);
 
     free_and_null_pool_memory(control_->RestoreBootstrap);
     leave();
