@@ -96,8 +96,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
         LOGMSG(AL_INFO, "AutoPrune not set in Pool.");
         return;
     }
-    PruningSession ua(jcr);
-    HeldOutput held(ua);
+    QuietSession session(jcr);
     set_storageid_in_mr(store, mr);
     dbid_list volumes;
     if (!find_candidates(jcr, InChanger, mr, volumes)) volumes.num_ids = 0;
@@ -110,7 +109,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
             continue;
         }
         LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-        if (!prune_candidate(jcr, ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
+        if (!prune_candidate(jcr, session.ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
         LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
         *mr = volume;
         break;

@@ -34,13 +34,6 @@ bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
 }
 
-// What the session says is queued, since the catalog may be locked.
-struct QuietSession {
-    PruningSession ua;
-    HeldOutput held{ua};
-    explicit QuietSession(DirJcr* jcr) : ua(jcr) {}
-};
-
 } // namespace
 
 void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr) {
@@ -340,13 +333,13 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     bool purged;
     const DBId_t held = s.jcr->MediaId;
     {
-        QuietSession session(s.jcr);
         // Its files may be millions, so others go on. One that may be appended to could be given to them meanwhile.
         std::optional<CatalogPause> others_go_on;
         if (!has_status(mr, "Append")) {
             std::atomic_ref(s.jcr->MediaId).store(mr->MediaId); // nobody else takes it
             others_go_on.emplace(s.lock);
         }
+        QuietSession session(s.jcr);
         purged = whole ? purge_jobs_from_volume(session.ua, mr) : prune_volume(session.ua, mr);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);

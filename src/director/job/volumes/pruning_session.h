@@ -16,3 +16,10 @@ public:
 private:
     UAContext* ua_;
 };
+
+// The same for a thread that may have the catalog locked: what it says is queued.
+struct QuietSession {
+    PruningSession ua;
+    HeldOutput held{ua};
+    explicit QuietSession(DirJcr* jcr) : ua(jcr) {}
+};

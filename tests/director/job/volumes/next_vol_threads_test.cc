@@ -4,6 +4,7 @@
 #include <chrono>
 #include <future>
 #include <set>
+#include <utility>
 
 void cancel_storage_daemon_job(DirJcr*) {}
 
@@ -66,11 +67,25 @@ TEST_F(VolumeTest, APurgeForSpaceHoldsNoOtherJob) {
     ASSERT_TRUE(db_open_database(jcr, reader));
     EXPECT_TRUE(db_sql_query(reader, "BEGIN"));
     EXPECT_TRUE(db_sql_query(reader, "SELECT * FROM Job WHERE JobId=2 FOR UPDATE")); // the purge waits for it
+    auto ask = [this] { return std::async(std::launch::async, [this] { return db_sql_query(jcr->db, "SELECT 1"); }); };
+    auto limit = [this](const char* connections) {
+        sql("GRANT USAGE ON *.* TO " + name + "@localhost WITH MAX_USER_CONNECTIONS " + connections);
+    };
+    auto refused = [this] { return sql("SHOW GLOBAL STATUS LIKE 'Aborted_connects'"); };
+    const bool prunes = std::exchange(jcr->pool->autoprune, false); // on a connection of its own, too
+    limit("-1");                                                    // none more
+    const std::string before = refused();
     auto found = std::async(std::launch::async, [this] { return next_volume(); });
+    while (refused() == before) {
+        ASSERT_EQ(found.wait_for(std::chrono::milliseconds(10)), std::future_status::timeout);
+    }
+    auto other = ask();
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(15)), std::future_status::ready);
+    limit("0");
     while (sql("SELECT COUNT(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE 'DELETE FROM Job %'") != "1\n") {
         ASSERT_EQ(found.wait_for(std::chrono::milliseconds(10)), std::future_status::timeout);
     }
-    auto other = std::async(std::launch::async, [this] { return db_sql_query(jcr->db, "SELECT 1"); });
+    other = ask();
     EXPECT_EQ(other.wait_for(std::chrono::seconds(20)), std::future_status::ready);
     // A job that needs a volume meanwhile gets the same one, and the younger one keeps its jobs.
     auto* second = new_jcr<DirJcr>(nullptr);
@@ -91,6 +106,7 @@ TEST_F(VolumeTest, APurgeForSpaceHoldsNoOtherJob) {
     second->db = nullptr;
     free_jcr(second);
     db_close_database(jcr, reader);
+    jcr->pool->autoprune = prunes;
 }
 
 } // namespace
