@@ -150,7 +150,8 @@ bRC log_file_node_t::open_to_save(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 // Where the log goes: the folder of the restore options or that of the instance. The server's own logs there must stay as
-// they are: one of the same name goes to a folder of its own, until it is replayed.
+// they are, and it would write later ones over a file of that name without emptying it: so a log that is to be replayed goes
+// to a folder of its own until then.
 bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& folder, std::string& error) {
     std::string own = log_folder(context->sConf_Item);
     folder = context->strNewBinLogPath;
@@ -160,16 +161,17 @@ bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& fo
     bool is_own = folder.empty() || (stat(folder.c_str(), &chosen) == 0 && stat(own.c_str(), &servers) == 0 &&
                                      chosen.st_ino == servers.st_ino && chosen.st_dev == servers.st_dev);
     if (!is_own) return true;
-    BinLogList logs;
-    if (!context->m_SqlWrapper.GetBinLogs(logs)) {
-        error = context->m_SqlWrapper.getSqlErrorLog();
-        return false;
-    }
-    if (!folder.empty() && !logs.has(name)) return true;
     if (!context->res_log) {
+        BinLogList logs;
+        if (!context->m_SqlWrapper.GetBinLogs(logs)) {
+            error = context->m_SqlWrapper.getSqlErrorLog();
+            return false;
+        }
+        const bool is_later = !logs.current.empty() && log_number(name) > log_number(logs.current);
+        if (!folder.empty() && !logs.has(name) && !is_later) return true;
         error =
-            "The server has a log of its own of that name. Restore this one to another folder, or have it replayed: "
-            "pluginoptions=\"mysql:I&A&NO\".";
+            "The server has a log of its own of that name, or will have one. Restore this one to another folder, or "
+            "have it replayed: pluginoptions=\"mysql:I&A&NO\".";
         return false;
     }
     if (!GetClientBasePath(folder)) return false;

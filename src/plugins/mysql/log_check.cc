@@ -39,6 +39,8 @@ void LogCheck::look_at_event() {
         problem_ =
             std::string("A statement was broken off in the middle of its rows, which can't be replayed.") + RUN_A_FULL;
         return;
+    case STOP:
+    case ROTATE: skip_ = UINT64_MAX; return; // a server may write over an older file, whose end then follows
     default: break;
     }
     // Smaller events are rare: their successor's beginning is here already.

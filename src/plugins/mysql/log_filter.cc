@@ -661,3 +661,4 @@ bool LogFilter::run(const std::string& path, const std::string& log,
 } catch (const std::exception&) { // a length that leads out of its event, or more than there is memory
     return fail("an event is damaged");
 }
+        if (type == ROTATE || type == STOP) break; // a server may write over an older file, whose end then follows

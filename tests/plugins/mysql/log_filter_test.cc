@@ -204,6 +204,8 @@ TEST(LogFilter, RefusesWhatItCantDoRight) {
         EXPECT_FALSE(result.done);
         EXPECT_THAT(result.error, testing::HasSubstr(text));
     };
+    // Some servers write over an older file without emptying it.
+    EXPECT_EQ(filter(ONE + event(4, number(4, 8) + "bin.000008") + half, restored).events, ONE);
     refuses(statement("", "DO f()"), "DO f()");
     refuses(statement("a", "FROBNICATE t"), "FROBNICATE t");
     refuses(statement("a", "DROP TABLE t, live.t"), "live.t");
