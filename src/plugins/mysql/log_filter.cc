@@ -15,6 +15,7 @@
 namespace {
 
 constexpr size_t OUT_SIZE = 1 << 16;
+constexpr char BEGIN[] = "START TRANSACTION"; // which means the same in every sql_mode
 
 bool is_rows(uint8_t type) {
     return (type >= ROWS_FIRST && type < ROWS_FIRST + 3) || (type >= ROWS2_FIRST && type < ROWS2_FIRST + 3) ||
@@ -131,10 +132,21 @@ struct LogFilter::Statement {
         event = nullptr;
     }
 
+    // Where the head has the statement's sql_mode, 8 bytes; npos when it has none.
+    size_t mode_at(const Layout& layout) const {
+        constexpr size_t MODE = 6; // behind the options and the signs of both
+        const size_t at = layout.content(type_of(head)) + MODE;
+        return at + 8 <= head.size() && head[at - 1] == 1 ? at : std::string::npos;
+    }
+
     // The replay goes on when the statement ends with one of these errors. Other servers know no such block.
     void expect(const std::string& errors, const Layout& layout) {
+        constexpr uint64_t ORACLE = 512; // has another language for blocks
         if (!layout.is_mariadb) return;
         change_text("BEGIN NOT ATOMIC DECLARE CONTINUE HANDLER FOR " + errors + " BEGIN END; " + text + "\n; END");
+        const size_t mode = mode_at(layout);
+        if (mode != std::string::npos && number(head, mode, 8) & ORACLE)
+            return change_text("BEGIN " + text + "\n; EXCEPTION WHEN " + errors + " THEN NULL; END");
     }
 
     void change_database(const std::string& other) {
@@ -151,7 +163,7 @@ struct LogFilter::Statement {
 
     // One that removes what stands under the name, whatever refers to it. It runs as a session that has no temporary tables.
     std::string drop(const Made& made, const Layout& layout) const {
-        constexpr size_t OPTIONS = 1, MODE = 6; // behind their signs, 0 and 1
+        constexpr size_t OPTIONS = 1; // behind their sign, 0
         auto quoted = [](const FullName& name) {
             return quote_identifier(name.first) + "." + quote_identifier(name.second);
         };
@@ -166,8 +178,7 @@ struct LogFilter::Statement {
         const size_t settings = layout.content(type_of(head));
         if (settings + OPTIONS + 4 <= head.size() && head[settings] == 0)
             other.head[settings + OPTIONS + 3] |= static_cast<char>(NO_FOREIGN_KEYS);
-        if (settings + MODE + 8 <= head.size() && head[settings + MODE - 1] == 1)
-            put_number(other.head, settings + MODE, 8, 0); // in that of another maker the server knows no such block
+        if (const size_t mode = mode_at(layout); mode != std::string::npos) put_number(other.head, mode, 8, 0);
         put_number(other.head, HEAD, 4, 0);
         put_number(other.head, 17, 2, flags | OF_A_SESSION);
         return other.write(layout);
@@ -302,7 +313,7 @@ bool LogFilter::pass_prepared(const std::string& name, int64_t start) {
     Events events = std::move(found->second);
     prepared_.erase(found);
     if (!is_behind(start)) return true;
-    beginning_ = layout_->statement(events[0], "BEGIN");
+    beginning_ = layout_->statement(events[0], BEGIN);
     group_ = start;
     for (size_t i = 1; i < events.size(); i++) {
         if (!pass(layout_->finish(events[i]), start)) return false;
@@ -521,7 +532,7 @@ bool LogFilter::pass(const std::string& event, int64_t start) {
             return true;
         }
         bool is_single = flags & 1;
-        beginning_ = is_single ? "" : layout_->statement(event, "BEGIN");
+        beginning_ = is_single ? "" : layout_->statement(event, BEGIN);
         group_ = is_single ? -1 : start;
         return true;
     }

@@ -176,7 +176,8 @@ TEST(LogFilter, TakesWhatWasPreparedWhereItIsCommitted) {
         std::string begin = event(162, number(1, 8) + number(0, 4) + '\x44' + "xid"); // with the flag of such a one
         return begin + ONE + statement("", std::string("XA END ") + name) + event(38, number(0, 13));
     };
-    std::string one = prepared("'x'"), commit = statement("", "XA COMMIT 'x'"), begin = statement("", "BEGIN");
+    std::string one = prepared("'x'"), commit = statement("", "XA COMMIT 'x'"),
+                begin = statement("", "START TRANSACTION");
     std::string whole = begin + ONE + statement("", "COMMIT");
     RestoredInstance before{"job", {{"a", {"bin.000007", BEGIN + static_cast<int64_t>(one.size())}}}};
     EXPECT_EQ(filter(one + TWO + commit, before).events, TWO + whole);
