@@ -23,6 +23,7 @@ restore_database() { # NAME FULL LATER OPTIONS
     expect_ok "$(start_job "run job=Restore bootstrap=$work/bootstrap where=\"\" pluginoptions=\"$4\" yes")" "the restore of $1"
 }
 
+locker() { sql shop "SELECT CONCAT('KILL ', ID) FROM information_schema.PROCESSLIST WHERE INFO LIKE 'CREATE TABLE stock.slow%'" | grep .; }
 change() {
     sql shop "$1
         INSERT INTO orders.moves (what) VALUES (CONCAT(CHAR(0), '$RANDOM')), ('$RANDOM');
@@ -55,7 +56,12 @@ for format in ROW STATEMENT; do
     backup Incremental
     change ""
     live=$(sums shop stock)
+    # Meanwhile nobody can look at all tables of the other one.
+    sql shop "CREATE TABLE stock.slow SELECT SLEEP(1000)" >/dev/null 2>&1 &
+    wait_until 60 "a locked table" locker
     restore_database orders "$full" "$jobid" "mysql:I&A&NO&$moment"
+    sql shop "$(locker)"
+    wait "$!" || true
     [[ $(sums shop orders) == "$good" ]] || fail "logged as $format, the database isn't as it was at $moment"
     [[ $(sums shop stock) == "$live" ]] || fail "logged as $format, the restore has changed another database"
 done

@@ -15,7 +15,8 @@ sql shop "CREATE DATABASE stock; CREATE DATABASE orders;
     CREATE TABLE orders.moves (id INT PRIMARY KEY AUTO_INCREMENT, what BLOB); CREATE TABLE orders.total (number INT);
     CREATE TABLE orders.latest (what BLOB);
     INSERT INTO stock.total VALUES (0); INSERT INTO orders.total VALUES (0);
-    INSERT INTO orders.moves (what) SELECT RANDOM_BYTES(1000) FROM stock.seq_1_to_20000"
+    INSERT INTO orders.moves (what) SELECT RANDOM_BYTES(1000) FROM stock.seq_1_to_20000;
+    CREATE DATABASE Names; CREATE TABLE Names.T (i INT); CREATE PROCEDURE Names.P() SELECT 42"
 
 # A change that is missing or applied twice shows in the totals. Statements often name another database than the current
 # one. No dump can do with a table that is truncated meanwhile.
@@ -57,7 +58,9 @@ touch "$work/full_is_done"
 backup_while_writing Incremental
 sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost;
     CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1);
-    RENAME TABLE IF EXISTS stock.earlier TO stock.later"
+    RENAME TABLE IF EXISTS stock.earlier TO stock.later; INSERT INTO Names.T VALUES (1); CREATE TABLE Names.U SELECT * FROM Names.T;
+    LOCK TABLES stock.total WRITE; CREATE TABLE IF NOT EXISTS stock.total (number INT)" # is logged as if it were new
+sql shop "SET sql_mode = ORACLE; CREATE TEMPORARY TABLE stock.open (i INT)"
 backup_while_writing Differential
 job=Other
 backup Full
@@ -97,10 +100,13 @@ restore_shop "$(IFS=,; echo "${jobs[*]}")" "mysql:I&A&NO&$moment"
 [[ $(sums empty stock orders) == "$good" ]] || fail "the databases on the empty server are not as they were at $moment"
 [[ $(sums empty fresh) == "$fresh" ]] || fail "the database that came after the Full is not as it was at $moment"
 [[ $(sql empty "SELECT COUNT(*) FROM mysql.user WHERE User = 'newcomer'") == 1 ]] || fail "the account that came after the Full is missing"
+# It would write its next logs over those.
+[[ $(cd "$work/empty/data"; ls bin.0*) == "$(sql empty "SHOW MASTER LOGS" | cut -f 1)" ]] || fail "replayed logs stand among the server's own"
 
-start_server second
+start_server second --log-bin=bin --lower-case-table-names=1
 use_server second
 restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
 [[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
+[[ $(sql second "SELECT * FROM names.t JOIN names.u USING (i); CALL names.p()") == $'1\n42' ]] || fail "a database is not whole whose name the server writes in small letters"
 [[ -z $(find "$dir/data" -name 'mysql_*.*' ! -name mysql_agent.*) ]] || fail "a file of the restore was left behind"
 exit 0

@@ -273,6 +273,28 @@ bool CMySqlWrapper::FlushPrivileges() {
     return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
 }
 
+bool CMySqlWrapper::FoldRoutines() {
+    constexpr unsigned NO_SUCH_TABLE = 1146; // some servers keep them elsewhere
+    return with_connection("FoldRoutines", [&] {
+        if (!runSQLCommand("select @@lower_case_table_names")) return false;
+        if (m_resultList[0][0] != "1") return true;
+        for (const char* table : {"mysql.proc", "mysql.event"}) {
+            if (!runSQLCommand2(std::string("update ignore ") + table + " set db = lower(db)") &&
+                m_nError != NO_SUCH_TABLE)
+                return false;
+        }
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetTime(int64_t& seconds) {
+    return with_connection("GetTime", [&] {
+        if (!runSQLCommand("select unix_timestamp()")) return false;
+        seconds = strtoll(m_resultList[0][0].c_str(), nullptr, 10);
+        return true;
+    });
+}
+
 bool CMySqlWrapper::GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names) {
     names.clear();
     return with_connection("GetTablesWithoutTransactions", [&] {

@@ -62,6 +62,10 @@ public:
     // Switches events on, by their databases and names, but for those that are off for good.
     bool EnableEvents(const std::set<std::pair<std::string, std::string>>& events);
     bool FlushPrivileges();
+    // After tables of "mysql" have come from another server: one that writes names of databases in small letters finds
+    // routines and events only under these.
+    bool FoldRoutines();
+    bool GetTime(int64_t& seconds);                                  // by the server's clock
     bool GetCharacterSets(std::map<std::string, std::string>& sets); // "CHARACTER SET ... COLLATE ..." of each database
 
     bool GetBinLogs(BinLogList& logs);

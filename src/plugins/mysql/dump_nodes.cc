@@ -83,6 +83,12 @@ void finish_restore(mysql_fd_context_t* context) {
     end_replay(context);
     load_views(context, JOB_FATAL); // by now the job would end well in spite of an error
     CMySqlWrapper& server = context->m_SqlWrapper;
+    for (const Conf_Item& instance : context->new_accounts) {
+        set_parameters(server, instance);
+        if (context->is_cancelled() || server.FoldRoutines()) continue;
+        JOB_MESSAGE(context->context, JOB_FATAL, "Mysql_Log: Not all routines of %s are restored: %s\n",
+                    instance.strInsName.c_str(), server.getSqlErrorLog().c_str());
+    }
     for (const auto& [name, events] : context->held_events) {
         set_parameters(server, events.instance);
         if (events.names.empty() || context->is_cancelled() || server.EnableEvents(events.names)) continue;
@@ -142,9 +148,13 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
         if (!context->instance_dump && item.table.empty()) warn_of_tables(context, item.database);
     } else {
         end_replay(context);
-        if (context->strNewDBName.empty() &&
-            !set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr))
-            return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
+        int64_t now = 0;
+        if (context->strNewDBName.empty()) {
+            context->m_SqlWrapper.GetTime(now); // if not, the load will say so
+            if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr,
+                              now))
+                return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
+        }
         // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
         text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE");
     }

@@ -143,10 +143,10 @@ struct LogFilter::Statement {
     void expect(const std::string& errors, const Layout& layout) {
         constexpr uint64_t ORACLE = 512; // has another language for blocks
         if (!layout.is_mariadb) return;
-        change_text("BEGIN NOT ATOMIC DECLARE CONTINUE HANDLER FOR " + errors + " BEGIN END; " + text + "\n; END");
         const size_t mode = mode_at(layout);
         if (mode != std::string::npos && number(head, mode, 8) & ORACLE)
             return change_text("BEGIN " + text + "\n; EXCEPTION WHEN " + errors + " THEN NULL; END");
+        change_text("BEGIN NOT ATOMIC DECLARE CONTINUE HANDLER FOR " + errors + " BEGIN END; " + text + "\n; END");
     }
 
     void change_database(const std::string& other) {
@@ -208,10 +208,6 @@ LogFilter::LogFilter(const RestoredInstance& restored, const ReplayTarget& targe
         if (!restored.databases.count(name) && !is_made_up(name) && !name.starts_with("#mysql50#"))
             others_.insert(name);
     }
-}
-
-std::string LogFilter::fold(const std::string& name) const {
-    return target_.folds_case ? lower_case(name) : name;
 }
 
 bool LogFilter::fail(const std::string& error) {
@@ -413,6 +409,14 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
         }
     }
 
+    // A server that tells no letters apart by their case logs names as somebody has typed them.
+    for (const std::string& name : changes.databases) {
+        if (!on_server_.count(name) && !restored_.databases.count(name) &&
+            restored_.databases.count(lower_case(name)) && is_behind(start))
+            return fail("a statement names " + name + ", which this server doesn't take for " + lower_case(name) +
+                        ": it needs the saved one's lower_case_table_names: " + beginning_of(statement.text));
+    }
+
     bool wanted = false;
     if (!changes.is_known || changes.databases.count("")) {
         wanted = is_behind(start);
@@ -467,11 +471,14 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
         for (const Made& made : changes.made) {
             const FullName name = {fold(made.name.first), fold(made.name.second)};
             const bool is_table = made.kind == "table";
-            const bool is_new = !made.may_exist || (layout_->logs_new_tables_only && is_table);
+            // Tables that a session has locked are logged as if they were new.
+            const bool is_new =
+                !made.may_exist || (layout_->logs_new_tables_only && is_table && !renamed_.contains(name));
             const bool may_be_there = is_table ? target_.older.count(name) : on_server_.count(name.first);
-            if (!is_new || !may_be_there) continue;
-            beginning_ += statement.drop(made, *layout_);
-            if (made.from.second.empty()) target_.older.erase(name); // what has the name from here on is the log's
+            if (is_new && !made.replaces && may_be_there) beginning_ += statement.drop(made, *layout_);
+            // What has the name from here on is the log's. A change of names doesn't say whether it has done anything.
+            if (is_table && made.from.second.empty()) target_.older.erase(name);
+            if (is_table && !made.from.second.empty()) renamed_.insert(name);
         }
     }
     return put(statement.write(*layout_));
@@ -519,7 +526,7 @@ bool LogFilter::pass(const std::string& event, int64_t start) {
     case EXECUTE_LOAD: return pass_statement(event, start);
     case TABLE_MAP: {
         size_t content = layout_->content(type), id_size = content - HEAD == 6 ? 4 : 6;
-        bool wanted = wants(event.substr(content + 1, number(event, content, 1)), start);
+        bool wanted = wants(fold(event.substr(content + 1, number(event, content, 1))), start);
         for (const auto& [id, other] : tables_) mixed_ = mixed_ || other != wanted;
         tables_[number(event, HEAD, id_size)] = wanted;
         return !wanted || put(event);
@@ -664,6 +671,7 @@ bool LogFilter::run(const std::string& path, const std::string& log,
             return flush();
         }
         if (!pass(event, file.start())) return false;
+        if (type == ROTATE || type == STOP) break; // a server may write over an older file, whose end then follows
     }
     // A server that went down may have left half an event at the end.
     if (!file.error().empty() && (layout.is_closed || !file.is_cut())) return fail(file.error());
@@ -672,4 +680,3 @@ bool LogFilter::run(const std::string& path, const std::string& log,
 } catch (const std::exception&) { // a length that leads out of its event, or more than there is memory
     return fail("an event is damaged");
 }
-        if (type == ROTATE || type == STOP) break; // a server may write over an older file, whose end then follows

@@ -19,7 +19,7 @@
 #include "plugins/mysql/log_state.h"
 #include "plugins/mysql/statement.h"
 
-// What is on the server that the logs are replayed into.
+// What is on the server that the logs are replayed into. Names are as fold() gives them.
 struct ReplayTarget {
     std::vector<std::string> databases;
     bool folds_case = false; // it tells no letters of names apart by their case
@@ -29,6 +29,8 @@ struct ReplayTarget {
     // Tables of restored databases that stood there before the restore: where a log makes one of that name, it takes their
     // place.
     std::set<FullName> older = {};
+
+    std::string fold(const std::string& name) const { return folds_case ? lower_case(name) : name; }
 };
 
 inline constexpr char HELD_EVENT[] = "DISABLE ON SLAVE"; // in the place of ENABLE, until a restore is done
@@ -36,8 +38,8 @@ inline constexpr char HELD_EVENT[] = "DISABLE ON SLAVE"; // in the place of ENAB
 // One of these for all logs of a restore: a transaction may be prepared in one log and committed in another one.
 class LogFilter {
 public:
-    // `restored`: when no dump was ever restored here, everything passes. `stop`: the first event of this second or a later
-    // one ends the replay; 0: none does.
+    // `restored`, with names as fold() gives them: when no dump was ever restored here, everything passes. `stop`: the first
+    // event of this second or a later one ends the replay; 0: none does.
     LogFilter(const RestoredInstance& restored, const ReplayTarget& target, time_t stop);
 
     // Gives all that is wanted of the log to `write`. False when that fails (then error() is empty), the log is damaged or
@@ -91,7 +93,7 @@ private:
     bool flush();
     bool fail(const std::string& error);
     void set_reached(const LogPosition& position);
-    std::string fold(const std::string& name) const;
+    std::string fold(const std::string& name) const { return target_.fold(name); }
 
     RestoredInstance restored_;
     ReplayTarget target_;
@@ -125,5 +127,6 @@ private:
     std::set<std::string> left_out_, left_alone_;
     std::set<std::string> read_as_they_are_;
     std::set<FullName> held_;
+    std::set<FullName> renamed_; // what tables may be called since: no RENAME says whether it has done anything
     std::string error_;
 };

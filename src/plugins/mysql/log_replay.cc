@@ -170,19 +170,23 @@ bool follows(const RestoredInstance& restored, const std::string& log, std::stri
     return true;
 }
 
-// Triggers and functions of restored databases that change others.
+// Triggers and functions of restored databases that change others. Each database is asked for alone: one of the others may
+// have locked tables.
 bool find_strays(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
-    for (const char* statement :
-         {"select trigger_schema, event_object_table, action_statement from information_schema.triggers",
-          "select routine_schema, routine_name, routine_definition from information_schema.routines "
-          "where routine_type = 'FUNCTION'"}) {
-        if (!server.runSQLCommand(statement)) return false;
-        for (const auto& row : server.getResult()) {
-            if (!restored.databases.count(row[0])) continue;
-            for (std::string changed : find_changes_within(row[2], row[0])) {
-                if (target.folds_case) changed = lower_case(changed);
-                if (!restored.databases.count(changed) && !is_made_up(changed))
-                    target.strays[{row[0], row[1]}] = changed;
+    for (const auto& [database, position] : restored.databases) {
+        for (const char* statement :
+             {"select trigger_schema, event_object_table, action_statement from information_schema.triggers "
+              "where event_object_schema = ",
+              "select routine_schema, routine_name, routine_definition from information_schema.routines "
+              "where routine_type = 'FUNCTION' and routine_schema = "}) {
+            if (!server.runCompleteQuery(statement + server.quote(database))) return false;
+            for (const auto& row : server.getResult()) {
+                if (target.fold(row[0]) != database) continue;
+                for (const std::string& name : find_changes_within(row[2], database)) {
+                    const std::string changed = target.fold(name);
+                    if (!restored.databases.count(changed) && !is_made_up(changed))
+                        target.strays[{database, target.fold(row[1])}] = changed;
+                }
             }
         }
     }
@@ -190,23 +194,29 @@ bool find_strays(CMySqlWrapper& server, const RestoredInstance& restored, Replay
 }
 
 bool find_older(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
-    const std::string passed = std::to_string(time(nullptr) - restored.since); // the server has a clock of its own
     for (const auto& [database, position] : restored.databases) {
-        if (!server.runSQLCommand(
+        if (!server.runCompleteQuery(
                 "select table_name from information_schema.tables where table_schema = " + server.quote(database) +
-                " and unix_timestamp(create_time) <= unix_timestamp() - " + passed))
+                " and unix_timestamp(create_time) < " + std::to_string(restored.since)))
             return false;
-        for (const auto& row : server.getResult()) {
-            target.older.emplace(database, target.folds_case ? lower_case(row[0]) : row[0]);
-        }
+        for (const auto& row : server.getResult()) target.older.emplace(database, target.fold(row[0]));
     }
     return true;
 }
 
-bool look_at_server(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
+// Dumps and logs have the names of the server that was saved; this one may write them in small letters.
+void fold_names(RestoredInstance& restored, ReplayTarget& target) {
+    for (std::string& name : target.databases) name = target.fold(name);
+    std::map<std::string, LogPosition> databases;
+    for (const auto& [name, position] : restored.databases) databases.emplace(target.fold(name), position);
+    restored.databases = std::move(databases);
+}
+
+bool look_at_server(CMySqlWrapper& server, RestoredInstance& restored, ReplayTarget& target) {
     if (!server.GetAllDatabases(target.databases) || !server.openConnection()) return false;
     bool done = server.runSQLCommand("select @@lower_case_table_names");
     if (done) target.folds_case = server.getResult()[0][0] != "0";
+    fold_names(restored, target);
     done = done &&
            (!restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target)));
     server.destroyConnection();
@@ -216,10 +226,11 @@ bool look_at_server(CMySqlWrapper& server, const RestoredInstance& restored, Rep
 bool begin_replay(mysql_fd_context_t* context, std::string& error) {
     load_views(context, JOB_ERROR); // the log may change them
     RestoredInstance restored = get_restored(context->strInsName);
+    const size_t count = restored.databases.size();
     ReplayTarget target;
-    // The accounts of the dump count from here on, since the log may change them.
+    // The accounts and routines of the dump count from here on, since the log may change or call them.
     bool new_accounts = restored.databases.count("mysql");
-    if ((new_accounts && !context->m_SqlWrapper.FlushPrivileges()) ||
+    if ((new_accounts && !(context->m_SqlWrapper.FoldRoutines() && context->m_SqlWrapper.FlushPrivileges())) ||
         !look_at_server(context->m_SqlWrapper, restored, target)) {
         error = context->m_SqlWrapper.getSqlErrorLog();
         if (new_accounts) {
@@ -227,6 +238,10 @@ bool begin_replay(mysql_fd_context_t* context, std::string& error) {
                 "The server has the accounts of the restored dump. If the instance is registered with another login, "
                 "change that and restore the logs again.";
         }
+        return false;
+    }
+    if (restored.databases.size() != count) {
+        error = "Restored databases have names that differ only in the case of their letters: here they are one.";
         return false;
     }
     if (!restored.is_known()) {

@@ -192,11 +192,11 @@ bool set_restored(const std::string& instance, const RestoredInstance& restored)
 }
 
 bool set_position(const std::string& instance, const std::string& job, const std::string& database,
-                  const LogPosition* position) {
+                  const LogPosition* position, int64_t now) {
     CGuardLock guard(&lock);
     Json::Value state = read_state();
     RestoredInstance restored = read_restored(state, instance);
-    if (restored.job != job) restored = {job, {}, time(nullptr)};
+    if (restored.job != job) restored = {job, {}, now};
     if (position) {
         restored.databases[database] = *position;
     } else {

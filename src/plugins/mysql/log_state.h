@@ -62,7 +62,7 @@ uint64_t log_number(const std::string& log);
 struct RestoredInstance {
     std::string job; // the restore that has loaded the dumps
     std::map<std::string, LogPosition> databases;
-    int64_t since = 0; // when it began to, by this host's clock; 0: unknown
+    int64_t since = 0; // when it began to, by the server's clock; 0: unknown
 
     bool is_known() const { return !job.empty(); } // else no dump was ever restored here
 };
@@ -71,6 +71,6 @@ RestoredInstance get_restored(const std::string& instance);
 bool set_restored(const std::string& instance, const RestoredInstance& restored);
 
 // A dump is being loaded into the database (no position), or has been. What earlier restore jobs have loaded is forgotten:
-// it may have changed since.
+// it may have changed since. `now`: by the server's clock.
 bool set_position(const std::string& instance, const std::string& job, const std::string& database,
-                  const LogPosition* position);
+                  const LogPosition* position, int64_t now = 0);

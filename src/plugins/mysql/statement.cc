@@ -294,8 +294,8 @@ private:
         const bool may_exist = words_.peek().is("if");
         const FullName first = take_table(skip(BEFORE_A_NAME));
         if (verb.is("create")) {
-            if (!replaces && is_one_of(object, REPLACED))
-                found_.made.push_back({::lower_case(object.text), first, may_exist});
+            if (is_one_of(object, REPLACED))
+                found_.made.push_back({::lower_case(object.text), first, may_exist, {}, replaces});
             if (object.is("function")) find_library();
             return;
         }

@@ -41,6 +41,7 @@ struct Made {
     FullName name;
     bool may_exist = false; // the statement has IF NOT EXISTS
     FullName from = {};     // what a renamed table was called before
+    bool replaces = false;  // the statement removes what has the name
 };
 
 struct Changes {
@@ -49,7 +50,7 @@ struct Changes {
     std::set<std::string> databases; // "mysql" for accounts, "" for a missing current one. None: it changes no data
     bool is_of_rows = false;         // of some tables, and no more
     std::set<FullName> tables;       // that are named in their places
-    std::vector<Made> made; // tables, views, procedures, functions and events that weren't there under these names
+    std::vector<Made> made;          // tables, views, procedures, functions and events that are new under these names
 };
 
 // What a statement may change that was run while `current` was the chosen database.

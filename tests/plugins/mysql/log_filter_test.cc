@@ -145,6 +145,15 @@ TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
             << each.text;
         EXPECT_EQ(filter(made, {}).events, made) << each.text; // nothing is known to be older
     }
+    // What the log itself has brought under the name stays: a table that is locked is logged as if it were new.
+    auto pass = [&](const std::string& events) { return filter(events, restored, 0, {"a"}).events; };
+    const std::string again = statement("a", "CREATE TABLE IF NOT EXISTS t (i INT)");
+    for (const char* text : {"CREATE TABLE t (i INT)", "CREATE OR REPLACE TABLE t (i INT)", "RENAME TABLE v TO t"}) {
+        const std::string made = statement("a", text);
+        EXPECT_EQ(pass(made + again), pass(made) + again) << text;
+    }
+    const std::string procedure = statement("a", "CREATE PROCEDURE t() SELECT 1");
+    EXPECT_EQ(pass(procedure + again), pass(procedure) + pass(again));
 }
 
 TEST(LogFilter, MarksTheLastEventThatIsLeftOfAChange) {
@@ -195,6 +204,8 @@ TEST(LogFilter, EndsAtTheLastWholeEventOfAServerThatWentDown) {
         EXPECT_TRUE(result.done) << result.error;
         EXPECT_EQ(result.events, ONE);
     }
+    // Some servers write over an older file without emptying it.
+    EXPECT_EQ(filter(ONE + event(4, number(4, 8) + "bin.000008") + half, restored).events, ONE);
 }
 
 // Nothing is left out in silence: what can't be placed, or not be done again, ends the replay with its text.
@@ -205,11 +216,10 @@ TEST(LogFilter, RefusesWhatItCantDoRight) {
         EXPECT_FALSE(result.done);
         EXPECT_THAT(result.error, testing::HasSubstr(text));
     };
-    // Some servers write over an older file without emptying it.
-    EXPECT_EQ(filter(ONE + event(4, number(4, 8) + "bin.000008") + half, restored).events, ONE);
     refuses(statement("", "DO f()"), "DO f()");
     refuses(statement("a", "FROBNICATE t"), "FROBNICATE t");
     refuses(statement("a", "DROP TABLE t, live.t"), "live.t");
+    refuses(statement("a", "INSERT INTO A.t VALUES (1)"), "lower_case_table_names");
     std::string killed = ONE;
     killed.replace(19 + 9, 2, number(1317, 2));
     refuses(killed, "broken off");
