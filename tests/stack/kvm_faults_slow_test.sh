@@ -110,6 +110,11 @@ write_disk web01 0 a 0 20000 95
 state merging
 before=$(md5sum <"$images/a.raw")
 has_changed() { [[ $(md5sum <"$images/a.raw") != "$before" ]]; }
+mount --bind "$dir/data/kvm" "$dir/data/kvm"
+mount -o remount,bind,ro "$dir/data/kvm" # so the next daemon couldn't know of the mixture: no merge begins
+status=$(end_of_job "$(start_job "run job=Machines level=Full yes")") || true
+umount "$dir/data/kvm"
+[[ $status == [fE] ]] && ! has_changed || fail "a job has merged what nobody would know of, and ended with '$status'"
 touch "$work/slow"
 id=$(start_job "run job=Machines level=Full yes")
 wait_until 120 "a part of the overlay in its image" has_changed
@@ -159,6 +164,22 @@ expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"
 
 # One without a stored definition has gone when it is off, and its description doesn't know of the overlay.
 virsh undefine web01 >/dev/null
+knows_nothing_to_merge() { ! grep -q vtPending "$dir/data/kvm/web01.json"; }
+for fault in "" client; do # saved to a file it goes on from there, with the images that it had
+    start_slow_job Full
+    write_disk web01 0 a 0 100 95
+    [[ ! $fault ]] || kill_daemon $fault
+    virsh save web01 "$work/memory" >/dev/null
+    if [[ $fault ]]; then
+        expect_failure "$id" "the job of a killed client"
+        (export $STACK_ENV_client; start_daemon client)
+    else
+        console "setbandwidth limit=0 client=$client" >/dev/null
+        expect_ok "$id" "the Full of a machine that is saved to a file"
+    fi
+    wait_until 120 "the client to let the machine's overlay alone" knows_nothing_to_merge
+    virsh restore "$work/memory" >/dev/null || fail "the machine doesn't go on from its saved memory"
+done
 start_slow_job Full
 write_disk web01 0 a 0 100 96
 kill_daemon client

@@ -349,11 +349,15 @@ void VirtualizeMain::go_back(SavedMachine& record, bool all, Warnings& warnings)
             machine.expect_old_merge();
             remove_overlays(machine, record, all, found);
         } else if (connection && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN) {
+            const bool goes_on = has_left_with_memory(record.name);
             for (const Frozen& disk : record.frozen) {
-                if (state_of(disk.image.path) == record.images[disk.image.path] &&
+                if (!goes_on && state_of(disk.image.path) == record.images[disk.image.path] &&
                     machine.merge_without_machine(disk.overlay, record.saved))
                     continue;
-                found.push_back(record.name + " has gone, and what it wrote last lies in " + disk.overlay + " alone");
+                found.push_back(record.name +
+                                (goes_on ? " was saved to a file or has moved to another host: it goes on with "
+                                         : " has gone, and what it wrote last is nowhere else than in ") +
+                                disk.overlay);
             }
         } else {
             found.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));

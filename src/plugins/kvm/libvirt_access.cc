@@ -3,9 +3,13 @@
 
 #include <libvirt/virterror.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <iterator>
+#include <string_view>
+#include <utility>
 
 #include "plugins/common/daemon.h"
 #include "plugins/kvm/settings_json.h"
@@ -78,6 +82,32 @@ const char* state_word(int state) {
     static constexpr const char* words[] = {"NOSTATE",  "RUNNING", "BLOCKED", "PAUSED",
                                             "SHUTDOWN", "SHUTOFF", "CRASHED", "PMSUSPENDED"};
     return state >= 0 && state < static_cast<int>(std::size(words)) ? words[state] : "ERROR";
+}
+
+// libvirt knows nothing of machines that have gone. Only the log of each tells why it ended:
+//
+//     2026-12-24 16:12:37.062+0000: starting up libvirt version: 9.0.0, ...
+//     2026-12-24 16:12:38.062+0000: shutting down, reason=saved
+//
+// Where the host has crashed there is no such end. After a start that failed all is as it was before.
+bool has_left_with_memory(const std::string& machine, const std::string& logs) {
+    constexpr std::streamoff MAX_TAIL = 65536;
+    constexpr std::string_view start = ": starting up ", end = ": shutting down, reason=";
+    std::ifstream log(logs + machine + ".log", std::ios::binary | std::ios::ate);
+    log.seekg(std::max<std::streamoff>(log.tellg() - MAX_TAIL, 0));
+    bool has_left = false, had_left = false; // now, and before the last start
+    for (std::string line; std::getline(log, line);) {
+        if (line.find(start) != line.npos) had_left = std::exchange(has_left, false);
+        const size_t at = line.find(end);
+        if (at == line.npos) continue;
+        const std::string reason = line.substr(at + end.size());
+        if (reason == "failed") {
+            has_left = has_left || had_left;
+        } else {
+            has_left = had_left = reason == "saved" || reason == "migrated";
+        }
+    }
+    return has_left;
 }
 
 static SVMName describe(virDomain* domain) {

@@ -31,3 +31,7 @@ bool getAllDomainList(std::string& json, const std::string& driver_type);
 
 // The word for one of libvirt's states; "ERROR" for anything else.
 const char* state_word(int state);
+
+// Of a machine that libvirt doesn't have any more: it was saved to a file or has moved to another host, and goes on from
+// there with the images that it had.
+bool has_left_with_memory(const std::string& machine, const std::string& logs = "/var/log/libvirt/qemu/");

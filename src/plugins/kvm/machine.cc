@@ -334,7 +334,8 @@ bool Machine::commit(const Image& top, const Image& base, SavedImages& saved) {
 bool Machine::merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved) {
     bool is_merged = false;
     for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
-        if (is_gone()) return commit(top, base, saved);
+        if (is_gone())
+            return has_left_with_memory(name_) ? fail("it has left with its memory") : commit(top, base, saved);
         Disk disk;
         Chain chain;
         if (!read_disk(target, disk, chain)) return false;
@@ -360,6 +361,13 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
     return fail("it is started and stopped all the time");
 }
 
+// Unwritten, nobody would know of a merge that breaks off half-way. But a machine that has stopped for the lack of room may
+// get it by nothing else.
+bool Machine::begin_merge(const std::string& overlay, const Image& below, SavedImages& saved) {
+    saved.begin_merge(overlay, below);
+    return saved.save() || has_stopped_for_room() || fail("can't write to " + SavedImages::folder());
+}
+
 bool Machine::merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved) {
     Disk disk;
     Chain chain;
@@ -371,9 +379,7 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     const Chain merged = chain;
     const Image &above = merged[count - 1], &base = merged[count];
     const bool was_guarded = is_protected(base.path);
-    saved.begin_merge(above.path, base);
-    saved.save();
-    if (!merge_into(target, merged[0], base, saved)) {
+    if (!begin_merge(above.path, base, saved) || !merge_into(target, merged[0], base, saved)) {
         const std::string error = error_;
         if (read_disk(target, disk, chain) && contains(chain, above.path)) {
             saved.add_layer(above.path, base); // the part that came into it is no reason to start the machine there
@@ -398,8 +404,7 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
-    saved.begin_merge(overlay, below);
-    saved.save();
+    if (!begin_merge(overlay, below, saved)) return saved.add_layer(overlay, below), false;
     if (!commit(top, below, saved)) return false;
     return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }

@@ -93,6 +93,7 @@ private:
     bool fail(const std::string& error);
     bool is_gone();
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
+    bool begin_merge(const std::string& overlay, const Image& below, SavedImages& saved);
     bool merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
     Image image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved);

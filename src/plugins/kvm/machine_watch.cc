@@ -198,6 +198,7 @@ private:
     // A daemon has died with its job, and then the machine was shut off. Its description lies with somebody who knows
     // nothing of overlays.
     void merge_left(Machine& machine, SavedImages& saved) {
+        if (has_left_with_memory(machine.name())) saved.pending.clear(); // it needs them
         for (const std::string& overlay : std::vector(saved.pending)) {
             Image below;
             if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay &&

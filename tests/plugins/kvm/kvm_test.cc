@@ -180,6 +180,31 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     EXPECT_EQ(newest(raw), raw);
 }
 
+TEST(Machines, AreKnownToHaveLeftWithTheirMemory) {
+    constexpr char START[] = "2026-12-24 16:28:52.048+0000: starting up libvirt version: 9.0.0\n",
+                   END[] = "2026-12-24 16:28:54.490+0000: shutting down, reason=";
+    const Folder folder;
+    EXPECT_FALSE(has_left_with_memory("unknown", folder.path + "/"));
+    struct Life {
+        std::vector<std::string> ends; // of each start; empty: the host has crashed
+        bool has_left;
+    };
+    for (const Life& life : {Life{{"saved"}, true},
+                             {{"destroyed", "migrated"}, true},
+                             {{"saved", "shutdown"}, false},
+                             {{"saved", "failed", "failed"}, true},
+                             {{"saved", ""}, false},
+                             {{"saved", "", "failed"}, false},
+                             {{"saved", "destroyed", "failed"}, false}}) {
+        std::string log;
+        for (const std::string& end : life.ends) {
+            log += START + std::string(9000, '-') + "\n" + (end.empty() ? "" : END + end + "\n") + "terminating\n";
+        }
+        folder.file("web01.log", log);
+        EXPECT_EQ(has_left_with_memory("web01", folder.path + "/"), life.has_left) << testing::PrintToString(life.ends);
+    }
+}
+
 TEST(Images, AnOverlayHasANameThatAFileCanHave) {
     std::string name;
     for (int i = 0; i < 40; i++) name += "\xe6\xa9\x9f";
