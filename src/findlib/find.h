@@ -106,7 +106,8 @@ struct f_link {
     int32_t digest_stream;
     uint32_t digest_len;
     char* digest;
-    char name[1]; // full name of the first copy
+    int strip_path; // folders that the name of the first copy goes out without
+    char name[1];   // full name of the first copy
 };
 inline constexpr int LINK_HASHTABLE_SIZE = 65536;
 
@@ -160,6 +161,7 @@ struct FF_PKT {
     uint32_t Compress_algo;
     int Compress_level;
     int strip_path;
+    int link_strip_path; // FT_LNKSAVED: folders that the name of the first copy has gone out without
     bool cmd_plugin;
     bool opt_plugin;
     alist* fstypes; // shared with the option block
@@ -230,6 +232,9 @@ void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* diges
 
 // fstype.cc
 bool fstype(const char* fname, char* fs, int fslen); // name of the file system's type
+// The same for `name` in the open folder, which lies on this device. Null when nobody knows; valid until the thread asks
+// again.
+const char* fstype_at(int folder, const char* name, dev_t device);
 bool drivetype(const char* fname, char* dt, int dtlen);
 
 extern int path_max;

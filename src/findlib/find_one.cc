@@ -18,7 +18,6 @@
 #include "findlib/system_name.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
-#include "lib/process/mounts.h"
 #include "lib/text/shown_name.h"
 
 // --- Hard links -----------------------------------------------------------------------------------------------------
@@ -68,6 +67,7 @@ f_link* add_link(FF_PKT* ff, int64 birth) {
     entry->dev = ff->statp.st_dev;
     entry->ino = ff->statp.st_ino;
     entry->birth = birth;
+    entry->strip_path = ff->flags & FO_PATH_STRIP ? ff->strip_path : 0;
     memcpy(entry->name, ff->fname, length + 1);
     f_link** chain = &ff->linkhash[LINKHASH(entry->dev, entry->ino)];
     entry->next = *chain;
@@ -309,8 +309,7 @@ bool is_listed(const alist* types, const char* name) {
 }
 
 const char* fstype_of(const FF_PKT* ff) {
-    const mntent_cache_entry_t* mount = find_mntent_mapping(static_cast<uint32_t>(ff->statp.st_dev));
-    return mount ? mount->fstype.c_str() : nullptr;
+    return fstype_at(ff->folder, ff->folder_entry, ff->statp.st_dev);
 }
 
 bool accept_fstype(const FF_PKT* ff) {
@@ -403,6 +402,7 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
         }
         if (first) {
             ff_->link = first->name;
+            ff_->link_strip_path = first->strip_path;
             ff_->LinkFI = static_cast<int32_t>(first->FileIndex);
             ff_->digest = first->digest;
             ff_->digest_stream = first->digest_stream;

@@ -12,9 +12,12 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <sys/un.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "findlib/match.h"
@@ -129,6 +132,35 @@ struct Walk : testing::Test {
 };
 
 } // namespace
+
+// Folders called "subvolume" are like those of a btrfs: with a device number that no mount has.
+static ino_t subvolume = 0;
+extern "C" int fstatat(int folder, const char* name, struct stat* status, int flags) noexcept {
+    if (syscall(SYS_newfstatat, folder, name, status, flags) != 0) return -1;
+    if (std::string_view(name).ends_with("subvolume")) subvolume = status->st_ino;
+    if (subvolume != 0 && status->st_ino == subvolume) status->st_dev = 0xFFFFFF;
+    return 0;
+}
+extern "C" int fstatfs(int fd, struct statfs* status) noexcept {
+    struct stat file;
+    if (syscall(SYS_fstatfs, fd, status) != 0 || fstat(fd, &file) != 0) return -1;
+    if (subvolume != 0 && file.st_ino == subvolume) status->f_type = BTRFS_SUPER_MAGIC;
+    return 0;
+}
+
+TEST_F(Walk, knows_the_type_of_a_subvolume_that_is_not_mounted) {
+    tree.folder("subvolume");
+    tree.file("subvolume/f");
+    char top_type[100];
+    ASSERT_TRUE(fstype(tree.root.c_str(), top_type, sizeof(top_type)));
+    findFOPTS& limited = options(FO_MULTI_FS);
+    limited.fstype.append(bstrdup(top_type));
+    EXPECT_THAT(walk(), testing::Not(testing::Contains("file /subvolume/f")));
+    limited.fstype.append(bstrdup("btrfs"));
+    EXPECT_THAT(walk(), testing::Contains("file /subvolume/f"));
+    EXPECT_THAT(walk({tree / "subvolume"}), testing::Contains("file /subvolume/f"));
+    subvolume = 0;
+}
 
 TEST_F(Walk, hands_over_every_kind_once) {
     tree.folder("d");

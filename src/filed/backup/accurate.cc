@@ -28,6 +28,7 @@ struct PrivateCurFile {
     uint32_t lstat_at;
     uint32_t chksum_at;
     bool seen;
+    bool saved;    // anew, by a Full on top of base jobs
     char fname[1]; // as the catalog has it: a directory ends with "/"
 
     const char* lstat() const { return fname + lstat_at; }
@@ -57,6 +58,8 @@ constexpr uint32_t NOT_STRIPPED = ~uint32_t{0};
 struct AccurateList : htable {
     explicit AccurateList(int files) : htable(&PrivateCurFile::link, files) {}
     MarkedNames unreadable; // nobody knows what is left at and below these
+    bool unreadable_names =
+        false; // nor what is left anywhere: files may be listed without the folder that can't be read
     std::vector<LeftOut> doubtful;
     std::vector<Identity> under_new_names;
     std::vector<std::pair<findINCEXE*, char*>> tops; // blocks of the file set, with the names walked in them
@@ -87,7 +90,7 @@ void add_file(AccurateList* list, std::string_view message) {
 
     size_t texts = fname.size() + lstat.size() + chksum.size() + 3;
     auto* file = static_cast<PrivateCurFile*>(list->hash_malloc(static_cast<int>(sizeof(PrivateCurFile) + texts)));
-    file->seen = false;
+    file->seen = file->saved = false;
     file->delta_seq = static_cast<uint16_t>(atoi(std::string(delta_seq).c_str()));
     char* end = file->fname;
     auto put = [&](std::string_view text) {
@@ -120,8 +123,18 @@ private:
 
 void accurate_keep_unreadable(JCR* jcr, FF_PKT* ff) {
     if (!fd(jcr)->file_list) return;
-    StrippedNames stripped(ff);
-    list_of(jcr)->unreadable.add(ff->fname);
+    AccurateList& list = *list_of(jcr);
+    list.unreadable.add(ff->fname);
+    if (!ff->fileset || !ff->fileset->incexe) return;
+    for (const findFOPTS* options : items_of<findFOPTS>(ff->fileset->incexe->opts_list)) { // any may have let files in
+        if (!(options->flags & FO_PATH_STRIP) || options->strip_path <= 0) continue;
+        std::string name = ff->fname;
+        if (do_strip(options->strip_path, name.data())) {
+            list.unreadable.add(name.c_str());
+        } else {
+            list.unreadable_names = true;
+        }
+    }
 }
 
 bool accurate_cmd(FD_JCR* jcr) {
@@ -285,7 +298,9 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
     if (!changed) doubt(*list_of(jcr), ff, file, listed);
     if (jcr->getJobLevel() != L_FULL) {
         file->seen = true;
-    } else if (!changed) {
+    } else if (changed) {
+        file->saved = true;
+    } else {
         file->seen = true;
         jcr->base_size += static_cast<uint64>(ff->statp.st_size);
     }
@@ -301,6 +316,7 @@ static bool save_after_all(JCR* job, FF_PKT* ff) {
     ff->delta_seq = file ? file->delta_seq : 0;
     if (file && file->seen && jcr->getJobLevel() == L_FULL) {
         file->seen = false;
+        file->saved = true;
         jcr->base_size -= static_cast<uint64>(ff->statp.st_size);
     }
     return true;
@@ -385,14 +401,18 @@ bool accurate_finish(FD_JCR* jcr) {
         return true;
     }
     bool full = jcr->getJobLevel() == L_FULL;
-    if (jcr->file_list) list_of(jcr)->unreadable.sort();
-    if (jcr->file_list && !full) {
-        send_list(jcr, FT_DELETED, [&](PrivateCurFile& file) {
-            return !file.seen && !list_of(jcr)->unreadable.covers(file.fname) && !plugin_check_file(jcr, file.fname);
-        });
-    } else if (jcr->file_list && !jcr->rerunning) {
-        send_list(jcr, FT_BASE,
-                  [&](PrivateCurFile& file) { return file.seen || list_of(jcr)->unreadable.covers(file.fname); });
+    if (AccurateList* list = list_of(jcr)) {
+        list->unreadable.sort();
+        const auto may_be_left = [&](const PrivateCurFile& file) {
+            return (list->unreadable_names && !file.saved) || list->unreadable.covers(file.fname);
+        };
+        if (!full) {
+            send_list(jcr, FT_DELETED, [&](PrivateCurFile& file) {
+                return !file.seen && !may_be_left(file) && !plugin_check_file(jcr, file.fname);
+            });
+        } else if (!jcr->rerunning) {
+            send_list(jcr, FT_BASE, [&](PrivateCurFile& file) { return file.seen || may_be_left(file); });
+        }
     }
     accurate_free(jcr);
     if (full) Jmsg(jcr, M_INFO, 0, "Space saved with Base jobs: %lld MB\n", jcr->base_size / (1024 * 1024));

@@ -22,8 +22,9 @@ bool do_strip(int count, char* name) {
     return dropped == count;
 }
 
+// An option block of its own may have let in the file's first name, which a restore has to find.
 static bool is_stripped(const FF_PKT* ff) {
-    return ff->flags & FO_PATH_STRIP && ff->strip_path > 0;
+    return (ff->flags & FO_PATH_STRIP && ff->strip_path > 0) || (ff->type == FT_LNKSAVED && ff->link_strip_path > 0);
 }
 
 static bool has_own_link(const FF_PKT* ff) {
@@ -43,12 +44,11 @@ void strip_path(FF_PKT* ff) {
     save_name(ff->fname_save, ff->fname);
     if (has_own_link(ff)) save_name(ff->link_save, ff->link);
 
-    bool stripped = do_strip(ff->strip_path, ff->fname);
+    const bool stripped = do_strip(ff->flags & FO_PATH_STRIP ? ff->strip_path : 0, ff->fname);
     if (!stripped) strcpy(ff->fname, ff->fname_save);
     if (!has_own_link(ff)) return;
     if (ff->type == FT_LNKSAVED) {
-        // The file's first name went out by the same rule: a restore has to find it.
-        if (!do_strip(ff->strip_path, ff->link)) strcpy(ff->link, ff->link_save);
+        if (!do_strip(ff->link_strip_path, ff->link)) strcpy(ff->link, ff->link_save);
     } else if (stripped && !do_strip(ff->strip_path, ff->link)) {
         unstrip_path(ff);
     }

@@ -161,6 +161,76 @@ TEST_F(AccurateJob, looks_names_up_as_the_job_strips_them) {
     EXPECT_TRUE(check(file, "m"));
 }
 
+namespace {
+
+// An include block with the tree in it, whose option blocks leave out so many leading folders of names.
+findINCEXE* include_tree(FF_PKT* ff, const TemporaryTree& tree, std::vector<std::pair<const char*, int>> stripped) {
+    ff->fileset = static_cast<findFILESET*>(bcalloc(1, sizeof(findFILESET)));
+    auto* block = static_cast<findINCEXE*>(bcalloc(1, sizeof(findINCEXE)));
+    block->name_list.append(bstrdup(tree.root.c_str()));
+    for (const auto& [wild, folders] : stripped) {
+        auto* options = static_cast<findFOPTS*>(bcalloc(1, sizeof(findFOPTS)));
+        options->wild.append(bstrdup(wild));
+        if (folders > 0) options->flags = FO_PATH_STRIP;
+        options->strip_path = folders;
+        block->opts_list.append(options);
+    }
+    ff->fileset->include_list.append(block);
+    return ff->fileset->incexe = block;
+}
+
+} // namespace
+
+TEST_F(AccurateJob, keeps_what_an_unreadable_folder_may_hold_under_shorter_names) {
+    const std::string changed = tree.file("changed");
+    std::string closed = tree.folder("closed");
+    struct stat old = status_of(changed);
+    old.st_mtime--;
+    struct {
+        int folders, level;
+        std::vector<std::pair<int, std::string>> sent;
+    } cases[] = {{1, L_INCREMENTAL, {{FT_DELETED, "/elsewhere"}}}, // of /tmp/tree.XXXXXX/closed/f
+                 {3, L_INCREMENTAL, {}},
+                 {3, L_FULL, {{FT_BASE, "/elsewhere"}, {FT_BASE, "/f"}}}};
+    for (auto& c : cases) {
+        jcr->setJobLevel(c.level);
+        add(c.folders == 1 ? closed.substr(4) + "/f" : "/f", old);
+        add("/elsewhere", old);
+        add(changed, old);
+        ASSERT_TRUE(receive());
+        EXPECT_TRUE(check(changed, "m"));
+        include_tree(jcr->ff, tree, {{"*", c.folders}});
+        jcr->ff->fname = closed.data();
+        jcr->ff->unreadable_fct(jcr, jcr->ff);
+        sent.clear();
+        accurate_finish(jcr);
+        EXPECT_THAT(sent, testing::UnorderedElementsAreArray(c.sent)) << c.folders << " " << c.level;
+    }
+}
+
+TEST_F(AccurateJob, names_a_hard_links_first_copy_as_that_went_out) {
+    link(tree.file("a").c_str(), (tree / "b").c_str());
+    static std::vector<std::string> names, links;
+    for (const auto& [of_a, of_b] : {std::pair(0, 2), std::pair(2, 0), std::pair(1, 2)}) {
+        include_tree(jcr->ff, tree, {{"*/a", of_a}, {"*/b", of_b}});
+        names.clear();
+        links.clear();
+        auto save = [](JCR*, FF_PKT* ff, bool) {
+            ff->FileIndex = 1;
+            strip_path(ff);
+            if (ff->type == FT_REG) names.emplace_back(ff->fname);
+            if (ff->type == FT_LNKSAVED) links.emplace_back(ff->link);
+            unstrip_path(ff);
+            return 1;
+        };
+        EXPECT_EQ(find_files(jcr, jcr->ff, save, nullptr), 1);
+        EXPECT_EQ(names.size(), 1u);
+        EXPECT_EQ(names, links);
+        term_find_files(jcr->ff);
+        jcr->ff = init_find_files();
+    }
+}
+
 TEST_F(AccurateJob, compares_digests) {
     std::string file = tree.file("f", "abc");
     auto saved_against = [&](const char* digest) {
