@@ -59,6 +59,7 @@ backup_while_writing Incremental
 sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost;
     CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1);
     RENAME TABLE IF EXISTS stock.earlier TO stock.later; INSERT INTO Names.T VALUES (1); CREATE TABLE Names.U SELECT * FROM Names.T;
+    CREATE TABLE fresh.prices (i INT) WITH SYSTEM VERSIONING; SET system_versioning_alter_history = KEEP; ALTER TABLE fresh.prices ADD COLUMN j INT;
     LOCK TABLES stock.total WRITE; CREATE TABLE IF NOT EXISTS stock.total (number INT)" # is logged as if it were new
 sql shop "SET sql_mode = ORACLE; CREATE TEMPORARY TABLE stock.open (i INT)"
 backup_while_writing Differential
@@ -103,8 +104,12 @@ restore_shop "$(IFS=,; echo "${jobs[*]}")" "mysql:I&A&NO&$moment"
 # It would write its next logs over those.
 [[ $(cd "$work/empty/data"; ls bin.0*) == "$(sql empty "SHOW MASTER LOGS" | cut -f 1)" ]] || fail "replayed logs stand among the server's own"
 
-start_server second --log-bin=bin --lower-case-table-names=1
+start_server second --log-bin=bin --lower-case-table-names=1 --wait-timeout=3
 use_server second
+ln -sf "$work/late" "$tools/mysqlbinlog" # the first log comes later than the server waits for its clients
+printf '#!/bin/sh\n[ -e %q ] || { touch %q; sleep 4; }\nexec %q "$@"\n' "$work/waited" "$work/waited" \
+    "$(command -v mysqlbinlog || command -v mariadb-binlog)" >"$work/late"
+chmod +x "$work/late"
 restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
 [[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
 [[ $(sql second "SELECT * FROM names.t JOIN names.u USING (i); CALL names.p()") == $'1\n42' ]] || fail "a database is not whole whose name the server writes in small letters"

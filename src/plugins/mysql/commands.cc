@@ -31,8 +31,11 @@ const char szDumpCmd_Tables_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " -- %d %l";
 const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create-info -- %d %l";
 const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
-// file of this host.
-#define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0"
+// file of this host. The next data may come late, from a tape that somebody has to load. No log says that tables which keep
+// their history were allowed to be changed.
+#define SETTINGS                                                                                                       \
+    "SET@@wait_timeout=2147483/*M!100300,@@system_versioning_alter_history=KEEP*/" // an argument without blanks
+#define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --init-command=" SETTINGS
 const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
 const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
 // The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it

@@ -123,7 +123,9 @@ struct LogFilter::Statement {
         thread = static_cast<Thread>(number(source, HEAD, 4));
         error = static_cast<unsigned>(number(source, HEAD + 9, 2));
         flags = static_cast<unsigned>(number(source, 17, 2));
-        return type != PACKED_QUERY || unpack(text);
+        if (type != PACKED_QUERY) return true;
+        event = nullptr; // the server doesn't take all packed ones that its tool hands on
+        return unpack(text);
     }
 
     void change_text(const std::string& other) {
