@@ -61,6 +61,7 @@ int btake(BFILE* bfd, int file, uint64 flags) {
     bfd->block = 0;
     bfd->total_bytes = 0;
     bfd->win32DecompContext = {};
+    bfd->replaces = 0;
     errno = bfd->berrno;
     return bfd->fid;
 }
@@ -80,6 +81,7 @@ int bclose(BFILE* bfd) {
     }
     bfd->fid = -1;
     bfd->cmd_plugin = false;
+    bfd->replaces = 0;
     return result;
 }
 

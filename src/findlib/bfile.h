@@ -38,6 +38,8 @@ struct BFILE {
     PROCESS_WIN32_BACKUPAPIBLOCK_CONTEXT win32DecompContext;
     bool reparse_point;
     bool cmd_plugin; // served by the plug-in hooks
+    // Of a new version that has no name yet: the rule by which it replaces the other one (create_file.h). Else 0.
+    int replaces;
 };
 
 // Hooks for plug-in files; null until the file daemon sets them, before its first job.

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <dirent.h>
@@ -16,6 +17,7 @@
 #include <unistd.h>
 
 #include "findlib/streams.h"
+#include "findlib/system_name.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
 #include "lib/job/time_limits.h"
@@ -176,16 +178,24 @@ static bool has_room(int folder, int64 bytes) {
     return has;
 }
 
-// On a full disk a file would be removed for one that can't be written.
-static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
-    constexpr int64 unit = 512; // of st_blocks
-    const struct stat& saved = attr->statp;
+static constexpr int64 BLOCK_UNIT = 512; // of st_blocks
+
+// What the file takes on the disk, as far as its record tells. A backup that keeps holes leaves out whole blocks only, and
+// never the last one.
+static int64 needed_room(const ATTR* attr) {
+    constexpr int64 more = 2 * 65'536, most = INT64_MAX / 4; // nothing is that long but in a damaged record
+    if (attr->type != FT_REG) return 0;
     const bool keeps_holes = attr->data_stream == STREAM_SPARSE_DATA || attr->data_stream == STREAM_SPARSE_GZIP_DATA ||
                              attr->data_stream == STREAM_SPARSE_COMPRESSED_DATA;
-    const int64 data = keeps_holes ? std::min<int64>(saved.st_size, saved.st_blocks * unit) : saved.st_size;
-    const int64 needed = attr->type == FT_REG ? data : 0;
-    const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * unit : 0;
-    if (has_room(place.folder, needed - freed)) return true;
+    const int64 size = std::clamp<int64>(attr->statp.st_size, 0, most);
+    if (!keeps_holes) return size;
+    return std::min(size, std::clamp<int64>(attr->statp.st_blocks, 0, size / BLOCK_UNIT) * BLOCK_UNIT + more);
+}
+
+// On a full disk a file would be removed for one that can't be written.
+static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
+    const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * BLOCK_UNIT : 0;
+    if (has_room(place.folder, needed_room(attr) - freed)) return true;
     Jmsg(jcr, M_ERROR, 0, "Not restored, since the disk has no room for it; what is there stays: %s\n", attr->ofname);
     return false;
 }
@@ -254,6 +264,22 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
     }
     if (result == CF_OPEN_FOR_DATA && !bfd->cmd_plugin && passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
     return result;
+}
+
+// A file whose data are still to come leaves the one that stands there alone until it is whole: only then it gets its name
+// (take_place), so nothing is left of it when the restore breaks off. False: the disk may have too little room for both, or
+// it knows no files without a name.
+static bool create_beside(JCR* jcr, const ATTR* attr, BFILE* bfd, int replace, const Place& place,
+                          const struct stat& existing) {
+    if (attr->type != FT_REG || S_ISDIR(existing.st_mode) || is_bopen(bfd)) return false;
+    if (!has_plenty_of_room(place.folder, 2 * needed_room(attr))) return false; // others write as well
+    const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (file < 0) return false;
+    DMSG(100, "Create beside=%s\n", attr->ofname);
+    if (passes_list_on(jcr)) drop_inherited_lists(file);
+    btake(bfd, file, O_WRONLY);
+    bfd->replaces = replace;
+    return true;
 }
 
 bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
@@ -375,6 +401,7 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
     bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
     bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
     const bool takes_place = existing && !written_in_place && !creates_nothing;
+    if (takes_place && create_beside(jcr, attr, bfd, replace, place, *existing)) return CF_OPEN_FOR_DATA;
     if (takes_place && (!may_replace(jcr, attr, place, *existing) || !remove_existing(jcr, attr, place, *existing))) {
         return CF_ERROR;
     }
@@ -465,9 +492,58 @@ void mark_finished(const BFILE* bfd) {
     if (fstat(bfd->fid, &now) == 0 && is_unfinished(now)) fchmod(bfd->fid, S_IRUSR | S_IWUSR);
 }
 
-void remove_unfinished_file(JCR* jcr, const ATTR* attr) {
+// Whether the system has taken all data: quotas and network file systems report a failed write only when a file is closed.
+static bool is_written(int file) {
+    const int copy = fcntl(file, F_DUPFD_CLOEXEC, 0);
+    return copy < 0 || close(copy) == 0;
+}
+
+static bool give_name(int file, int folder, const char* name) {
+    return linkat(file, "", folder, name, AT_EMPTY_PATH) == 0 || // for root alone, but without /proc
+           (errno != EEXIST && linkat(AT_FDCWD, DescriptorName(file), folder, name, AT_SYMLINK_FOLLOW) == 0);
+}
+
+// Puts the file without a name into the place. The system names such a file only where there is none yet, so it comes in by
+// another name. That is made of the other file's number: it is free unless a restore was killed at this very moment before.
+// False with errno.
+static bool move_into_place(int file, const Place& place) {
+    constexpr off_t small = 128 * 1024;
+    struct stat now, other;
+    if (!is_written(file) || fstat(file, &now) != 0) return false;
+    if (!has_status(place, &other)) return give_name(file, place.folder, place.name);
+    errno = EISDIR;
+    if (S_ISDIR(other.st_mode)) return false;
+    const std::string name = ".restored-" + std::to_string(other.st_ino);
+    if (!give_name(file, place.folder, name.c_str())) {
+        if (errno != EEXIST || unlinkat(place.folder, name.c_str(), 0) != 0) return false;
+        if (!give_name(file, place.folder, name.c_str())) return false;
+    }
+    // Many systems store a file at once that is renamed over another, which takes too long for many small ones.
+    const unsigned swap = now.st_size <= small && other.st_size <= small ? RENAME_EXCHANGE : 0;
+    const bool ok = renameat2(place.folder, name.c_str(), place.folder, place.name, swap) == 0;
+    const int error = errno;
+    if (swap || !ok) unlinkat(place.folder, name.c_str(), 0);
+    errno = error;
+    return ok;
+}
+
+bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd) {
+    if (!bfd->replaces) return true;
+    if (!move_into_place(bfd->fid, restored_place(jcr, attr))) {
+        berrno error;
+        Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,
+             error.bstrerror());
+        return false;
+    }
+    note_own(jcr, attr, std::exchange(bfd->replaces, 0));
+    return true;
+}
+
+void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd) {
+    const bool has_name = !bfd->replaces;
+    bclose(bfd);
     if (attr->type != FT_REG && attr->type != FT_REGE) return; // written in place
     const Place place = restored_place(jcr, attr);
-    if (place.folder < 0 || unlinkat(place.folder, place.name, 0) != 0) return;
+    if (has_name && (place.folder < 0 || unlinkat(place.folder, place.name, 0) != 0)) return;
     Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n", attr->ofname);
 }

@@ -38,9 +38,13 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
 // Says that a file which was opened for its data is whole. set_attributes does so by its mode; for files without it.
 void mark_finished(const BFILE* bfd);
 
-// Removes a regular file that was created for its data and didn't get them all, with a message. The next restore may be
-// told to bring only what is missing or older, and would take what there is for the file.
-void remove_unfinished_file(JCR* jcr, const ATTR* attr);
+// Where a file stands already, a new version is open in the BFILE without a name, and that file stays as it is until this is
+// called, when the new one has all its data. False after a message. Does nothing for other files.
+bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd);
+
+// Closes and removes a regular file that was created for its data and didn't get them all, with a message. The next restore
+// may be told to bring only what is missing or older, and would take what there is for the file.
+void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd);
 
 // The descriptor (O_PATH) of what has been created as attr->ofname; the caller closes it. -1 with errno when there is
 // nothing any more, or something of another kind.

@@ -551,38 +551,41 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     EXPECT_TRUE(S_ISREG(status_of(target / "0/2").st_mode)) << "written through a link";
 }
 
-// Of a small file nothing is written before all of it is there.
+// Nothing takes the place of a file before all of it is there. A small one is kept in memory until then; by some rules all go
+// the way of the large ones, which are written beside it.
 TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
     target.file("f", "of before");
     const struct {
         std::string data;
         bool is_volume_damaged;
     } cases[] = {{"da", false}, {"da", true}, {"data", true}}; // it may have had a list behind its data
-    for (const auto& row : cases) {
-        StorageDaemon storage;
-        Director director;
-        director.set_up_job(31, "data.2");
-        auto session = std::async(std::launch::async, [&] {
-            auto client = storage.take_job();
-            client->receive();
-            client->send("3000 OK open ticket = 1\n");
-            client->receive();
-            client->send("3000 OK data\n");
-            const std::string file = attributes("/f").data();
-            for (const std::string& text : {"rechdr 1 1 1 1 " + std::to_string(file.size()), file,
-                                            "rechdr 1 1 1 2 " + std::to_string(row.data.size()), row.data}) {
-                client->send(text);
-            }
-            if (row.is_volume_damaged) client->signal(BNET_EOD); // and hangs up as well
-        });
-        EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
-        EXPECT_EQ(director.ask("session x 1 1 0 0 0 0\n"), "2000 OK session\n");
-        EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
-                  "2000 OK restore\n");
-        EXPECT_THAT(director.end_line(), testing::Not(StartsWith(ENDED_WELL)));
-        EXPECT_THAT(director.messages, Contains(HasSubstr("Not restored, since its end is missing: " + target / "f")));
+    const auto expect_live_file = [&](const char* message) {
+        EXPECT_THAT(end, testing::Not(StartsWith(ENDED_WELL)));
+        EXPECT_THAT(messages, Contains(HasSubstr(message + target / "f")));
         EXPECT_EQ(read_file(target / "f"), "of before");
+    };
+    for (const char replace : {'a', 'o'}) {
+        SCOPED_TRACE(replace);
+        for (const auto& row : cases) {
+            const std::vector<Record> records = {attributes("/f"), {1, STREAM_FILE_DATA, 4, {row.data}}};
+            break_off(records, replace, [&](Peer& client) {
+                if (row.is_volume_damaged) client.signal(BNET_EOD);
+            });
+            expect_live_file("Not restored, since its end is missing: ");
+        }
+        if (!target.takes_nameless_files()) return;
+        // A storage daemon may be told to go on behind what is damaged.
+        const std::vector<Record> next = {attributes("/next", 2), {2, STREAM_FILE_DATA, 4, {"data"}}};
+        restore({attributes("/f"), {1, STREAM_FILE_DATA, 4, {"da"}}, next[0], next[1]}, "where=" + target.root,
+                replace);
+        expect_live_file("Not restored, since its end is missing: ");
+        restore({attributes("/f", 1, "E"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}, next[0], next[1]},
+                "where=" + target.root, replace);
+        expect_live_file("Uncompression error on file ");
+        EXPECT_EQ(read_file(target / "next"), "data");
+        unlink((target / "next").c_str());
     }
+    EXPECT_EQ(describe_tree(target.root).size(), 2u) << "something is left over";
 }
 
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {

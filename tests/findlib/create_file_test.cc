@@ -8,6 +8,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -25,6 +26,20 @@ extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, 
     if (!owners_refused) return static_cast<int>(syscall(SYS_fchownat, folder, name, owner, group, flags));
     errno = EINVAL;
     return -1;
+}
+
+// Bytes that the disk has left.
+static int64 room = INT64_MAX;
+
+extern "C" int fstatvfs(int, struct statvfs* disk) noexcept {
+    disk->f_frsize = 1;
+    disk->f_bavail = static_cast<fsblkcnt_t>(room);
+    return 0;
+}
+
+extern "C" int fallocate(int, int, off_t, off_t length) {
+    errno = ENOSPC;
+    return length > room ? -1 : 0;
 }
 
 namespace {
@@ -55,7 +70,9 @@ struct Restore : testing::Test {
         pm_strcpy(attr->olname, target.c_str());
         int result = create_file(jcr, attr, &bfd, rule);
         if (result == CF_OPEN_FOR_DATA) {
-            EXPECT_EQ(status_of(name).st_mode & 077, 0u) << "others can read " << name << " before it is whole";
+            struct stat status;
+            EXPECT_EQ(fstat(bfd.fid, &status), 0);
+            EXPECT_EQ(status.st_mode & 077, 0u) << "others can read " << name << " before it is whole";
             EXPECT_EQ(bwrite(&bfd, "restored", 8), 8);
             attr->statp.st_size = 8;
         }
@@ -122,6 +139,7 @@ TEST_F(Restore, protects_nothing_that_was_left_half_restored) {
         EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
         EXPECT_EQ(read_file(path), "restored");
         EXPECT_EQ(status_of(path).st_mode, S_IFREG | 0644u);
+        unlink(path.c_str());
     }
 }
 
@@ -189,6 +207,42 @@ TEST_F(Restore, makes_no_second_name_for_another_file_than_the_saved_one) {
         EXPECT_EQ(status_of(kept).st_ctim.tv_nsec, before.st_ctim.tv_nsec);
     }
     EXPECT_EQ(jcr->JobErrors, 4u);
+}
+
+TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
+    const std::string live = tree.file("live", "mine"), other = tree.file("other", "mine too");
+    const struct {
+        int data_stream;
+        int64 room;
+        int expected;
+    } cases[] = {
+        {STREAM_FILE_DATA, 500'000, CF_ERROR}, // its holes are written
+        {STREAM_SPARSE_DATA, 500'000, CF_OPEN_FOR_DATA},
+        {STREAM_SPARSE_DATA, 50'000, CF_ERROR}, // a block that isn't empty is written whole
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.room);
+        attr->data_stream = row.data_stream;
+        attr->statp.st_size = 1'000'000;
+        attr->statp.st_blocks = 8;
+        room = row.room;
+        EXPECT_EQ(file(live), row.expected);
+        EXPECT_EQ(read_file(live), row.expected == CF_ERROR ? "mine" : "restored");
+        tree.file("live", "mine");
+    }
+    room = INT64_MAX;
+
+    if (!tree.takes_nameless_files()) return;
+    // One that breaks off isn't the file that the next record wants to link to.
+    attr->type = FT_REG;
+    attr->statp.st_nlink = 2;
+    pm_strcpy(attr->ofname, live.c_str());
+    ASSERT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_OPEN_FOR_DATA);
+    bwrite(&bfd, "rest", 4);
+    remove_unfinished_file(jcr, attr, &bfd);
+    EXPECT_EQ(restore(FT_LNKSAVED, S_IFREG | 0644, other, 'a', live), CF_ERROR);
+    EXPECT_EQ(read_file(live), "mine");
+    EXPECT_EQ(read_file(other), "mine too");
 }
 
 // A restore of a Full with its Incrementals brings some names twice. The rules are for what was there before.

@@ -7,7 +7,9 @@
 #include <map>
 #include <string>
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 class TemporaryTree {
 public:
@@ -29,6 +31,11 @@ public:
         std::string path = *this / name;
         std::filesystem::create_directories(path);
         return path;
+    }
+    // Whether files can be written here that get their names later. Else a restore removes what it replaces first.
+    bool takes_nameless_files() const {
+        const int file = open(root.c_str(), O_TMPFILE | O_WRONLY, 0600);
+        return file >= 0 && close(file) == 0;
     }
     std::string root;
 };

@@ -295,6 +295,18 @@ std::vector<Record> Peer::serve_backup(int status, const std::function<void(cons
     }
 }
 
+bool Peer::send_records(const std::vector<Record>& records) {
+    for (const Record& record : records) {
+        for (const std::string& part : record.parts) {
+            char head[100];
+            snprintf(head, sizeof(head), "rechdr 1 1700000000 %d %d %zu", record.file_index, record.stream,
+                     part.size());
+            if (!send(head) || !send(part)) return false;
+        }
+    }
+    return true;
+}
+
 void Peer::serve_restore(const std::vector<Record>& records) {
     for (;;) {
         Message command = receive();
@@ -303,14 +315,7 @@ void Peer::serve_restore(const std::vector<Record>& records) {
             send("3000 OK open ticket = 1\n");
         } else if (command.text.starts_with("read data")) {
             send("3000 OK data\n");
-            for (const Record& record : records) {
-                for (const std::string& part : record.parts) {
-                    char head[100];
-                    snprintf(head, sizeof(head), "rechdr 1 1700000000 %d %d %zu", record.file_index, record.stream,
-                             part.size());
-                    if (!send(head) || !send(part)) return;
-                }
-            }
+            if (!send_records(records)) return;
             signal(BNET_EOD);
         } else if (command.text.starts_with("read close session")) {
             send("3000 OK close Status = 84\n");

@@ -71,6 +71,7 @@ public:
     // part of a record has come, before more is read.
     std::vector<Record> serve_backup(int status = 'T', const std::function<void(const Record&)>& at_data = {});
     void serve_restore(const std::vector<Record>& records);
+    bool send_records(const std::vector<Record>& records); // no more than these
 
     BSOCK* socket;
 };

@@ -140,11 +140,11 @@ static void give_up_file(r_ctx& rctx) {
     bclose(&rctx.bfd);
 }
 
-// The same for one whose data the backup has whole.
+// The same for one that has to go: the backup has its data whole, or it would replace a file that is whole.
 static void remove_unfinished(FD_JCR* jcr, r_ctx& rctx) {
     if (!rctx.extract || rctx.bfd.cmd_plugin) return;
-    give_up_file(rctx);
-    remove_unfinished_file(jcr, rctx.attr);
+    rctx.extract = false;
+    remove_unfinished_file(jcr, rctx.attr, &rctx.bfd);
 }
 
 bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
@@ -231,7 +231,7 @@ static void write_data(FD_JCR* jcr, Restore& rctx, int32_t stream, char* data, i
     const int32_t written =
         extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, stream, &rctx.cipher_ctx);
     rctx.disks.begin_to_store(jcr->JobBytes);
-    if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
+    if (written == UNWRITTEN || (written == DAMAGED && rctx.bfd.replaces)) remove_unfinished(jcr, rctx);
     if (written < 0) give_up_file(rctx);
 }
 
@@ -472,13 +472,14 @@ static int32_t close_read_session(FD_JCR* jcr) {
     return bget_msg(sd) >= 0 && bsscanf(sd->msg, "3000 OK close Status = %d", &status) == 1 ? status : 0;
 }
 
-// Whether the volume ends or is damaged within the file that is kept: behind its data there may have been a list that
-// gives others fewer rights than its mode.
-static bool is_cut_off(FD_JCR* jcr, SmallFiles& small_files) {
-    if (!small_files.is_keeping()) return false;
+// Whether the volume ends or is damaged within the last file, while nothing has taken the place of what stands there: behind
+// its data there may have been a list that gives others fewer rights than its mode.
+static bool is_cut_off(FD_JCR* jcr, Restore& rctx) {
+    const bool is_kept = rctx.small_files.is_keeping();
+    if (!is_kept && !rctx.bfd.replaces) return false;
     jcr->store_bsock->suppress_error_messages(true);
     const int32_t status = close_read_session(jcr);
-    return status == 0 || (status == JS_ERROR_TERMINATED && !small_files.complete());
+    return status == 0 || (status == JS_ERROR_TERMINATED && is_kept && !rctx.small_files.complete());
 }
 
 void do_restore(FD_JCR* jcr) {
@@ -496,12 +497,14 @@ void do_restore(FD_JCR* jcr) {
         Restore rctx(jcr);
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
-        // Nothing has been made of a file that is kept, so what stands in its place stays.
-        if (ok ? is_cut_off(jcr, rctx.small_files) : rctx.small_files.is_keeping()) {
-            Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
-                 shown_name(rctx.small_files.take_back().name));
+        if (!ok || is_cut_off(jcr, rctx)) {
+            // Nothing has been made of a file that is kept, so what stands in its place stays.
+            if (rctx.small_files.is_keeping()) {
+                Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
+                     shown_name(rctx.small_files.take_back().name));
+            }
+            remove_unfinished(jcr, rctx);
         }
-        if (!ok) remove_unfinished(jcr, rctx);
         ok = close_file(jcr, rctx) && ok;
         jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : rctx.small_files.finish();
         set_folder_lists(jcr);
