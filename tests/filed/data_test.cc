@@ -1,5 +1,6 @@
 // Files on their way to the storage daemon and back: what a backup sends of them, and what a restore makes of it.
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/statvfs.h>
@@ -19,6 +20,7 @@
 
 #include "data_fixture.h"
 #include "filed/backup/digest_thread.h"
+#include "findlib/attribs.h"
 #include "lib/crypto/digest.h"
 #include "lib/text/codec.h"
 
@@ -586,6 +588,33 @@ TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
         unlink((target / "next").c_str());
     }
     EXPECT_EQ(describe_tree(target.root).size(), 2u) << "something is left over";
+}
+
+// What one of the threads can't make it removes again. The job's own makes it anew as soon as it hears of that: here the job
+// is cancelled first.
+TEST_F(Data, ACancelledRestoreBringsBackWhatItHasRemoved) {
+    using namespace std::string_literals;
+    struct stat status = {};
+    status.st_mode = S_IFREG;
+    status.st_size = XATTR_SIZE_MAX + 1; // so nobody can set it
+    char packet[STAT_PACKET_SIZE];
+    encode_stat(packet, &status, sizeof(status), 0, 0);
+    const std::string attribute =
+        "/user.x\0"s + packet + "\0\0"s + std::string(static_cast<size_t>(status.st_size), 'x');
+    target.file("f", "of before");
+    target.folder("d");
+    break_off({attributes("/f"),
+               {1, STREAM_FILE_DATA, 4, {"data"}},
+               {1, STREAM_XATTR_SOLARIS, 0, {attribute}},
+               attributes("/d/next", 2)},
+              'a', [&](Peer& client) {
+                  for (int i = 0; i < 6000 && std::filesystem::exists(target / "f"); i++) usleep(10'000);
+                  EXPECT_FALSE(std::filesystem::exists(target / "f"));
+                  Director().list("cancel Job=data.2");
+                  client.receive();
+              });
+    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=65 "));
+    EXPECT_EQ(read_file(target / "f"), "data");
 }
 
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
