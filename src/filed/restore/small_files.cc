@@ -204,10 +204,9 @@ bool SmallFiles::make(const Batch& batch, const File& file, std::string& expande
     const auto size = static_cast<size_t>(file.saved.st_size);
     if (file.stream == STREAM_GZIP_DATA && size > 0) {
         expanded.resize(LARGEST_FILE);
-        uLongf length = size;
-        const int status = uncompress(reinterpret_cast<Bytef*>(expanded.data()), &length,
-                                      reinterpret_cast<const Bytef*>(data), static_cast<uLong>(file.length));
-        if (status != Z_OK || length != size) return false;
+        auto length = static_cast<int>(size);
+        const int status = Zinflate(data, file.length, expanded.data(), length);
+        if (status != Z_STREAM_END || static_cast<size_t>(length) != size) return false;
         data = expanded.data();
     }
     struct stat saved = file.saved;
