@@ -28,12 +28,27 @@ void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* lev
          successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
 }
 
-// True: backups that the newest state rests on are gone, and what only they held would be in no backup until the next Full.
-bool has_gap(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
+// Whether a restore finds in the newest state whatever the next Incremental or Differential leaves out as unchanged.
+// If not, only a Full will do, and the handle's message says why.
+bool is_state_good(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
     ClientState state;
     const StateQuestion newest = {.ClientId = jr->ClientId, .FileSetId = jr->FileSetId};
-    return db_get_client_state(jcr, db, newest, &state) &&
-           state.broken != 0; // a failure meets the next question as well
+    if (!db_get_client_state(jcr, db, newest, &state) || state.jobs.empty()) {
+        return true; // a failure meets the next question as well
+    }
+    if (state.broken != 0) {
+        Mmsg(db->errmsg, "Backups that the last one builds on have been removed.\n");
+        return false;
+    }
+    // The file set was changed and changed back: this definition's own Full isn't the one that the state begins with.
+    db_int64_ctx FileSetId;
+    const std::string query = "SELECT FileSetId FROM Job WHERE JobId=" + std::to_string(state.jobs[0]);
+    if (!db_sql_query(db, query.c_str(), db_int64_handler, &FileSetId) || FileSetId.count == 0 ||
+        FileSetId.value == jr->FileSetId) {
+        return true;
+    }
+    Mmsg(db->errmsg, "The FileSet has been changed since the last Full backup.\n");
+    return false;
 }
 
 // Runs the query in db->cmd. `none` is the reason when no job is found. `end`: gets the job's JobTDate, if the query has it.
@@ -93,10 +108,7 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
         Mmsg(db->errmsg, "Unknown level=%d\n", jr->JobLevel);
         return false;
     }
-    if (has_gap(jcr, db, jr)) {
-        Mmsg(db->errmsg, "Backups that the last one builds on have been removed.\n");
-        return false;
-    }
+    if (!is_state_good(jcr, db, jr)) return false;
     uint64 end = 0;
     build_last_job_query(jcr, db, jr, "'F'");
     if (jr->JobLevel == L_DIFFERENTIAL) {

@@ -151,10 +151,14 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     add(1, 'F', 1, 2);
     add(2, 'D', 3, 4);
     add(3, 'I', 5, 6);
-    add(4, 'F', 7, 8, "FileSetId=2"); // another version of the file set
     add(5, 'D', 9, 10, "JobStatus='f'");
     EXPECT_EQ(start_of('I'), "10:00:05 job3");
     EXPECT_EQ(start_of('D'), "10:00:01 job1");
+    // A restore would begin with the Full of another version of the file set, which may lack files that this one names.
+    add(4, 'F', 7, 8, "FileSetId=2");
+    for (char level : {'I', 'D'}) {
+        EXPECT_EQ(start_of(level), "The FileSet has been changed since the last Full backup.\n");
+    }
     EXPECT_EQ(start_of('F'), "Unknown level=70\n");
     jr_.JobId = 5;
     EXPECT_EQ(start_of('F'), "10:00:09 job5");
