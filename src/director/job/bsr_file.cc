@@ -17,6 +17,7 @@
 // Backups in a cloud have no such blocks: their file lists the objects, a line for each.
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -81,6 +82,7 @@ private:
             find_storage_resource(ua_, request_, part.Storage, part.MediaType);
             LOGMSG(AL_DEBUG, "find_storage_resource:%s.", part.Storage);
         }
+        replace_missing_storage(part);
         write_place(record, part);
         uint32_t count = 0;
         for (; range && range->first <= last; range = range->next) {
@@ -95,6 +97,19 @@ private:
         }
         fprintf(file_, "Count=%u\n", count);
         total_ += count;
+    }
+
+    // Volumes outlive the name of their Storage: then one that has the same media reads them.
+    void replace_missing_storage(VOL_PARAMS& part) {
+        const ConfigGeneration* config = ua_->jcr->config;
+        if (!*part.Storage || !request_.store || find_resource(config, R_STORAGE, part.Storage)) return;
+        auto has_media = [&part](const STORE* store) { return strcmp(store->mediatype, part.MediaType) == 0; };
+        const STORE* chosen = request_.store;
+        for (RES* res = first_resource(config, R_STORAGE); res && !has_media(chosen); res = res->next) {
+            const auto* store = reinterpret_cast<const STORE*>(res);
+            if (has_media(store)) chosen = store;
+        }
+        bstrncpy(part.Storage, chosen->hdr.name);
     }
 
     void write_place(const RBSR* record, const VOL_PARAMS& part) {

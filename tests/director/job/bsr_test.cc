@@ -98,6 +98,7 @@ protected:
 };
 
 TEST_F(BootstrapFile, NamesEveryStretchThatHoldsAWantedFile) {
+    sql("UPDATE Media SET StorageId=2 WHERE MediaId=1"); // saved before its Storage got another name
     for (int i = 40; i <= 90; i++) add_findex(rx.bsr, 10, i);
     add_findex_all(rx.bsr, 11);
     for (int i : {5, 1, 3, 2}) add_findex(rx.bsr, 12, i);
