@@ -6,6 +6,7 @@
 #include "cats/client_state.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
+#include "lib/core/times.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 
@@ -19,13 +20,16 @@ bool query_failed(B_DB* db, const char* what) {
     return false;
 }
 
+// What fetch_start_time reads.
+constexpr char start_columns[] = "SELECT StartTime, Job, Comment, JobTDate, EndTime FROM Job WHERE";
+
 // The newest successful job of the levels ("'F','D'") with the record's type, name, client and file set.
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
     Mmsg(db->cmd,
-         "SELECT StartTime, Job, Comment, JobTDate FROM Job WHERE %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND "
-         "ClientId=%u AND FileSetId=%u AND %s ORDER BY StartTime DESC, JobId DESC LIMIT 1",
-         successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
+         "%s %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s ORDER BY "
+         "StartTime DESC, JobId DESC LIMIT 1",
+         start_columns, successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
 }
 
 // Whether a restore finds in the newest state whatever the next Incremental or Differential leaves out as unchanged.
@@ -51,7 +55,18 @@ bool is_state_good(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
     return false;
 }
 
-// Runs the query in db->cmd. `none` is the reason when no job is found. `end`: gets the job's JobTDate, if the query has it.
+// The catalog's texts are the director's local time. When its time zone has changed since, they may read hours later than
+// the job was, and what changed in these hours would be in no backup: JobTDate, the time of the end, tells.
+void correct_start_time(POOLMEM** stime, uint64 end, const char* end_text) {
+    constexpr int64 LEAST_SHIFT = 900; // time zones differ by quarters of an hour; JobTDate may be some seconds off
+    const int64 shift = str_to_utime(end_text) - static_cast<int64>(end);
+    const utime_t start = str_to_utime(*stime);
+    if (end == 0 || start == 0 || shift < LEAST_SHIFT) return;
+    char text[MAX_TIME_LENGTH];
+    pm_strcpy(*stime, bstrutime(text, sizeof(text), start - shift));
+}
+
+// Runs the query in db->cmd. `none` is the reason when no job is found. `end`: gets the job's JobTDate.
 bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char* none, uint64* end = nullptr) {
     if (!QUERY_DB(jcr, db, db->cmd)) {
         pm_strcpy(*stime, "");
@@ -70,7 +85,10 @@ bool fetch_start_time(JCR* jcr, B_DB* db, POOLMEM** stime, char* job, const char
         }
         pm_strcpy(*stime, row[0] ? row[0] : "");
         bstrncpy(job, name_at_client(row[1] ? row[1] : "", row[2]).c_str(), MAX_NAME_LENGTH);
-        if (end) read_row(row + 3, *end);
+        uint64 JobTDate;
+        read_row(row + 3, JobTDate);
+        correct_start_time(stime, JobTDate, row[4]);
+        if (end) *end = JobTDate;
     }
     DMSG(100, "Got start time: %s, job: %s\n", *stime, job);
     return true;
@@ -101,7 +119,7 @@ bool db_find_job_start_time(JCR* jcr, B_DB* db, JOB_DBR* jr, POOLMEM** stime, ch
     pm_strcpy(*stime, never);
     *job = 0;
     if (jr->JobId != 0) {
-        Mmsg(db->cmd, "SELECT StartTime, Job, Comment FROM Job WHERE Job.JobId=%u", jr->JobId);
+        Mmsg(db->cmd, "%s JobId=%u", start_columns, jr->JobId);
         return fetch_start_time(jcr, db, stime, job, nullptr);
     }
     if (jr->JobLevel != L_DIFFERENTIAL && jr->JobLevel != L_INCREMENTAL) {

@@ -154,6 +154,10 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     add(5, 'D', 9, 10, "JobStatus='f'");
     EXPECT_EQ(start_of('I'), "10:00:05 job3");
     EXPECT_EQ(start_of('D'), "10:00:01 job1");
+    // Its texts were written in a time zone that was two hours ahead of today's.
+    sql("UPDATE Job SET JobTDate=JobTDate-7200 WHERE JobId=3");
+    EXPECT_EQ(start_of('I'), "08:00:05 job3");
+    sql("UPDATE Job SET JobTDate=JobTDate+7200 WHERE JobId=3");
     // A restore would begin with the Full of another version of the file set, which may lack files that this one names.
     add(4, 'F', 7, 8, "FileSetId=2");
     for (char level : {'I', 'D'}) {
