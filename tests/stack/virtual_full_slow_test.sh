@@ -52,7 +52,8 @@ expect_error() { # JOBID TEXT
     grep -qF "JobId $1: Fatal error: $2" "$dir/log/director.log" || fail "JobId $1 doesn't say \"$2\""
 }
 
-mkdir -p "$tree"/{stays,goes/deep,later}
+mkdir -p "$tree"/{stays,goes/deep,later,away}
+random_files "$tree/away" 3 900
 random_files "$tree/stays" 60 1500
 random_files "$tree/goes" 40 900
 head -c 900000 /dev/urandom >"$tree/large"
@@ -62,12 +63,16 @@ for i in 1 2 3; do ln "$tree/stays/first" "$tree/later/link$i"; done
 ln -s ../large "$tree/stays/symbolic"
 mkfifo "$tree/pipe"
 touch -d '2001-02-03 04:05:06' "$tree/stays/5" "$tree/stays"
+let_changes_age
 backup Full
 full=$jobid
 rm -r "$tree/goes"
 printf 'a file where a folder was' >"$tree/goes"
 for i in $(seq 0 2 50); do printf 'new %s' "$i" >"$tree/stays/$i"; done
+mv "$tree/away" "$work/"
 backup Incremental
+without_folder=$jobid
+mv "$work/away" "$tree/"
 rm "$tree/stays/55"
 mv "$tree/large" "$tree/later/moved"
 head -c 400000 /dev/urandom >"$tree/new"
@@ -77,6 +82,11 @@ let_changes_age
 backup Incremental
 last=$jobid
 entries "$tree" >"$work/state"
+
+# A Full of the time when the folder was elsewhere; the Differential behind it was made on another one.
+backup VirtualFull "jobid=$without_folder nextpool=changes"
+restore "select current"
+expect_same "$work/state" "$restored$tree" "the newest state on an earlier one"
 
 backup VirtualFull
 first=$jobid

@@ -159,7 +159,8 @@ void TreeChanges::move_entry() {
 void TreeChanges::swap_entries() {
     const std::vector<std::string> all = names();
     if (all.empty()) return;
-    const std::string one = random_.one_of(all), other = random_.one_of(all);
+    if (!random_.chance(30)) swapped_ = {random_.one_of(all), random_.one_of(all)}; // else all is as it was before
+    const auto& [one, other] = swapped_;
     if (is_below(one, other) || is_below(other, one)) return;
     moved_.insert({one, other});
     renameat2(AT_FDCWD, path(one).c_str(), AT_FDCWD, path(other).c_str(), RENAME_EXCHANGE);

@@ -50,4 +50,5 @@ private:
     const std::string folder_;
     Random random_;
     std::set<std::string> moved_;
+    std::pair<std::string, std::string> swapped_; // last
 };

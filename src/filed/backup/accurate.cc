@@ -28,8 +28,9 @@ struct PrivateCurFile {
     uint32_t lstat_at;
     uint32_t chksum_at;
     bool seen;
-    bool saved;    // anew, by a Full on top of base jobs
-    char fname[1]; // as the catalog has it: a directory ends with "/"
+    bool saved;     // anew, by a Full on top of base jobs
+    bool was_other; // in between it was another file, or gone
+    char fname[1];  // as the catalog has it: a directory ends with "/"
 
     const char* lstat() const { return fname + lstat_at; }
     const char* chksum() const { return fname + chksum_at; }
@@ -90,7 +91,7 @@ void add_file(AccurateList* list, std::string_view message) {
 
     size_t texts = fname.size() + lstat.size() + chksum.size() + 3;
     auto* file = static_cast<PrivateCurFile*>(list->hash_malloc(static_cast<int>(sizeof(PrivateCurFile) + texts)));
-    file->seen = file->saved = false;
+    file->seen = file->saved = file->was_other = false;
     file->delta_seq = static_cast<uint16_t>(atoi(std::string(delta_seq).c_str()));
     char* end = file->fname;
     auto put = [&](std::string_view text) {
@@ -102,7 +103,11 @@ void add_file(AccurateList* list, std::string_view message) {
     put(fname);
     file->lstat_at = put(lstat);
     file->chksum_at = put(chksum);
-    list->insert(file->fname, file); // of two entries of one name the first counts
+    if (list->insert(file->fname, file)) return;
+    // Of two entries of one name the first counts. The second, a name alone, may tell more about it.
+    if (*file->lstat() == 0 && file->delta_seq != 0) {
+        static_cast<PrivateCurFile*>(list->lookup(file->fname))->was_other = true;
+    }
 }
 
 // Names in the list are stripped as the job strips them.
@@ -294,7 +299,7 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
     if (listed.st_ino != ff->statp.st_ino && !S_ISDIR(ff->statp.st_mode)) {
         list_of(jcr)->under_new_names.emplace_back(ff->statp);
     }
-    bool changed = has_changed(jcr, ff, *file, listed) || was_missed(jcr, ff);
+    bool changed = file->was_other || has_changed(jcr, ff, *file, listed) || was_missed(jcr, ff);
     if (!changed) doubt(*list_of(jcr), ff, file, listed);
     if (jcr->getJobLevel() != L_FULL) {
         file->seen = true;

@@ -151,6 +151,23 @@ TEST_F(AccurateJob, saves_what_the_letters_find_changed) {
     }
 }
 
+// A name alone tells that the file was in a backup since the listed one.
+TEST_F(AccurateJob, saves_what_was_another_file_in_between) {
+    using namespace std::string_literals;
+    for (const char* mark : {"0", "1"}) {
+        const std::string back = tree.file("back"), other = tree.file("other"), gone = tree / "gone";
+        for (const std::string& name : {back, other}) add(name);
+        add(gone, status_of(back));
+        for (const std::string& name : {back, gone}) list.push_back(name + "\0\0\0"s + mark);
+        ASSERT_TRUE(receive());
+        EXPECT_EQ(check(back, "mcs"), *mark == '1');
+        EXPECT_FALSE(check(other, "mcs"));
+        sent.clear();
+        accurate_finish(jcr);
+        EXPECT_THAT(sent, UnorderedElementsAre(std::pair(FT_DELETED, gone)));
+    }
+}
+
 TEST_F(AccurateJob, looks_names_up_as_the_job_strips_them) {
     std::string file = tree.file("f");
     add("/f", status_of(file));

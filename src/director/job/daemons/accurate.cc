@@ -103,6 +103,10 @@ enum Column { PATH, NAME, FILE_INDEX, JOB_ID, ATTRIBUTES, DELTA_SEQ, DIGEST, ALL
 
 // One file: "path/name", attributes, digest and delta sequence, with a NUL between them. The first without a digest:
 // "path/name" NUL attributes NUL NUL delta sequence.
+//
+// Some come as names alone, without attributes, behind the others. Those of a Differential end with "1": the client saves
+// them even if they are again as the Full has them. A virtual full of the time between may take that one's place, and
+// lacks what was moved away then.
 int send_file(void* context, int num_fields, char** row) {
     auto* jcr = static_cast<DirJcr*>(context);
     if (jcr->is_job_canceled()) return 1;
@@ -121,7 +125,8 @@ int send_file(void* context, int num_fields, char** row) {
     add(row[NAME], true);
     add(row[ATTRIBUTES], true);
     add(has_digest ? row[DIGEST] : "", true);
-    add(row[DELTA_SEQ], false);
+    const bool is_name_alone = *row[ATTRIBUTES] == 0;
+    add(is_name_alone && jcr->getJobLevel() == L_DIFFERENTIAL ? "1" : row[DELTA_SEQ], false);
     fd->msglen = static_cast<int32_t>(length);
     return fd->send() ? 0 : 1;
 }
@@ -151,7 +156,7 @@ bool send_base_files(DirJcr* jcr, const char* jobs) {
     return listed ? sent : fail(jcr, jcr->db);
 }
 
-// `passed`: jobs whose files are only named, so that the client notices which of them are gone.
+// `passed`: jobs whose files are only named, so that the client notices which of them are gone, or came back.
 bool send_files(DirJcr* jcr, const char* jobs, const std::string& passed) {
     BSOCK* fd = jcr->file_bsock;
     fd->start_gathering();
