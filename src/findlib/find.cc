@@ -243,8 +243,12 @@ bool accept_file(FF_PKT* ff) {
 
 // --- Changed or not -------------------------------------------------------------------------------------------------
 
+bool is_raw_device(const FF_PKT* ff) {
+    return S_ISBLK(ff->statp.st_mode) && !ff->folder_status;
+}
+
 bool check_changes(JCR* jcr, FF_PKT* ff) {
     if (ff->check_fct) return ff->check_fct(jcr, ff);
-    return !ff->incremental || ff->statp.st_mtime >= ff->save_time ||
+    return !ff->incremental || is_raw_device(ff) || ff->statp.st_mtime >= ff->save_time ||
            (!(ff->flags & FO_MTIME_ONLY) && ff->statp.st_ctime >= ff->save_time);
 }

@@ -34,13 +34,21 @@ using Names = std::vector<std::string>;
 namespace {
 
 const char* word(int type) {
-    static const std::map<int, const char*> words = {{FT_LNKSAVED, "saved"},     {FT_REGE, "empty"},
-                                                     {FT_REG, "file"},           {FT_LNK, "link"},
-                                                     {FT_DIREND, "end"},         {FT_SPEC, "special"},
-                                                     {FT_STATERR, "no-status"},  {FT_UNCHANGED, "same"},
-                                                     {FT_DIRUNCHANGED, "same/"}, {FT_RECURSEOFF, "unentered"},
-                                                     {FT_FSCHANGE, "mount"},     {FT_OPENERR, "unopened"},
-                                                     {FT_DIRSTART, "start"},     {FT_FIFO, "fifo"}};
+    static const std::map<int, const char*> words = {{FT_LNKSAVED, "saved"},
+                                                     {FT_REGE, "empty"},
+                                                     {FT_REG, "file"},
+                                                     {FT_LNK, "link"},
+                                                     {FT_DIREND, "end"},
+                                                     {FT_SPEC, "special"},
+                                                     {FT_STATERR, "no-status"},
+                                                     {FT_UNCHANGED, "same"},
+                                                     {FT_DIRUNCHANGED, "same/"},
+                                                     {FT_RECURSEOFF, "unentered"},
+                                                     {FT_FSCHANGE, "mount"},
+                                                     {FT_OPENERR, "unopened"},
+                                                     {FT_DIRSTART, "start"},
+                                                     {FT_FIFO, "fifo"},
+                                                     {FT_RAW, "raw"}};
     auto found = words.find(type);
     return found == words.end() ? "other" : found->second;
 }
@@ -160,6 +168,15 @@ TEST_F(Walk, knows_the_type_of_a_subvolume_that_is_not_mounted) {
     EXPECT_THAT(walk(), testing::Contains("file /subvolume/f"));
     EXPECT_THAT(walk({tree / "subvolume"}), testing::Contains("file /subvolume/f"));
     subvolume = 0;
+}
+
+// Whoever has mounted a device changes what is on it, and none of its times.
+TEST_F(Walk, takes_a_named_device_for_changed) {
+    const std::string device = tree / "device";
+    if (mknod(device.c_str(), S_IFBLK | 0600, 0) != 0) GTEST_SKIP() << "only root makes devices";
+    set_find_options(ff, 1, time(nullptr) + 100);
+    EXPECT_THAT(walk({device}), ElementsAre("raw /device"));
+    EXPECT_THAT(walk(), testing::Contains("same /device"));
 }
 
 TEST_F(Walk, hands_over_every_kind_once) {

@@ -142,6 +142,11 @@ TEST_F(AccurateJob, saves_what_the_letters_find_changed) {
         EXPECT_TRUE(check(tree.root, "m")) << "a folder is known by its name with the slash";
         EXPECT_FALSE(jcr->ff->accurate_found);
     }
+    if (const std::string device = tree / "device"; mknod(device.c_str(), S_IFBLK | 0600, 0) == 0) {
+        add(device);
+        ASSERT_TRUE(receive());
+        EXPECT_TRUE(check(device, "mcs")) << "its times tell nothing of its data";
+    }
     for (int later : {0, 1}) { // since when a change may have come after the last job had read the file
         add(file);
         ASSERT_TRUE(receive());
