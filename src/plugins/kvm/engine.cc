@@ -292,6 +292,9 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
         return has_little_room(disk.source, machine.size_of(disk.target));
     });
     Warnings warnings;
+    if (machine.has_moved()) {
+        warnings.push_back(name + " has moved to another host: only what it left here is saved, which may be old");
+    }
     remove_overlays(machine, record, is_full() || is_tight, warnings);
     for (const Disk& disk : disks) {
         if (!is_full() || !disk.is_written() || machine.make_whole(disk.target)) continue;

@@ -95,6 +95,12 @@ bool Machine::has_snapshots() {
     });
 }
 
+bool Machine::has_moved() {
+    int state = 0, reason = 0;
+    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
+           reason == VIR_DOMAIN_SHUTOFF_MIGRATED;
+}
+
 bool Machine::needs_its_images() {
     int state = 0, reason = 0;
     if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0 || state != VIR_DOMAIN_SHUTOFF) return false;
@@ -432,13 +438,16 @@ bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved
         return fail("the machine has gone on without it, on " + base.path +
                     ": remove it when nothing is missing there");
     }
+    const std::string command = "qemu-img commit -f " + top.format + " -b '" + base.path + "' '" + overlay + "'";
     if (uses_of_image(connection_, base.path).empty()) {
         return fail("no machine is on " + base.path +
-                    " any more, which it belongs to: remove both when nothing is missing");
+                    " any more, which it belongs to. Remove both when nothing is missing, or "
+                    "run this before another machine gets that disk: " +
+                    command + " && chmod u+w '" + base.path + "'");
     }
     return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
-                "off and run: qemu-img commit -f " +
-                top.format + " -b '" + base.path + "' '" + overlay + "'");
+                "off and run: " +
+                command);
 }
 
 bool Machine::make_whole(const std::string& target) {

@@ -41,6 +41,7 @@ public:
     bool is_active(); // or can't be asked: then its images are let alone
     bool is_stored(); // its definition outlives it
     bool has_snapshots();
+    bool has_moved(); // to another host; its definition is still here
 
     // It is shut off, and no other images can take the place of the present ones. Others stand on them, nobody may write to
     // them, or it may go on from a file that names them: that can be anywhere, and once libvirt has been started anew nobody
