@@ -10,8 +10,8 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
     mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"
 } >"$dir/etc/more-director.conf"
-mkdir "$dir/data"
-echo "$password" >"$dir/data/mysql_client.killed" # by a daemon that was killed
+mkdir -p "$dir/data/mysql_replay.killed" # by a daemon that was killed
+echo "$password" | tee "$dir/data/mysql_client.killed" >"$dir/data/mysql_replay.killed/bin.000001"
 mkdir "$work/home" # of a host whose settings know few letters
 printf '[client]\ndefault-character-set=latin1\n' >"$work/home/.my.cnf"
 export STACK_ENV_client="HOME=$work/home"
@@ -102,6 +102,6 @@ expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a co
 
 [[ $(wc -l <"$work/calls") -ge 20 ]] || fail "the tools' calls were not seen"
 secret=$(grep -rlF -e "$password" "$work/calls" "$dir/log" "$dir/working" "$dir/data") && fail "the password stands in $secret"
-[[ -z $(find "$dir/data" -name 'mysql_client*') ]] || fail "a password file was left behind"
+[[ -z $(find "$dir/data" -name 'mysql_client*' -o -name 'mysql_replay*') ]] || fail "a password file or a log was left behind"
 catalog "SELECT LogText FROM Log" | grep -F "$password" && fail "the password stands in the catalog"
 exit 0

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "plugins/mysql/commands.h"
 #include "plugins/mysql/log_replay.h"
 
 // A server names its logs: a name that leads out of their folder is none.
@@ -175,7 +176,7 @@ bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& fo
         return false;
     }
     if (!GetClientBasePath(folder)) return false;
-    folder += "data/mysql_replay.XXXXXX";
+    folder += std::string("data/") + REPLAY_FOLDER + "XXXXXX";
     if (!mkdtemp(folder.data())) {
         error = folder + ": " + strerror(errno);
         return false;

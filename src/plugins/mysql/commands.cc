@@ -88,12 +88,15 @@ std::vector<std::string> large_writes() {
     return {std::string("LD_PRELOAD=") + (others ? others : "") + ":" + STDBUF, "_STDBUF_O=65536"};
 }
 
-void remove_password_files() {
+void remove_remains() {
     std::string base;
     if (!GetClientBasePath(base)) return;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(base + "data", error)) {
-        if (entry.path().filename().native().starts_with(PASSWORD_FILE)) unlink(entry.path().c_str());
+        const std::string name = entry.path().filename();
+        std::error_code ignored;
+        if (name.starts_with(PASSWORD_FILE) || name.starts_with(REPLAY_FOLDER))
+            std::filesystem::remove_all(entry.path(), ignored);
     }
 }
 

@@ -56,8 +56,11 @@ private:
 // whose first bytes are waited for. None where the system has no library for that.
 std::vector<std::string> large_writes();
 
-// At the start: what commands left behind when the daemon or the host went down.
-void remove_password_files();
+// Below "data/", and six signs: the folder of a log that is about to be replayed
+inline constexpr char REPLAY_FOLDER[] = "mysql_replay.";
+
+// At the start: password files and logs that were left behind when the daemon or the host went down.
+void remove_remains();
 
 // Runs a pipeline and drops its output. False when it can't be started; `result` is then -1, else that of Tool::finish.
 bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);

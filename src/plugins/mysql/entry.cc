@@ -231,7 +231,7 @@ extern "C" __attribute__((visibility("default"))) bRC loadPlugin(bInfo* binfo, b
     *pfuncs = &pluginFuncs;
     mysql_library_init(0, nullptr, nullptr); // for all connections of the process, until the plug-in is unloaded
     vtConf_Item.load_ConfInfo();
-    remove_password_files();
+    remove_remains();
     return bRC_OK;
 }
 
