@@ -99,6 +99,16 @@ void DEVICE::open_file_device(DCR* dcr, int mode) {
     file_addr = 0;
 }
 
+bool DEVICE::is_volume_in_place() const {
+    if (!*open_volume) return true; // behind the path of a changer's drive
+    POOL_MEM path(PM_FNAME);
+    join_path(path, archive_name(), open_volume);
+    struct stat opened, named;
+    if (fstat(m_fd, &opened) != 0) return true; // storing it tells why
+    if (stat(path.c_str(), &named) != 0) return errno != ENOENT;
+    return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+}
+
 // --- Position -------------------------------------------------------------------------------------------------------
 
 boffset_t DEVICE::lseek(DCR*, boffset_t offset, int whence) {

@@ -15,6 +15,10 @@
 // machine's memory would hold all of it.
 static constexpr uint64 STEP = 16'000'000;
 
+// No file system says this of an open file: somebody has removed, moved or replaced the volume while jobs wrote to it.
+// They all could go on, and nobody would find their data.
+static constexpr int VOLUME_TAKEN_AWAY = ENOENT;
+
 // A virtual tape lies in a file as well.
 static bool is_in_file(const DEVICE* dev) {
     return dev->is_file() || dev->dev_type == B_VTAPE_DEV;
@@ -39,7 +43,8 @@ Unstored DEVICE::unstored() const {
     const int fd = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
     // Another job's change of volumes may have closed the file since the first line. It had it stored before.
     if (fd < 0 && errno == EBADF) return {};
-    return {fd, fd < 0 ? errno : 0, stores};
+    const int error = fd < 0 ? errno : is_file() && !is_volume_in_place() ? VOLUME_TAKEN_AWAY : 0;
+    return {fd, error, stores};
 }
 
 // Some network file systems tell of a loss only when the file is closed.
@@ -80,6 +85,14 @@ void report_lost_data(DCR* dcr) {
     }
     if (!dcr->lost_data) return;
     dcr->lost_data = false;
+    if (error == VOLUME_TAKEN_AWAY) {
+        fail_job(
+            dcr->jcr,
+            "Data of this job may be lost: its volume on device %s was removed, moved or replaced while jobs wrote "
+            "to it.\n",
+            dev->print_name());
+        return;
+    }
     berrno be;
     fail_job(dcr->jcr, "Data of this job may be lost: the file system of device %s hasn't stored all of it. ERR=%s\n",
              dev->print_name(), be.bstrerror(error));

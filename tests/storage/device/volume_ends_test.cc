@@ -134,12 +134,12 @@ TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
 }
 
 // The writes succeed, and who has the file stored hears that there was no space; over some networks only who closes it.
-// The file system tells that once, so one of the jobs that have written does.
+// The file system tells that once, so one of the jobs that have written does. Of a volume that somebody removes while it is
+// written it tells nothing.
 TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
     const Records sent = some_records(6, 40, 15000);
-    for (int round = 0; round < 4; round++) {
+    for (int round = 0; round < 6; round++) {
         const char* max_bytes = round % 2 ? "100000" : "0"; // at the jobs' ends, and when the volume is full
-        auto& fails = round / 2 ? sync_fails : close_fails;
         SCOPED_TRACE(round);
         Catalog catalog;
         catalog.prefix = "Lost" + std::to_string(round);
@@ -148,7 +148,12 @@ TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
         ASSERT_EQ(second.started, "3000 OK data\n");
         send_records(*second.file, {{1, 2, std::string(30000, 'x')}}); // it waits while the other one fills the volume
         EXPECT_EQ(second.file->receive().text, "3000 OK append data\n");
-        fails = [told = false](int) mutable { return !std::exchange(told, true); };
+        const auto fails_once = [told = false](int) mutable { return !std::exchange(told, true); };
+        switch (round / 2) {
+        case 0: close_fails = fails_once; break;
+        case 1: sync_fails = fails_once; break;
+        default: fs::remove(path(catalog.prefix + "-0001"));
+        }
         first.store(sent);
         second.file->close();
         second.wait_for_end();
@@ -157,7 +162,7 @@ TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
             EXPECT_TRUE(job->has_message("Data of this job may be lost")) << testing::PrintToString(job->messages);
         }
         EXPECT_EQ(catalog.get(catalog.prefix + "-0001", "VolStatus"), "Error");
-        fails = nullptr;
+        close_fails = sync_fails = nullptr;
 
         Backup third(catalog, catalog.prefix + ".3", "disk2");
         third.store(sent);
