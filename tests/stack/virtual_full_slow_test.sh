@@ -108,6 +108,8 @@ backup Incremental
 printf 'and once more' >"$tree/stays/7"
 backup Incremental
 entries "$tree" >"$work/state"
+restore "select current"
+expect_same "$work/state" "$restored$tree" "a virtual full and what follows it in another folder"
 rm "$volumes"/changes-000[1-3] # of the first Full: nothing may need them any more
 backup VirtualFull
 restore "select current"

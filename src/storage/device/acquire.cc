@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <string>
+#include <unistd.h>
 
 #include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
@@ -147,12 +149,17 @@ static bool have_same_volumes(const DEVRES* one, const DEVRES* other) {
     return are_together && strcmp(one->media_type, other->media_type) == 0;
 }
 
-// A virtual full reads the volumes of several storages in one go, and each may have a folder of its own. Restores go to one
-// storage at a time, and that may be another one than the bootstrap says.
+static bool has_volume_file(const DEVRES* device, const char* volume) {
+    return access((std::string(device->device_name) + "/" + volume).c_str(), F_OK) == 0;
+}
+
+// The volumes of several storages are read in one go, and each may have a folder of its own. A restore may have been sent to
+// another storage than the bootstrap says: there it leaves a device only for a file that lies elsewhere.
 static bool lies_in_other_folder(const DCR* dcr, const VOL_LIST* volume) {
-    if (!dcr->jcr->no_client_used()) return false;
     const DEVRES* device = find_device_resource(volume->Device);
-    return device && !have_same_volumes(device, dcr->device);
+    if (!device || have_same_volumes(device, dcr->device)) return false;
+    return dcr->jcr->no_client_used() || (dcr->dev->is_file() && !has_volume_file(dcr->device, volume->VolumeName) &&
+                                          has_volume_file(device, volume->VolumeName));
 }
 
 // The named device will do, and all others with the same volumes: the bootstrap names one of each storage, and that may be
