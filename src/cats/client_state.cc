@@ -229,7 +229,7 @@ int take_losers(void* context, int, char** row) {
 struct Member {
     JobId_t JobId = 0;
     uint64 JobTDate = 0;
-    char StartTime[MAX_TIME_LENGTH] = {};
+    char StartTime[MAX_TIME_LENGTH] = {}, RealEndTime[MAX_TIME_LENGTH] = {};
     char Name[MAX_NAME_LENGTH] = {};
     int Level = 0;
     uint64 files = 0, missing = 0, missing_of_base = 0;
@@ -242,8 +242,8 @@ struct Member {
 
 int take_member(void* context, int, char** row) {
     Member job;
-    read_row(row, job.JobId, job.JobTDate, job.StartTime, job.Name, Letter{job.Level, ' '}, job.files, job.missing,
-             job.missing_of_base, job.is_copy, job.is_successor, job.is_virtual, job.is_good, job.goes,
+    read_row(row, job.JobId, job.JobTDate, job.StartTime, job.RealEndTime, job.Name, Letter{job.Level, ' '}, job.files,
+             job.missing, job.missing_of_base, job.is_copy, job.is_successor, job.is_virtual, job.is_good, job.goes,
              job.has_fileset);
     static_cast<std::vector<Member>*>(context)->push_back(job);
     return 0;
@@ -263,6 +263,13 @@ size_t find_place(const Members& all, size_t i) {
 
 uint64 lost_with(const Members& all, size_t i, bool as_full);
 
+// Whether the virtual full was made when the other job had begun already. That one may have its JobId for long, and wait:
+// then its times tell. In the hour that comes twice they may not, so both have to say so.
+bool is_made_after(const Member& full, const Member& other) {
+    const bool has_ended_before = *full.RealEndTime && strcmp(full.RealEndTime, other.StartTime) <= 0;
+    return full.is_virtual && full.JobId > other.JobId && !has_ended_before;
+}
+
 // What the job lacks of the backups that it was made on.
 uint64 lost_below(const Members& all, size_t i) {
     const Member& job = all[i];
@@ -271,8 +278,7 @@ uint64 lost_below(const Members& all, size_t i) {
         const Member& below = all[j];
         if (!below.is_good || below.place == job.place) continue;
         if (job.Level == L_INCREMENTAL) return lost_with(all, j, false);
-        const bool is_younger = below.is_virtual && below.JobId > job.JobId;
-        if (below.Level == L_FULL && !is_younger) return lost_with(all, j, true);
+        if (below.Level == L_FULL && !is_made_after(below, job)) return lost_with(all, j, true);
     }
     return 0;
 }
@@ -330,17 +336,19 @@ bool read_members(B_DB* db, const Going& going, const Losers& losers, Members* m
         return false;
     }
     *has_newest = until.count == 0;
-    const std::string query =
-        "SELECT JobId,JobTDate,StartTime,Name,Level,JobFiles,JobMissingFiles,IF(HasBase=1,(SELECT COUNT(*) FROM "
-        "BaseFiles WHERE BaseFiles.JobId=Job.JobId AND " +
-        going.base_files + "),0),Type='C',RealEndTime>EndTime OR " + stands_for_another + ",PriorJobId=0 AND " +
-        stands_for_another + ",JobStatus IN ('T','W')," + going.backups +
-        ",FileSetId<>0 FROM Job WHERE ClientId=" + std::to_string(losers.ClientId) +
-        " AND JobTDate>=" + std::to_string(since.value) +
-        (*has_newest ? "" : " AND JobTDate<=" + std::to_string(until.value)) +
-        " AND Level IN ('F','D','I') AND ((Type IN ('B','C') AND JobStatus IN ('T','W') AND " + HOLDS_STATE + " AND " +
-        same + ") OR (Type='B' AND JobStatus NOT IN ('T','W','f','E','A') AND (FileSetId=0 OR " + same +
-        "))) ORDER BY JobTDate,JobId";
+    const std::string query = "SELECT "
+                              "JobId,JobTDate,StartTime,IFNULL(RealEndTime,''),Name,Level,JobFiles,JobMissingFiles,IF("
+                              "HasBase=1,(SELECT COUNT(*) FROM "
+                              "BaseFiles WHERE BaseFiles.JobId=Job.JobId AND " +
+                              going.base_files + "),0),Type='C',RealEndTime>EndTime OR " + stands_for_another +
+                              ",PriorJobId=0 AND " + stands_for_another + ",JobStatus IN ('T','W')," + going.backups +
+                              ",FileSetId<>0 FROM Job WHERE ClientId=" + std::to_string(losers.ClientId) +
+                              " AND JobTDate>=" + std::to_string(since.value) +
+                              (*has_newest ? "" : " AND JobTDate<=" + std::to_string(until.value)) +
+                              " AND Level IN ('F','D','I') AND ((Type IN ('B','C') AND JobStatus IN ('T','W') AND " +
+                              HOLDS_STATE + " AND " + same +
+                              ") OR (Type='B' AND JobStatus NOT IN ('T','W','f','E','A') AND (FileSetId=0 OR " + same +
+                              "))) ORDER BY JobTDate,JobId";
     if (!db_sql_query(db, query.c_str(), take_member, members)) return false;
 
     // Jobs that still wait for their turn have chosen what they build on, but have no file set yet.

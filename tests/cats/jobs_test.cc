@@ -307,6 +307,12 @@ TEST_F(JobsTest, ARemovalIsSeenByAllThatBuildOnIt) {
     add(4, 'F', 2, 2, successor);
     EXPECT_EQ(remove("4"), "NULL\n") << "a virtual Full of the past is nobody's base";
 
+    add(1, 'F', 1, 1);
+    add(2, 'I', 2, 2);
+    add(4, 'F', 2, 2, (successor + std::string(", RealEndTime='2026-12-01 10:00:05'")).c_str());
+    add(3, 'D', 6, 7);
+    EXPECT_EQ(remove("4"), "3\n") << "but this Differential had to wait, and began when that was there";
+
     // The copy of a base job takes its place with all files.
     add(1, 'B', 1, 1, "Name='base'");
     add(2, 'F', 2, 2, "HasBase=1");
