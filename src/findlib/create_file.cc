@@ -266,12 +266,20 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) 
     return result;
 }
 
+// Whether names can't be taken away there (chattr +i, +a). With an empty name it is about the folder itself.
+static bool is_locked(int folder, const char* name) {
+    struct statx status;
+    return statx(folder, name, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW, 0, &status) == 0 &&
+           status.stx_attributes & (STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND);
+}
+
 // A file whose data are still to come leaves the one that stands there alone until it is whole: only then it gets its name
-// (take_place), so nothing is left of it when the restore breaks off. False: the disk may have too little room for both, or
-// it knows no files without a name.
+// (take_place), so nothing is left of it when the restore breaks off. False: it couldn't take that place, the disk may have
+// too little room for both, or it knows no files without a name.
 static bool create_beside(JCR* jcr, const ATTR* attr, BFILE* bfd, int replace, const Place& place,
                           const struct stat& existing) {
     if (attr->type != FT_REG || S_ISDIR(existing.st_mode) || is_bopen(bfd)) return false;
+    if (is_locked(place.folder, place.name) || is_locked(place.folder, "")) return false;
     if (!has_plenty_of_room(place.folder, 2 * needed_room(attr))) return false; // others write as well
     const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
     if (file < 0) return false;

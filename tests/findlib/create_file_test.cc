@@ -8,6 +8,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -231,6 +233,20 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
         tree.file("live", "mine");
     }
     room = INT64_MAX;
+
+    // A folder that only takes new names (chattr +a) would keep whatever else a restore makes there.
+    const std::string folder = tree.folder("folder");
+    tree.file("folder/f", "mine");
+    const int locked = open(folder.c_str(), O_RDONLY);
+    int flags = FS_APPEND_FL;
+    if (ioctl(locked, FS_IOC_SETFLAGS, &flags) == 0) {
+        EXPECT_EQ(file(folder + "/f"), CF_ERROR);
+        flags = 0;
+        EXPECT_EQ(ioctl(locked, FS_IOC_SETFLAGS, &flags), 0);
+        EXPECT_EQ(describe_tree(folder).size(), 2u);
+        EXPECT_EQ(read_file(folder + "/f"), "mine");
+    }
+    close(locked);
 
     if (!tree.takes_nameless_files()) return;
     // One that breaks off isn't the file that the next record wants to link to.
