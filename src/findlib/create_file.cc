@@ -273,12 +273,14 @@ static bool is_locked(int folder, const char* name) {
            status.stx_attributes & (STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND);
 }
 
-// A file whose data are still to come leaves the one that stands there alone until it is whole: only then it gets its name
-// (take_place), so nothing is left of it when the restore breaks off. False: it couldn't take that place, the disk may have
-// too little room for both, or it knows no files without a name.
+// A large file whose data are still to come leaves the one that stands there alone until it is whole: only then it gets its
+// name (take_place), so nothing is left of it when the restore breaks off. False: it couldn't take that place, the disk may
+// have too little room for both, or it knows no files without a name.
 static bool create_beside(JCR* jcr, const ATTR* attr, BFILE* bfd, int replace, const Place& place,
                           const struct stat& existing) {
-    if (attr->type != FT_REG || S_ISDIR(existing.st_mode) || is_bopen(bfd)) return false;
+    constexpr off_t small = 128 * 1024; // such files come in a record or two, and many of them would take longer so
+    const bool is_large = attr->type == FT_REG && attr->statp.st_size > small;
+    if (!is_large || S_ISDIR(existing.st_mode) || is_bopen(bfd)) return false;
     if (is_locked(place.folder, place.name) || is_locked(place.folder, "")) return false;
     if (!has_plenty_of_room(place.folder, 2 * needed_room(attr))) return false; // others write as well
     const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
@@ -515,9 +517,8 @@ static bool give_name(int file, int folder, const char* name) {
 // another name. That is made of the other file's number: it is free unless a restore was killed at this very moment before.
 // False with errno.
 static bool move_into_place(int file, const Place& place) {
-    constexpr off_t small = 128 * 1024;
-    struct stat now, other;
-    if (!is_written(file) || fstat(file, &now) != 0) return false;
+    struct stat other;
+    if (!is_written(file)) return false;
     if (!has_status(place, &other)) return give_name(file, place.folder, place.name);
     errno = EISDIR;
     if (S_ISDIR(other.st_mode)) return false;
@@ -526,13 +527,11 @@ static bool move_into_place(int file, const Place& place) {
         if (errno != EEXIST || unlinkat(place.folder, name.c_str(), 0) != 0) return false;
         if (!give_name(file, place.folder, name.c_str())) return false;
     }
-    // Many systems store a file at once that is renamed over another, which takes too long for many small ones.
-    const unsigned swap = now.st_size <= small && other.st_size <= small ? RENAME_EXCHANGE : 0;
-    const bool ok = renameat2(place.folder, name.c_str(), place.folder, place.name, swap) == 0;
+    if (renameat(place.folder, name.c_str(), place.folder, place.name) == 0) return true;
     const int error = errno;
-    if (swap || !ok) unlinkat(place.folder, name.c_str(), 0);
+    unlinkat(place.folder, name.c_str(), 0);
     errno = error;
-    return ok;
+    return false;
 }
 
 bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd) {

@@ -59,7 +59,7 @@ protected:
     }
     // A restore below `target` of which no more than these records come. `at_end` is called then, and the storage daemon
     // hangs up behind it.
-    void break_off(const std::vector<Record>& records, char replace, const std::function<void(Peer& client)>& at_end) {
+    void break_off(const std::vector<Record>& records, const std::function<void(Peer& client)>& at_end) {
         StorageDaemon storage;
         Director director;
         director.set_up_job(31, "data.2");
@@ -74,8 +74,7 @@ protected:
         });
         EXPECT_EQ(director.connect_storage(storage.port), "2000 OK storage\n");
         EXPECT_EQ(director.ask("session x 1 1 0 0 0 0\n"), "2000 OK session\n");
-        EXPECT_EQ(director.ask("restore files=1 replace=" + std::string(1, replace) +
-                               " prelinks=0 pluginoptions= where=" + target.root + "\n"),
+        EXPECT_EQ(director.ask("restore files=1 replace=a prelinks=0 pluginoptions= where=" + target.root + "\n"),
                   "2000 OK restore\n");
         end = director.end_line();
         messages = director.messages;

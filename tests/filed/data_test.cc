@@ -449,9 +449,9 @@ TEST_F(Data, WhatAJobCouldNotReadTheNextOneSaves) {
 namespace {
 
 // The attribute record of a regular file.
-Record attributes(const std::string& name, int index = 1, const char* data_stream = "C") {
+Record attributes(const std::string& name, int index = 1, const char* data_stream = "C", const char* size = "E") {
     using namespace std::string_literals;
-    const std::string packet = "A A IGk B A A A E A A A A A A A "s + data_stream;
+    const std::string packet = "A A IGk B A A A "s + size + " A A A A A A A " + data_stream;
     return {
         index, STREAM_UNIX_ATTRIBUTES, 0, {std::to_string(index) + " 3 " + name + "\0"s + packet + "\0\0\0"s + "0\0"s}};
 }
@@ -553,41 +553,41 @@ TEST_F(Data, SmallFilesGetAroundWhatStandsInTheirWay) {
     EXPECT_TRUE(S_ISREG(status_of(target / "0/2").st_mode)) << "written through a link";
 }
 
-// Nothing takes the place of a file before all of it is there. A small one is kept in memory until then; by some rules all go
-// the way of the large ones, which are written beside it.
+// Nothing takes the place of a file before all of it is there: a small one is kept in memory until then, a large one written
+// beside it.
 TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
     target.file("f", "of before");
-    const struct {
-        std::string data;
-        bool is_volume_damaged;
-    } cases[] = {{"da", false}, {"da", true}, {"data", true}}; // it may have had a list behind its data
     const auto expect_live_file = [&](const char* message) {
         EXPECT_THAT(end, testing::Not(StartsWith(ENDED_WELL)));
         EXPECT_THAT(messages, Contains(HasSubstr(message + target / "f")));
         EXPECT_EQ(read_file(target / "f"), "of before");
     };
-    for (const char replace : {'a', 'o'}) {
-        SCOPED_TRACE(replace);
+    const struct {
+        const char* size; // as it stands in the record
+        std::string data;
+    } files[] = {{"E", "data"}, {"wAA", std::string(196'608, 'x')}};
+    for (const auto& file : files) {
+        SCOPED_TRACE(file.size);
+        if (file.data.size() > 4 && !target.takes_nameless_files()) return;
+        const struct {
+            std::string data;
+            bool is_volume_damaged;
+        } cases[] = {{"da", false}, {"da", true}, {file.data, true}}; // it may have had a list behind its data
         for (const auto& row : cases) {
-            const std::vector<Record> records = {attributes("/f"), {1, STREAM_FILE_DATA, 4, {row.data}}};
-            break_off(records, replace, [&](Peer& client) {
+            break_off({attributes("/f", 1, "C", file.size), {1, STREAM_FILE_DATA, 4, {row.data}}}, [&](Peer& client) {
                 if (row.is_volume_damaged) client.signal(BNET_EOD);
             });
             expect_live_file("Not restored, since its end is missing: ");
         }
-        if (!target.takes_nameless_files()) return;
-        // A storage daemon may be told to go on behind what is damaged.
-        const std::vector<Record> next = {attributes("/next", 2), {2, STREAM_FILE_DATA, 4, {"data"}}};
-        restore({attributes("/f"), {1, STREAM_FILE_DATA, 4, {"da"}}, next[0], next[1]}, "where=" + target.root,
-                replace);
-        expect_live_file("Not restored, since its end is missing: ");
-        restore({attributes("/f", 1, "E"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}, next[0], next[1]},
-                "where=" + target.root, replace);
-        expect_live_file("Uncompression error on file ");
-        EXPECT_EQ(read_file(target / "next"), "data");
-        unlink((target / "next").c_str());
     }
-    EXPECT_EQ(describe_tree(target.root).size(), 2u) << "something is left over";
+    // A storage daemon may be told to go on behind what is damaged.
+    const std::vector<Record> next = {attributes("/next", 2), {2, STREAM_FILE_DATA, 4, {"data"}}};
+    restore_below({attributes("/f", 1, "C", "wAA"), {1, STREAM_FILE_DATA, 4, {"da"}}, next[0], next[1]});
+    expect_live_file("Not restored, since its end is missing: ");
+    restore_below({attributes("/f", 1, "E", "wAA"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}, next[0], next[1]});
+    expect_live_file("Uncompression error on file ");
+    EXPECT_EQ(read_file(target / "next"), "data");
+    EXPECT_EQ(describe_tree(target.root).size(), 3u) << "something is left over";
 }
 
 // What one of the threads can't make it removes again. The job's own makes it anew as soon as it hears of that: here the job
@@ -607,7 +607,7 @@ TEST_F(Data, ACancelledRestoreBringsBackWhatItHasRemoved) {
                {1, STREAM_FILE_DATA, 4, {"data"}},
                {1, STREAM_XATTR_SOLARIS, 0, {attribute}},
                attributes("/d/next", 2)},
-              'a', [&](Peer& client) {
+              [&](Peer& client) {
                   for (int i = 0; i < 6000 && std::filesystem::exists(target / "f"); i++) usleep(10'000);
                   EXPECT_FALSE(std::filesystem::exists(target / "f"));
                   Director().list("cancel Job=data.2");

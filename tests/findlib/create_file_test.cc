@@ -239,6 +239,7 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     tree.file("folder/f", "mine");
     const int locked = open(folder.c_str(), O_RDONLY);
     int flags = FS_APPEND_FL;
+    attr->statp.st_size = 1'000'000;
     if (ioctl(locked, FS_IOC_SETFLAGS, &flags) == 0) {
         EXPECT_EQ(file(folder + "/f"), CF_ERROR);
         flags = 0;
@@ -251,6 +252,7 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     if (!tree.takes_nameless_files()) return;
     // One that breaks off isn't the file that the next record wants to link to.
     attr->type = FT_REG;
+    attr->statp.st_size = 1'000'000;
     attr->statp.st_nlink = 2;
     pm_strcpy(attr->ofname, live.c_str());
     ASSERT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_OPEN_FOR_DATA);
