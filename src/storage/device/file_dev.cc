@@ -99,14 +99,16 @@ void DEVICE::open_file_device(DCR* dcr, int mode) {
     file_addr = 0;
 }
 
-bool DEVICE::is_volume_in_place() const {
-    if (!*open_volume) return true; // behind the path of a changer's drive
+bool DEVICE::is_volume_in_place(int opened) const {
+    struct stat file, named;
+    if (fstat(opened, &file) != 0) return true; // storing it tells why
+    if (file.st_nlink == 0) return false;
+    if (is_blocked_by_others()) return true; // perhaps for the next volume, whose name it would be compared with
+    if (!*open_volume) return true;          // behind the path of a changer's drive
     POOL_MEM path(PM_FNAME);
     join_path(path, archive_name(), open_volume);
-    struct stat opened, named;
-    if (fstat(m_fd, &opened) != 0) return true; // storing it tells why
     if (stat(path.c_str(), &named) != 0) return errno != ENOENT;
-    return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+    return file.st_dev == named.st_dev && file.st_ino == named.st_ino;
 }
 
 // --- Position -------------------------------------------------------------------------------------------------------

@@ -43,7 +43,7 @@ Unstored DEVICE::unstored() const {
     const int fd = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
     // Another job's change of volumes may have closed the file since the first line. It had it stored before.
     if (fd < 0 && errno == EBADF) return {};
-    const int error = fd < 0 ? errno : is_file() && !is_volume_in_place() ? VOLUME_TAKEN_AWAY : 0;
+    const int error = fd < 0 ? errno : is_file() && !is_volume_in_place(fd) ? VOLUME_TAKEN_AWAY : 0;
     return {fd, error, stores};
 }
 
