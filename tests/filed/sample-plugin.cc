@@ -1,6 +1,7 @@
 // A plug-in for tests, which saves the files of a folder as its own items, and beside them an object.
 //
-//   in the file set          sample:FOLDER[:FAULT]   FOLDER/x is saved as /@SAMPLE/x, and at the end /@SAMPLE/ itself
+//   in the file set          sample:FOLDER[:FAULT]   FOLDER/x is saved as /@SAMPLE/x, FOLDER/x.link as another name of
+//                                                    it, and at the end /@SAMPLE/ itself
 //   as options of a restore  sample:TARGET[:FAULT]   /@SAMPLE/x is written to TARGET/x
 //   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out
 //
@@ -28,7 +29,7 @@
 static bFuncs* daemon_functions;
 
 static const std::string ROOT = "/@SAMPLE/";
-enum : int { FT_REG = 3, FT_DIREND = 5, FT_PLUGIN_CONFIG = 27 };
+enum : int { FT_LNKSAVED = 1, FT_REG = 3, FT_DIREND = 5, FT_PLUGIN_CONFIG = 27 };
 enum : int { CF_OPEN_FOR_DATA = 3, CF_CREATED = 4 };
 
 struct Job {
@@ -36,7 +37,7 @@ struct Job {
     std::string fault;
     std::vector<std::string> names; // of the items that are still to come, the last one first
     bool object_is_due = false;
-    std::string name, fname; // of the current item
+    std::string name, fname, link; // of the current item
     std::string object;
     int fd = -1;
 };
@@ -166,6 +167,12 @@ static bRC startBackupFile(bpContext* context, save_pkt* item) {
     item->type = FT_REG;
     stat((job->folder + "/" + job->name).c_str(), &item->statp);
     item->statp.st_size = -1; // as of data whose length nobody knows beforehand
+    if (job->name.ends_with(".link")) {
+        item->type = FT_LNKSAVED;
+        job->link = job->fname.substr(0, job->fname.size() - strlen(".link"));
+        item->link = job->link.data();
+        item->no_read = true;
+    }
     return bRC_OK;
 }
 

@@ -59,8 +59,8 @@ constexpr uint32_t NOT_STRIPPED = ~uint32_t{0};
 struct AccurateList : htable {
     explicit AccurateList(int files) : htable(&PrivateCurFile::link, files) {}
     MarkedNames unreadable; // nobody knows what is left at and below these
-    bool unreadable_names =
-        false; // nor what is left anywhere: files may be listed without the folder that can't be read
+    // Nor what is left anywhere: files may be listed without the folder that can't be read.
+    bool unreadable_names = false;
     std::vector<LeftOut> doubtful;
     std::vector<Identity> under_new_names;
     std::vector<std::pair<findINCEXE*, char*>> tops; // blocks of the file set, with the names walked in them

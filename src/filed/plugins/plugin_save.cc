@@ -111,6 +111,7 @@ public:
     ItemSaver(FD_JCR* jcr, FF_PKT* ff) : jcr_(jcr), ff_(ff), options_(ff->flags & ~FO_CHANGE_CHECK) {
         ff->linked = nullptr;
         ff->LinkFI = 0;
+        ff->link_strip_path = ff->flags & FO_PATH_STRIP ? ff->strip_path : 0;
         ff->digest = nullptr;
         ff->digest_len = 0;
         ff->folder_entry = nullptr;

@@ -134,6 +134,26 @@ TEST_F(Plugins, EachItemStandsBetweenRecordsThatNameItsPlugin) {
                             "26 5 0", "26 6" + command, "1 /@SAMPLE/", "26 6 0"));
 }
 
+TEST_F(Plugins, AHardLinkNamesItsFileAsThatWentOut) {
+    using namespace std::string_literals;
+    source.file("0.link");
+    link(beside.file("a").c_str(), (beside / "b").c_str());
+    const struct {
+        const char *of_files, *of_plugin; // options
+        std::string name;
+    } cases[] = {{"O P1:", "O M", "/@SAMPLE/0"}, {"O M", "O P1:", "/0"}};
+    for (const auto& [of_files, of_plugin, name] : cases) {
+        const Job job = back_up(
+            1, {"I", of_files, "N", "F " + beside.root, "N", "I", of_plugin, "N", "P sample:" + source.root, "N"});
+        EXPECT_THAT(names_of(job.records), Contains("1 " + name));
+        const auto has_link = [&](const Record& record) {
+            return record.data().find(" 1 " + name + ".link\0"s) != std::string::npos &&
+                   record.data().find("\0"s + name + "\0"s) != std::string::npos;
+        };
+        EXPECT_EQ(std::ranges::count_if(job.records, has_link), 1) << name;
+    }
+}
+
 TEST_F(Plugins, JobsAtOnce) {
     beside.file("ordinary", "file");
     std::thread jobs[4];
