@@ -40,6 +40,14 @@ int DEVICE::d_sync(int fd) {
     return sync_fails && sync_fails(fd) ? -1 : 0;
 }
 
+// And every request to store the names in a folder, as that of a new volume.
+static std::function<void()> at_new_name;
+extern "C" int fsync(int fd) {
+    struct stat status;
+    if (fstat(fd, &status) == 0 && S_ISDIR(status.st_mode) && at_new_name) at_new_name();
+    return fdatasync(fd);
+}
+
 static std::string small_disk;
 
 class VolumeEnds : public testing::Test {
@@ -168,6 +176,29 @@ TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
         third.store(sent);
         EXPECT_TRUE(ended_well(third)) << third.end;
         expect_back(catalog, third.job, sent);
+    }
+}
+
+TEST_F(VolumeEnds, AJobMayEndWhileAnotherMakesTheNextVolume) {
+    const Records sent = some_records(8, 40, 15000);
+    Catalog catalog;
+    catalog.prefix = "Next";
+    catalog.max_volume_bytes = 100000;
+    Backup first(catalog, "next.1", "disk2"), second(catalog, "next.2", "disk2");
+    ASSERT_EQ(second.started, "3000 OK data\n");
+    SD_JCR* ending = sd(get_jcr_by_full_name("next.2"));
+    int changes = 0;
+    at_new_name = [&] {
+        std::thread([&] { store_before_release(ending->dcr); }).join();
+        changes++;
+    };
+    first.store(sent);
+    EXPECT_GT(changes, 0);
+    at_new_name = nullptr;
+    free_jcr(ending);
+    second.store(sent);
+    for (const JobLink* job : {&first, &second}) {
+        EXPECT_TRUE(ended_well(*job)) << job->end << testing::PrintToString(job->messages);
     }
 }
 
