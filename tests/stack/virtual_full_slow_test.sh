@@ -88,8 +88,11 @@ backup VirtualFull "jobid=$without_folder nextpool=changes"
 restore "select current"
 expect_same "$work/state" "$restored$tree" "the newest state on an earlier one"
 
+# Volumes outlive the name of their Storage.
+catalog "UPDATE Storage SET Name='formerly' WHERE Name='changes'"
 backup VirtualFull
 first=$jobid
+catalog "UPDATE Storage SET Name='changes' WHERE Name='formerly'"
 [[ $(catalog "SELECT CONCAT(A.Type,A.Level,A.JobStatus) FROM Job A JOIN Job B USING (StartTime,EndTime,JobTDate)
     WHERE A.JobId=$first AND B.JobId=$last") == BFT ]] || fail "the virtual full hasn't taken the place of the last job"
 restore "jobid=$first"

@@ -269,7 +269,7 @@ bool prepare_reading(DirJcr* jcr, Sources& sources) {
     BootstrapRequest request = {};
     request.JobIds = sources.all_jobs.list;
     request.bsr = new_bsr();
-    request.store = jcr->wstore; // nobody is to be asked
+    request.store = jcr->rstore ? jcr->rstore : jcr->wstore; // for volumes whose own is gone: nobody is to be asked
     jcr->ExpectedFiles = 0;
     bool ok = choose_files(jcr, ua, request.bsr, sources) && complete_bsr(ua, request.bsr) &&
               choose_read_storages(jcr, request.bsr);
