@@ -336,19 +336,18 @@ bool read_members(B_DB* db, const Going& going, const Losers& losers, Members* m
         return false;
     }
     *has_newest = until.count == 0;
-    const std::string query = "SELECT "
-                              "JobId,JobTDate,StartTime,IFNULL(RealEndTime,''),Name,Level,JobFiles,JobMissingFiles,IF("
-                              "HasBase=1,(SELECT COUNT(*) FROM "
-                              "BaseFiles WHERE BaseFiles.JobId=Job.JobId AND " +
-                              going.base_files + "),0),Type='C',RealEndTime>EndTime OR " + stands_for_another +
-                              ",PriorJobId=0 AND " + stands_for_another + ",JobStatus IN ('T','W')," + going.backups +
-                              ",FileSetId<>0 FROM Job WHERE ClientId=" + std::to_string(losers.ClientId) +
-                              " AND JobTDate>=" + std::to_string(since.value) +
-                              (*has_newest ? "" : " AND JobTDate<=" + std::to_string(until.value)) +
-                              " AND Level IN ('F','D','I') AND ((Type IN ('B','C') AND JobStatus IN ('T','W') AND " +
-                              HOLDS_STATE + " AND " + same +
-                              ") OR (Type='B' AND JobStatus NOT IN ('T','W','f','E','A') AND (FileSetId=0 OR " + same +
-                              "))) ORDER BY JobTDate,JobId";
+    const std::string missing_of_base =
+        "IF(HasBase=1,(SELECT COUNT(*) FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId AND " + going.base_files + "),0)";
+    const std::string query =
+        "SELECT JobId,JobTDate,StartTime,IFNULL(RealEndTime,''),Name,Level,JobFiles,JobMissingFiles," +
+        missing_of_base + ",Type='C',RealEndTime>EndTime OR " + stands_for_another + ",PriorJobId=0 AND " +
+        stands_for_another + ",JobStatus IN ('T','W')," + going.backups +
+        ",FileSetId<>0 FROM Job WHERE ClientId=" + std::to_string(losers.ClientId) +
+        " AND JobTDate>=" + std::to_string(since.value) +
+        (*has_newest ? "" : " AND JobTDate<=" + std::to_string(until.value)) +
+        " AND Level IN ('F','D','I') AND ((Type IN ('B','C') AND JobStatus IN ('T','W') AND " + HOLDS_STATE + " AND " +
+        same + ") OR (Type='B' AND JobStatus NOT IN ('T','W','f','E','A') AND (FileSetId=0 OR " + same +
+        "))) ORDER BY JobTDate,JobId";
     if (!db_sql_query(db, query.c_str(), take_member, members)) return false;
 
     // Jobs that still wait for their turn have chosen what they build on, but have no file set yet.
