@@ -111,7 +111,9 @@ backup Incremental
 printf 'and once more' >"$tree/stays/7"
 backup Incremental
 entries "$tree" >"$work/state"
+catalog "UPDATE Storage SET Name='formerly' WHERE Name='kept'" # another one has the same media
 restore "select current"
+catalog "UPDATE Storage SET Name='kept' WHERE Name='formerly'"
 expect_same "$work/state" "$restored$tree" "a virtual full and what follows it in another folder"
 rm "$volumes"/changes-000[1-3] # of the first Full: nothing may need them any more
 backup VirtualFull

@@ -153,13 +153,20 @@ static bool has_volume_file(const DEVRES* device, const char* volume) {
     return access((std::string(device->device_name) + "/" + volume).c_str(), F_OK) == 0;
 }
 
-// The volumes of several storages are read in one go, and each may have a folder of its own. A restore may have been sent to
-// another storage than the bootstrap says: there it leaves a device only for a file that lies elsewhere.
-static bool lies_in_other_folder(const DCR* dcr, const VOL_LIST* volume) {
-    const DEVRES* device = find_device_resource(volume->Device);
-    if (!device || have_same_volumes(device, dcr->device)) return false;
-    return dcr->jcr->no_client_used() || (dcr->dev->is_file() && !has_volume_file(dcr->device, volume->VolumeName) &&
-                                          has_volume_file(device, volume->VolumeName));
+// The volumes of several storages are read in one go, and each may have a folder of its own: the bootstrap names its device.
+// A restore may have been sent to another storage, and the volume's own may have another name by now: there the file tells.
+// Null: the volume is read where the job is.
+static const DEVRES* find_other_folder(const DCR* dcr, const VOL_LIST* volume) {
+    const DEVRES* named = find_device_resource(volume->Device);
+    if (dcr->jcr->no_client_used()) return named && !have_same_volumes(named, dcr->device) ? named : nullptr;
+    if (!dcr->dev->is_file() || has_volume_file(dcr->device, volume->VolumeName)) return nullptr;
+    if (named && has_volume_file(named, volume->VolumeName)) return named;
+    const DEVRES* device = next_device(nullptr);
+    while (device &&
+           (strcmp(device->media_type, volume->MediaType) != 0 || !has_volume_file(device, volume->VolumeName))) {
+        device = next_device(const_cast<DEVRES*>(device));
+    }
+    return device;
 }
 
 // The named device will do, and all others with the same volumes: the bootstrap names one of each storage, and that may be
@@ -192,7 +199,7 @@ static bool reserve_read_device(SD_JCR* jcr, RCTX& rctx) {
 
 // The device can't read the volume, which is of another media type or lies elsewhere: the reservation looks for one that can,
 // and the DCR goes there. Afterwards that one is blocked for this job; `turn` is the device whose read-acquire mutex is held.
-static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) {
+static bool change_read_device(DCR* dcr, const VOL_LIST* volume, const char* device_name, DEVICE*& turn) {
     SD_JCR* jcr = dcr->jcr;
     DEVICE* old = dcr->dev;
     Qmsg(jcr, M_INFO, 0, "Changing read device. Want Media Type=\"%s\" have=\"%s\"\n  %s device=%s\n", dcr->media_type,
@@ -204,9 +211,9 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, DEVICE*& turn) 
     REQSTORE store = {};
     rctx.jcr = jcr;
     rctx.any_drive = true;
-    rctx.device_name = volume->Device;
+    rctx.device_name = device_name;
     rctx.store = &store;
-    bstrncpy(store.name, volume->Device);
+    bstrncpy(store.name, device_name);
     bstrncpy(store.media_type, volume->MediaType);
     bstrncpy(store.pool_name, dcr->pool_name);
     bstrncpy(store.pool_type, dcr->pool_type);
@@ -329,7 +336,9 @@ static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
     set_dcr_from_vol(dcr, volume);
     if (!device_open_event(dcr)) return false;
     const bool has_other_media = dcr->media_type[0] && strcmp(dcr->media_type, dcr->device->media_type) != 0;
-    if ((has_other_media || lies_in_other_folder(dcr, volume)) && !change_read_device(dcr, volume, turn)) return false;
+    const DEVRES* other = has_other_media ? nullptr : find_other_folder(dcr, volume);
+    const char* device_name = other ? other->hdr.name : volume->Device;
+    if ((has_other_media || other) && !change_read_device(dcr, volume, device_name, turn)) return false;
     DEVICE* dev = dcr->dev;
     dev->clear_unload();
     if (dev->vol.load()) {
