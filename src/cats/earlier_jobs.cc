@@ -58,10 +58,11 @@ bool is_state_good(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
 // The catalog's texts are the director's local time. When its time zone has changed since, they may read hours later than
 // the job was, and what changed in these hours would be in no backup: JobTDate, the time of the end, tells.
 void correct_start_time(POOLMEM** stime, uint64 end, const char* end_text) {
-    constexpr int64 LEAST_SHIFT = 900; // time zones differ by quarters of an hour; JobTDate may be some seconds off
+    // Time zones differ by quarters of an hour, 26 hours at most. JobTDate may be some seconds off.
+    constexpr int64 LEAST_SHIFT = 900, LARGEST_SHIFT = 26 * 3600;
     const int64 shift = str_to_utime(end_text) - static_cast<int64>(end);
     const utime_t start = str_to_utime(*stime);
-    if (end == 0 || start == 0 || shift < LEAST_SHIFT) return;
+    if (end == 0 || start == 0 || shift < LEAST_SHIFT || shift > LARGEST_SHIFT) return;
     char text[MAX_TIME_LENGTH];
     pm_strcpy(*stime, bstrutime(text, sizeof(text), start - shift));
 }
