@@ -93,7 +93,9 @@ const char* state_word(int state) {
 bool has_left_with_memory(const std::string& machine, const std::string& logs) {
     constexpr std::streamoff MAX_TAIL = 65536;
     constexpr std::string_view start = ": starting up ", end = ": shutting down, reason=";
-    std::ifstream log(logs + machine + ".log", std::ios::binary | std::ios::ate);
+    const std::string path = logs + machine + ".log";
+    std::ifstream log(path, std::ios::binary | std::ios::ate);
+    if (log.tellg() <= 0) log = std::ifstream(path + ".1", std::ios::binary | std::ios::ate); // it was emptied since
     log.seekg(std::max<std::streamoff>(log.tellg() - MAX_TAIL, 0));
     bool has_left = false, had_left = false; // now, and before the last start
     for (std::string line; std::getline(log, line);) {

@@ -203,6 +203,9 @@ TEST(Machines, AreKnownToHaveLeftWithTheirMemory) {
         folder.file("web01.log", log);
         EXPECT_EQ(has_left_with_memory("web01", folder.path + "/"), life.has_left) << testing::PrintToString(life.ends);
     }
+    folder.file("web01.log.1", START + (END + std::string("saved\n")));
+    folder.file("web01.log", "");
+    EXPECT_TRUE(has_left_with_memory("web01", folder.path + "/"));
 }
 
 TEST(Images, AnOverlayHasANameThatAFileCanHave) {
