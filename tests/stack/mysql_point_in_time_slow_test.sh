@@ -5,7 +5,11 @@
 # server in between, and takes no log from the first one.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
-{ mysql_job Shop "/@MYSQL/shop/[--single-transaction]"; mysql_job Other "/@MYSQL/shop/[--single-transaction]"; } >"$dir/etc/more-director.conf"
+{
+    mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
+    mysql_job Other "/@MYSQL/shop/[--single-transaction]"
+    mysql_job Names '/@MYSQL/shop/Names/[]"; Plugin = "mysql:/@MYSQL/shop/NAMES/[]'
+} >"$dir/etc/more-director.conf"
 start_system
 start_server shop
 start_server empty
@@ -113,5 +117,14 @@ chmod +x "$work/late"
 restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
 [[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
 [[ $(sql second "SELECT * FROM names.t JOIN names.u USING (i); CALL names.p()") == $'1\n42' ]] || fail "a database is not whole whose name the server writes in small letters"
+
+# Of two databases that are one to this server the second doesn't come over the first.
+sql shop "CREATE DATABASE NAMES; CREATE TABLE NAMES.T (i INT)"
+use_server shop
+job=Names
+backup Full
+use_server second
+[[ $(end_of_job "$(start_plugin_restore "$jobid" "mysql:F")") == [fE] ]] || fail "a database that isn't restored is not told"
+[[ $(sql second "SELECT * FROM names.t") == 1 ]] || fail "a database was restored over another one"
 [[ -z $(find "$dir/data" -name 'mysql_*.*' ! -name mysql_agent.*) ]] || fail "a file of the restore was left behind"
 exit 0

@@ -168,7 +168,9 @@ bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& fo
             error = context->m_SqlWrapper.getSqlErrorLog();
             return false;
         }
-        const bool is_later = !logs.current.empty() && log_number(name) > log_number(logs.current);
+        const std::string& current = logs.current;
+        const bool is_later = name.substr(0, name.rfind('.')) == current.substr(0, current.rfind('.')) &&
+                              log_number(name) > log_number(current);
         if (!folder.empty() && !logs.has(name) && !is_later) return true;
         error =
             "The server has a log of its own of that name, or will have one. Restore this one to another folder, or "

@@ -273,11 +273,20 @@ bool CMySqlWrapper::FlushPrivileges() {
     return with_connection("FlushPrivileges", [&] { return runSQLCommand2("flush privileges"); });
 }
 
+bool CMySqlWrapper::GetCaseRule(int& rule) {
+    return with_connection("GetCaseRule", [&] {
+        if (!runSQLCommand("select @@lower_case_table_names")) return false;
+        rule = atoi(m_resultList[0][0].c_str());
+        return true;
+    });
+}
+
 bool CMySqlWrapper::FoldRoutines() {
     constexpr unsigned NO_SUCH_TABLE = 1146; // some servers keep them elsewhere
+    int rule = 0;
+    if (!GetCaseRule(rule)) return false;
+    if (rule != 1) return true;
     return with_connection("FoldRoutines", [&] {
-        if (!runSQLCommand("select @@lower_case_table_names")) return false;
-        if (m_resultList[0][0] != "1") return true;
         for (const char* table : {"mysql.proc", "mysql.event"}) {
             if (!runSQLCommand2(std::string("update ignore ") + table + " set db = lower(db)") &&
                 m_nError != NO_SUCH_TABLE)

@@ -130,6 +130,21 @@ static void warn_of_tables(mysql_fd_context_t* context, const std::string& datab
         database.c_str(), names[0].c_str());
 }
 
+// Whether the database isn't that of an earlier dump, for a server that takes both names for one.
+static bool is_free(mysql_fd_context_t* context, const std::string& database, std::string& error) {
+    const std::string& instance = context->strInsName;
+    const std::string& first = context->loaded.try_emplace({instance, lower_case(database)}, database).first->second;
+    int rule = 0;
+    if (first == database || !context->m_SqlWrapper.GetCaseRule(rule) || rule == 0) return true;
+    // Logs tell the two apart, too: where both are known, none is replayed.
+    const RestoredInstance restored = get_restored(instance);
+    if (auto reached = restored.databases.find(first); reached != restored.databases.end())
+        set_position(instance, restored.job, database, &reached->second);
+    error = database + " is not restored: this server takes it for " + first +
+            ", which was restored before. Restore it by itself, under another name: pluginoptions=\"mysql:F&NAME\".";
+    return false;
+}
+
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     if (bRC result = check_open(context, io); result != bRC_OK) return result;
     if (context->job_type == NO_JOB) return fail_io(context, io, EPERM, "Database Node Invalid job type specified!");
@@ -150,6 +165,8 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
         end_replay(context);
         int64_t now = 0;
         if (context->strNewDBName.empty()) {
+            std::string error;
+            if (!is_free(context, item.database, error)) return fail_io(context, io, EEXIST, error);
             context->m_SqlWrapper.GetTime(now); // if not, the load will say so
             if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr,
                               now))

@@ -411,9 +411,9 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
         }
     }
 
-    // A server that tells no letters apart by their case logs names as somebody has typed them.
+    // A server that tells no letters apart by their case logs names as somebody has typed them, but for the chosen database.
     for (const std::string& name : changes.databases) {
-        if (!on_server_.count(name) && !restored_.databases.count(name) &&
+        if (name != statement.database && !on_server_.count(name) && !restored_.databases.count(name) &&
             restored_.databases.count(lower_case(name)) && is_behind(start))
             return fail("a statement names " + name + ", which this server doesn't take for " + lower_case(name) +
                         ": it needs the saved one's lower_case_table_names: " + beginning_of(statement.text));

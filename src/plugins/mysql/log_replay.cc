@@ -213,12 +213,13 @@ void fold_names(RestoredInstance& restored, ReplayTarget& target) {
 }
 
 bool look_at_server(CMySqlWrapper& server, RestoredInstance& restored, ReplayTarget& target) {
-    if (!server.GetAllDatabases(target.databases) || !server.openConnection()) return false;
-    bool done = server.runSQLCommand("select @@lower_case_table_names");
-    if (done) target.folds_case = server.getResult()[0][0] != "0";
+    int rule = 0;
+    if (!server.GetAllDatabases(target.databases) || !server.GetCaseRule(rule) || !server.openConnection())
+        return false;
+    target.folds_case = rule != 0;
     fold_names(restored, target);
-    done = done &&
-           (!restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target)));
+    const bool done =
+        !restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target));
     server.destroyConnection();
     return done;
 }

@@ -102,6 +102,8 @@ TEST(LogFilter, TakesDatabasesThatTheLogHasMade) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
     EXPECT_EQ(filter(made + ONE, restored).events, made + ONE);
     EXPECT_EQ(filter(made + ONE, restored, 0, {"fresh"}).events, ONE);
+    // It was there before, and wasn't restored.
+    EXPECT_EQ(filter(statement("A", "INSERT INTO t VALUES (1)") + ONE, restored).events, ONE);
 }
 
 // The tool for logs would have it change the database that was chosen last.
