@@ -66,7 +66,7 @@ report() { # NAME OTHER OURS COMPARED_WITH
 for tree in large small; do
     cat "$work/$tree"/* "$work/$tree"/*/* >/dev/null 2>&1 || true # both sides read from memory
     rm -f "$work"/times.*
-    for round in 1 2 3; do
+    for round in 1 2 3 4 5; do
         timed tar send_tar $tree
         timed full backup $tree
         timed extract extract_tar $tree
