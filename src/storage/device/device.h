@@ -294,7 +294,7 @@ public:
     // incomplete last one, as a killed daemon leaves it. False: what lies there aren't blocks.
     bool check_unknown_tail(uint64 known_bytes, uint64& size);
     bool scan_dir_for_volume(DCR* dcr); // a volume in the folder that the director accepts; sets the DCR's name
-    // The open file is what its volume's name leads to, not one that was taken away.
+    // The open file is what its volume's name leads to, and nobody has taken away or emptied it.
     bool is_volume_in_place(int opened) const;
 
     // --- Tapes (tape_dev.cc, tape_os.cc). On other devices weof and eod keep the positions, the rest refuses.

@@ -108,7 +108,11 @@ bool DEVICE::is_volume_in_place(int opened) const {
     POOL_MEM path(PM_FNAME);
     join_path(path, archive_name(), open_volume);
     if (stat(path.c_str(), &named) != 0) return errno != ENOENT;
-    return file.st_dev == named.st_dev && file.st_ino == named.st_ino;
+    if (file.st_dev != named.st_dev || file.st_ino != named.st_ino) return false;
+    // In one that was emptied there is a hole in the place of its label: what was written since lies behind it.
+    char label[16];
+    const ssize_t length = pread(opened, label, sizeof(label), 0);
+    return file_addr == 0 || length < 0 || std::any_of(label, label + length, [](char byte) { return byte != 0; });
 }
 
 // --- Position -------------------------------------------------------------------------------------------------------

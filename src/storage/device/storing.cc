@@ -15,8 +15,8 @@
 // machine's memory would hold all of it.
 static constexpr uint64 STEP = 16'000'000;
 
-// No file system says this of an open file: somebody has removed, moved or replaced the volume while jobs wrote to it.
-// They all could go on, and nobody would find their data.
+// No file system says this of an open file: somebody has removed, moved, replaced or emptied the volume while jobs wrote to
+// it. They all could go on, and nobody would find their data.
 static constexpr int VOLUME_TAKEN_AWAY = ENOENT;
 
 // A virtual tape lies in a file as well.
@@ -86,11 +86,10 @@ void report_lost_data(DCR* dcr) {
     if (!dcr->lost_data) return;
     dcr->lost_data = false;
     if (error == VOLUME_TAKEN_AWAY) {
-        fail_job(
-            dcr->jcr,
-            "Data of this job may be lost: its volume on device %s was removed, moved or replaced while jobs wrote "
-            "to it.\n",
-            dev->print_name());
+        fail_job(dcr->jcr,
+                 "Data of this job may be lost: its volume on device %s was removed, moved, replaced or emptied while "
+                 "jobs wrote to it.\n",
+                 dev->print_name());
         return;
     }
     berrno be;

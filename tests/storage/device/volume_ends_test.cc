@@ -142,11 +142,11 @@ TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
 }
 
 // The writes succeed, and who has the file stored hears that there was no space; over some networks only who closes it.
-// The file system tells that once, so one of the jobs that have written does. Of a volume that somebody removes while it is
-// written it tells nothing.
+// The file system tells that once, so one of the jobs that have written does. Of a volume that somebody removes or empties
+// while it is written it tells nothing.
 TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
     const Records sent = some_records(6, 40, 15000);
-    for (int round = 0; round < 6; round++) {
+    for (int round = 0; round < 8; round++) {
         const char* max_bytes = round % 2 ? "100000" : "0"; // at the jobs' ends, and when the volume is full
         SCOPED_TRACE(round);
         Catalog catalog;
@@ -160,7 +160,8 @@ TEST_F(VolumeEnds, ALossThatOnlyStoringShows) {
         switch (round / 2) {
         case 0: close_fails = fails_once; break;
         case 1: sync_fails = fails_once; break;
-        default: fs::remove(path(catalog.prefix + "-0001"));
+        case 2: fs::remove(path(catalog.prefix + "-0001")); break;
+        default: fs::resize_file(path(catalog.prefix + "-0001"), 0);
         }
         first.store(sent);
         second.file->close();
