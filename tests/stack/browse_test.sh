@@ -87,6 +87,6 @@ ask ".bvfs_cleanup path=b2123"
 expect "tables left behind" "" "$(catalog "SHOW TABLES LIKE '%b2%'")"
 
 lstat=$(head -n 1 "$work/versions" | cut -f 5)
-ask ".bvfs_decode_lstat lstat=\"$lstat\"" | grep -qx "st_size=6" || fail "the attributes can't be read"
+grep -qx "st_size=6" < <(ask ".bvfs_decode_lstat lstat=\"$lstat\"") || fail "the attributes can't be read"
 expect "wrong attributes" "Can't accept = in lstat" "$(ask '.bvfs_decode_lstat lstat="A="')"
 expect "clearing" OK "$(ask ".bvfs_clear_cache yes")"

@@ -70,9 +70,9 @@ restore_tree() { # JOBID: everything that it has saved
     rm -rf "$work"/{back,target}
     local before
     before=$(last_restore)
-    "$build/tests/tools/manage" "$dir" "RestoreReq { jobid: $1 resname: \"back\" srcclient: \"$client\" desclient: \"$client\"
+    grep -q 'oper_status: 1' < <("$build/tests/tools/manage" "$dir" "RestoreReq { jobid: $1 resname: \"back\" srcclient: \"$client\" desclient: \"$client\"
         where: \"$work/back\" replace: \"always\" before_script: \"\" after_script: \"\" unit_name: \"$type\"
-        restore_option: \"sample:$work/target\" restoreinfo: \"*\" }" | grep -q 'oper_status: 1' || fail "no restore of job $1"
+        restore_option: \"sample:$work/target\" restoreinfo: \"*\" }") || fail "no restore of job $1"
     is_there() { (($(last_restore) > before)); }
     wait_until 60 "the restore of job $1" is_there
     expect_ok "$(last_restore)" "the restore of job $1"

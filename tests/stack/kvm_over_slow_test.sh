@@ -80,7 +80,7 @@ expect_machine "$work/a.full" "the restore of one disk"
 [[ $(images_of web01 | sed -n 1p) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
 expect_refused "an Incremental alone" "$jobid" "$original"
 expect_machine "$work/a.full" "an Incremental alone"
-virsh dumpxml --security-info web01 | grep -q "passwd='secret'" || fail "the console has lost its password"
+grep -q "passwd='secret'" < <(virsh dumpxml --security-info web01) || fail "the console has lost its password"
 no_descriptions() { [[ ! $(ls "$dir/data/kvm" | grep restored) ]]; }
 wait_until 120 "the end of the restored descriptions" no_descriptions
 [[ ! $(ls "$images" | grep 'a\..*snapshot_web01') ]] || fail "left behind: $(ls "$images")"

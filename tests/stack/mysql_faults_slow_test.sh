@@ -33,7 +33,7 @@ expect_failure() { # JOBID WHAT [STATUS]
     [[ $marks == "$(state)" ]] || fail "a job with $2 counts for later ones: $(state)"
     local log
     for log in $known_logs; do
-        logs | grep -qx "$log" || fail "a job with $2 has purged $log"
+        grep -qx "$log" < <(logs) || fail "a job with $2 has purged $log"
     done
 }
 

@@ -53,4 +53,4 @@ jobid=$(start_job "run job=$job level=Full yes")
 (($(size) == size)) || fail "a volume that is shorter than it was has been written to"
 restore "jobid=$jobid"
 expect_same "$work/saved" "$restored$tree" "the backup on another volume"
-console "list volumes" | grep -q 'Volume-0001.*Error' || fail "the short volume isn't marked"
+grep -q 'Volume-0001.*Error' < <(console "list volumes") || fail "the short volume isn't marked"
