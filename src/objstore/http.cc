@@ -279,7 +279,8 @@ std::string encode_query(const ParamMap& query) {
     return result;
 }
 
-void set_options(CURL* handle, Transfer& transfer, const std::string& url, const HeaderLines& headers, char* reason) {
+void set_options(CURL* handle, Transfer& transfer, const std::string& url, const HeaderLines& headers, int silence,
+                 char* reason) {
     const StoreRequest& request = transfer.request;
     auto set = [handle](CURLoption option, auto value) { curl_easy_setopt(handle, option, value); };
     set(CURLOPT_URL, url.c_str());
@@ -289,7 +290,7 @@ void set_options(CURL* handle, Transfer& transfer, const std::string& url, const
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_CONNECTTIMEOUT, 10L);
     set(CURLOPT_LOW_SPEED_LIMIT, 1000L);
-    set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(longest_silence * (request.takes_long ? 20 : 1)));
+    set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(silence));
     set(CURLOPT_SOCKOPTFUNCTION, keep_to_process);
     set(CURLOPT_ERRORBUFFER, reason);
     set(CURLOPT_HTTPHEADER, headers.get());
@@ -324,6 +325,7 @@ void explain_failure(CURLcode result, const char* reason, StoreReply& reply) {
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_RESOLVE_PROXY:
     case CURLE_COULDNT_CONNECT: reply.fail(NO_CONNECTION, "FailedToConnect", text); break;
+    case CURLE_PEER_FAILED_VERIFICATION: reply.fail(UNTRUSTED, "NotTrusted", text); break;
     default: reply.fail(BROKEN_OFF, "ConnectionFailed", text);
     }
 }
@@ -353,10 +355,12 @@ StoreReply StoreClient::send(const StoreRequest& request) const {
     const HeaderLines headers = header_lines(signed_headers(request, address, time(nullptr)));
     Transfer transfer{request, reply, should_stop_};
     char reason[CURL_ERROR_SIZE] = "";
-    set_options(handle.get(), transfer, url, headers, reason);
+    const int patience = patience_;
+    set_options(handle.get(), transfer, url, headers, longest_silence * (request.takes_long ? 20 : patience), reason);
     if (request.body) request.body->rewind();
 
     CURLcode result = curl_easy_perform(handle.get());
+    if (result == CURLE_OPERATION_TIMEDOUT) patience_ = std::min(2 * patience, 8);
     if (result != CURLE_OK) {
         explain_failure(result, reason, reply);
         return reply;
@@ -368,15 +372,26 @@ StoreReply StoreClient::send(const StoreRequest& request) const {
 
 // --- Trying again ---------------------------------------------------------------------------------------------------
 
-bool wait_for_try(int number, const StopCheck& should_stop) {
+// False: the caller is to stop.
+static bool pause(int milliseconds, const StopCheck& should_stop) {
     auto is_stopped = [&] { return should_stop && should_stop(); };
-    if (number > MOST_TRIES || is_stopped()) return false;
-    int left = number < 3 ? 0 : pause_between_tries;
-    for (int i = 3; i < number; i++) left *= 5;
-    for (; left > 0 && !is_stopped(); left -= 100) {
+    for (int left = milliseconds; left > 0 && !is_stopped(); left -= 100) {
         std::this_thread::sleep_for(std::chrono::milliseconds(std::min(left, 100)));
     }
     return !is_stopped();
+}
+
+bool wait_for_try(int number, const StopCheck& should_stop) {
+    if (number > MOST_TRIES) return false;
+    int length = number < 3 ? 0 : pause_between_tries;
+    for (int i = 3; i < number; i++) length *= 5;
+    return pause(length, should_stop);
+}
+
+bool wait_for_store(std::chrono::steady_clock::time_point first_failure, const StopCheck& should_stop) {
+    constexpr int PAUSES_AT_ONCE = 10, MOST_PAUSES = 200;
+    const auto end = first_failure + MOST_PAUSES * std::chrono::milliseconds(pause_between_tries);
+    return std::chrono::steady_clock::now() < end && pause(PAUSES_AT_ONCE * pause_between_tries, should_stop);
 }
 
 // --- Ranges ---------------------------------------------------------------------------------------------------------

@@ -5,6 +5,8 @@
 // be reached within 10 s, and must not be silent for too long.
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <ctime>
 #include <functional>
@@ -21,8 +23,8 @@ bool start_http();
 void stop_http();
 
 // Set before any request is made, if at all.
-inline int longest_silence = 15;       // seconds after which a request has failed
-inline int pause_between_tries = 3000; // milliseconds; see wait_for_try
+inline int longest_silence = 15;       // seconds after which a request has failed; see StoreClient::send
+inline int pause_between_tries = 3000; // milliseconds; see wait_for_try and wait_for_store
 
 // --- Requests -------------------------------------------------------------------------------------------------------
 
@@ -85,6 +87,7 @@ enum StoreFailure : int {
     STOPPED = -996,       // by the caller: StopCheck, `receive`, or a body that ended early
     WRONG_RANGE = -995,   // other bytes than those asked for
     UNREADABLE = -994,    // not the document that belongs to the request
+    UNTRUSTED = -993,     // whoever answers can't prove to be the store
 };
 
 struct StoreReply {
@@ -110,12 +113,18 @@ bool names_passing_trouble(std::string_view text);
 inline constexpr int MOST_TRIES = 4;
 bool wait_for_try(int number, const StopCheck& should_stop);
 
+// A job that has run for hours doesn't end because its store is away for some minutes, or has too much to do. After those
+// tries this waits half a minute and returns whether the request may be tried again: false when ten minutes have gone by
+// since its first failure, or the caller is to stop.
+bool wait_for_store(std::chrono::steady_clock::time_point first_failure, const StopCheck& should_stop);
+
 class StoreClient {
 public:
     StoreClient(const OssUserInfo& user, StopCheck should_stop);
     virtual ~StoreClient() = default;
 
-    // Sends a request once and waits for its reply. Any thread may call it at any time.
+    // Sends a request once and waits for its reply. Any thread may call it at any time. After a silence that was too long
+    // the next requests of this client wait twice as long, up to two minutes: a busy store may need that.
     StoreReply send(const StoreRequest& request) const;
 
     // Reads the bytes `range` of the object that the request names into `content`, which is replaced on success. Any other
@@ -143,6 +152,7 @@ private:
     const OssUserInfo user_;
     std::string scheme_, host_;
     const StopCheck should_stop_;
+    mutable std::atomic<int> patience_ = 1; // how many times the usual silence
 };
 
 // Percent-encodes all but letters, digits, "-_.~" and the characters in `kept`.

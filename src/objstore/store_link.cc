@@ -54,13 +54,24 @@ static bool is_refused(const HttpStatus& status) {
            !names_passing_trouble(status.getErrorCode() + status.getErrorMsg());
 }
 
+bool is_store_away(const HttpStatus& status) {
+    const int code = code_of(status);
+    return code == NO_CONNECTION || code == BROKEN_OFF || (code >= 500 && code != 501) || code == 429 ||
+           names_passing_trouble(status.getErrorCode() + status.getErrorMsg());
+}
+
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
              const std::function<void(int number)>& failed) {
     const StopCheck is_stopped = [&link] { return link.is_stopped(); };
+    std::chrono::steady_clock::time_point first_failure;
     for (int number = 1;; number++) {
         status = {};
         if (request()) return true;
+        if (number == 1) first_failure = std::chrono::steady_clock::now();
         if (failed) failed(number);
-        if (number == tries || is_refused(status) || !wait_for_try(number + 1, is_stopped)) return false;
+        if (is_refused(status)) return false;
+        const bool goes_on = number < tries ? wait_for_try(number + 1, is_stopped)
+                                            : is_store_away(status) && wait_for_store(first_failure, is_stopped);
+        if (!goes_on) return false;
     }
 }

@@ -59,7 +59,7 @@ public:
     void give_up() { is_given_up_ = true; }
     void go_on_for(int seconds) { goes_on_until_ = time(nullptr) + seconds; }
 
-    const int tries; // for each request but that for a part, which has MOST_TRIES; 1: the client itself tries again
+    const int tries; // in short order, but for a part, which has MOST_TRIES; 1: the client itself tries again
 
 private:
     const StopCheck should_stop_;
@@ -71,9 +71,11 @@ private:
 // archive, or isn't what its size promised.
 std::string reason_of(const HttpStatus& status);
 bool concerns_object(const HttpStatus& status);
+bool is_store_away(const HttpStatus& status); // it isn't reached, or has too much to do
 
-// Sends a request up to `tries` times, unless the store refuses it for good. `request` gets an empty status; `failed`
-// hears of every failure, with the number of the try. Returns whether a try succeeded.
+// Sends a request up to `tries` times, unless the store refuses it for good, and again for some minutes while the store is
+// away. `request` gets an empty status; `failed` hears of every failure, with the number of the try. Returns whether a try
+// succeeded.
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
              const std::function<void(int number)>& failed = nullptr);
 

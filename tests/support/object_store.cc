@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <functional>
 #include <list>
 #include <map>
 #include <mutex>
@@ -182,7 +183,7 @@ Piece blank_piece(size_t size) {
 class Connection {
 public:
     Connection(int fd, bool is_measured) : fd_(fd), is_measured_(is_measured) {}
-    bool read(Request& request);
+    bool read(Request& request, const std::function<bool(const Request&)>& is_cut);
     bool write(const Request& request, const Reply& reply);
 
 private:
@@ -192,7 +193,7 @@ private:
     std::vector<char> ignored_; // memory for large bodies
 };
 
-bool Connection::read(Request& request) {
+bool Connection::read(Request& request, const std::function<bool(const Request&)>& is_cut) {
     size_t end;
     char data[65536];
     while ((end = buffered_.find("\r\n\r\n")) == string::npos) {
@@ -227,6 +228,7 @@ bool Connection::read(Request& request) {
     }
 
     size_t length = strtoull(request.header("content-length").c_str(), nullptr, 10);
+    if (is_cut(request)) return false;
     if (is_measured_ && length > 1 << 20) {
         ignored_.resize(1 << 20);
         size_t left = length - std::min(length, buffered_.size());
@@ -339,6 +341,7 @@ struct ObjectStore::Inside {
 
 private:
     bool has_fault(const string& line, Fault& fault);
+    bool is_cut(const Request& head);
     bool is_signed(const Request& request);
     bool is_signed_for_oss(const Request& request);
     bool is_signed_for_s3(const Request& request);
@@ -390,7 +393,7 @@ void ObjectStore::Inside::serve(int fd) {
     Connection connection(fd, limits.is_measured);
     for (;;) {
         Request request;
-        if (!connection.read(request)) break;
+        if (!connection.read(request, [this](const Request& head) { return is_cut(head); })) break;
         Reply reply = answer(request);
         if (reply.code == 0) { // silence, until the client goes
             char byte;
@@ -407,7 +410,7 @@ void ObjectStore::Inside::serve(int fd) {
 
 bool ObjectStore::Inside::has_fault(const string& line, Fault& fault) {
     for (Fault& each : faults) {
-        if (each.times == 0 || line.find(each.part) == line.npos) continue;
+        if (each.kind == Trouble::cut_request || each.times == 0 || line.find(each.part) == line.npos) continue;
         if (each.times > 0) each.times--;
         fault = each;
         return true;
@@ -415,9 +418,21 @@ bool ObjectStore::Inside::has_fault(const string& line, Fault& fault) {
     return false;
 }
 
+bool ObjectStore::Inside::is_cut(const Request& head) {
+    std::lock_guard guard(mutex);
+    const string line = head.line();
+    for (Fault& each : faults) {
+        if (each.kind != Trouble::cut_request || each.times == 0 || line.find(each.part) == line.npos) continue;
+        if (each.times > 0) each.times--;
+        requests.push_back(line);
+        return true;
+    }
+    return false;
+}
+
 Reply ObjectStore::Inside::answer(Request& request) {
     bool is_known = limits.is_measured || is_signed(request);
-    std::lock_guard guard(mutex);
+    std::unique_lock guard(mutex);
     requests.push_back(request.line());
     Fault fault{};
     bool has_one = has_fault(requests.back(), fault);
@@ -428,6 +443,12 @@ Reply ObjectStore::Inside::answer(Request& request) {
         case Trouble::hurried: return error(400, "RequestTimeout");
         case Trouble::late_error: return error(200, "InternalError");
         case Trouble::silence: return {.code = 0};
+        case Trouble::slow:
+            guard.unlock();
+            std::this_thread::sleep_for(limits.slowness);
+            guard.lock();
+            break;
+        case Trouble::forgotten: uploads.erase(request.parameter("uploadId")); break;
         case Trouble::whole_object: request.headers.erase("range"); break;
         case Trouble::other_range: request.headers["range"].replace(6, 1, "1"); break; // "bytes=3..." as "bytes=1..."
         default: break;
@@ -445,6 +466,7 @@ Reply ObjectStore::Inside::answer(Request& request) {
         object.headers["ETag"] = "\"" + new_id("object") + "\"";
     }
     if (fault.kind == Trouble::short_range) reply.length = std::min(reply.length, size_of(reply.pieces)) / 2;
+    if (fault.kind == Trouble::blanks) reply.pieces.insert(reply.pieces.begin(), std::make_shared<string>(" \n  "));
     if (fault.kind == Trouble::lost_part) {
         string text = *reply.pieces.at(0);
         size_t begin = text.find("<Part>"), end = text.find("</Part>");

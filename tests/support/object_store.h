@@ -11,6 +11,7 @@
 // It works out each signature again from what has arrived, and knows nothing of the clients' code.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <string>
@@ -31,7 +32,8 @@ public:
     size_t smallest_part; // but for the last one
     size_t most_parts = 10000;
     size_t longest_page = 1000; // of keys and of parts
-    bool is_measured = false;   // asks for no signatures and keeps only the sizes of large bodies
+    std::chrono::milliseconds slowness{20'000};
+    bool is_measured = false; // asks for no signatures and keeps only the sizes of large bodies
 
     // --- What it holds
     void create_bucket(const std::string& bucket);
@@ -59,6 +61,10 @@ public:
         lost_part,    // a list of parts without its first one
         replaced,     // a good reply, and then the object has another content of the same length
         hurried,      // 400: the request came too slowly, which is a passing one
+        slow,         // a good reply, after `slowness`
+        cut_request,  // the connection ends while the request's body is on its way
+        blanks,       // a document behind blanks, which kept the connection alive while the store was busy
+        forgotten,    // the upload isn't there any more: a rule of the bucket, or its owner, has removed it
     };
     // The next `times` requests that hold `part` go wrong; -1: all of them. The troubles are looked through in order.
     void trouble(Trouble trouble, const std::string& part, int times = 1);

@@ -49,5 +49,5 @@ private:
     const S3Client& client_;
     std::string m_szUploadId;          // of the upload that was begun last
     std::mutex mutex_;                 // guards parts_
-    std::map<int, std::string> parts_; // sent since the last completion, with the ETags that the store gave them
+    std::map<int, std::string> parts_; // of that upload, with the ETags that the store gave them
 };

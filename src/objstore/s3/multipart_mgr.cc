@@ -30,7 +30,6 @@ bool S3MultiPartMgr::multiPartUpload(const std::string& bucket, const std::strin
 bool S3MultiPartMgr::completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status) {
     UpLoadPartList parts;
     for (const auto& [number, etag] : parts_) parts.emplace_back(etag, std::to_string(number));
-    parts_.clear();
     const std::string text = completion_document(parts);
     TextBody body(text);
     StoreRequest request{.method = "POST", .bucket = bucket, .object = object, .query = {{"uploadId", m_szUploadId}}};

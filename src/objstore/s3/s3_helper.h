@@ -66,6 +66,7 @@ public:
     // Sends the first `length` bytes of the chain, and takes them off it once they have arrived.
     bool multiPartUploadFromBuffer(const std::string& bucket, const std::string& object, const int& part, int length,
                                    growbuffer** chain, HttpStatus& status);
+    // After a failure it may be tried again.
     bool completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
 
     static int growbufferAppend(growbuffer** chain, const char* data, int length) {

@@ -132,7 +132,7 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     this->server.trouble(Trouble::error, "?uploads");
     this->server.trouble(Trouble::error, "partNumber=3&", 3);
     this->server.trouble(Trouble::hurried, "partNumber=4&", 2);
-    this->server.trouble(Trouble::error, "partNumber=5&");
+    this->server.trouble(Trouble::cut_request, "partNumber=5&");
     this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
     EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
     EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
@@ -141,6 +141,27 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     EXPECT_TRUE(this->fetch("/file", 1000) == content);
     this->server.trouble(Trouble::short_range, "GET /bucket/7/file");
     EXPECT_TRUE(this->fetch("/file", 1000) == content);
+}
+
+// A job of many hours doesn't end because its store is overloaded for some minutes.
+TYPED_TEST(Clouds, AStoreMayBeAwayForAWhile) {
+    pause_between_tries = 5; // the tests beside this one may keep it waiting
+    const string content = random_bytes(3000);
+    for (const char* request : {"prefix=7", "?uploads", "partNumber=2&", "?uploadId=up"}) {
+        this->server.trouble(Trouble::error, request, 8);
+    }
+    EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
+    EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
+    this->server.trouble(Trouble::error, "GET /bucket/7/file", 8);
+    EXPECT_TRUE(this->fetch("/file", 1000) == content);
+}
+
+TYPED_TEST(Clouds, ASlowStoreGetsMoreTime) {
+    const int usual = std::exchange(longest_silence, 1);
+    this->server.slowness = std::chrono::milliseconds(1500);
+    this->server.trouble(Trouble::slow, "partNumber", -1);
+    EXPECT_TRUE(this->store("/file", "1")) << this->jcr->errmsg;
+    longest_silence = usual;
 }
 
 TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
