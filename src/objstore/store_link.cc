@@ -41,6 +41,10 @@ static int code_of(const HttpStatus& status) {
     return status.getStatusCode() ? status.getStatusCode() : atoi(status.getErrorCode().c_str());
 }
 
+bool is_missing(const HttpStatus& status) {
+    return code_of(status) == 404;
+}
+
 bool concerns_object(const HttpStatus& status) {
     const int code = code_of(status);
     return code == 404 || code == 416 || code == WRONG_RANGE ||

@@ -44,6 +44,7 @@ public:
     virtual bool send_part(int number, const std::string& data, HttpStatus& status) = 0;
     virtual bool complete_upload(HttpStatus& status) = 0;
     virtual bool abort_upload(HttpStatus& status) = 0;
+    virtual bool make_empty(HttpStatus& status) = 0; // an object without content
     virtual bool find_size(int64_t& size, HttpStatus& status) = 0;
     // At most `length` bytes, and the size of the object; fails when it is empty.
     virtual bool read_start(int64_t length, std::string& data, int64_t& size, HttpStatus& status) = 0;
@@ -71,6 +72,7 @@ private:
 // archive, or isn't what its size promised.
 std::string reason_of(const HttpStatus& status);
 bool concerns_object(const HttpStatus& status);
+bool is_missing(const HttpStatus& status);    // there is no such object
 bool is_store_away(const HttpStatus& status); // it isn't reached, or has too much to do
 
 // Sends a request up to `tries` times, unless the store refuses it for good, and again for some minutes while the store is
@@ -98,6 +100,9 @@ public:
     }
     bool abort_upload(HttpStatus& status) override {
         return helper_.abortMultiPartUpload(place_.bucket, place_.name, status);
+    }
+    bool make_empty(HttpStatus& status) override {
+        return helper_.createObjectFromFile(place_.bucket, place_.name, "/dev/null", status);
     }
     bool find_size(int64_t& size, HttpStatus& status) override {
         MetaInfoMap headers;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <random>
 
 #include "applog/clog.h"
 #include "objstore/digests.h"
@@ -131,6 +132,57 @@ std::unique_ptr<StoreLink> cloud_dev::link_for(const ObjectPlace& place) {
                     [jcr = get_jcr_from_tsd()] { return jcr && jcr->is_job_canceled(); });
 }
 
+// No path holds the character that begins it, which stands for a zero byte.
+static std::string new_mark(const std::string& folder) {
+    std::random_device random;
+    return folder + "\xEF\x9C\x80" + std::to_string(random()) + "-" + std::to_string(random());
+}
+
+// Only the objects of another job keep it from its number.
+bool cloud_dev::take_number(uint32_t JobId, const std::string& number) {
+    const ObjectPlace folder = place_of(JobId, number + "/"), mark = place_of(JobId, new_mark(folder.name));
+    const std::unique_ptr<StoreLink> link = link_for(folder), mark_link = link_for(mark);
+    HttpStatus status;
+    bool found = false;
+    ObjectList objects;
+    auto tell = [&](int count) {
+        if (count != link->tries || !is_store_away(status)) return;
+        Jmsg(nullptr, M_INFO, 0,
+             "The store of device %s doesn't answer. The job tries again for some minutes. ERR=%s\n", print_name(),
+             reason_of(status).c_str());
+    };
+    auto list = [&] {
+        objects.clear();
+        return link->list(objects, status);
+    };
+    const bool is_known =
+        persist(
+            *link, link->tries, status, [&] { return link->find_any(found, status); }, tell) &&
+        (found || (persist(*link, MOST_TRIES, status, [&] { return mark_link->make_empty(status); }) &&
+                   persist(*link, link->tries, status, list)));
+    if (!is_known) {
+        fail(folder.name + ": " + reason_of(status));
+        return false;
+    }
+    if (found || std::ranges::any_of(objects, [&](const auto& each) { return each.getKey() != mark.name; })) {
+        fail("the bucket " + bucket_ + " already holds a backup with the JobId " + number +
+             ", which belongs to another catalog, or to a lost one, and would be overwritten. Each catalog needs a "
+             "bucket of its own");
+        return false;
+    }
+    closing_of_job().mark = mark.name;
+    return true;
+}
+
+// What the store doesn't say isn't taken for a loss.
+bool cloud_dev::has_mark(const std::string& mark) {
+    const ObjectPlace place = place_of(0, mark);
+    const std::unique_ptr<StoreLink> link = link_for(place);
+    HttpStatus status;
+    int64_t size;
+    return persist(*link, link->tries, status, [&] { return link->find_size(size, status); }) || !is_missing(status);
+}
+
 // False after a failure, which the job knows.
 bool cloud_dev::owns_number(uint32_t JobId) {
     const JCR* jcr = get_jcr_from_tsd();
@@ -141,21 +193,7 @@ bool cloud_dev::owns_number(uint32_t JobId) {
         auto owner = owners_.find(JobId);
         if (owner != owners_.end() && owner->second == session) return true;
     }
-    const std::string number = std::to_string(static_cast<int32_t>(JobId));
-    const ObjectPlace place = place_of(JobId, number + "/");
-    const std::unique_ptr<StoreLink> link = link_for(place);
-    HttpStatus status;
-    bool found = false;
-    if (!persist(*link, link->tries, status, [&] { return link->find_any(found, status); })) {
-        fail(place.name + ": " + reason_of(status));
-        return false;
-    }
-    if (found) {
-        fail("the bucket " + bucket_ + " already holds a backup with the JobId " + number +
-             ", which belongs to another catalog, or to a lost one, and would be overwritten. Each catalog needs a "
-             "bucket of its own");
-        return false;
-    }
+    if (!take_number(JobId, std::to_string(static_cast<int32_t>(JobId)))) return false;
     MutexGuard guard(objects_mutex_);
     owners_[JobId] = session;
     return true;
@@ -294,7 +332,7 @@ int cloud_dev::complete_beside(std::unique_ptr<OpenObject> object) {
     return 1;
 }
 
-int cloud_dev::cloud_finish() {
+int cloud_dev::cloud_finish(bool has_failed) {
     MutexGuard guard(objects_mutex_);
     auto node = closing_.extract(get_jcr_from_tsd());
     guard.unlock();
@@ -302,6 +340,10 @@ int cloud_dev::cloud_finish() {
     while (node && !node.mapped().errors.empty()) {
         std::optional<std::string> error = wait_for_oldest(node.mapped());
         if (!first_error) first_error = error;
+    }
+    if (!has_failed && !first_error && node && !node.mapped().mark.empty() && !has_mark(node.mapped().mark)) {
+        first_error = "objects of this job are gone: somebody, or a rule of the bucket " + bucket_ +
+                      ", has removed them while it wrote";
     }
     return first_error ? fail(*first_error) : 1;
 }

@@ -43,7 +43,8 @@ public:
     // all other modes read, and then a name that ends in a single '/' stands for all objects below that folder. That an
     // object isn't there shows when it is read.
     // Before a job's first object the store is asked whether it has any under the job's number, which begins their names:
-    // they belong to another catalog that uses the bucket, or to one that was lost, and stay.
+    // they belong to another catalog that uses the bucket, or to one that was lost, and stay. Two such jobs may begin at
+    // the same time, so each leaves a mark, an empty object that no reader takes notice of, before it looks again.
     // After a failure (-1) the job's errmsg says why.
     int cloud_open(uint32_t JobId, const char* path, int mode) override;
     // The object will be opened for reading soon: its start is fetched meanwhile. Without effect on a folder. cloud_abandon
@@ -58,8 +59,8 @@ public:
     int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object that was written isn't there
     int cloud_abandon(uint32_t JobId, const char* path) override; // nothing of a written object remains
     // Small objects are completed while the job goes on, several at a time. Only this call tells that all are there; -1: one
-    // isn't. Each job that has written calls it at its end.
-    int cloud_finish() override;
+    // isn't, or the job's mark has gone, and others may have gone with it. Each job that has written calls it at its end.
+    int cloud_finish(bool has_failed) override;
 
     size_t part_size = 5 << 20; // more bytes than this make the first part of an object; stores take no smaller ones
 
@@ -80,6 +81,7 @@ private:
     };
     // What a job has closed and what isn't complete yet.
     struct Closing {
+        std::string mark; // empty: it has none
         static constexpr size_t MOST = 8;
         std::deque<std::future<std::optional<std::string>>> errors; // none, if all is well
         std::deque<size_t> sizes;
@@ -89,6 +91,8 @@ private:
     ObjectPlace place_of(uint32_t JobId, const std::string& name) const;
     std::unique_ptr<StoreLink> link_for(const ObjectPlace& place); // which ends with the calling job
     bool owns_number(uint32_t JobId);
+    bool take_number(uint32_t JobId, const std::string& number);
+    bool has_mark(const std::string& mark);
     std::unique_ptr<OpenObject> new_object(uint32_t JobId, const std::string& name, bool writes);
     Closing& closing_of_job();
     int complete_beside(std::unique_ptr<OpenObject> object);

@@ -69,7 +69,7 @@ int DEVICE::cloud_skip(uint32_t, const char*) {
 int DEVICE::cloud_abandon(uint32_t, const char*) {
     return 1;
 }
-int DEVICE::cloud_finish() {
+int DEVICE::cloud_finish(bool) {
     return 1;
 }
 

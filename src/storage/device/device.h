@@ -261,7 +261,7 @@ public:
     virtual int cloud_close(uint32_t JobId, const char* name);
     virtual int cloud_skip(uint32_t JobId, const char* name);    // leaves out the object that can't be read; -1: no use
     virtual int cloud_abandon(uint32_t JobId, const char* name); // closes an object that won't be complete
-    virtual int cloud_finish();                                  // waits for what the calling job has closed
+    virtual int cloud_finish(bool has_failed); // waits for what the calling job has closed; has it failed otherwise?
 
     // --- Life (dev.cc). The caller owns the device.
     void term();             // closes, frees and deletes the device; at shutdown

@@ -80,7 +80,14 @@ protected:
             ok = dev->cloud_write(7, path, &content[at], length) == static_cast<int>(length);
         }
         ok = dev->cloud_close(7, path) == 1 && ok;
-        return dev->cloud_finish() == 1 && ok;
+        return dev->cloud_finish(false) == 1 && ok;
+    }
+
+    // Without the marks of jobs.
+    std::vector<string> saved() {
+        std::vector<string> keys = server.keys("bucket");
+        std::erase_if(keys, [](const string& key) { return key.find("/\xEF\x9C\x80") != key.npos; });
+        return keys;
     }
 
     // What reads of `step` bytes give, with a '|' behind each short one.
@@ -181,7 +188,7 @@ TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
         EXPECT_FALSE(this->store("/file", content)) << each.request;
         EXPECT_STRNE(this->jcr->errmsg, "") << each.request;
     }
-    EXPECT_THAT(this->server.keys("bucket"), ElementsAre());
+    EXPECT_THAT(this->saved(), ElementsAre());
 }
 
 // Another catalog counts its jobs from 1 as well.
@@ -201,13 +208,40 @@ TYPED_TEST(Clouds, AJobTakesNoNumberThatTheBucketKnows) {
     EXPECT_THAT(this->jcr->errmsg, testing::HasSubstr("It is so.")); // the store's own words
 }
 
+// Two catalogs that were made on the same day run their jobs of one number at the same time. Neither has an object yet.
+TYPED_TEST(Clouds, OfTwoJobsWithOneNumberOnlyOneGoesOn) {
+    EXPECT_EQ(this->dev->cloud_open(7, "/a", OPEN_WRITE_ONLY), 1);
+    std::thread([&] {
+        JCR* other = new_jcr<JCR>(nullptr);
+        other->VolSessionId = 5;
+        set_jcr_in_tsd(other);
+        EXPECT_EQ(this->dev->cloud_open(7, "/a", OPEN_WRITE_ONLY), -1);
+        EXPECT_THAT(other->errmsg, testing::HasSubstr("JobId 7, which belongs to another catalog"));
+        free_jcr(other);
+    }).join();
+    EXPECT_EQ(this->dev->cloud_write(7, "/a", "1", 1), 1);
+    EXPECT_EQ(this->dev->cloud_close(7, "/a"), 1);
+    EXPECT_EQ(this->dev->cloud_finish(false), 1) << this->jcr->errmsg;
+    EXPECT_EQ(this->fetch("/", 1), "1"); // no reader takes notice of the marks
+}
+
+TYPED_TEST(Clouds, ABackupWhoseObjectsAreRemovedMeanwhileFails) {
+    EXPECT_EQ(this->dev->cloud_open(7, "/a", OPEN_WRITE_ONLY), 1);
+    EXPECT_EQ(this->dev->cloud_write(7, "/a", "1", 1), 1);
+    EXPECT_EQ(this->dev->cloud_close(7, "/a"), 1);
+    this->server.remove_bucket("bucket");
+    this->server.create_bucket("bucket");
+    EXPECT_TRUE(this->store("/b", "2") == false);
+    EXPECT_THAT(this->jcr->errmsg, testing::HasSubstr("objects of this job are gone"));
+}
+
 TYPED_TEST(Clouds, AbandonedObjectsDontAppear) {
     EXPECT_EQ(this->dev->cloud_open(7, "/cut", OPEN_WRITE_ONLY), 1);
     const string content = random_bytes(2500);
     EXPECT_EQ(this->dev->cloud_write(7, "/cut", content.data(), 2500), 2500);
     this->jcr->setJobStatus(JS_CANCELED);
     this->dev->cloud_abandon(7, "/cut");
-    EXPECT_THAT(this->server.keys("bucket"), ElementsAre());
+    EXPECT_THAT(this->saved(), ElementsAre());
     EXPECT_EQ(this->server.unfinished_uploads(), (std::is_same_v<TypeParam, ali_dev> ? 0u : 1u)); // S3 keeps the parts
     EXPECT_EQ(this->dev->cloud_close(7, "/cut"), -1);
 }

@@ -10,7 +10,7 @@ CloudWriter::CloudWriter(SD_JCR* jcr, DCR* dcr) : jcr_(jcr), dcr_(dcr), attr_(ne
 
 CloudWriter::~CloudWriter() {
     abandon();
-    dcr_->dev->cloud_finish();
+    dcr_->dev->cloud_finish(true);
     free_attr(attr_);
 }
 
@@ -85,7 +85,7 @@ bool CloudWriter::write(DEV_RECORD* record) {
 }
 
 bool CloudWriter::finish() {
-    return close_object() && (dcr_->dev->cloud_finish() != -1 || fail());
+    return close_object() && (dcr_->dev->cloud_finish(false) != -1 || fail());
 }
 
 bool CloudWriter::close_object() {
