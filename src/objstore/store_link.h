@@ -99,7 +99,11 @@ public:
         return helper_.completeMultiPartUpload(place_.bucket, place_.name, status);
     }
     bool abort_upload(HttpStatus& status) override {
-        return helper_.abortMultiPartUpload(place_.bucket, place_.name, status);
+        if constexpr (std::is_same_v<Helper, OssHelper>) {
+            return helper_.abortMultiPartUpload(place_.bucket, place_.name, status);
+        } else {
+            return helper_.dropMultiPartUpload(place_.bucket, place_.name, status);
+        }
     }
     bool make_empty(HttpStatus& status) override {
         return helper_.createObjectFromFile(place_.bucket, place_.name, "/dev/null", status);

@@ -44,6 +44,7 @@ public:
     bool multiPartUpload(const std::string& bucket, const std::string& object, int part, RequestBody& body,
                          HttpStatus& status);
     bool completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
+    bool dropMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
 
 private:
     const S3Client& client_;

@@ -40,3 +40,8 @@ bool S3MultiPartMgr::completeMultiPartUpload(const std::string& bucket, const st
     read_document(reply, "CompleteMultipartUploadResult", document);
     return set_status(reply, status);
 }
+
+bool S3MultiPartMgr::dropMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status) {
+    StoreRequest request{.method = "DELETE", .bucket = bucket, .object = object, .query = {{"uploadId", m_szUploadId}}};
+    return set_status(client_.send_patiently(request), status);
+}

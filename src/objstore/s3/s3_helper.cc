@@ -150,3 +150,7 @@ bool S3Helper::multiPartUploadFromBuffer(const string& bucket, const string& obj
 bool S3Helper::completeMultiPartUpload(const string& bucket, const string& object, HttpStatus& status) {
     return multipart_mgr_->completeMultiPartUpload(bucket, object, status);
 }
+
+bool S3Helper::dropMultiPartUpload(const string& bucket, const string& object, HttpStatus& status) {
+    return multipart_mgr_->dropMultiPartUpload(bucket, object, status);
+}

@@ -68,6 +68,8 @@ public:
                                    growbuffer** chain, HttpStatus& status);
     // After a failure it may be tried again.
     bool completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
+    // The store forgets an upload that won't be completed, and its parts.
+    bool dropMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
 
     static int growbufferAppend(growbuffer** chain, const char* data, int length) {
         return S3Util::growbuffer_append(chain, data, length);

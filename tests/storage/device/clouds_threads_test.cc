@@ -242,7 +242,7 @@ TYPED_TEST(Clouds, AbandonedObjectsDontAppear) {
     this->jcr->setJobStatus(JS_CANCELED);
     this->dev->cloud_abandon(7, "/cut");
     EXPECT_THAT(this->saved(), ElementsAre());
-    EXPECT_EQ(this->server.unfinished_uploads(), (std::is_same_v<TypeParam, ali_dev> ? 0u : 1u)); // S3 keeps the parts
+    EXPECT_EQ(this->server.unfinished_uploads(), 0u); // nobody would ever remove its parts
     EXPECT_EQ(this->dev->cloud_close(7, "/cut"), -1);
 }
 
