@@ -165,10 +165,10 @@ static std::string usual_name(std::string_view name) {
 
 // Completing an upload and copying may fail after the store has begun to answer with 200.
 static void look_for_error(StoreReply& reply) {
-    static constexpr size_t FIRST_BYTES = 200; // a declaration stands before the root, and blanks that fill a long wait
-    size_t begin = std::min(reply.body.find('<'), reply.body.size());
-    if (reply.is_good() && reply.body.substr(begin, FIRST_BYTES).find("<Error") == std::string::npos) return;
-    XmlDocument document(reply.body.substr(begin));
+    static constexpr size_t FIRST_BYTES = 200; // a declaration stands before the root
+    reply.body.erase(0, reply.body.find('<')); // blanks that filled a long wait; no document may begin with them
+    if (reply.is_good() && reply.body.substr(0, FIRST_BYTES).find("<Error") == std::string::npos) return;
+    XmlDocument document(reply.body);
     XmlElement error = document.root();
     if (!error.is("Error")) {
         if (reply.is_good()) return;

@@ -140,6 +140,7 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     this->server.trouble(Trouble::error, "partNumber=3&", 3);
     this->server.trouble(Trouble::hurried, "partNumber=4&", 2);
     this->server.trouble(Trouble::cut_request, "partNumber=5&");
+    this->server.trouble(Trouble::blanks, "?uploads"); // the store kept the connection alive while it was busy
     this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
     EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
     EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
