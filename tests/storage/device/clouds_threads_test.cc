@@ -172,6 +172,14 @@ TYPED_TEST(Clouds, ASlowStoreGetsMoreTime) {
     longest_silence = usual;
 }
 
+// Its upload was removed by a rule of the bucket, and what is there under its name has the same size.
+TYPED_TEST(Clouds, AnOlderObjectIsntTakenForTheNewOne) {
+    if (!std::is_same_v<TypeParam, ali_dev>) GTEST_SKIP() << "this client doesn't tell how often it has tried";
+    EXPECT_TRUE(this->store("/file", "old"));
+    this->server.trouble(Trouble::forgotten, "max-parts");
+    EXPECT_FALSE(this->store("/file", "new"));
+}
+
 TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
     const string content = random_bytes(5000);
     const struct {
