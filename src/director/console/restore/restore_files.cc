@@ -37,7 +37,8 @@ struct LinkedData : SavedFile {
 };
 
 // Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
-// delta sequence, attributes.
+// delta sequence, attributes, file set. Where a backup noticed that the file was gone, the earlier ones of its file set
+// don't count; another file set may have it all the same.
 class NewestVersions {
 public:
     explicit NewestVersions(std::vector<SavedFile>& files) : files_(files) {}
@@ -69,15 +70,24 @@ public:
 
 private:
     void take(char** row) {
-        bool newest = name_ != row[0];
-        if (newest) {
+        if (name_ != row[0]) {
             finish();
             name_ = row[0];
+            next_part_ = -1;
+            is_found_ = false;
+            gone_from_.clear();
+        }
+        const std::string file_set = row[5] ? row[5] : "";
+        SavedFile file = {static_cast<JobId_t>(str_to_uint64(row[1])), static_cast<int32_t>(str_to_int64(row[2]))};
+        if (file.FileIndex <= 0) {
+            gone_from_.insert(file_set);
+            return;
+        }
+        if (!is_found_ && !gone_from_.contains(file_set)) {
+            is_found_ = true;
             next_part_ = static_cast<int32_t>(str_to_int64(row[3]));
         }
-        SavedFile file = {static_cast<JobId_t>(str_to_uint64(row[1])), static_cast<int32_t>(str_to_int64(row[2]))};
-        if (newest && file.FileIndex <= 0) next_part_ = -1; // the file was gone by then
-        if (next_part_ < 0 || next_part_ != str_to_int64(row[3]) || file.FileIndex <= 0) return;
+        if (next_part_ < 0 || next_part_ != str_to_int64(row[3])) return;
         next_part_--;
         parts_.push_back(file);
         own_.insert({file.JobId, file.FileIndex});
@@ -98,6 +108,8 @@ private:
     std::vector<SavedFile> parts_;                                 // of the current file, the newest first
     std::string name_;
     int32_t next_part_ = -1; // delta sequence that is still missing; -1: none
+    bool is_found_ = false;  // the newest version of the current file
+    std::set<std::string> gone_from_;
 };
 
 int take_table_row(void* context, int, char** row) {

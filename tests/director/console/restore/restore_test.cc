@@ -223,12 +223,27 @@ TEST_F(RestoreCommand, FilesByTheirNames) {
     add_job(8, 'I', 12, {{"/db", 1, 0, 2}});
     EXPECT_EQ(selected("client=alpha file=/db"), "6:1 7:1 8:1") << "all parts, the oldest first";
 
+    add_job(9, 'F', 13, {{"/home/y", 1}}, 1, "FileSetId=2");
+    add_job(10, 'I', 14, {{"/home/y", 0}}); // since then it is no more in this file set
+    EXPECT_EQ(selected("client=alpha file=/home/y"), "9:1");
+    add_job(11, 'I', 15, {{"/home/y", 0}}, 1, "FileSetId=2");
+    EXPECT_EQ(selected("client=alpha file=/home/y"), "");
+
     std::ofstream(file_.folder + "/names") << "/etc/a\n\n/nowhere\n/home/x\n";
     EXPECT_EQ(selected("client=alpha file=<" + file_.folder + "/names"), "1:5 3:1");
     EXPECT_THAT(shown_, HasSubstr("No database record found for: /nowhere\n"));
     EXPECT_EQ(selected("client=alpha", {"7", "/etc/a", "/home/x", ""}), "1:5 3:1");
     sql("CREATE TABLE b21 (JobId INT, FileIndex INT); INSERT INTO b21 VALUES (3, 1), (1, 5), (1, 2)");
     EXPECT_EQ(selected("client=alpha file=?b21"), "1:2 1:5 3:1");
+}
+
+// The clock texts of jobs don't tell which one was the last: an hour comes twice in autumn.
+TEST_F(RestoreCommand, TheNewestVersionWhateverTheClockSaid) {
+    add_job(1, 'F', 1, {{"/etc/a", 1}});
+    add_job(2, 'I', 50, {{"/etc/a", 2}});
+    add_job(3, 'I', 10, {{"/etc/a", 3}}, 1, "JobTDate=JobTDate+60");
+    EXPECT_EQ(selected("client=alpha file=/etc/a"), "3:3");
+    EXPECT_EQ(selected("client=alpha select current all done"), "3:3");
 }
 
 TEST_F(RestoreCommand, TellsWhatItWontDo) {
