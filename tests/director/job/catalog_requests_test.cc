@@ -115,8 +115,8 @@ TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     EXPECT_THAT(update(0), HasSubstr(" VolFiles=12 VolBlocks=5 VolBytes=6000 "));
     EXPECT_THAT(told(), HasSubstr("Attempt to set Volume Files from 12 to 10 for Volume \"Tape 1\". Ignored.\n"));
     EXPECT_THAT(update(1), HasSubstr(" VolFiles=10 "));
-    EXPECT_EQ(sql("SELECT UNIX_TIMESTAMP(LastWritten),UNIX_TIMESTAMP(LabelDate) FROM Media"),
-              "1700000100\t1700000000\n");
+    EXPECT_EQ(sql("SELECT LastWritten>NOW()-INTERVAL 1 HOUR,UNIX_TIMESTAMP(LabelDate) FROM Media"), "1\t1700000000\n")
+        << "the storage daemon's clock may be wrong";
     EXPECT_THAT(update(0, "Nowhere"), HasSubstr("1991 Catalog Request for vol=Nowhere failed: "));
     STORE* store = std::exchange(jcr->wstore, nullptr);
     EXPECT_THAT(update(0, "Nowhere"), HasSubstr("1000 OK VolName=Nowhere ")) << "a restore after the catalog was lost";
@@ -154,7 +154,7 @@ TEST_F(CatalogRequests, AReportChangesOnlyWhatItsJobDidToItsOwnVolumes) {
     };
     auto row = [&](const std::string& name) {
         return sql("SELECT VolStatus,VolBytes,VolBlocks,VolMounts,VolErrors,VolReadTime,Slot,InChanger,"
-                   "UNIX_TIMESTAMP(LastWritten)=1700000100 FROM Media WHERE VolumeName='" +
+                   "LastWritten>NOW()-INTERVAL 1 HOUR FROM Media WHERE VolumeName='" +
                    name + "'");
     };
     const std::string range = "CatReq Job=x CreateJobMedia FirstIndex=1 LastIndex=2 StartFile=3 EndFile=4 StartBlock=5 "

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <ctime>
 #include <string>
 
 namespace {
@@ -188,11 +189,12 @@ bool is_reading_report(DirJcr* jcr, const VolumeReport& report, const MEDIA_DBR&
     return !is_written && has_to_read_volume(jcr, mr);
 }
 
-// Of a volume that the job writes.
+// Of a volume that the job writes. Its times are of this daemon's clock, by which they are judged: the volume that a storage
+// daemon with a wrong one has just written would look like the oldest, and be purged.
 void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) {
-    utime_t job_start = jcr->start_time;
+    const utime_t job_start = jcr->start_time, now = time(nullptr);
     if (mr->FirstWritten == 0) {
-        mr->FirstWritten = report.VolFirstWritten ? report.VolFirstWritten : job_start;
+        mr->FirstWritten = report.VolFirstWritten ? now : job_start;
         mr->set_first_written = true;
     }
     uint32_t files = report.VolFiles;
@@ -205,7 +207,7 @@ void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) 
              files, mr->VolumeName);
         files = mr->VolFiles;
     }
-    if (report.VolBlocks != mr->VolBlocks && report.EndTime) mr->LastWritten = report.EndTime;
+    if (report.VolBlocks != mr->VolBlocks && report.EndTime) mr->LastWritten = now;
     if (report.VolWrites > mr->VolWrites) set_storageid_in_mr(jcr->wstore, mr);
     mr->VolJobs = report.VolJobs;
     mr->VolFiles = files;
