@@ -23,13 +23,17 @@ bool query_failed(B_DB* db, const char* what) {
 // What fetch_start_time reads.
 constexpr char start_columns[] = "SELECT StartTime, Job, Comment, JobTDate, EndTime FROM Job WHERE";
 
-// The newest successful job of the levels ("'F','D'") with the record's type, name, client and file set.
+// The newest successful job of the levels ("'F','D'") with the record's type, name, client and file set. What began while
+// the clock was ahead isn't the newest any more once a Full stands behind it.
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
+    POOL_MEM same(PM_MESSAGE);
+    Mmsg(same, "%s AND Type='%c' AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s", successful, jr->JobType,
+         name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
     Mmsg(db->cmd,
-         "%s %s AND Type='%c' AND Level IN (%s) AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s ORDER BY "
-         "StartTime DESC, JobId DESC LIMIT 1",
-         start_columns, successful, jr->JobType, levels, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
+         "%s %s AND Level IN (%s) AND JobTDate>=(SELECT IFNULL(MAX(JobTDate),0) FROM Job WHERE %s AND Level='F') ORDER "
+         "BY StartTime DESC, JobId DESC LIMIT 1",
+         start_columns, same.c_str(), levels, same.c_str());
 }
 
 // Whether a restore finds in the newest state whatever the next Incremental or Differential leaves out as unchanged.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <ctime>
 
+#include "cats/client_state.h"
 #include "cats/rows.h"
 #include "cats/sqltexts.h"
 #include "lib/job/jcr.h"
@@ -70,16 +71,17 @@ bool copy_job_information(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* job
 }
 
 // The order of a client's backups is told by their time stamps, also for jobs that take the place of another one later. So
-// small backups that end within one second get stamps of their own.
+// small backups that end within one second get stamps of their own. Those that were made while the clock was ahead stay
+// before the later ones, or a restore would take older files from them once their time has come.
 bool give_own_time_stamp(B_DB* db, JOB_DBR* jr) {
-    constexpr uint64 MOST_SECONDS = 3600; // behind a clock that was set back there is no order to keep
     jr->JobTDate = static_cast<uint64>(jr->RealEndTime);
     if (jr->JobType != JT_BACKUP || (jr->JobStatus != JS_TERMINATED && jr->JobStatus != JS_WARNINGS)) return true;
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MAX(JobTDate) FROM Job WHERE ClientId=%u AND JobTDate BETWEEN %llu AND %llu AND FileSetId=%u AND "
+         "SELECT MAX(JobTDate) FROM Job WHERE ClientId=%u AND JobTDate BETWEEN %llu AND %llu AND FileSetId IN (SELECT "
+         "Other.FileSetId FROM FileSet JOIN FileSet AS Other USING (FileSet) WHERE FileSet.FileSetId=%u) AND "
          "Type='B' AND JobStatus IN ('T','W') AND JobId<>%u",
-         jr->ClientId, jr->JobTDate, jr->JobTDate + MOST_SECONDS, jr->FileSetId, jr->JobId);
+         jr->ClientId, jr->JobTDate, jr->JobTDate + MOST_SECONDS_AHEAD, jr->FileSetId, jr->JobId);
     db_int64_ctx last;
     if (!db_sql_query(db, query.c_str(), db_int64_handler, &last)) return false;
     if (last.count > 0) jr->JobTDate = static_cast<uint64>(last.value) + 1;

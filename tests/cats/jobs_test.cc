@@ -154,10 +154,10 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     add(5, 'D', 9, 10, "JobStatus='f'");
     EXPECT_EQ(start_of('I'), "10:00:05 job3");
     EXPECT_EQ(start_of('D'), "10:00:01 job1");
-    // Its texts were written in a time zone that was two hours ahead of today's.
-    sql("UPDATE Job SET JobTDate=JobTDate-7200 WHERE JobId=3");
+    // The texts were written in a time zone that was two hours ahead of today's.
+    sql("UPDATE Job SET JobTDate=JobTDate-7200");
     EXPECT_EQ(start_of('I'), "08:00:05 job3");
-    sql("UPDATE Job SET JobTDate=JobTDate+7200 WHERE JobId=3");
+    sql("UPDATE Job SET JobTDate=JobTDate+7200");
     // A restore would begin with the Full of another version of the file set, which may lack files that this one names.
     add(4, 'F', 7, 8, "FileSetId=2");
     for (char level : {'I', 'D'}) {
@@ -350,6 +350,34 @@ TEST_F(JobsTest, EachBackupHasItsOwnPlaceInTime) {
         stamps += std::to_string(jr_.JobTDate - static_cast<uint64>(jr_.EndTime)) + " ";
     }
     EXPECT_EQ(stamps, "0 1 2 0 ");
+}
+
+// Once their time has come, they would hide the newer ones.
+TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
+    constexpr char ahead[] = "StartTime=StartTime+INTERVAL 5 DAY, EndTime=EndTime+INTERVAL 5 DAY, "
+                             "JobTDate=JobTDate+432000";
+    add(1, 'F', 1, 2);
+    add(2, 'F', 3, 4, ahead);
+    add(3, 'I', 5, 6, ahead);
+    EXPECT_EQ(start_of('I'), "10:00:05 job3");
+    jr_.JobStatus = 'T';
+    jr_.JobFiles = 1;
+    for (int id : {4, 5}) {
+        add(id, id == 4 ? 'F' : 'I', 10 * id, 10 * id + 1);
+        jr_.JobId = static_cast<JobId_t>(id);
+        jr_.FileSetId = id == 4 ? 2 : 1; // the file set was changed, and changed back
+        jr_.EndTime = str_to_utime("2026-12-01 10:00:00") + 10 * id + 1;
+        jr_.RealEndTime = 0;
+        EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr_)) << db_strerror(db_);
+    }
+    sql("UPDATE Job SET FileSetId=1");
+    jr_.JobId = 0;
+    EXPECT_EQ(start_of('I'), "10:00:50 job5");
+    EXPECT_EQ(start_of('D'), "10:00:40 job4");
+    const StateQuestion newest = {.ClientId = 1, .FileSetId = 1};
+    ClientState state;
+    EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
+    EXPECT_EQ(list_of(state.jobs), "4,5");
 }
 
 TEST_F(JobsTest, AStateTellsWhatItLacks) {

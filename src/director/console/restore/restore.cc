@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "cats/client_state.h"
 #include "config/res.h"
 #include "director/console/commands.h"
 #include "director/console/reports/catalog_view.h"
@@ -45,16 +46,6 @@ void tell_selected_files(UAContext* ua, uint32_t count) {
                  count == 1 ? "" : "s");
 }
 
-// The time whose clock text is above those of all jobs up to `when`: for an hour after the change to winter time, jobs
-// that began before it have later texts than now.
-static utime_t latest_clock_time(utime_t when) {
-    auto offset_at = [](time_t time) {
-        tm local;
-        return localtime_r(&time, &local)->tm_gmtoff;
-    };
-    return when + std::max(0L, offset_at(when - 3600) - offset_at(when));
-}
-
 // --- One restore ----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -70,7 +61,7 @@ enum class Next {
 class Restore {
 public:
     explicit Restore(UAContext* ua) : ua_(ua) {
-        set_date(latest_clock_time(time(nullptr) + 1)); // also what begins in this second counts
+        set_date(time(nullptr) + MOST_SECONDS_AHEAD); // also what began before the clock was set back counts
     }
 
     bool run() {

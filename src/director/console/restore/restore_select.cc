@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "cats/client_state.h"
 #include "config/res.h"
@@ -221,7 +223,9 @@ bool select_backups_before_date(UAContext* ua, RESTORE_CTX* rx, const char* date
     }
     tell_left_out(ua, question, state);
     if (state.jobs.empty()) {
-        ua->error_msg("No Full backup before %s found.\n", date);
+        char now[MAX_TIME_LENGTH];
+        bstrutime(now, sizeof(now), time(nullptr));
+        ua->error_msg("No Full backup before %s found.\n", std::min<std::string_view>(date, now).data());
         return false;
     }
     pm_strcpy(rx->JobIds, list_of(state.jobs).c_str());

@@ -237,13 +237,16 @@ TEST_F(RestoreCommand, FilesByTheirNames) {
     EXPECT_EQ(selected("client=alpha file=?b21"), "1:2 1:5 3:1");
 }
 
-// The clock texts of jobs don't tell which one was the last: an hour comes twice in autumn.
+// The clock texts of jobs don't tell which one was the last: an hour comes twice in autumn, and clocks are set back.
 TEST_F(RestoreCommand, TheNewestVersionWhateverTheClockSaid) {
     add_job(1, 'F', 1, {{"/etc/a", 1}});
     add_job(2, 'I', 50, {{"/etc/a", 2}});
     add_job(3, 'I', 10, {{"/etc/a", 3}}, 1, "JobTDate=JobTDate+60");
     EXPECT_EQ(selected("client=alpha file=/etc/a"), "3:3");
     EXPECT_EQ(selected("client=alpha select current all done"), "3:3");
+    add_job(4, 'I', 20, {{"/etc/a", 4}}, 1, "StartTime=NOW()+INTERVAL 5 DAY, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    EXPECT_EQ(selected("client=alpha file=/etc/a"), "4:4");
+    EXPECT_EQ(selected("client=alpha select current all done"), "4:4");
 }
 
 TEST_F(RestoreCommand, TellsWhatItWontDo) {
