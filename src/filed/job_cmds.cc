@@ -112,6 +112,17 @@ static bool measure_clock(BSOCK* dir, utime_t* ahead) {
     return true;
 }
 
+// When a job of this daemon began, by its clock then; a time in the far future when that is forgotten.
+static utime_t start_of_job(const char* job) {
+    utime_t start = INT64_MAX;
+    lock_last_jobs_list();
+    for (const auto* known : items_of<s_last_job>(last_jobs)) {
+        if (strcmp(known->Job, job) == 0) start = known->start_time;
+    }
+    unlock_last_jobs_list();
+    return start;
+}
+
 static bool set_since_time(FD_JCR* jcr, BSOCK* dir) {
     constexpr int64 NOTED_SECONDS = 3, ALARMING_SECONDS = 600;
     char text[1001];
@@ -126,6 +137,8 @@ static bool set_since_time(FD_JCR* jcr, BSOCK* dir) {
     utime_t adjustment;
     if (!measure_clock(dir, &adjustment)) return false;
     since += adjustment; // the files' times are of this clock
+    // One of the clocks may have been set since the last job: what changed between has times of the clock before.
+    since = std::min(since, start_of_job(jcr->PrevJob));
     if (llabs(adjustment) > NOTED_SECONDS) {
         Jmsg(jcr, llabs(adjustment) > ALARMING_SECONDS ? M_WARNING : M_INFO, 0,
              "DIR and FD clocks differ by %lld seconds, FD automatically compensating.\n", adjustment);

@@ -206,24 +206,17 @@ TEST_F(Attributes, WhatCannotBeReadStaysAsItWasAndIsSavedByTheNextJob) {
     const std::string file = tree.file("f"), other = tree.file("other");
     set(file, "user.a", "x");
     const std::vector<std::string> fileset = {"I", "O X", "N", "F " + file, "F " + other, "N"};
-    const auto since = [](time_t time) {
-        return [time](Director& director) {
-            director.peer->send("level = incremental");
-            EXPECT_EQ(director.send_since(time, "data.1"), "2000 OK level\n");
-        };
-    };
     unreadable = status_of(file).st_ino;
     // No earlier job has it: its data at least are there.
     EXPECT_THAT(names_of(back_up(fileset)), ElementsAre("3 " + file, "3 " + other));
     EXPECT_THAT(messages, Contains(HasSubstr("Unable to list the xattr space on file \"" + file)));
     // Now one may.
-    const time_t later = time(nullptr) + 100;
-    EXPECT_THAT(names_of(back_up(fileset, since(later))), IsEmpty());
+    EXPECT_THAT(names_of(back_up(fileset, make_incremental)), IsEmpty());
     EXPECT_THAT(messages, Contains(HasSubstr("Not saved, since its rights or attributes can't be read: " + file)));
     EXPECT_THAT(end, HasSubstr(" Errors=1 "));
 
     unreadable = 0;
-    const auto records = back_up(fileset, since(later));
+    const auto records = back_up(fileset, make_incremental);
     EXPECT_THAT(names_of(records), ElementsAre("3 " + file));
     EXPECT_TRUE(find_record(records, STREAM_XATTR_SOLARIS));
 }

@@ -38,6 +38,13 @@ protected:
         messages = director.messages;
         return session.get();
     }
+    // For `back_up`: an Incremental to which all that is there by now is old.
+    static void make_incremental(Director& director) {
+        constexpr utime_t later = 100;
+        for (auto* job : items_of<s_last_job>(last_jobs)) job->start_time += later;
+        director.peer->send("level = incremental");
+        EXPECT_EQ(director.send_since(time(nullptr) + later, "data.1"), "2000 OK level\n");
+    }
     std::vector<Record> back_up_folder(const std::string& options) {
         return back_up({"I", "O " + options, "N", "F " + tree.root, "N"});
     }

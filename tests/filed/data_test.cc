@@ -432,16 +432,12 @@ TEST_F(Data, WhatAJobCouldNotReadTheNextOneSaves) {
     EXPECT_THAT(messages, Contains(HasSubstr("Could not stat \"" + mount)));
 
     // Each job has missed what it still can't read, and tells the one that builds on it.
-    const auto incremental = [](Director& director) {
-        director.peer->send("level = incremental");
-        EXPECT_EQ(director.send_since(time(nullptr) + 100, "data.1"), "2000 OK level\n");
-    };
     target.folder("mount");
     target.file("mount/old");
-    EXPECT_THAT(names_of(back_up(fileset, incremental)),
+    EXPECT_THAT(names_of(back_up(fileset, make_incremental)),
                 ElementsAre("3 " + bad, "7 " + bad, "3 " + mount + "/old", "5 " + mount + "/"));
     bad_file = 0;
-    EXPECT_THAT(names_of(back_up(fileset, incremental)), ElementsAre("3 " + bad));
+    EXPECT_THAT(names_of(back_up(fileset, make_incremental)), ElementsAre("3 " + bad));
 }
 
 // --- Restores that fail ---------------------------------------------------------------------------------------------

@@ -1,9 +1,13 @@
-// Gives a daemon a clock of its own: CLOCK_AHEAD says by how many seconds it is ahead of the machine's ("-0.3": behind).
-// The times of files stay those of the machine, so for the daemon that reads and writes files this would be a lie.
+// Gives a daemon a clock of its own: CLOCK_AHEAD says by how many seconds it is ahead of the machine's ("-0.3": behind), or
+// names a file ("/...") with that number. Its text may be written over while the daemon runs, but not get shorter. The times
+// of files stay those of the machine, so for the daemon that reads and writes files this would be a lie.
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <pthread.h>
 #include <semaphore.h>
+#include <sys/mman.h>
 #include <sys/time.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <ctime>
@@ -12,12 +16,19 @@ namespace {
 
 constexpr long SECOND = 1'000'000'000;
 
+const char* map_file(const char* name) {
+    const int file = open(name, O_RDONLY | O_CLOEXEC);
+    void* text = file < 0 ? MAP_FAILED : mmap(nullptr, 4096, PROT_READ, MAP_SHARED, file, 0);
+    if (text == MAP_FAILED) abort();
+    close(file);
+    return static_cast<const char*>(text);
+}
+
 long ahead() { // in nanoseconds
-    static const long value = [] {
-        const char* text = getenv("CLOCK_AHEAD");
-        return text ? static_cast<long>(atof(text) * SECOND) : 0;
-    }();
-    return value;
+    static const char* const setting = getenv("CLOCK_AHEAD");
+    static const char* const text = setting && *setting == '/' ? map_file(setting) : setting;
+    static const long value = text ? static_cast<long>(atof(text) * SECOND) : 0;
+    return text == setting ? value : static_cast<long>(atof(text) * SECOND);
 }
 
 timespec later(timespec when, long by) {

@@ -515,6 +515,7 @@ bool backup_cmd(FD_JCR* jcr) {
     }
     jcr->setJobStatus(JS_BLOCKED);
     jcr->setJobType(JT_BACKUP);
+    jcr->start_time = time(nullptr); // all changes from now on are the next job's as well
     if (jcr->store_bsock) {
         dir->fsend("2000 OK backup\n");
         run_backup(jcr, jcr->store_bsock);
