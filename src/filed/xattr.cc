@@ -1,6 +1,7 @@
 // The extended attributes of saved and restored files, a program's capabilities among them.
 #include <sys/stat.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -41,10 +42,20 @@ bool has_vanished(int error) {
 
 // --- Reading --------------------------------------------------------------------------------------------------------
 
-// For what isn't open: folders, links and special files.
-static SystemName name_of(const FF_PKT* ff) {
-    if (!ff->folder_entry || ff->folder < 0) return SystemName(ff->fname);
-    return SystemName(ff->fname, ff->folder, ff->folder_entry);
+// For what isn't open: folders, links and special files. `read` takes a name. By its own folder the file is found wherever
+// that is by now; something else may have its full name.
+template<class Read>
+static ssize_t read_by_name(const FF_PKT* ff, Read read) {
+    if (ff->folder_entry && ff->folder >= 0) {
+        const std::string name = std::string(DescriptorName(ff->folder)) + "/" + ff->folder_entry;
+        const ssize_t length = read(name.c_str());
+        const int error = errno;
+        if (length >= 0 || error != ENOENT || access(DescriptorName(ff->folder), F_OK) == 0) {
+            errno = error;
+            return length;
+        }
+    }
+    return read(SystemName(ff->fname));
 }
 
 // `read` takes a place and its size. -1 with errno.
@@ -63,7 +74,8 @@ bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names) {
     xattr_data_t& data = *jcr->xattr_data;
     if (!data.names_known) {
         const ssize_t length = read_attribute(data.names, [&](char* place, size_t size) {
-            return is_bopen(&ff->bfd) ? flistxattr(ff->bfd.fid, place, size) : llistxattr(name_of(ff), place, size);
+            if (is_bopen(&ff->bfd)) return flistxattr(ff->bfd.fid, place, size);
+            return read_by_name(ff, [&](const char* file) { return llistxattr(file, place, size); });
         });
         data.names_error = length < 0 ? errno : 0;
         data.names_length = length < 0 ? 0 : static_cast<size_t>(length);
@@ -77,8 +89,8 @@ bool attribute_names(FD_JCR* jcr, const FF_PKT* ff, std::string_view& names) {
 bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::string_view& value) {
     std::vector<char>& room = jcr->xattr_data->value;
     const ssize_t length = read_attribute(room, [&](char* place, size_t size) {
-        return is_bopen(&ff->bfd) ? fgetxattr(ff->bfd.fid, name, place, size)
-                                  : lgetxattr(name_of(ff), name, place, size);
+        if (is_bopen(&ff->bfd)) return fgetxattr(ff->bfd.fid, name, place, size);
+        return read_by_name(ff, [&](const char* file) { return lgetxattr(file, name, place, size); });
     });
     if (length < 0) return false;
     value = {room.data(), static_cast<size_t>(length)};

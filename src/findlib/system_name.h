@@ -16,12 +16,6 @@ public:
     explicit SystemName(const char* name) : name_(name) {
         if (strnlen(name, PATH_MAX) == PATH_MAX) shorten();
     }
-    // The same for one whose folder is open: `entry` is its name there.
-    SystemName(const char* name, int folder, const char* entry) : name_(name) {
-        if (strnlen(name, PATH_MAX) < PATH_MAX) return;
-        short_name_ = "/proc/self/fd/" + std::to_string(folder) + "/" + entry;
-        name_ = short_name_.c_str();
-    }
     ~SystemName();
     SystemName(const SystemName&) = delete;
     SystemName& operator=(const SystemName&) = delete;

@@ -221,6 +221,20 @@ TEST_F(Attributes, WhatCannotBeReadStaysAsItWasAndIsSavedByTheNextJob) {
     EXPECT_TRUE(find_record(records, STREAM_XATTR_SOLARIS));
 }
 
+// The next job takes a folder that is back at its place by then for unchanged.
+TEST_F(Attributes, ComeFromTheSameFolderAlsoWhenThatHasBeenMoved) {
+    const std::string folder = tree.folder("above/folder");
+    set(folder, "user.a", "its own");
+    tree.file("above/folder/large", std::string(8'000'000, 'x')); // more than all buffers on the way
+    const auto records = back_up({"I", "O X", "N", "F " + tree.root, "N"}, {}, [&](const Record& record) {
+        if (record.stream != STREAM_FILE_DATA) return;
+        rename((tree / "above").c_str(), (tree / "elsewhere").c_str());
+        set(tree.folder("above/folder"), "user.a", "another's");
+    });
+    restore_below(records);
+    EXPECT_THAT(attributes_of(target / folder), ElementsAre("/ user.a=its own"));
+}
+
 TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
     for (int i = 0; i < 50; i++) {
         const std::string file = tree.file(std::to_string(i));
