@@ -12,8 +12,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "findlib/streams.h"
@@ -162,18 +164,28 @@ static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, cons
 
 static bool has_plenty_of_room(int folder, int64 bytes) {
     constexpr int64 plenty = 1 << 20; // others write as well
+    constexpr fsfilcnt_t few_files = 100;
     struct statvfs disk;
-    return fstatvfs(folder, &disk) != 0 || disk.f_bavail * disk.f_frsize >= static_cast<uint64>(bytes + plenty);
+    if (fstatvfs(folder, &disk) != 0) return true;
+    const bool takes_files = disk.f_files == 0 || disk.f_favail > few_files; // some disks have no limit
+    return takes_files && disk.f_bavail * disk.f_frsize >= static_cast<uint64>(std::max<int64>(bytes, 0) + plenty);
 }
 
-// Whether the disk can take so many bytes more. Only the disk itself knows what it keeps for root and for its own use, so
-// one that is nearly full is asked for a file of that size.
+// A subvolume may have a limit that the disk's numbers don't show.
+static bool may_have_limit(int folder) {
+    struct statfs disk;
+    return fstatfs(folder, &disk) == 0 && disk.f_type == BTRFS_SUPER_MAGIC;
+}
+
+// Whether the disk can take one more file and so many bytes more. Only the disk itself knows what it keeps for root and for
+// its own use, so one that is nearly full is asked for a file of that size. The place of a removed one may not be free yet:
+// it may have other names, or somebody has it open.
 static bool has_room(int folder, int64 bytes) {
-    if (bytes <= 0 || has_plenty_of_room(folder, bytes)) return true;
+    if (has_plenty_of_room(folder, bytes) && !may_have_limit(folder)) return true;
     auto is_full = [] { return errno == ENOSPC || errno == EDQUOT; };
     const int file = openat(folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR);
     if (file < 0) return !is_full();
-    const bool has = fallocate(file, 0, 0, bytes) == 0 || !is_full();
+    const bool has = bytes <= 0 || fallocate(file, 0, 0, bytes) == 0 || !is_full();
     close(file);
     return has;
 }
@@ -195,7 +207,7 @@ static int64 needed_room(const ATTR* attr) {
 // On a full disk a file would be removed for one that can't be written.
 static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
     const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * BLOCK_UNIT : 0;
-    if (has_room(place.folder, needed_room(attr) - freed)) return true;
+    if (attr->type == FT_LNKSAVED || has_room(place.folder, needed_room(attr) - freed)) return true;
     Jmsg(jcr, M_ERROR, 0, "Not restored, since the disk has no room for it; what is there stays: %s\n", attr->ofname);
     return false;
 }
@@ -297,7 +309,7 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
     int fd = openat(folder, name, flags, UNFINISHED);
     if (fd < 0 && errno == EEXIST && has_plenty_of_room(folder, static_cast<int64>(data.size())) &&
-        unlinkat(folder, name, 0) == 0) {
+        !may_have_limit(folder) && unlinkat(folder, name, 0) == 0) {
         fd = openat(folder, name, flags, UNFINISHED);
     }
     if (fd < 0) return false;

@@ -2,6 +2,7 @@
 #include "findlib/create_file.h"
 
 #include <cerrno>
+#include <cstdarg>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -9,9 +10,11 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/fs.h>
+#include <linux/magic.h>
 #include <sys/ioctl.h>
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "findlib/attribs.h"
@@ -33,10 +36,33 @@ extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, 
 // Bytes that the disk has left.
 static int64 room = INT64_MAX;
 
+// What it says to a new file. ENOSPC: it holds as many as it can; EDQUOT: a subvolume is at its limit, which the disk's
+// numbers don't show.
+static int refusal = 0;
+
 extern "C" int fstatvfs(int, struct statvfs* disk) noexcept {
+    *disk = {};
     disk->f_frsize = 1;
     disk->f_bavail = static_cast<fsblkcnt_t>(room);
+    disk->f_files = 1'000'000;
+    disk->f_favail = refusal == ENOSPC ? 0 : disk->f_files;
     return 0;
+}
+
+extern "C" int fstatfs(int, struct statfs* disk) noexcept {
+    *disk = {};
+    disk->f_type = refusal == EDQUOT ? BTRFS_SUPER_MAGIC : EXT4_SUPER_MAGIC;
+    return 0;
+}
+
+extern "C" int openat(int folder, const char* name, int flags, ...) {
+    va_list arguments;
+    va_start(arguments, flags);
+    const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(arguments, mode_t) : 0;
+    va_end(arguments);
+    errno = refusal;
+    if (refusal != 0 && ((flags & O_TMPFILE) == O_TMPFILE || flags & O_CREAT)) return -1;
+    return static_cast<int>(syscall(SYS_openat, folder, name, flags, mode));
 }
 
 extern "C" int fallocate(int, int, off_t, off_t length) {
@@ -233,6 +259,18 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
         tree.file("live", "mine");
     }
     room = INT64_MAX;
+
+    attr->statp.st_size = 8;
+    const int above = open(tree.root.c_str(), O_PATH);
+    for (const int error : {ENOSPC, EDQUOT}) {
+        refusal = error;
+        EXPECT_EQ(file(live), CF_ERROR);
+        EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, live, 'a', "elsewhere"), CF_ERROR);
+        EXPECT_FALSE(create_whole_file(above, false, "live", attr->statp, "restored", {}));
+        refusal = 0;
+        EXPECT_EQ(read_file(live), "mine") << error;
+    }
+    close(above);
 
     // A folder that only takes new names (chattr +a) would keep whatever else a restore makes there.
     const std::string folder = tree.folder("folder");
