@@ -180,31 +180,21 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     return ok;
 }
 
-// False after a message: its end is missing, and so what stands in its place has to stay.
-static bool check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
+static void check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
     int64 restored = blseek(ofd, 0, SEEK_END);
     int64 saved = attr->statp.st_size;
-    if (attr->type != FT_REG || saved <= 0 || restored < 0 || restored == saved) return true;
-    if (ofd->replaces && restored < saved) {
-        remove_unfinished_file(jcr, attr, ofd);
-        return false;
-    }
+    if (attr->type != FT_REG || saved <= 0 || restored < 0 || restored == saved) return;
     if (restored == 0) {
         Jmsg(jcr, M_WARNING, 0, "File %s has been restored empty: the backup has no data of it.\n", attr->ofname);
-        return true;
+        return;
     }
     char original[50], now[50];
     Jmsg(jcr, M_ERROR, 0, "File size of restored file %s not correct. Original %s, restored %s.\n", attr->ofname,
          edit_uint64(static_cast<uint64>(saved), original), edit_uint64(static_cast<uint64>(restored), now));
-    return true;
 }
 
 bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
     bool ok = true;
-    if (is_bopen(ofd) && !check_size(jcr, attr, ofd)) {
-        pm_strcpy(attr->ofname, "*none*");
-        return false;
-    }
     const bool is_open = is_bopen(ofd) && !ofd->cmd_plugin;
     // Nothing was created for a socket; a hard link is only a name for a file that has its attributes.
     const bool has_none = (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) || attr->type == FT_LNKSAVED;
@@ -224,6 +214,7 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
         bclose(ofd);
         ok = false;
     }
+    if (is_bopen(ofd)) check_size(jcr, attr, ofd);
     // Quotas and network file systems report a failed write only here.
     if (is_bopen(ofd) && bclose(ofd) != 0) {
         berrno error;

@@ -548,6 +548,10 @@ static bool move_into_place(int file, const Place& place) {
 
 bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd) {
     if (!bfd->replaces) return true;
+    if (blseek(bfd, 0, SEEK_END) < attr->statp.st_size) {
+        remove_unfinished_file(jcr, attr, bfd);
+        return false;
+    }
     if (!move_into_place(bfd->fid, restored_place(jcr, attr))) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,

@@ -39,7 +39,8 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
 void mark_finished(const BFILE* bfd);
 
 // Where a file stands already, a new version is open in the BFILE without a name, and that file stays as it is until this is
-// called, when the new one has all its data. False after a message. Does nothing for other files.
+// called behind the last of the data. False after a message: they aren't all there, or it can't be replaced. Does nothing for
+// other files.
 bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd);
 
 // Closes and removes a regular file that was created for its data and didn't get them all, with a message. The next restore

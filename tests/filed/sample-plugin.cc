@@ -3,7 +3,8 @@
 //   in the file set          sample:FOLDER[:FAULT]   FOLDER/x is saved as /@SAMPLE/x, FOLDER/x.link as another name of
 //                                                    it, and at the end /@SAMPLE/ itself
 //   as options of a restore  sample:TARGET[:FAULT]   /@SAMPLE/x is written to TARGET/x
-//   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out
+//   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out, and
+//                                                    "*.own" get no attributes from the daemon
 //
 // FAULT names the call that fails, the first time that it is made in a command or restore: command, start, open, read,
 // close, end, memory; option, begin, create, open, write, close, attributes, end. With "fatal" and "late" it sends a fatal
@@ -246,7 +247,8 @@ static bRC createFile(bpContext* context, restore_pkt* file) {
 }
 
 static bRC setFileAttributes(bpContext* context, restore_pkt* file) {
-    if (!strstr(file->ofname, ROOT.c_str())) file->create_status = CF_BY_DAEMON;
+    const bool is_own = strstr(file->ofname, ROOT.c_str()) || std::string(file->ofname).ends_with(".own");
+    if (!is_own) file->create_status = CF_BY_DAEMON;
     return fails(job_of(context), "attributes") ? bRC_Error : bRC_OK;
 }
 

@@ -167,7 +167,11 @@ int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int) {
 bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
     DMSG(debug, "plugin_set_attributes\n");
     if (!jcr->plugin_ctx) return false;
-    take_place(jcr, attr, ofd); // the plug-in looks for it under its name
+    if (!take_place(jcr, attr, ofd)) { // the plug-in looks for it under its name
+        bclose(ofd);
+        pm_strcpy(attr->ofname, "*none*");
+        return false;
+    }
     restore_pkt file = describe(jcr, attr);
     if (is_failure(call_entry(functions_of(jcr->plugin)->setFileAttributes, jcr->plugin_ctx, &file))) {
         Jmsg(jcr, M_ERROR, 0, "Plugin=%s could not set the attributes of %s\n", jcr->plugin->file, attr->ofname);

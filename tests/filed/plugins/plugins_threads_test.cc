@@ -282,6 +282,29 @@ TEST_F(Plugins, AnOptionPluginReadsTheFilesThatItWants) {
     EXPECT_FALSE(std::filesystem::exists(restored + "/neither.skip"));
 }
 
+// The volume is damaged where the end of each file was.
+TEST_F(Plugins, AFileThatAnOptionPluginLeavesToTheDaemonIsReplacedByAWholeOneOnly) {
+    if (!beside.takes_nameless_files()) GTEST_SKIP() << "not on this file system";
+    const std::string large(200'000, 'x');
+    for (const char* name : {"large", "large.own"}) beside.file(name, large);
+    Job saved = back_up(1, {"I", "O M", "G sample:", "N", "F " + beside.root, "N"});
+    EXPECT_THAT(restore(2, saved.records, "").end, StartsWith(ENDED_WELL));
+    for (Record& record : saved.records) {
+        if (record.stream == STREAM_FILE_DATA) record.parts.pop_back();
+    }
+    for (const char* name : {"large", "large.own"}) {
+        EXPECT_EQ(read_file(beside / name), large);
+        beside.file(name, "of now");
+    }
+    const Job job = restore(3, saved.records, "sample::attributes");
+    EXPECT_THAT(job.end, StartsWith(WITH_ERRORS));
+    for (const char* name : {"large", "large.own"}) {
+        EXPECT_THAT(job.messages, Contains(HasSubstr("Not restored, since its end is missing: " + (beside / name))));
+        EXPECT_THAT(job.messages, testing::Not(Contains(HasSubstr("attributes of " + (beside / name)))));
+        EXPECT_EQ(read_file(beside / name), "of now");
+    }
+}
+
 TEST_F(Plugins, ObjectsComeBackFromTheDirector) {
     ASSERT_TRUE(daemon_is_idle());
     setenv("SAMPLE_LOG", (target / "log").c_str(), 1);
