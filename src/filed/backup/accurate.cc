@@ -1,9 +1,14 @@
 // Accurate mode: the director's list of the files that earlier jobs have saved. The walk compares each file with its
 // entry; at the end, what the walk didn't meet is recorded as deleted, or, on top of base jobs, what it did meet
 // unchanged as taken from them.
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <compare>
 #include <cstring>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
@@ -13,6 +18,7 @@
 #include "filed/backup/marked_names.h"
 #include "filed/filed.h"
 #include "findlib/attribs.h"
+#include "findlib/system_name.h"
 #include "lib/core/hash.h"
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"
@@ -277,6 +283,38 @@ static void doubt(AccurateList& list, const FF_PKT* ff, PrivateCurFile* file, co
                              folder ? folder->st_dev : NO_DEVICE, now.st_ino, folder ? folder->st_ino : 0});
 }
 
+// Whether the folder is the bare place of the file system that was saved there, as after a start without its disk. A backup
+// that took that one's files for deleted would hide them from restores just when they are needed.
+static bool lacks_file_system(FD_JCR* jcr, const FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
+    const struct stat& now = ff->statp;
+    if (!S_ISDIR(now.st_mode) || listed.st_dev == now.st_dev || listed.st_ino == now.st_ino) return false;
+
+    const int place = ff->folder_entry ? ff->folder : AT_FDCWD;
+    const char* entry = ff->folder_entry ? ff->folder_entry : ff->fname;
+    const int fd = openat(place, SystemName(entry), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(fd < 0 ? nullptr : fdopendir(fd), closedir);
+    struct stat above;
+    if (!folder || fstatat(fd, "..", &above, 0) != 0 || above.st_dev != now.st_dev) return false;
+    while (const dirent* content = readdir(folder.get())) {
+        if (strcmp(content->d_name, ".") != 0 && strcmp(content->d_name, "..") != 0) return false;
+    }
+
+    // With the folder above in the list it shows whether one was mounted here at all.
+    const std::string_view name = file.fname;
+    const std::string name_above(name.substr(0, name.rfind('/', name.size() - 2) + 1));
+    const auto* listed_above = static_cast<PrivateCurFile*>(jcr->file_list->lookup(name_above.c_str()));
+    if (listed_above && *listed_above->lstat()) {
+        int32_t LinkFI;
+        decode_stat(listed_above->lstat(), &above, sizeof(above), &LinkFI);
+        if (above.st_dev == listed.st_dev) return false;
+    }
+    for (void* item = jcr->file_list->first(); item; item = jcr->file_list->next()) {
+        const auto* other = static_cast<PrivateCurFile*>(item);
+        if (other != &file && *other->lstat() && std::string_view(other->fname).starts_with(name)) return true;
+    }
+    return false;
+}
+
 bool accurate_check_file(JCR* job, FF_PKT* ff) {
     FD_JCR* jcr = fd(job);
     ff->delta_seq = 0;
@@ -297,6 +335,15 @@ bool accurate_check_file(JCR* job, FF_PKT* ff) {
     struct stat listed = {};
     int32_t LinkFI;
     decode_stat(file->lstat(), &listed, sizeof(listed), &LinkFI);
+    if (lacks_file_system(jcr, ff, *file, listed)) {
+        Jmsg(jcr, M_NOTSAVED, 0,
+             "     The file system of \"%s\" isn't mounted. Its files stay as earlier jobs have them.\n",
+             shown_name(ff->fname));
+        ++jcr->JobErrors;
+        file->seen = true;
+        accurate_keep_unreadable(jcr, ff);
+        return false;
+    }
     if (listed.st_ino != ff->statp.st_ino && !S_ISDIR(ff->statp.st_mode)) {
         list_of(jcr)->under_new_names.emplace_back(ff->statp);
     }

@@ -310,6 +310,30 @@ TEST_F(AccurateJob, records_deleted_files_but_none_that_it_could_not_see) {
     EXPECT_EQ(jcr->file_list, nullptr);
 }
 
+TEST_F(AccurateJob, takes_nothing_for_deleted_whose_disk_is_not_mounted) {
+    const std::string place = tree.folder("disk") + "/", gone = place + "gone";
+    const struct { bool was_mounted, is_empty; } cases[] = {{true, true}, {true, false}, {false, true}};
+    for (const auto& row : cases) {
+        struct stat above = status_of(tree.root), listed = status_of(place);
+        listed.st_dev++;
+        listed.st_ino++;
+        if (!row.was_mounted) above.st_dev = listed.st_dev;
+        add(tree.root + "/", above);
+        add(place, listed);
+        add(gone, listed);
+        ASSERT_TRUE(receive());
+        if (!row.is_empty) tree.file("disk/new");
+        const bool is_kept = row.was_mounted && row.is_empty;
+        sent.clear();
+        EXPECT_TRUE(check(tree.root + "/", "A"));
+        EXPECT_EQ(check(place, "A"), !is_kept);
+        EXPECT_TRUE(accurate_finish(jcr));
+        EXPECT_EQ(sent.size(), is_kept ? 0u : 1u);
+        unlink((place + "new").c_str());
+    }
+    EXPECT_EQ(jcr->JobErrors, 1u);
+}
+
 TEST_F(AccurateJob, takes_unchanged_files_from_base_jobs) {
     std::string same = tree.file("same");
     std::string changed = tree.file("changed");
