@@ -29,6 +29,12 @@ struct AttributeKind {
 static constexpr AttributeKind kinds[] = {{"user.", 0x2}, {"security.", 0x4}, {"trusted.", 0x8}};
 static constexpr uint32_t RESTORE_ALL = 0x2 | 0x4 | 0x8;
 
+// XFS shows its lists under these names as well. On another file system they would be an attribute like others, and come into
+// force again, whatever the list is by then, as soon as that is restored to XFS.
+static bool is_list_of_xfs(std::string_view name) {
+    return name == "trusted.SGI_ACL_FILE" || name == "trusted.SGI_ACL_DEFAULT";
+}
+
 static const AttributeKind* kind_of(std::string_view name) {
     for (const AttributeKind& kind : kinds) {
         if (name.starts_with(kind.beginning)) return &kind;
@@ -149,7 +155,8 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
         const char* name = names.data();
         names.remove_prefix(strlen(name) + 1);
         // The others are saved whatever becomes of one.
-        if (kind_of(name) && read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
+        if (!kind_of(name) || (ff->flags & FO_SAVE_ACL && is_list_of_xfs(name))) continue;
+        if (read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
     }
     // So that a restore knows it of a folder that is there already
     if (result == bxattr_exit_ok && S_ISDIR(ff->statp.st_mode) && data.ends.empty())

@@ -183,6 +183,7 @@ TEST_F(Attributes, TravelAsRecordsBehindTheData) {
     tree.file("none");
     const std::string some = tree.file("some");
     set(some, "user.a", "0123456789");
+    set(some, "trusted.SGI_ACL_FILE", "the list, as XFS shows it");
     set_acl(some, "user::rw-,user:7:r--,group::r--,mask:r--,other:---");
     std::vector<std::string> sent;
     for (const Record& record : back_up({"I", "O AX", "N", "F " + tree / "none", "F " + some, "N"})) {
