@@ -97,9 +97,6 @@ bRC log_node_t::endRestoreFile(mysql_fd_context_t* context) {
 
 log_file_node_t::~log_file_node_t() {
     if (m_hFile >= 0) close(m_hFile);
-    if (private_folder_.empty()) return;
-    unlink(strFullPath.c_str());
-    rmdir(private_folder_.c_str());
 }
 
 bRC log_file_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) {
@@ -151,8 +148,8 @@ bRC log_file_node_t::open_to_save(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 // Where the log goes: the folder of the restore options or that of the instance. The server's own logs there must stay as
-// they are, and it would write later ones over a file of that name without emptying it: so a log that is to be replayed goes
-// to a folder of its own until then.
+// they are, and it would write later ones over a file of that name without emptying it: so a log that is to be replayed is
+// kept elsewhere until then.
 bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& folder, std::string& error) {
     std::string own = log_folder(context->sConf_Item);
     folder = context->strNewBinLogPath;
@@ -177,20 +174,16 @@ bool log_file_node_t::choose_folder(mysql_fd_context_t* context, std::string& fo
             "have it replayed: pluginoptions=\"mysql:I&A&NO\".";
         return false;
     }
-    if (!GetClientBasePath(folder)) return false;
-    folder += std::string("data/") + REPLAY_FOLDER + "XXXXXX";
-    if (!mkdtemp(folder.data())) {
-        error = folder + ": " + strerror(errno);
-        return false;
-    }
-    private_folder_ = folder;
-    return true;
+    own_file_ = std::make_unique<OwnFile>(REPLAYED_LOG);
+    if (!own_file_->path().empty()) return true;
+    error = std::string("No file can be made for it: ") + strerror(errno);
+    return false;
 }
 
 bRC log_file_node_t::open_to_restore(mysql_fd_context_t* context, io_pkt* io) {
     std::string folder, error;
     if (!choose_folder(context, folder, error)) return fail_io(context, io, EEXIST, "[" + name + "]: " + error);
-    strFullPath = folder + "/" + name;
+    strFullPath = own_file_ ? own_file_->path() : folder + "/" + name;
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Open mysql log file to restore. FilePath = [%s].\n",
                 strFullPath.c_str());
     m_hFile = open(strFullPath.c_str(), io->flags | O_CLOEXEC | O_NOFOLLOW, io->mode);

@@ -6,6 +6,7 @@
 
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_check.h"
+#include "plugins/mysql/own_file.h"
 
 // The folder "BinLogs" of an instance.
 class log_node_t : public mysql_node_t {
@@ -43,7 +44,7 @@ private:
     const unsigned long long expected_size_; // as the server says
     int m_hFile = -1;
     std::string strFullPath;
-    std::string private_folder_; // for a log that can't be put where the server has its own
+    std::unique_ptr<OwnFile> own_file_; // for a log that can't be put where the server has its own
     bool failed_ = false;
     LogCheck check_;
 };

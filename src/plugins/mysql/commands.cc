@@ -1,14 +1,12 @@
 // Makes the command lines of the server's own tools.
 #include "plugins/mysql/commands.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 
 #include "plugins/common/plugin_util.h"
 
@@ -59,26 +57,6 @@ std::string quote_value(const std::string& value) {
     return quoted + "\"";
 }
 
-constexpr char PASSWORD_FILE[] = "mysql_client."; // and six signs
-
-// The path of a new file, empty with errno when it can't be written.
-std::string write_password_file(const std::string& password) {
-    std::string path;
-    if (!GetClientBasePath(path)) return "";
-    path += "data/";
-    CreateDir(path);
-    path.append(PASSWORD_FILE).append("XXXXXX");
-    int file = mkostemp(path.data(), O_CLOEXEC); // readable by its owner only
-    if (file < 0) return "";
-    std::string text = "[client]\npassword=" + quote_value(password) + "\n";
-    bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
-    if (close(file) == 0 && written) return path;
-    int error = errno;
-    unlink(path.c_str());
-    errno = error;
-    return "";
-}
-
 } // namespace
 
 std::vector<std::string> large_writes() {
@@ -88,23 +66,11 @@ std::vector<std::string> large_writes() {
     return {std::string("LD_PRELOAD=") + (others ? others : "") + ":" + STDBUF, "_STDBUF_O=65536"};
 }
 
-void remove_remains() {
-    std::string base;
-    if (!GetClientBasePath(base)) return;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(base + "data", error)) {
-        const std::string name = entry.path().filename();
-        std::error_code ignored;
-        if (name.starts_with(PASSWORD_FILE) || name.starts_with(REPLAY_FOLDER))
-            std::filesystem::remove_all(entry.path(), ignored);
-    }
-}
-
 // --- Commands -----------------------------------------------------------------------------------------------------------
 
 std::vector<std::string> ToolCommand::connection(const Conf_Item& item) const {
     std::vector<std::string> options;
-    if (!password_file_.empty()) options.push_back("--defaults-extra-file=" + password_file_); // must be the first
+    if (password_file_) options.push_back("--defaults-extra-file=" + password_file_->path()); // must be the first
     bool local = item.strHost.empty() || item.strHost == "localhost";
     // Of the two the tools take the last one, whatever the host is.
     if (local && !item.strBasePath.empty()) options.insert(options.end(), {"-S", item.strBasePath});
@@ -116,8 +82,9 @@ std::vector<std::string> ToolCommand::connection(const Conf_Item& item) const {
 
 ToolCommand::ToolCommand(const char* form, const Conf_Item& item, const Values& values) {
     if (!item.strDBPwd.empty() && item.strDBPwd != " ") {
-        password_file_ = write_password_file(item.strDBPwd);
-        ready_ = !password_file_.empty();
+        password_file_ = std::make_unique<OwnFile>(PASSWORD_FILE);
+        ready_ = !password_file_->path().empty() &&
+                 password_file_->write("[client]\npassword=" + quote_value(item.strDBPwd) + "\n");
     }
     std::string tools = item.strBinPath;
     TrimPath(tools);
@@ -142,10 +109,6 @@ ToolCommand::ToolCommand(const char* form, const Conf_Item& item, const Values& 
             command.push_back(word == "%d" ? values.database : word == "%t" ? values.table : word);
         }
     }
-}
-
-ToolCommand::~ToolCommand() {
-    if (!password_file_.empty()) unlink(password_file_.c_str());
 }
 
 std::string ToolCommand::text() const {

@@ -2,10 +2,12 @@
 // file that only its owner may read and that is gone with the command.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "plugins/common/tool.h"
+#include "plugins/mysql/own_file.h"
 #include "plugins/mysql/store_browse.h"
 
 using Pipeline = std::vector<std::vector<std::string>>;
@@ -36,7 +38,6 @@ public:
         std::vector<std::string> names;
     };
     ToolCommand(const char* form, const Conf_Item& item, const Values& values = {});
-    ~ToolCommand();
     ToolCommand(const ToolCommand&) = delete;
     ToolCommand& operator=(const ToolCommand&) = delete;
 
@@ -47,7 +48,7 @@ public:
 private:
     std::vector<std::string> connection(const Conf_Item& item) const;
 
-    std::string password_file_;
+    std::unique_ptr<OwnFile> password_file_;
     bool ready_ = true;
     Pipeline pipeline_;
 };
@@ -55,12 +56,6 @@ private:
 // Variables with which the dump tool writes 64 KB at a time in place of 4, which saves it a tenth of its time. Not for a dump
 // whose first bytes are waited for. None where the system has no library for that.
 std::vector<std::string> large_writes();
-
-// Below "data/", and six signs: the folder of a log that is about to be replayed
-inline constexpr char REPLAY_FOLDER[] = "mysql_replay.";
-
-// At the start: password files and logs that were left behind when the daemon or the host went down.
-void remove_remains();
 
 // Runs a pipeline and drops its output. False when it can't be started; `result` is then -1, else that of Tool::finish.
 bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);

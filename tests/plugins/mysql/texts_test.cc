@@ -1,6 +1,11 @@
 // The MySQL plug-in without a server: its names, options and log events.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
+
+#include "plugins/common/plugin_util.h"
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/dump_nodes.h"
 #include "plugins/mysql/log_filter.h"
@@ -154,6 +159,23 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     std::string written(none.pass(head + tables));
     EXPECT_EQ(written + std::string(none.finish()), head + tables);
     EXPECT_EQ(none.views(head), "");
+}
+
+// Another file daemon with the same folder may start at any time.
+TEST(OwnFiles, OutliveTheStartOfAnotherDaemonButNotTheirOwn) {
+    const std::string base = std::filesystem::temp_directory_path() / ("own." + std::to_string(getpid())) / "";
+    std::filesystem::create_directories(base + "data");
+    SetClientBasePath(base);
+    const std::string left_behind = base + "data/" + PASSWORD_FILE + "killed";
+    std::ofstream(left_behind) << "password";
+    {
+        OwnFile file(PASSWORD_FILE);
+        remove_remains();
+        EXPECT_TRUE(std::filesystem::exists(file.path()));
+        EXPECT_FALSE(std::filesystem::exists(left_behind));
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(base + "data"));
+    std::filesystem::remove_all(base);
 }
 
 // Logs "bin.N" that begin on day N.
