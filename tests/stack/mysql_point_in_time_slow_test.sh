@@ -55,6 +55,11 @@ restore_shop() { # JOBIDS OPTIONS
     expect_ok "$(start_plugin_restore "$1" "$2")" "the restore of $1"
 }
 
+use_server() { # NAME
+    request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/$1/socket" \
+        "strRunBinPath=$tools" "strLogPath=$work/$1/data" || fail "the instance can't be moved to another server"
+}
+
 jobs=()
 start_writer
 backup_while_writing Full
@@ -94,12 +99,14 @@ for i in 1 2; do
     stop_server shop
     run_server shop --log-bin=bin
 done
+# The account of the plug-in gets another password, which the restore brings to the other server.
+old_password=$password
+sql shop "ALTER USER backup@localhost IDENTIFIED BY 'another'"
+password=another
+use_server shop
 backup Incremental
 last=$jobid
-use_server() { # NAME
-    request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/$1/socket" \
-        "strRunBinPath=$tools" "strLogPath=$work/$1/data" || fail "the instance can't be moved to another server"
-}
+password=$old_password
 use_server empty
 restore_shop "$(IFS=,; echo "${jobs[*]}")" "mysql:I&A&NO&$moment"
 [[ $(sums empty stock orders) == "$good" ]] || fail "the databases on the empty server are not as they were at $moment"
@@ -115,6 +122,7 @@ printf '#!/bin/sh\n[ -e %q ] || { touch %q; sleep 4; }\nexec %q "$@"\n' "$work/w
     "$(command -v mysqlbinlog || command -v mariadb-binlog)" >"$work/late"
 chmod +x "$work/late"
 restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
+password=another
 [[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
 [[ $(sql second "SELECT * FROM names.t JOIN names.u USING (i); CALL names.p()") == $'1\n42' ]] || fail "a database is not whole whose name the server writes in small letters"
 

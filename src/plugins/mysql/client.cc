@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <tuple>
 
 #include "plugins/common/daemon.h"
 #include "plugins/mysql/store_browse.h"
@@ -57,19 +58,24 @@ CMySqlWrapper::CMySqlWrapper() {
 
 CMySqlWrapper::~CMySqlWrapper() {
     PLUGIN_LOG(PL_DEBUG, "~CMySqlWrapper().");
-    if (IsConnected) destroyConnection();
+    disconnect();
 }
 
 void CMySqlWrapper::SetDBParam(const std::string& host, const std::string& user, const std::string& password,
                                const std::string& database, unsigned port, const std::string& socket_file) {
     PLUGIN_LOG(PL_DEBUG, "SetDBParam. host=%s,username=%s,dbname=%s,port=%d,socketfile=%s.", host.c_str(), user.c_str(),
                database.c_str(), static_cast<int>(port), socket_file.c_str());
+    auto parameters = [this] {
+        return std::tuple(m_strHost, m_strUserName, m_strPassword, m_strDBName, m_nPort, m_strSocketFile);
+    };
+    const auto before = parameters();
     m_strHost = or_else(host, "localhost");
     m_strUserName = or_else(user, "root");
     m_strPassword = password == " " ? "" : password;
     m_strDBName = or_else(database, "mysql");
     m_nPort = port;
     m_strSocketFile = socket_file;
+    if (is_kept_ && parameters() != before) disconnect();
 }
 
 void CMySqlWrapper::SetDBName(const std::string& database) {
@@ -88,7 +94,8 @@ bool CMySqlWrapper::fail(const std::string& text) {
 
 bool CMySqlWrapper::openConnection() {
     PLUGIN_LOG(PL_DEBUG, "openConnection.");
-    if (IsConnected) destroyConnection();
+    if (is_kept_ && IsConnected && mysql_ping(&mySQLClient) == 0) return true;
+    disconnect();
     mysql_init(&mySQLClient);
     unsigned seconds = CONNECT_SECONDS;
     unsigned nothing_local = 0; // a server may ask for any file of this host
@@ -110,6 +117,15 @@ bool CMySqlWrapper::openConnection() {
 }
 
 void CMySqlWrapper::destroyConnection() {
+    if (!is_kept_) disconnect();
+}
+
+bool CMySqlWrapper::keepConnection() {
+    is_kept_ = true;
+    return openConnection() && runSQLCommand2("set session wait_timeout = 2147483, autocommit = 1");
+}
+
+void CMySqlWrapper::disconnect() {
     PLUGIN_LOG(PL_DEBUG, "destroyConnection.");
     {
         std::lock_guard guard(mutex_);

@@ -43,6 +43,9 @@ public:
     // All answer false after a failure, which getSqlErrorLog() then tells.
     bool openConnection();
     void destroyConnection();
+    // From now on one connection serves all operations, as long as the parameters are the same: it goes on when the server
+    // has another password for the login.
+    bool keepConnection();
     bool runSQLCommand(const std::string& statement);  // keeps the rows for getResult()
     bool runSQLCommand2(const std::string& statement); // for one that returns none
     // An answer from information_schema leaves out what is locked for too long, with no more than a warning. Fails then.
@@ -95,10 +98,11 @@ private:
     template<class Work>
     bool with_connection(const char* name, Work work);
     bool get_names(const char* name, const char* statement, std::vector<std::string>& names);
+    void disconnect();
     bool send(const std::string& statement);
     bool fail(const std::string& text);
 
-    bool IsConnected = false;
+    bool IsConnected = false, is_kept_ = false;
     std::vector<std::vector<std::string>> m_resultList;
     MYSQL mySQLClient;
     unsigned m_nPort = 3306;

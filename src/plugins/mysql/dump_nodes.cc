@@ -103,6 +103,14 @@ void finish_restore(mysql_fd_context_t* context) {
                     "Mysql_Log: The restored accounts of %s count only when the server has started again: %s\n",
                     instance.strInsName.c_str(), server.getSqlErrorLog().c_str());
     }
+    for (const Conf_Item& instance : context->new_accounts) {
+        std::string error;
+        if (context->is_cancelled() || checkInstance(instance, error)) continue;
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: With its restored accounts %s doesn't take the login that it is registered with, which "
+                    "has to be changed before the next backup: %s\n",
+                    instance.strInsName.c_str(), error.c_str());
+    }
     context->new_accounts.clear();
 }
 

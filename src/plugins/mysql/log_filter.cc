@@ -102,6 +102,10 @@ static bool unpack(std::string& text) {
     return true;
 }
 
+static std::string quoted(const FullName& name) {
+    return quote_identifier(name.first) + "." + quote_identifier(name.second);
+}
+
 struct LogFilter::Statement {
     std::string head; // all before the database's name
     std::string database, text;
@@ -166,9 +170,6 @@ struct LogFilter::Statement {
     // One that removes what stands under the name, whatever refers to it. It runs as a session that has no temporary tables.
     std::string drop(const Made& made, const Layout& layout) const {
         constexpr size_t OPTIONS = 1; // behind their sign, 0
-        auto quoted = [](const FullName& name) {
-            return quote_identifier(name.first) + "." + quote_identifier(name.second);
-        };
         Statement other = *this;
         std::string text = "drop " + made.kind + " if exists " + quoted(made.name);
         // MariaDB also logs a RENAME of a temporary table, and one IF EXISTS that found none: then the other one stays.
@@ -184,6 +185,15 @@ struct LogFilter::Statement {
         put_number(other.head, HEAD, 4, 0);
         put_number(other.head, 17, 2, flags | OF_A_SESSION);
         return other.write(layout);
+    }
+
+    // One that ends a temporary table of the same session. Without its checksum: another log may have others.
+    std::string drop_temporary(const FullName& name, const Layout& layout) const {
+        Statement other = *this;
+        other.change_text("drop temporary table if exists " + quoted(name));
+        put_number(other.head, 17, 2, flags | OF_A_SESSION);
+        const std::string event = other.write(layout);
+        return event.substr(0, event.size() - layout.checksum);
     }
 
     std::string write(const Layout& layout) const {
@@ -440,6 +450,29 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
     return true;
 }
 
+// Temporary tables live as long as their session: those that a server's end has ended are to be dropped there.
+void LogFilter::note_temporary(const Statement& statement, const Changes& changes) {
+    const Word verb = Words(statement.text).next();
+    auto& open = open_[statement.thread];
+    for (const FullName& table : changes.tables) {
+        if (verb.is("drop"))
+            open.erase(table);
+        else if (is_one_of(verb, {"create", "alter", "rename"}))
+            open.try_emplace(table, statement.drop_temporary(table, *layout_));
+    }
+    if (open.empty()) open_.erase(statement.thread);
+}
+
+bool LogFilter::end_sessions() {
+    lost_.clear();
+    bool done = true;
+    for (const auto& [thread, tables] : open_) {
+        for (const auto& [name, drop] : tables) done = done && put(layout_->finish(drop));
+    }
+    open_.clear();
+    return done;
+}
+
 bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_t start) {
     if (statement.event && type_of(*statement.event) == EXECUTE_LOAD)
         return fail("a file was loaded by a statement: " + beginning_of(statement.text));
@@ -451,6 +484,7 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
             return order_of(each.second) > order_of({log_, start});
         });
     if (!others_.empty() && changes.is_of_rows) note_sources(statement.text);
+    if (changes.is_temporary || statement.flags & OF_A_SESSION) note_temporary(statement, changes);
     // A list may name what wasn't there on the server either, and temporary tables from before the logs aren't there now.
     if (Words(statement.text).next().is("drop") && (changes.tables.size() > 1 || changes.is_temporary))
         statement.expect("1051, 4091, 4092", *layout_);
@@ -657,8 +691,8 @@ bool LogFilter::run(const std::string& path, const std::string& log,
         uint8_t type = type_of(event);
         if (type == FORMAT) {
             if (!layout.read(event)) return fail("its first event is damaged");
-            if (number(event, STARTED, 4)) lost_.clear();
             out_ += event;
+            if (number(event, STARTED, 4) && !end_sessions()) return false;
             continue;
         }
         if (event.size() < layout.content(type) + layout.checksum) return fail("an event is damaged");

@@ -79,6 +79,8 @@ private:
     bool pass_statement(const std::string& event, int64_t start);
     bool pass_transaction(const Statement& statement, const Words::Word& verb, const Words::Word& word, int64_t start);
     bool pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted);
+    void note_temporary(const Statement& statement, const Changes& changes);
+    bool end_sessions();
     bool pass_change(Statement& statement, const Changes& changes, int64_t start);
     bool pass_rows(const std::string& event);
     bool collect(const std::string& event, int64_t start);
@@ -122,6 +124,9 @@ private:
 
     // Temporary tables that were made before the dump, by their sessions: nobody has their rows.
     std::map<Thread, std::set<FullName>> lost_;
+
+    // Those that the replay has open, each with the event that drops it.
+    std::map<Thread, std::map<FullName, std::string>> open_;
 
     bool stopped_ = false, is_between_ = false;
     std::set<std::string> left_out_, left_alone_;

@@ -6,12 +6,11 @@
 
 #include <cerrno>
 #include <cstring>
-#include <fstream>
+#include <optional>
 #include <thread>
 
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/dump_nodes.h"
-#include "plugins/mysql/log_events.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
 
@@ -81,34 +80,39 @@ private:
     bool ended_ = false;
 };
 
-// The logs of one instance go to one client, since a temporary table lives as long as its session: up to a start of the
-// server, which ended all sessions and gives their numbers to new ones.
+// The logs of one instance go to one client, since a temporary table lives as long as its session. It also stays logged in
+// when they change the login's password.
 class Replay {
 public:
-    Replay(mysql_fd_context_t* context, LogFilter filter)
-        : instance(context->strInsName), filter(std::move(filter)), context_(context),
-          command_(szMyqlCmd_Res_Binlog_NoPwd, context->sConf_Item) {}
+    explicit Replay(mysql_fd_context_t* context)
+        : instance(context->strInsName), context_(context), command_(szMyqlCmd_Res_Binlog_NoPwd, context->sConf_Item) {}
     ~Replay() {
         if (client_) client_->finish(); // before its answers
     }
 
-    bool start(std::string& error);
+    bool start(std::string& error); // the client has logged in then
     bool run(const std::string& path, const std::string& log, std::string& error);
 
     const std::string instance;
-    LogFilter filter;
+    std::optional<LogFilter> filter; // of which run() takes what passes
 
 private:
+    bool say(const std::string& statements, const std::string& sign);
+
     mysql_fd_context_t* const context_;
     ToolCommand command_; // the tool that reads logs, and the client
-    std::unique_ptr<Answers> answers_;
+    Answers answers_;
     std::shared_ptr<Tool> client_;
     int logs_ = 0;
 };
 
+// Waits until the client has done all up to here.
+bool Replay::say(const std::string& statements, const std::string& sign) {
+    const std::string text = statements + "SELECT '" + sign + "';\n";
+    return client_->write_all(text.data(), text.size()) && answers_.wait_for(sign);
+}
+
 bool Replay::start(std::string& error) {
-    if (client_) client_->finish(); // before its answers
-    answers_ = std::make_unique<Answers>();
     int ends[2];
     client_ = context_->new_tool();
     if (!command_.is_ready() || pipe2(ends, O_CLOEXEC) != 0) {
@@ -118,32 +122,27 @@ bool Replay::start(std::string& error) {
     bool started = client_->start({command_.pipeline()[1]}, Tool::WRITE, "", {}, ends[1]);
     if (!started) error = strerror(errno);
     close(ends[1]);
-    answers_->read_from(ends[0]);
-    return started;
-}
-
-static bool begins_with_start(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    std::string time(4, 0);
-    return file.seekg(sizeof LOG_MAGIC + STARTED) && file.read(time.data(), 4) && number(time, 0, 4) != 0;
+    answers_.read_from(ends[0]);
+    if (!started || say("", "ready")) return started;
+    client_->finish();
+    error = client_->errors();
+    return false;
 }
 
 bool Replay::run(const std::string& path, const std::string& log, std::string& error) {
-    if (logs_ > 0 && begins_with_start(path) && !start(error)) return false;
     JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s].\n", command_.text().c_str());
     auto reader = context_->new_tool();
     if (!reader->start({command_.pipeline()[0]}, Tool::WRITE, "", {}, client_->descriptor())) {
         error = strerror(errno);
         return false;
     }
-    bool written = filter.run(path, log, [&](const char* data, size_t size) { return reader->write_all(data, size); });
-    if (!filter.error().empty()) reader->stop(); // it must not take the rest for all
+    bool written = filter->run(path, log, [&](const char* data, size_t size) { return reader->write_all(data, size); });
+    if (!filter->error().empty()) reader->stop(); // it must not take the rest for all
     int result = reader->finish();
-    const std::string sign = "replayed " + std::to_string(++logs_), end = "\nROLLBACK;\nSELECT '" + sign + "';\n";
-    if (written && result == 0 && client_->write_all(end.data(), end.size()) && answers_->wait_for(sign)) return true;
+    if (written && result == 0 && say("\nROLLBACK;\n", "replayed " + std::to_string(++logs_))) return true;
     client_->stop(); // it must not take half a statement for all
     int client_result = client_->finish();
-    error = filter.error();
+    error = filter->error();
     if (!error.empty()) return false;
     error = "the tools ended with " + std::to_string(result) + " and " + std::to_string(client_result) + ": " +
             reader->errors() + client_->errors();
@@ -229,16 +228,15 @@ bool begin_replay(mysql_fd_context_t* context, std::string& error) {
     RestoredInstance restored = get_restored(context->strInsName);
     const size_t count = restored.databases.size();
     ReplayTarget target;
-    // The accounts and routines of the dump count from here on, since the log may change or call them.
-    bool new_accounts = restored.databases.count("mysql");
-    if ((new_accounts && !(context->m_SqlWrapper.FoldRoutines() && context->m_SqlWrapper.FlushPrivileges())) ||
-        !look_at_server(context->m_SqlWrapper, restored, target)) {
-        error = context->m_SqlWrapper.getSqlErrorLog();
-        if (new_accounts) {
-            error +=
-                "The server has the accounts of the restored dump. If the instance is registered with another login, "
-                "change that and restore the logs again.";
-        }
+    auto replay = std::make_shared<Replay>(context);
+    if (!replay->start(error)) return false;
+    // The accounts and routines of the dump count from here on, since the log may change or call them. Who is logged in by now
+    // stays so.
+    CMySqlWrapper& server = context->m_SqlWrapper;
+    if (!server.keepConnection() ||
+        (restored.databases.count("mysql") && !(server.FoldRoutines() && server.FlushPrivileges())) ||
+        !look_at_server(server, restored, target)) {
+        error = server.getSqlErrorLog();
         return false;
     }
     if (restored.databases.size() != count) {
@@ -251,8 +249,9 @@ bool begin_replay(mysql_fd_context_t* context, std::string& error) {
                     context->strInsName.c_str());
     }
     time_t stop = context->strResTime.empty() ? 0 : parse_stop_time(context->strResTime);
-    context->replay = std::make_shared<Replay>(context, LogFilter(restored, target, stop));
-    return context->replay->start(error);
+    replay->filter.emplace(restored, target, stop);
+    context->replay = std::move(replay);
+    return true;
 }
 
 void tell_names(mysql_fd_context_t* context, const std::set<std::string>& names, const char* message) {
@@ -264,7 +263,7 @@ void tell_names(mysql_fd_context_t* context, const std::set<std::string>& names,
 
 void end_replay(mysql_fd_context_t* context) {
     if (!context->replay) return;
-    const LogFilter& filter = context->replay->filter;
+    const LogFilter& filter = *context->replay->filter;
     tell_names(context, filter.left_out(), "Changes of databases that were not restored are left out");
     tell_names(context, filter.left_alone(),
                "Databases that were made after the backup and are on the server stay as they are now");
@@ -296,7 +295,7 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     if (context->replay && context->replay->instance != instance) end_replay(context);
     if (!context->replay && !begin_replay(context, error)) return failed();
     Replay& replay = *context->replay;
-    const LogFilter& filter = replay.filter;
+    const LogFilter& filter = *replay.filter;
     if (!follows(filter.reached(), log, error) || !replay.run(path, log, error)) return failed();
     if (filter.reached().is_known() && !set_restored(instance, filter.reached())) {
         error = "The state of the restored databases can't be kept.";
