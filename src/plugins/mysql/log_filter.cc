@@ -396,6 +396,11 @@ void LogFilter::note_sources(const std::string& statement) {
     }
 }
 
+bool LogFilter::fail_by_case(const std::string& name, const Statement& statement) {
+    return fail("a statement names " + name + ", which this server doesn't take for " + lower_case(name) +
+                ": it needs the saved one's lower_case_table_names: " + beginning_of(statement.text));
+}
+
 bool LogFilter::pass_statement(const std::string& event, int64_t start) {
     Statement statement;
     if (!statement.read(event, *layout_)) return fail("a statement is damaged");
@@ -414,6 +419,8 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
     while (word.is("or") || word.is("replace")) word = words.next();
     if (verb.is("create") && is_one_of(word, {"database", "schema"})) {
         const std::string& made = *changes.databases.begin();
+        if (made != statement.database && lower_case(made) == statement.database && is_behind(start))
+            return fail_by_case(made, statement);
         if (!on_server_.count(made)) { // the logs have seen it from its beginning: it is whole without a dump
             restored_.databases.try_emplace(made, LogPosition{log_, start});
         } else if (others_.count(made) && is_behind(start)) {
@@ -421,12 +428,12 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
         }
     }
 
-    // A server that tells no letters apart by their case logs names as somebody has typed them, but for the chosen database.
+    // A server that tells no letters apart by their case logs names as somebody has typed them, but for the chosen database:
+    // that is the one itself where one is made.
     for (const std::string& name : changes.databases) {
         if (name != statement.database && !on_server_.count(name) && !restored_.databases.count(name) &&
             restored_.databases.count(lower_case(name)) && is_behind(start))
-            return fail("a statement names " + name + ", which this server doesn't take for " + lower_case(name) +
-                        ": it needs the saved one's lower_case_table_names: " + beginning_of(statement.text));
+            return fail_by_case(name, statement);
     }
 
     bool wanted = false;

@@ -94,6 +94,7 @@ private:
     bool put(const std::string& event);
     bool flush();
     bool fail(const std::string& error);
+    bool fail_by_case(const std::string& name, const Statement& statement);
     void set_reached(const LogPosition& position);
     std::string fold(const std::string& name) const { return target_.fold(name); }
 

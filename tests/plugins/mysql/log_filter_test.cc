@@ -222,6 +222,7 @@ TEST(LogFilter, RefusesWhatItCantDoRight) {
     refuses(statement("a", "FROBNICATE t"), "FROBNICATE t");
     refuses(statement("a", "DROP TABLE t, live.t"), "live.t");
     refuses(statement("a", "INSERT INTO A.t VALUES (1)"), "lower_case_table_names");
+    refuses(statement("fresh", "CREATE DATABASE Fresh"), "lower_case_table_names");
     std::string killed = ONE;
     killed.replace(19 + 9, 2, number(1317, 2));
     refuses(killed, "broken off");
