@@ -68,6 +68,7 @@ backup_while_writing Incremental
 sql shop "FLUSH LOGS; CREATE DATABASE fresh; CREATE TABLE fresh.t (i INT); CREATE USER newcomer@localhost;
     CREATE TABLE stock.later (i INT); CREATE VIEW stock.latest AS SELECT * FROM stock.later; INSERT INTO stock.later VALUES (1);
     RENAME TABLE IF EXISTS stock.earlier TO stock.later; INSERT INTO Names.T VALUES (1); CREATE TABLE Names.U SELECT * FROM Names.T;
+    CREATE EVENT stock.once ON SCHEDULE AT NOW() + INTERVAL 1 YEAR DO SELECT 1; ALTER EVENT stock.once COMMENT 'later';
     CREATE TABLE fresh.prices (i INT) WITH SYSTEM VERSIONING; SET system_versioning_alter_history = KEEP; ALTER TABLE fresh.prices ADD COLUMN j INT;
     LOCK TABLES stock.total WRITE; CREATE TABLE IF NOT EXISTS stock.total (number INT)" # is logged as if it were new
 sql shop "SET sql_mode = ORACLE; CREATE TEMPORARY TABLE stock.open (i INT)"
@@ -125,6 +126,7 @@ restore_shop "${jobs[0]},${jobs[2]},${jobs[3]},$last" "mysql:D&A"
 password=another
 [[ $(sums second stock orders fresh) == "$(sums shop stock orders fresh)" ]] || fail "what the restore did is missing in the next backup"
 [[ $(sql second "SELECT * FROM names.t JOIN names.u USING (i); CALL names.p()") == $'1\n42' ]] || fail "a database is not whole whose name the server writes in small letters"
+[[ $(sql second "SELECT DEFINER FROM information_schema.EVENTS WHERE EVENT_NAME = 'once'") == root@localhost ]] || fail "an event belongs to the plug-in"
 
 # Of two databases that are one to this server the second doesn't come over the first.
 sql shop "CREATE DATABASE NAMES; CREATE TABLE NAMES.T (i INT)"

@@ -145,6 +145,34 @@ struct LogFilter::Statement {
         return at + 8 <= head.size() && head[at - 1] == 1 ? at : std::string::npos;
     }
 
+    // Who has run the statement, "`name`@`host`"; empty where the head doesn't say so. It lists values behind their codes.
+    std::string invoker(const Layout& layout) const {
+        static constexpr std::pair<uint8_t, size_t> SIZES[] = {{0, 4}, {1, 8},  {3, 4},  {4, 6},   {7, 2},  {8, 2},
+                                                               {9, 8}, {10, 4}, {13, 3}, {128, 3}, {129, 8}};
+        constexpr uint8_t CATALOG = 6, TIME_ZONE = 5, INVOKER = 11;
+        for (size_t at = layout.content(type_of(head)); at + 1 < head.size();) {
+            const auto code = static_cast<uint8_t>(head[at++]);
+            const size_t length = number(head, at, 1);
+            if (code == INVOKER)
+                return quote_identifier(head.substr(at + 1, length)) + "@" +
+                       quote_identifier(head.substr(at + length + 2, number(head, at + length + 1, 1)));
+            auto size =
+                std::find_if(std::begin(SIZES), std::end(SIZES), [&](const auto& each) { return each.first == code; });
+            if (size == std::end(SIZES) && code != CATALOG && code != TIME_ZONE) break;
+            at += size == std::end(SIZES) ? 1 + length : size->second;
+        }
+        return "";
+    }
+
+    // An event belongs to who changes it last, unless that one names another.
+    void name_definer(const Layout& layout) {
+        Words words(text);
+        const Words::Word verb = words.next(), object = words.next();
+        if (!verb.is("alter") || !object.is("event")) return;
+        if (const std::string user = invoker(layout); !user.empty())
+            change_text(text.substr(0, object.begin) + "definer = " + user + " " + text.substr(object.begin));
+    }
+
     // The replay goes on when the statement ends with one of these errors. Other servers know no such block.
     void expect(const std::string& errors, const Layout& layout) {
         constexpr uint64_t ORACLE = 512; // has another language for blocks
@@ -496,6 +524,7 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
     if (Words(statement.text).next().is("drop") && (changes.tables.size() > 1 || changes.is_temporary))
         statement.expect("1051, 4091, 4092", *layout_);
     if (statement.error) statement.expect(std::to_string(statement.error), *layout_);
+    statement.name_definer(*layout_);
     std::set<FullName> held;
     statement.change_text(with_event_state(statement.text, HELD_EVENT, held));
     for (const auto& [database, name] : held) held_.emplace(database.empty() ? statement.database : database, name);
