@@ -9,6 +9,7 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
     mysql_job Other "/@MYSQL/shop/[--single-transaction]"
     mysql_job Names '/@MYSQL/shop/Names/[]"; Plugin = "mysql:/@MYSQL/shop/NAMES/[]'
+    mysql_job Twins /@MYSQL/shop/twins/[]
 } >"$dir/etc/more-director.conf"
 start_system
 start_server shop
@@ -136,5 +137,15 @@ backup Full
 use_server second
 [[ $(end_of_job "$(start_plugin_restore "$jobid" "mysql:F")") == [fE] ]] || fail "a database that isn't restored is not told"
 [[ $(sql second "SELECT * FROM names.t") == 1 ]] || fail "a database was restored over another one"
+
+# Neither does a table come over another one.
+sql shop "CREATE DATABASE twins; CREATE TABLE twins.T (i INT); CREATE TABLE twins.t (i INT)"
+sql second "CREATE DATABASE twins; CREATE TABLE twins.t SELECT 2 AS i"
+use_server shop
+job=Twins
+backup Full
+use_server second
+[[ $(end_of_job "$(start_plugin_restore "$jobid" "mysql:F")") == [fE] ]] || fail "a table that is lost is not told"
+[[ $(sql second "SELECT * FROM twins.t") == 2 ]] || fail "a database was restored that lacks a table"
 [[ -z $(find "$dir/data" -name 'mysql_*.*' ! -name mysql_agent.*) ]] || fail "a file of the restore was left behind"
 exit 0

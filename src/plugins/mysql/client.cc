@@ -320,6 +320,14 @@ bool CMySqlWrapper::GetTime(int64_t& seconds) {
     });
 }
 
+bool CMySqlWrapper::GetTableNames(const std::string& database, std::set<std::string>& names) {
+    return with_connection("GetTableNames", [&] {
+        if (!runSQLCommand("show tables from " + quote_identifier(database))) return false;
+        for (const auto& row : m_resultList) names.insert(row[0]);
+        return true;
+    });
+}
+
 bool CMySqlWrapper::GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names) {
     names.clear();
     return with_connection("GetTablesWithoutTransactions", [&] {

@@ -78,6 +78,8 @@ public:
 
     std::string quote(const std::string& text); // as a text in a statement; with an open connection
 
+    bool GetTableNames(const std::string& database, std::set<std::string>& names); // views too
+
     // Tables of a database whose rows no transaction keeps as they are.
     bool GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names);
     // System-versioned tables of a database, or of all for an empty name, each with its database. `by_transactions`: the

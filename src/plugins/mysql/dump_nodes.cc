@@ -121,7 +121,10 @@ std::string DumpPipe::preface(mysql_fd_context_t* context) const {
     if (context->instance_dump) return context->instance_dump->preface(item_.database);
     std::map<std::string, std::string> sets;
     if (!item_.table.empty() || !context->m_SqlWrapper.GetCharacterSets(sets) || !sets.count(item_.database)) return "";
-    return "/*!40101 ALTER DATABASE " + sets[item_.database] + " */;\n";
+    std::set<std::string> tables;
+    context->m_SqlWrapper.GetTableNames(item_.database, tables); // if not, a restore notices it later
+    return "/*!40101 ALTER DATABASE " + sets[item_.database] + " */;\n" +
+           describe_twins(item_.database, tables, context->dump_options);
 }
 
 // In a dump of one database the tool sees to the moment, as its options say.
@@ -138,17 +141,17 @@ static void warn_of_tables(mysql_fd_context_t* context, const std::string& datab
         database.c_str(), names[0].c_str());
 }
 
-// Whether the database isn't that of an earlier dump, for a server that takes both names for one.
-static bool is_free(mysql_fd_context_t* context, const std::string& database, std::string& error) {
+// Whether the item, a database or DATABASE/TABLE, isn't that of an earlier dump, for a server that takes both names for one.
+static bool is_free(mysql_fd_context_t* context, const std::string& item, std::string& error) {
     const std::string& instance = context->strInsName;
-    const std::string& first = context->loaded.try_emplace({instance, lower_case(database)}, database).first->second;
+    const std::string& first = context->loaded.try_emplace({instance, lower_case(item)}, item).first->second;
     int rule = 0;
-    if (first == database || !context->m_SqlWrapper.GetCaseRule(rule) || rule == 0) return true;
-    // Logs tell the two apart, too: where both are known, none is replayed.
+    if (first == item || !context->m_SqlWrapper.GetCaseRule(rule) || rule == 0) return true;
+    // Logs tell two databases apart, too: where both are known, none is replayed.
     const RestoredInstance restored = get_restored(instance);
     if (auto reached = restored.databases.find(first); reached != restored.databases.end())
-        set_position(instance, restored.job, database, &reached->second);
-    error = database + " is not restored: this server takes it for " + first +
+        set_position(instance, restored.job, item, &reached->second);
+    error = item + " is not restored: this server takes it for " + first +
             ", which was restored before. Restore it by itself, under another name: pluginoptions=\"mysql:F&NAME\".";
     return false;
 }
@@ -172,8 +175,11 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     } else {
         end_replay(context);
         int64_t now = 0;
+        std::string error;
+        if (!item.table.empty() &&
+            !is_free(context, to_item_name(item.database) + "/" + to_item_name(item.table), error))
+            return fail_io(context, io, EEXIST, error);
         if (context->strNewDBName.empty()) {
-            std::string error;
             if (!is_free(context, item.database, error)) return fail_io(context, io, EEXIST, error);
             context->m_SqlWrapper.GetTime(now); // if not, the load will say so
             if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr,
@@ -254,27 +260,45 @@ void DumpPipe::keep_head(const io_pkt* io) {
         head_.append(io->buf, std::min(static_cast<size_t>(io->count), HEAD_SIZE - head_.size()));
 }
 
-// False for a dump that is younger than the time to go back to: nothing has been changed yet.
-bool DumpPipe::check_moment(mysql_fd_context_t* context, io_pkt* io) {
-    if (context->strResTime.empty()) return true;
-    std::string_view head(io->buf, std::min(static_cast<size_t>(io->count), HEAD_SIZE));
-    size_t moment = head.find(MOMENT);
-    if (moment == head.npos) return true;
-    long long time = strtoll(std::string(head.substr(moment + strlen(MOMENT), 20)).c_str(), nullptr, 10);
-    if (time <= parse_stop_time(context->strResTime)) return true;
+bRC DumpPipe::refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why) {
     failed_ = true;
     tool_->stop();
-    fail_io(context, io, EINVAL,
-            "The dump of " + item_.database + " is younger than " + context->strResTime +
-                ": restore an earlier backup.");
-    return false;
+    return fail_io(context, io, EINVAL, why);
+}
+
+// What speaks against the dump by how it begins: nothing has been changed yet.
+std::string DumpPipe::find_obstacle(mysql_fd_context_t* context, std::string_view head) {
+    head = head.substr(0, HEAD_SIZE);
+    const size_t moment = head.find(MOMENT), twins = head.find(TWINS);
+    if (!context->strResTime.empty() && moment != head.npos &&
+        strtoll(std::string(head.substr(moment + strlen(MOMENT), 20)).c_str(), nullptr, 10) >
+            parse_stop_time(context->strResTime))
+        return "The dump of " + item_.database + " is younger than " + context->strResTime +
+               ": restore an earlier backup.";
+    if (twins == head.npos) return "";
+    const size_t names = twins + strlen(TWINS);
+    return find_lost_table(context, std::string(head.substr(names, head.find('\n', names) - names)));
+}
+
+// Why this server can't have both of these tables; empty when it can.
+std::string DumpPipe::find_lost_table(mysql_fd_context_t* context, const std::string& twins) {
+    int rule = 0;
+    if (!context->m_SqlWrapper.GetCaseRule(rule) || rule == 0) return "";
+    return item_.database + " is not restored: this server would take two of its tables for one: " + twins +
+           ". Start it with lower_case_table_names = 0 for that.";
 }
 
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!tool_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
-    if (head_.empty() && !check_moment(context, io)) return bRC_Error;
+    const std::string_view piece(io->buf, static_cast<size_t>(io->count));
+    if (std::string why = head_.empty() ? find_obstacle(context, piece) : ""; !why.empty())
+        return refuse(context, io, why);
     keep_head(io);
-    std::string_view text = text_->pass({io->buf, static_cast<size_t>(io->count)});
+    const bool had_twins = !text_->twins().empty();
+    std::string_view text = text_->pass(piece);
+    if (!had_twins && !text_->twins().empty()) { // older dumps don't begin with that
+        if (std::string why = find_lost_table(context, text_->twins()); !why.empty()) return refuse(context, io, why);
+    }
     if (tool_->write_all(text.data(), text.size())) {
         io->status = io->count;
         io->io_errno = 0;

@@ -32,7 +32,9 @@ public:
 private:
     std::string preface(mysql_fd_context_t* context) const;
     ssize_t read_some(mysql_fd_context_t* context, char* buffer, size_t size, std::string& error);
-    bool check_moment(mysql_fd_context_t* context, io_pkt* io);
+    bRC refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why);
+    std::string find_obstacle(mysql_fd_context_t* context, std::string_view head);
+    std::string find_lost_table(mysql_fd_context_t* context, const std::string& twins);
     bool finish(mysql_fd_context_t* context, std::string& error);
     void keep_head(const io_pkt* io);
     bool conclude_load(mysql_fd_context_t* context, std::string& error);

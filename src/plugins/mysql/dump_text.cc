@@ -13,7 +13,8 @@ constexpr std::string_view BODIES = "\nDELIMITER ;;\n", BODIES_END = "\nDELIMITE
 constexpr std::string_view VIEWS = "\n-- Final view structure for view ";
 constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
 constexpr std::string_view ALTER = "\nALTER DATABASE ";
-constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER};
+constexpr std::string_view TABLE = "\nCREATE TABLE `";
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, TABLE};
 constexpr size_t LONGEST = VIEWS.size();
 
 size_t find(std::string_view text, std::string_view mark) {
@@ -122,6 +123,10 @@ std::string DumpText::changed(const std::string& statement) {
         escapes_ = statement.find("NO_BACKSLASH_ESCAPES") == statement.npos;
     } else if (verb.is("alter") && word.is("database")) {
         return without_name(statement);
+    } else if (verb.is("create") && word.is("table")) {
+        const std::string name = words.next().text;
+        const std::string& first = tables_.try_emplace(lower_case(name), name).first->second;
+        if (first != name) twins_ = first + ", " + name;
     }
     return with_event_state(statement, event_state_, held_, escapes_);
 }

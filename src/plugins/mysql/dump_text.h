@@ -8,6 +8,7 @@
 // between the tool's two DELIMITER lines is read as the client reads it.
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ public:
 
     const std::set<FullName>& held_events() const { return held_; } // those that the dump would have switched on
 
+    // Two tables of the dump whose names differ only in the case of their letters; empty as long as there are none.
+    const std::string& twins() const { return twins_; }
+
     // What makes the views, beginning with the settings from the dump's head; empty when there are none.
     std::string views(const std::string& head) const;
 
@@ -39,4 +43,6 @@ private:
     bool escapes_ = true; // a backslash in a text does, in the mode of the next statements
     std::string views_;
     std::set<FullName> held_;
+    std::map<std::string, std::string> tables_; // by their names in small letters
+    std::string twins_;
 };

@@ -31,6 +31,25 @@ InstanceDump::~InstanceDump() {
 
 // --- What there is ------------------------------------------------------------------------------------------------------
 
+static bool is_ignored(const std::vector<std::string>& options, const std::string& table) {
+    return std::any_of(options.begin(), options.end(),
+                       [&](const std::string& option) { return option.ends_with("=" + table); });
+}
+
+std::string describe_twins(const std::string& database, const std::set<std::string>& tables,
+                           const std::vector<std::string>& options) {
+    std::map<std::string, std::string> names;
+    for (const std::string& table : tables) {
+        if (is_ignored(options, database + "." + table)) continue;
+        auto [first, is_new] = names.try_emplace(lower_case(table), table);
+        if (is_new) continue;
+        std::string line = first->second + ", " + table;
+        std::replace(line.begin(), line.end(), '\n', ' ');
+        return TWINS + line + "\n";
+    }
+    return "";
+}
+
 bool InstanceDump::query(const std::string& statement, std::string& error) {
     CMySqlWrapper& server = context_->m_SqlWrapper;
     if (server.runCompleteQuery(statement)) return true;
@@ -308,6 +327,12 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
     if (!is_done && error.empty()) error = server.getSqlErrorLog();
     server.destroyConnection();
     if (!is_done) release_locks(); // the job may go on for long
+    for (auto& [name, item] : items_) {
+        std::set<std::string> tables;
+        for (const Tables* some : {&item.tables, &item.written, &item.held, &item.views})
+            tables.insert(some->begin(), some->end());
+        item.preface += describe_twins(name, tables, context_->dump_options);
+    }
     if (!is_done || context_->holds_writes) return is_done;
     context_->writes_lock.destroyConnection();
     if (stops_tables_) context_->tables_lock.destroyConnection();
@@ -398,11 +423,6 @@ static std::string commented_name(const std::string& name) {
 static std::string beginning_of(const std::string& database) {
     return std::string(COMMENT) + "Current Database: " + commented_name(database) + std::string(COMMENT_END) +
            "\nUSE " + quote_identifier(database) + ";\n";
-}
-
-static bool is_ignored(const std::vector<std::string>& options, const std::string& table) {
-    return std::any_of(options.begin(), options.end(),
-                       [&](const std::string& option) { return option.ends_with("=" + table); });
 }
 
 bool InstanceDump::start_main(std::string& error) {

@@ -21,7 +21,13 @@
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/job.h"
 
-inline constexpr char MOMENT[] = "-- Moment: "; // in a preface; seconds since 1970 follow
+// In a preface, each with what follows:
+inline constexpr char MOMENT[] = "-- Moment: ";                             // seconds since 1970
+inline constexpr char TWINS[] = "-- Not for lower_case_table_names != 0: "; // tables that are one to such a server
+
+// The line of TWINS for these tables of a database, but for those that the dump options leave out; empty when there are none.
+std::string describe_twins(const std::string& database, const std::set<std::string>& tables,
+                           const std::vector<std::string>& options);
 
 class InstanceDump {
 public:

@@ -74,7 +74,7 @@ public:
     bool is_item_whole = false;                   // the daemon has passed all data of the restored item
     std::map<std::string, std::string> no_replay; // instances whose logs this job replays no further, and why
 
-    // Databases that dumps were loaded into, by their instances and their names in small letters
+    // Databases and tables that dumps were loaded into, by their instances and their names in small letters
     std::map<std::pair<std::string, std::string>, std::string> loaded;
 
     // Views may read databases that come back only later, so they come last of all.

@@ -161,6 +161,19 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     EXPECT_EQ(none.views(head), "");
 }
 
+// A server that tells no letters apart by their case would have one for both.
+TEST(TablesThatDifferOnlyByCase, AreSeenInDumpsWithAndWithoutAWord) {
+    EXPECT_EQ(describe_twins("a", {"T", "t", "u"}, {}), std::string(TWINS) + "T, t\n");
+    EXPECT_EQ(describe_twins("a", {"T", "t", "u"}, {"--ignore-table=a.T"}), "");
+    const std::string one = "-- Dump\n\nCREATE TABLE `t` (\n  `i` int\n);\n",
+                      other = "\nCREATE TABLE `T` (\n  `i` int\n);\n";
+    DumpText text("DISABLE");
+    text.pass(one + one);
+    EXPECT_EQ(text.twins(), "");
+    text.pass(other);
+    EXPECT_EQ(text.twins(), "t, T");
+}
+
 // Another file daemon with the same folder may start at any time.
 TEST(OwnFiles, OutliveTheStartOfAnotherDaemonButNotTheirOwn) {
     const std::string base = std::filesystem::temp_directory_path() / ("own." + std::to_string(getpid())) / "";
