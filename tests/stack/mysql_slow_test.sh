@@ -44,6 +44,7 @@ CREATE TABLE again.prices (id INT PRIMARY KEY, price INT) WITH SYSTEM VERSIONING
 INSERT INTO again.prices VALUES (1, 10), (2, 20); UPDATE again.prices SET price = 11 WHERE id = 1; DELETE FROM again.prices WHERE id = 2;
 CREATE DATABASE later; CREATE SEQUENCE later.ids; CREATE TABLE again.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(later.ids), what INT);
 INSERT INTO again.counted (what) VALUES (1), (2);
+CREATE TABLE again.gone (i INT); CREATE VIEW again.broken AS SELECT * FROM again.gone; DROP TABLE again.gone;
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 SQL
 saved=$(sums shop "${names[@]}")
@@ -54,6 +55,7 @@ saved=$(sums shop "${names[@]}")
 job=Shop
 backup Full
 whole=$jobid
+grep -q "JobId $jobid: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
 job=Table
 backup Full
 table=$jobid

@@ -46,6 +46,12 @@ bool is_made_up(const std::string& database) {
            strcasecmp(database.c_str(), "performance_schema") == 0;
 }
 
+std::string select_broken_views(const std::string& database) {
+    return "select table_name, view_definition from information_schema.views v where table_schema = " + database +
+           " and not exists (select 1 from information_schema.columns c where c.table_schema = " + database +
+           " and c.table_name = v.table_name)";
+}
+
 std::string quote_identifier(const std::string& name) {
     std::string quoted = "`";
     for (char character : name) quoted.append(character == '`' ? 2 : 1, character);
@@ -324,6 +330,16 @@ bool CMySqlWrapper::GetTableNames(const std::string& database, std::set<std::str
     return with_connection("GetTableNames", [&] {
         if (!runSQLCommand("show tables from " + quote_identifier(database))) return false;
         for (const auto& row : m_resultList) names.insert(row[0]);
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetBrokenViews(const std::string& database, std::map<std::string, std::string>& views) {
+    return with_connection("GetBrokenViews", [&] {
+        if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
+            !runCompleteQuery(select_broken_views(quote(database))))
+            return false;
+        for (const auto& row : m_resultList) views[row[0]] = row[1];
         return true;
     });
 }

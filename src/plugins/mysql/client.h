@@ -80,6 +80,9 @@ public:
 
     bool GetTableNames(const std::string& database, std::set<std::string>& names); // views too
 
+    // Views of a database that refer to what isn't there any more, each with its query: the dump tool fails at them.
+    bool GetBrokenViews(const std::string& database, std::map<std::string, std::string>& views);
+
     // Tables of a database whose rows no transaction keeps as they are.
     bool GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names);
     // System-versioned tables of a database, or of all for an empty name, each with its database. `by_transactions`: the
@@ -123,6 +126,10 @@ private:
 
 // Whether the server makes this database up itself: it can be neither saved nor loaded.
 bool is_made_up(const std::string& database);
+
+// Asks for the names and queries of a database's views that refer to what isn't there any more: they have no columns. The
+// database as a quoted text.
+std::string select_broken_views(const std::string& database);
 
 // The name as an identifier in a statement.
 std::string quote_identifier(const std::string& name);

@@ -172,6 +172,12 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
         values.dump_options = context->dump_options;
         preface_ = preface(context);
         if (!context->instance_dump && item.table.empty()) warn_of_tables(context, item.database);
+        std::map<std::string, std::string> broken_views;
+        if (item.table.empty())
+            context->m_SqlWrapper.GetBrokenViews(item.database, broken_views); // if not, the tool fails
+        for (const auto& [view, query] : broken_views)
+            values.dump_options.push_back("--ignore-table=" + item.database + "." + view);
+        tell_broken_views(context, item.database, broken_views);
     } else {
         end_replay(context);
         int64_t now = 0;

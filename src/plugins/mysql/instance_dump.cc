@@ -65,7 +65,7 @@ bool InstanceDump::list_all(std::string& error) {
         error = server.getSqlErrorLog();
         return false;
     }
-    return list_tables(error) && list_definitions(error);
+    return list_tables(error) && set_broken_views_apart(error) && list_definitions(error);
 }
 
 bool InstanceDump::list_tables(std::string& error) {
@@ -84,6 +84,30 @@ bool InstanceDump::list_tables(std::string& error) {
             .push_back(row[1]);
     }
     return true;
+}
+
+bool InstanceDump::set_broken_views_apart(std::string& error) {
+    for (auto& [name, item] : items_) {
+        item.broken_views = {};
+        if (item.views.empty()) continue;
+        if (!query(select_broken_views(context_->m_SqlWrapper.quote(name)), error)) return false;
+        for (const auto& row : context_->m_SqlWrapper.getResult()) {
+            std::erase(item.views, row[0]);
+            item.broken_views[row[0]] = row[1];
+        }
+    }
+    return true;
+}
+
+void tell_broken_views(mysql_fd_context_t* context, const std::string& database,
+                       const std::map<std::string, std::string>& views) {
+    for (const auto& [name, text] : views) {
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "Mysql_Log: The view %s of %s isn't saved: it refers to something that isn't there, or that it may not "
+            "use. It reads: %s\n",
+            name.c_str(), database.c_str(), text.c_str());
+    }
 }
 
 bool InstanceDump::list_definitions(std::string& error) {
@@ -328,6 +352,7 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
     server.destroyConnection();
     if (!is_done) release_locks(); // the job may go on for long
     for (auto& [name, item] : items_) {
+        if (is_done) tell_broken_views(context_, name, item.broken_views);
         std::set<std::string> tables;
         for (const Tables* some : {&item.tables, &item.written, &item.held, &item.views})
             tables.insert(some->begin(), some->end());
@@ -430,6 +455,8 @@ bool InstanceDump::start_main(std::string& error) {
     for (const std::string& name : main_databases_) {
         Item& item = items_[name];
         for (const std::string& view : item.views) values.dump_options.push_back("--ignore-table=" + name + "." + view);
+        for (const auto& [view, text] : item.broken_views)
+            values.dump_options.push_back("--ignore-table=" + name + "." + view);
         for (const Tables* uncovered : {&item.written, &item.held}) {
             for (const std::string& table : *uncovered) {
                 if (context_->holds_writes)

@@ -29,6 +29,10 @@ inline constexpr char TWINS[] = "-- Not for lower_case_table_names != 0: "; // t
 std::string describe_twins(const std::string& database, const std::set<std::string>& tables,
                            const std::vector<std::string>& options);
 
+// Says that these views, each with its query, aren't saved.
+void tell_broken_views(mysql_fd_context_t* context, const std::string& database,
+                       const std::map<std::string, std::string>& views);
+
 class InstanceDump {
 public:
     explicit InstanceDump(mysql_fd_context_t* context) : context_(context) {}
@@ -53,6 +57,7 @@ private:
     };
     struct Item {
         Tables tables, views, with_triggers;
+        std::map<std::string, std::string> broken_views; // with their queries
         Tables written, held; // without transactions; the lock of definitions stops writes to the latter
         bool has_routines = false, has_events = false;
         std::map<std::string, bool> seen; // the tables as the tool's comments name them, and whether they came by
@@ -64,6 +69,7 @@ private:
     bool query(const std::string& statement, std::string& error);
     bool list_all(std::string& error);
     bool list_tables(std::string& error);
+    bool set_broken_views_apart(std::string& error);
     bool list_definitions(std::string& error);
     bool weigh_uncovered(std::string& error);
     bool stop_writes(std::string& error);
