@@ -451,6 +451,7 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
             return fail_by_case(made, statement);
         if (!on_server_.count(made)) { // the logs have seen it from its beginning: it is whole without a dump
             restored_.databases.try_emplace(made, LogPosition{log_, start});
+            left_out_.erase(made); // where it was dropped first
         } else if (others_.count(made) && is_behind(start)) {
             left_alone_.insert(made);
         }

@@ -48,6 +48,7 @@ struct Result {
     std::string events; // behind the first one
     RestoredInstance reached;
     std::string error;
+    std::set<std::string> left_out;
 };
 
 Result filter(const std::string& events, const RestoredInstance& restored, time_t stop = 0,
@@ -68,6 +69,7 @@ Result filter(const std::string& events, const RestoredInstance& restored, time_
     result.events = log.substr(std::min(log.size(), 4 + first_event().size()));
     result.reached = filter.reached();
     result.error = filter.error();
+    result.left_out = filter.left_out();
     return result;
 }
 
@@ -102,6 +104,10 @@ TEST(LogFilter, TakesDatabasesThatTheLogHasMade) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
     EXPECT_EQ(filter(made + ONE, restored).events, made + ONE);
     EXPECT_EQ(filter(made + ONE, restored, 0, {"fresh"}).events, ONE);
+    // An earlier one of that name was dropped. Nothing of it is missing.
+    const std::string drop = statement("fresh", "DROP DATABASE fresh");
+    EXPECT_EQ(filter(drop + made + ONE, restored).left_out, std::set<std::string>());
+    EXPECT_EQ(filter(drop + ONE, restored).left_out, std::set<std::string>{"fresh"});
     // It was there before, and wasn't restored.
     EXPECT_EQ(filter(statement("A", "INSERT INTO t VALUES (1)") + ONE, restored).events, ONE);
 }
