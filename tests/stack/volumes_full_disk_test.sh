@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # The disk of the volumes fills up in the middle of a block: the job fails and says so, what was finished before is whole,
-# and when there is room again the next job succeeds.
+# and when there is room again the next job succeeds, on a volume that had got nothing but its label.
 if [[ ! ${OWN_MOUNTS:-} ]]; then
     # A small disk that no other process sees, and that goes with this test
     own=(unshare --mount)
@@ -33,8 +33,10 @@ grep -q 'End of Volume "Volume-0001" .* Write of 516096 bytes got [1-9]' "$dir/l
     fail "the disk wasn't full in the middle of a block"
 grep -q "JobId $jobid: Warning: The disk of device .* is full" "$dir/log/director.log" || fail "no message says that the disk is full"
 
+count=$(catalog "SELECT COUNT(*) FROM Media")
 rm "$dir/volumes/other"
 backup Full
+[[ $(catalog "SELECT COUNT(*) FROM Media") == "$count" ]] || fail "the empty volumes of the full disk aren't used again"
 "$top/tests/tools/read_volume" "$volumes"/* >"$work/read" || fail "the volumes don't hold to their format"
 for id in "$whole" "$jobid"; do
     restore "jobid=$id"
