@@ -41,6 +41,8 @@ void cancel_all_jobs() {
     JCR* jcr;
     foreach_jcr(jcr) {
         if (jcr->JobId != 0) {
+            // An operator's cancel needs no mail, but nobody knows of this one.
+            if (!jcr->is_job_canceled()) Qmsg(jcr, M_ERROR, 0, "The director was stopped before this job had ended.\n");
             jcr->setJobStatus(JS_CANCELED);
             cancel_job_later(dir(jcr));
         }

@@ -63,7 +63,9 @@ for ((i = 0; i < 5; i++)); do console "show pools" "list pools" >/dev/null & don
 expect "| Nothing" "run job=Nothing yes" "wait" "list jobs"
 wait
 
-# It stops although a console is connected, and leaves what the next one needs.
+# It stops although a console is connected and a job waits for its daemons, says so in the job's log, and leaves what the
+# next one needs.
+expect "Job queued" "run job=Backup yes"
 mkfifo "$work/typed"
 console <"$work/typed" >/dev/null 2>&1 &
 exec 7>"$work/typed"
@@ -72,6 +74,7 @@ kill -TERM "$pid"
 within 60 gone "$pid"
 exec 7>&-
 [[ ! -e $dir/working/duvezederevu.$port.pid ]] || fail "the pid file is still there"
+grep -q "Error: The director was stopped" "$dir/log/director.log" || fail "the job that was given up has no error"
 [[ ! -s $dir/log/director.out ]] || fail "it ended with: $(<"$dir/log/director.out")"
 
 # The next one goes into the background, and knows the jobs of the last one.
