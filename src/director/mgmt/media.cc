@@ -200,6 +200,7 @@ private:
             reply_.add_loglist(log_list_line("Old Media Name:\"%s\" is no exist.", old_.VolumeName));
             return NAME_IN_USE;
         }
+        old_jobs_.reset();
         if (!is_volume_free(ua_, &old_) || !db_get_volume_jobids(ua_->jcr, ua_->db, &old_, &old_jobs_)) {
             tell(AL_ERROR, "Can't list jobs on this volume.");
             return NAME_IN_USE;
@@ -213,6 +214,9 @@ private:
             LOGMSG(AL_ERROR, "open_sd_bsock failed!");
             reply_.add_loglist("Open socket to device server failed!");
             return NO_CONNECTION;
+        }
+        if (relabels()) { // a job may have taken it while the storage daemon didn't answer
+            if (int error = choose_old_volume()) return error;
         }
         bool force = request_.forcelabel() != 0 && !relabels();
         if (relabels()) {

@@ -63,9 +63,11 @@ public:
     }
 
     int port;
+    std::function<void()> before_login = [] {}; // what goes on elsewhere until the daemon lets the director in
 
 private:
     void serve(int fd, const char* password) {
+        before_login();
         sockaddr_storage nowhere = {};
         BSOCK* director = init_bsock(nullptr, fd, "director", "host0", 0, reinterpret_cast<sockaddr*>(&nowhere));
         director->suppress_error_messages(true);

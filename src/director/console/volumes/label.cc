@@ -346,7 +346,8 @@ void do_label(UAContext* ua, bool relabel) {
     set_storageid_in_mr(ua->jcr->wstore, &mr);
     bstrncpy(mr.MediaType, ua->jcr->wstore->mediatype);
     if (!select_pool_dbr(ua, &pr, "pool")) return;
-    if (relabel && !may_be_overwritten(ua, &omr)) return; // a job may have taken it since the first question
+    // A job may have taken it since the first question, or while the storage daemon didn't answer.
+    if (relabel && (!open_sd_bsock(ua) || !may_be_overwritten(ua, &omr))) return;
 
     bool mounted = false;
     if (send_label_request(ua, &mr, &omr, &pr, relabel, media_record_exists, drive)) {

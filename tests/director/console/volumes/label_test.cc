@@ -3,6 +3,7 @@
 #include "director/console/command_session.h"
 
 #include "director/console/volumes/changer.h"
+#include "director/mgmt/exchange.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -87,14 +88,50 @@ TEST_F(Label, ARelabelReplacesOnlyAPurgedVolume) {
         "VolumeName='Old'");
     EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Tapes"),
                 HasSubstr("Volume \"Old\" has VolStatus Used."));
+    // Or while the storage daemon lets the director wait.
     sql("DROP TRIGGER job; UPDATE Media SET VolStatus='Purged' WHERE VolumeName='Old'");
+    storage.before_login = [&] { sql("UPDATE Media SET VolStatus='Used' WHERE VolumeName='Old'"); };
+    EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Other"),
+                HasSubstr("Volume \"Old\" has VolStatus Used."));
     EXPECT_EQ(storage.received(), "");
+    storage.before_login = [] {};
+    sql("UPDATE Media SET VolStatus='Purged' WHERE VolumeName='Old'");
 
     EXPECT_THAT(type("relabel storage=Changer oldvolume=Old volume=New slot=2 drive=0 pool=Other"),
                 HasSubstr("Old volume \"Old\" deleted from catalog.\n"));
     EXPECT_THAT(storage.received(), HasSubstr("relabel Drive\0011 OldName=Old NewName=New PoolName=Other MediaType=LTO "
                                               "Slot=2 drive=0\n"));
     EXPECT_EQ(volumes(), "Full\tFull\t5000\t1\t0\t0\t0\nNew\tAppend\t1024\t2\t7\t2\t1\n");
+}
+
+// A management console may replace a volume with jobs on it, but none that a job has begun to write meanwhile.
+TEST_F(Label, AManagementConsoleReplacesNoVolumeInUse) {
+    add_volume("Old", "VolStatus='Append'");
+    JcrRef job;
+    storage.before_login = [&] {
+        job = start_job("Backup1", 5);
+        dir(job.get())->MediaId = 1;
+    };
+    NET_PROTO::AddMediaReq request;
+    for (auto set : {&NET_PROTO::AddMediaReq::set_userid, &NET_PROTO::AddMediaReq::set_drive,
+                     &NET_PROTO::AddMediaReq::set_slot, &NET_PROTO::AddMediaReq::set_mediatype}) {
+        (request.*set)(0);
+    }
+    request.set_storageunit("Disk");
+    request.set_device("");
+    request.set_barcode("");
+    request.set_capacitybytes(0);
+    request.set_pool("Tapes");
+    request.set_labelname("New");
+    request.set_oldlabelname("Old");
+    request.set_forcelabel(2);
+    const std::string message = std::string(MGMT_HEADER_SIZE, '\0') + request.SerializeAsString();
+    ua->sock->msglen = static_cast<int32_t>(message.size());
+    ua->sock->msg = check_pool_memory_size(ua->sock->msg, ua->sock->msglen);
+    message.copy(ua->sock->msg, message.size());
+    process_add_media_request(ua);
+    EXPECT_EQ(storage.received(), "");
+    EXPECT_EQ(sql("SELECT VolumeName FROM Media"), "Old\n");
 }
 
 TEST_F(Label, BarcodesLabelWhatTheCatalogDoesNotKnow) {
