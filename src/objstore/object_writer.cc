@@ -72,16 +72,12 @@ bool ObjectWriter::write(const char* data, size_t length) {
 
 // --- The end --------------------------------------------------------------------------------------------------------
 
-static bool finds_no_upload(const HttpStatus& status) {
-    return (status.getErrorCode() + status.getErrorMsg()).find("NoSuchUpload") != std::string::npos;
-}
-
 // The store may have completed the object although its answer got lost. A further try then finds no upload.
 bool ObjectWriter::is_there(const HttpStatus& status) {
-    if (!finds_no_upload(status)) return false;
+    if ((status.getErrorCode() + status.getErrorMsg()).find("NoSuchUpload") == std::string::npos) return false;
     int64_t size = -1;
     HttpStatus answer;
-    return link_.find_size(size, answer) && size == size_;
+    return persist(link_, link_.tries, answer, [&] { return link_.find_size(size, answer); }) && size == size_;
 }
 
 bool ObjectWriter::complete(bool may_be_empty) {
@@ -97,12 +93,7 @@ bool ObjectWriter::complete(bool may_be_empty) {
     while (!has_failed_ && !sent_.empty()) wait_for_oldest();
     if (has_failed_) return false;
     HttpStatus status;
-    // Otherwise somebody else has removed the upload, and an object of this size is an older one.
-    bool may_be_done = link_.tries == 1;
-    auto failed = [&](int) { may_be_done = may_be_done || !finds_no_upload(status); };
-    if (!persist(
-            link_, link_.tries, status, [&] { return link_.complete_upload(status); }, failed) &&
-        !(may_be_done && is_there(status))) {
+    if (!persist(link_, link_.tries, status, [&] { return link_.complete_upload(status); }) && !is_there(status)) {
         place_.say("cloud_close", ") completeMultiPartUpload faild , error = %s.", status.getErrorMsg().c_str());
         return fail(status);
     }

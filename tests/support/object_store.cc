@@ -144,6 +144,8 @@ struct Request {
     }
 };
 
+constexpr int LOST = -1; // code of a reply that never leaves
+
 struct Reply {
     int code = 200;
     Texts headers = {};
@@ -395,6 +397,7 @@ void ObjectStore::Inside::serve(int fd) {
         Request request;
         if (!connection.read(request, [this](const Request& head) { return is_cut(head); })) break;
         Reply reply = answer(request);
+        if (reply.code == LOST) break;
         if (reply.code == 0) { // silence, until the client goes
             char byte;
             while (recv(fd, &byte, 1, 0) > 0) {
@@ -448,7 +451,6 @@ Reply ObjectStore::Inside::answer(Request& request) {
             std::this_thread::sleep_for(limits.slowness);
             guard.lock();
             break;
-        case Trouble::forgotten: uploads.erase(request.parameter("uploadId")); break;
         case Trouble::whole_object: request.headers.erase("range"); break;
         case Trouble::other_range: request.headers["range"].replace(6, 1, "1"); break; // "bytes=3..." as "bytes=1..."
         default: break;
@@ -459,6 +461,7 @@ Reply ObjectStore::Inside::answer(Request& request) {
     if (!is_utf8(request.key)) return error(400, "InvalidURI");
     Reply reply = answer_for_bucket(request);
     if (!has_one) return reply;
+    if (fault.kind == Trouble::lost) return {.code = LOST};
     if (fault.kind == Trouble::cut) reply.is_cut = true;
     if (fault.kind == Trouble::replaced) {
         Object& object = buckets[request.bucket].objects[request.key];

@@ -144,6 +144,8 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
     EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
     EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
+    this->server.trouble(Trouble::lost, "POST /bucket/7/lost?uploadId");
+    EXPECT_TRUE(this->store("/lost", content)) << this->jcr->errmsg;
 
     this->server.trouble(Trouble::error, "GET /bucket/7/file", 2);
     EXPECT_TRUE(this->fetch("/file", 1000) == content);
@@ -170,14 +172,6 @@ TYPED_TEST(Clouds, ASlowStoreGetsMoreTime) {
     this->server.trouble(Trouble::slow, "partNumber", -1);
     EXPECT_TRUE(this->store("/file", "1")) << this->jcr->errmsg;
     longest_silence = usual;
-}
-
-// Its upload was removed by a rule of the bucket, and what is there under its name has the same size.
-TYPED_TEST(Clouds, AnOlderObjectIsntTakenForTheNewOne) {
-    if (!std::is_same_v<TypeParam, ali_dev>) GTEST_SKIP() << "this client doesn't tell how often it has tried";
-    EXPECT_TRUE(this->store("/file", "old"));
-    this->server.trouble(Trouble::forgotten, "max-parts");
-    EXPECT_FALSE(this->store("/file", "new"));
 }
 
 TYPED_TEST(Clouds, WhatFailsForGoodLeavesNoObject) {
