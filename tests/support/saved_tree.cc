@@ -14,12 +14,12 @@ bool is_in(const std::set<std::string>& names, const std::string& path) {
     }
 }
 
-// Whether something else than a folder stands above the name.
-bool has_no_folder(const std::map<std::string, SavedEntry>& entries, const std::string& path) {
+// Whether something else than a folder stands above the name, or `may` do so.
+bool has_no_folder(const std::map<std::string, SavedEntry>& entries, const std::string& path, bool may = false) {
     for (std::string name = path; !name.empty();) {
         name = folder_of(name);
         const auto above = entries.find(name);
-        if (above != entries.end() && above->second.is_certain && !above->second.is_folder()) return true;
+        if (above != entries.end() && (may || above->second.is_certain) && !above->second.is_folder()) return true;
     }
     return false;
 }
@@ -150,6 +150,7 @@ void SavedChain::add(const SavedJob& job) {
             state.tree.entries[name] = {saved, 0, false};
         } else if (!job.accurate && !has_no_folder(state.tree.entries, name)) {
             state.tree.entries[name] = saved;
+            if (has_no_folder(state.tree.entries, name, true)) state.tree.entries[name].is_certain = false;
         }
     }
     for (const std::string& name : base.tree.unknown) {
