@@ -37,7 +37,8 @@ std::string up_to(const JOB_DBR& job) {
         return condition.c_str();
     }
     const utime_t start = job.StartTime ? job.StartTime : time(nullptr);
-    Mmsg(condition, " AND (StartTime<'%s' OR JobTDate<=%lld)", DateText(start + 1).c_str(), start);
+    const utime_t tolerance = job.JobId != 0 ? CLOCK_TOLERANCE : 0;
+    Mmsg(condition, " AND (StartTime<'%s' OR JobTDate<=%lld)", DateText(start + 1).c_str(), start + tolerance);
     std::string all = condition.c_str();
     if (job.StartTime == 0 || job.JobId == 0) return all;
     Mmsg(condition, " AND (StartTime<'%s' OR JobId<=%u)", DateText(start).c_str(), job.JobId);

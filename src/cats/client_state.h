@@ -69,6 +69,10 @@ struct Gap {
 // For jobs, "3,5,9", that are about to go, also when their copies have taken their places already.
 bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps);
 
+// A backup that began by so little later than now is an earlier one all the same: clocks are corrected. Behind one that lies
+// further in the future only a Full will do.
+inline constexpr utime_t CLOCK_TOLERANCE = 60;
+
 // Jobs that ended still later, by a clock that was years ahead, keep their place: all others would be kept as long as they.
 inline constexpr utime_t MOST_SECONDS_AHEAD = 366 * 24 * 3600;
 

@@ -48,6 +48,16 @@ bool is_state_good(JCR* jcr, B_DB* db, const JOB_DBR* jr) {
         Mmsg(db->errmsg, "Backups that the last one builds on have been removed.\n");
         return false;
     }
+    // The clock was ahead then, nobody knows how far: what has changed since can't be told by its time. One of the two times
+    // alone may lie in the future: a clock text in the hour that comes twice, or a stamp behind such a backup.
+    db_int64_ctx future;
+    const utime_t soon = time(nullptr) + CLOCK_TOLERANCE;
+    const std::string later = "SELECT COUNT(*) FROM Job WHERE JobId IN (" + list_of(state.jobs) + ") AND JobTDate>" +
+                              std::to_string(soon) + " AND StartTime>'" + DateText(soon).c_str() + "'";
+    if (db_sql_query(db, later.c_str(), db_int64_handler, &future) && future.value > 0) {
+        Mmsg(db->errmsg, "The last backup began in the future: the clock has been set back since.\n");
+        return false;
+    }
     // The file set was changed and changed back: this definition's own Full isn't the one that the state begins with.
     db_int64_ctx FileSetId;
     const std::string query = "SELECT FileSetId FROM Job WHERE JobId=" + std::to_string(state.jobs[0]);

@@ -18,7 +18,7 @@ protected:
     // Seconds are those of one minute.
     void add(int id, char level, int start, int end, const char* more = "") {
         auto time = [](int second) {
-            return "'2026-12-01 10:00:" + std::string(second < 10 ? "0" : "") + std::to_string(second) + "'";
+            return "'2021-12-01 10:00:" + std::string(second < 10 ? "0" : "") + std::to_string(second) + "'";
         };
         sql("INSERT INTO Job SET JobId=" + std::to_string(id) + ", Job='job" + std::to_string(id) +
             "', Name='it\\'s', Type='B', JobStatus='T', ClientId=1, FileSetId=1, Level='" + level + "', StartTime=" +
@@ -29,7 +29,7 @@ protected:
     std::string chain(char level, int until = 59) {
         JOB_DBR jr = jr_;
         jr.JobLevel = level;
-        jr.StartTime = str_to_utime("2026-12-01 10:00:00") + until;
+        jr.StartTime = str_to_utime("2021-12-01 10:00:00") + until;
         db_list_ctx list;
         EXPECT_TRUE(db_accurate_get_jobids(jcr_, db_, &jr, &list)) << db_strerror(db_);
         return list.list;
@@ -54,11 +54,11 @@ TEST_F(JobsTest, RowFollowsTheJob) {
     jr_.AgentType = 'F';
     jr_.JobStatus = 'C';
     EXPECT_FALSE(db_create_job_record(jcr_, db_, &jr_));
-    jr_.SchedTime = str_to_utime("2026-12-01 09:00:00");
+    jr_.SchedTime = str_to_utime("2021-12-01 09:00:00");
     pm_strcpy(jcr_->comment, "\\ and '");
     ASSERT_TRUE(db_create_job_record(jcr_, db_, &jr_)) << db_strerror(db_);
     EXPECT_EQ(sql("SELECT JobStatus, SchedTime, StartTime, HEX(Comment) FROM Job"),
-              "C\t2026-12-01 09:00:00\tNULL\t5C20616E642027\n");
+              "C\t2021-12-01 09:00:00\tNULL\t5C20616E642027\n");
 
     jcr_->setJobStatus(JS_RUNNING);
     jr_.StartTime = jr_.SchedTime + 5;
@@ -78,7 +78,7 @@ TEST_F(JobsTest, RowFollowsTheJob) {
     ASSERT_TRUE(db_get_job_record(jcr_, db_, &read)) << db_strerror(db_);
     EXPECT_EQ(read.JobId, jr_.JobId);
     EXPECT_STREQ(read.Name, "it's");
-    EXPECT_STREQ(read.cStartTime, "2026-12-01 09:00:05");
+    EXPECT_STREQ(read.cStartTime, "2021-12-01 09:00:05");
     EXPECT_EQ(read.RealEndTime, jr_.EndTime);
     EXPECT_EQ(read.JobTDate, static_cast<uint64>(jr_.EndTime));
     EXPECT_EQ(read.JobBytes, 1ull << 40);
@@ -169,13 +169,13 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     jr_.JobId = 0;
 
     int level = 0;
-    EXPECT_TRUE(db_find_failed_job_since(jcr_, db_, &jr_, "2026-12-01 10:00:05", level));
+    EXPECT_TRUE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:05", level));
     EXPECT_EQ(level, 'D');
-    EXPECT_FALSE(db_find_failed_job_since(jcr_, db_, &jr_, "2026-12-01 10:00:09", level));
+    EXPECT_FALSE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:09", level));
 
     char time[MAX_TIME_LENGTH];
     EXPECT_TRUE(db_find_last_job_start_time_by_name(jcr_, db_, "it's", time, sizeof(time)));
-    EXPECT_STREQ(time, "2026-12-01 10:00:09");
+    EXPECT_STREQ(time, "2021-12-01 10:00:09");
     sql("INSERT INTO BackupPolicy (Name, Type, AgentType, Level, CreateTime) VALUES ('new', 'B', 'F', 'F', 'then')");
     EXPECT_TRUE(db_find_last_job_start_time_by_name(jcr_, db_, "new", time, 4));
     EXPECT_STREQ(time, "the");
@@ -309,7 +309,7 @@ TEST_F(JobsTest, ARemovalIsSeenByAllThatBuildOnIt) {
 
     add(1, 'F', 1, 1);
     add(2, 'I', 2, 2);
-    add(4, 'F', 2, 2, (successor + std::string(", RealEndTime='2026-12-01 10:00:05'")).c_str());
+    add(4, 'F', 2, 2, (successor + std::string(", RealEndTime='2021-12-01 10:00:05'")).c_str());
     add(3, 'D', 6, 7);
     EXPECT_EQ(remove("4"), "3\n") << "but this Differential had to wait, and began when that was there";
 
@@ -338,7 +338,7 @@ TEST_F(JobsTest, ChangesCountFromTheStartOfAnOverlappingJob) {
 TEST_F(JobsTest, EachBackupHasItsOwnPlaceInTime) {
     jr_.JobStatus = 'T';
     jr_.JobFiles = 1;
-    jr_.EndTime = str_to_utime("2026-12-01 10:00:30");
+    jr_.EndTime = str_to_utime("2021-12-01 10:00:30");
     std::string stamps;
     for (JobId_t id : {1, 2, 3, 4}) {
         add(static_cast<int>(id), id == 1 ? 'F' : 'I', 30, 30);
@@ -366,7 +366,7 @@ TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
         add(id, id == 4 ? 'F' : 'I', 10 * id, 10 * id + 1);
         jr_.JobId = static_cast<JobId_t>(id);
         jr_.FileSetId = id == 4 ? 2 : 1; // the file set was changed, and changed back
-        jr_.EndTime = str_to_utime("2026-12-01 10:00:00") + 10 * id + 1;
+        jr_.EndTime = str_to_utime("2021-12-01 10:00:00") + 10 * id + 1;
         jr_.RealEndTime = 0;
         EXPECT_TRUE(db_update_job_end_record(jcr_, db_, &jr_)) << db_strerror(db_);
     }
@@ -378,6 +378,8 @@ TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
     ClientState state;
     EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
     EXPECT_EQ(list_of(state.jobs), "4,5");
+    add(6, 'I', 55, 56, "Name='other', StartTime=NOW()+INTERVAL 1 DAY, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    EXPECT_EQ(start_of('I'), "The last backup began in the future: the clock has been set back since.\n");
 }
 
 TEST_F(JobsTest, AStateTellsWhatItLacks) {
@@ -446,13 +448,15 @@ TEST_F(JobsTest, ChainWithinOneSecond) {
     EXPECT_EQ(chain('I'), "2,4,5,6");
     jr_.JobId = 3;
     EXPECT_EQ(chain('I', 5), "2,3") << "the state at a job knows nothing of later ones";
+    jr_.JobId = 7;
+    EXPECT_EQ(chain('I', 3), "2,4,5,6") << "the clock was set back by two seconds";
     jr_.JobId = 0;
 
     // A Full made of earlier jobs takes the times of the last of them (5): its JobId is higher than that of the job
     // that ran meanwhile.
     add(7, 'F', 5, 6);
     EXPECT_EQ(chain('I'), "7");
-    sql("UPDATE Job SET EndTime='2026-12-01 10:00:05', JobTDate=JobTDate-1 WHERE JobId=7;"
+    sql("UPDATE Job SET EndTime='2021-12-01 10:00:05', JobTDate=JobTDate-1 WHERE JobId=7;"
         "UPDATE Job SET JobTDate=JobTDate-1 WHERE JobId IN (1,2,3,4)");
     EXPECT_EQ(chain('I'), "7,5,6");
 }

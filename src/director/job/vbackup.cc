@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "cats/client_state.h"
 #include "director/console/console.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
@@ -56,12 +57,13 @@ bool fail(DirJcr* jcr) {
     return false;
 }
 
+// Jobs that ran while this one waited count as well, and those that began while the clock was ahead.
 bool choose_newest(DirJcr* jcr, Sources& sources) {
-    JOB_DBR now = jcr->jr;
-    now.JobLevel = L_VIRTUAL_FULL;
-    now.StartTime = time(nullptr); // jobs that ran while this one waited count as well
-    now.EndTime = 0;
-    return db_accurate_get_jobids(jcr, jcr->db, &now, &sources.jobs) || fail(jcr);
+    const StateQuestion newest = {.ClientId = jcr->jr.ClientId, .FileSetId = jcr->jr.FileSetId};
+    ClientState state;
+    if (!db_get_client_state(jcr, jcr->db, newest, &state)) return fail(jcr);
+    for (JobId_t job : state.jobs) sources.jobs.add(std::to_string(job).c_str());
+    return true;
 }
 
 bool choose_state_at(DirJcr* jcr, JobId_t JobId, Sources& sources) {

@@ -1,4 +1,5 @@
 // What a file daemon is told about a backup before it begins: level and since time, the file set, its scripts.
+#include "cats/client_state.h"
 #include "director/job/daemon_links.h"
 #include "lib/core/system.h"
 #include "lib/core/times.h"
@@ -34,8 +35,6 @@ constexpr LevelWord level_words[] = {
     {L_ORACLE_LEVEL0, "OracleLevel0", false},
     {L_ORACLE_LEVEL1, "OracleLevel1", false},
 };
-
-constexpr utime_t CLOCK_TOLERANCE = 60;
 
 constexpr char LEVEL_COMMAND[] = "level = %s%s%s mtime_only=%d %s%s\n";
 
@@ -83,7 +82,7 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     bool has_base = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
     std::string reason = has_base ? "" : db_strerror(jcr->db);
     if (has_base && str_to_utime(jcr->stime) > now + CLOCK_TOLERANCE) {
-        // The clock was ahead then, nobody knows how far: what has changed since can't be told by its time.
+        // Another Job has made a Full since, but this one's last start tells no time.
         has_base = false;
         reason = "The last backup began in the future: the clock has been set back since.\n";
     }
