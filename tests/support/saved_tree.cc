@@ -116,7 +116,8 @@ static bool misses_files(const SavedJob& job, const TreeState& before, const std
 void SavedChain::add(const SavedJob& job) {
     State base = job.level == 'F' ? State() : job.level == 'D' ? full_ : newest_;
     // Behind a Differential that misses files lies what was saved of them since the Full.
-    if (job.level == 'D' && misses_files(job, base.seen, base.missed)) base.tree = newest_.tree;
+    const bool lacks_files = job.level == 'D' && misses_files(job, base.seen, base.missed);
+    if (lacks_files) base.tree = newest_.tree;
     jobs_++;
     State state;
     state.tree.names = base.tree.names;
@@ -168,6 +169,12 @@ void SavedChain::add(const SavedJob& job) {
         }
     }
     state.tree.unknown.insert(job.moved.begin(), job.moved.end());
+    // A file may have changed in the second in which the Full began: then the Differential lacks it all the same.
+    if (job.level == 'D' && !lacks_files && !job.unreadable.empty() && !job.accurate) {
+        for (const auto& [name, saved] : newest_.tree.entries) {
+            if (!job.seen.contains(name)) state.tree.entries[name] = {saved, 0, false};
+        }
+    }
     if (job.level == 'D' && !job.at_start.empty()) { // it may have missed something
         for (const auto& [name, saved] : newest_.tree.entries)
             state.tree.entries.emplace(name, SavedEntry{saved, 0, false});

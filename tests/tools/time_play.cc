@@ -64,6 +64,8 @@ private:
 
     std::map<std::string, std::string> conditions();
     void tell(const std::string& line) { story_ += line + "\n"; }
+    void set_clock(const std::string& ahead);
+    void move_clock();
     void back_up();
     void note_backup(const JobEnd& end, SavedJob job, bool disturbed);
     uint64_t place_of(int JobId) const;
@@ -94,13 +96,14 @@ private:
     bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
     void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
 
-    const std::string folder_, tree_, locks_, neighbour_;
+    const std::string folder_, tree_, locks_, neighbour_, clock_;
     Random random_;
     std::string story_;
     const uint64_t accurate_jobs_; // in 100
     const bool is_calm_ = getenv("CALM") != nullptr;
     const bool removes_backups_ = getenv("REMOVE") != nullptr;
     const bool is_upset_ = getenv("UPSET") != nullptr;
+    const bool moves_clock_ = getenv("CLOCKS") != nullptr;
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -110,8 +113,9 @@ private:
 
 Play::Play(std::string folder, uint64_t seed)
     : folder_(std::move(folder)), tree_(folder_ + "/tree"), locks_(folder_ + "/unreadable"),
-      neighbour_(folder_ + "/neighbour"), random_(seed), accurate_jobs_(random_.below(3) * 50),
-      system_(folder_ + "/system", conditions()), changes_(tree_, random_.next()) {
+      neighbour_(folder_ + "/neighbour"), clock_(folder_ + "/clock"), random_(seed),
+      accurate_jobs_(random_.below(3) * 50), system_(folder_ + "/system", conditions()),
+      changes_(tree_, random_.next()) {
     std::filesystem::create_directories(tree_);
     std::ofstream(system_.setting("fileset_list")) << tree_ << "\n";
 }
@@ -140,8 +144,8 @@ std::map<std::string, std::string> Play::conditions() {
     settings["STACK_ENV_client"] = preload + "/unreadable_files.so UNREADABLE_FILES=" + locks_;
     constexpr const char* CLOCKS[] = {"0", "0", "0.3", "-0.3", "0.9", "-0.9", "2.5", "-400.5"};
     const std::string ahead = random_.one_of(CLOCKS);
-    settings["STACK_ENV_director"] = preload + "/clock_ahead.so CLOCK_AHEAD=" + ahead;
-    tell("the director's clock is " + ahead + " s ahead");
+    set_clock(ahead);
+    settings["STACK_ENV_director"] = preload + "/clock_ahead.so CLOCK_AHEAD=" + clock_;
     if (random_.chance(50)) {
         const time_t changes[] = {static_cast<time_t>(random_.below(30)), 1800, -1800};
         settings["TZ"] = zone_with_change(random_.one_of(changes));
@@ -157,6 +161,18 @@ void Play::compare(const SavedTree& expected, const std::string& found, const st
 }
 
 // --- Backups --------------------------------------------------------------------------------------------------------
+
+// The director's, by seconds ahead of the machine's.
+void Play::set_clock(const std::string& ahead) {
+    tell("the director's clock is " + ahead + " s ahead");
+    std::fstream file(clock_, std::filesystem::exists(clock_) ? std::ios::in | std::ios::out : std::ios::out);
+    file << ahead + std::string(20 - ahead.size(), ' ');
+}
+
+void Play::move_clock() {
+    constexpr const char* CLOCKS[] = {"0", "0", "1800", "-1800", "4000", "-4000", "90000", "-90000", "864000"};
+    set_clock(random_.one_of(CLOCKS));
+}
 
 // Some files can't be opened tonight, or not be read to their end.
 std::set<ino_t> Play::lock_files() {
@@ -233,7 +249,7 @@ void Play::back_up() {
     const bool disturbed = random_.chance(25) && !is_calm_;
     changes_.show_moves(chain_.last_seen(), accurate_jobs_ == 100);
     // What a Differential couldn't read lies in the backups before it, which may go.
-    const bool needs_others = is_upset_ && job.level == 'D';
+    const bool needs_others = (is_upset_ || removes_backups_) && job.level == 'D';
     if (!disturbed && !needs_others && random_.chance(30)) job.unreadable = lock_files();
 
     const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
@@ -565,7 +581,9 @@ void Play::restore_in_place(const State& state, char letter, const std::string& 
 void Play::run() {
     changes_.change(60);
     for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
+        if (moves_clock_ && random_.chance(50)) move_clock();
         back_up();
+        if (moves_clock_ && random_.chance(20)) move_clock();
         if (random_.chance(15) && devices_ > 1) make_full(); // one device can't read and write at once
         restore_beside(states_.back(), true);
         if (is_upset_ && states_.back().is_whole) restore_part(states_.back());
