@@ -325,10 +325,11 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
     return ok;
 }
 
-// What was read from a FIFO or a device goes into the one that is there. A file that stands there instead keeps nothing of
-// what it had; but one with more names is somebody's under the others.
+// What was read from a FIFO or a device goes into the one that is there, but not into a device that is mounted (O_EXCL): the
+// system would go on with what it has in memory of the old data, and mix both. A file that stands there instead keeps nothing
+// of what it had; but one with more names is somebody's under the others.
 static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
-    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY, 0, "Could not open %s: ERR=%s\n");
+    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY | O_EXCL, 0, "Could not open %s: ERR=%s\n");
     struct stat status;
     if (result != CF_OPEN_FOR_DATA || bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) {
         return result;

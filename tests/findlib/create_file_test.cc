@@ -55,11 +55,15 @@ extern "C" int fstatfs(int, struct statfs* disk) noexcept {
     return 0;
 }
 
+static const char* mounted = ""; // the name of a device in use
+
 extern "C" int openat(int folder, const char* name, int flags, ...) {
     va_list arguments;
     va_start(arguments, flags);
     const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(arguments, mode_t) : 0;
     va_end(arguments);
+    errno = EBUSY;
+    if (flags & O_EXCL && !(flags & O_CREAT) && strcmp(name, mounted) == 0) return -1;
     errno = refusal;
     if (refusal != 0 && ((flags & O_TMPFILE) == O_TMPFILE || flags & O_CREAT)) return -1;
     return static_cast<int>(syscall(SYS_openat, folder, name, flags, mode));
@@ -454,6 +458,12 @@ TEST_F(Restore, writes_in_place_through_no_link_and_into_no_other_file) {
     EXPECT_EQ(read_file(live), "live");
     EXPECT_EQ(file("relative/name"), CF_ERROR);
     EXPECT_NE(access("relative", F_OK), 0);
+
+    const std::string device = tree.file("device", "of the mounted file system");
+    mounted = "device";
+    EXPECT_EQ(restore(FT_RAW, S_IFBLK | 0600, device), CF_ERROR);
+    mounted = "";
+    EXPECT_EQ(read_file(device), "of the mounted file system");
 }
 
 TEST_F(Restore, makes_names_of_any_depth_and_stops_when_cancelled) {
