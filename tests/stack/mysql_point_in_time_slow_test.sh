@@ -61,6 +61,14 @@ use_server() { # NAME
         "strRunBinPath=$tools" "strLogPath=$work/$1/data" || fail "the instance can't be moved to another server"
 }
 
+# The first Full has to wait for a temporary table. Before it looks again, another log begins with one that is needed later.
+rm "$tools/mysqladmin"
+printf '#!/bin/sh\nmysqladmin "$@" || exit\n[ -e %q ] && exit\nmariadb --no-defaults --socket=%q --user=root -e "%s" >%q 2>&1 &\nsleep 0.5' \
+    "$work/used" "$work/shop/socket" "SET binlog_format = STATEMENT; CREATE TEMPORARY TABLE stock.first (i INT); DO SLEEP(1.5);
+        DROP TEMPORARY TABLE stock.first; FLUSH LOGS; CREATE TEMPORARY TABLE stock.early SELECT 1 AS i; DO SLEEP(3);
+        INSERT INTO stock.moves (what) SELECT i FROM stock.early" "$work/used" >"$tools/mysqladmin"
+chmod +x "$tools/mysqladmin"
+
 jobs=()
 start_writer
 backup_while_writing Full

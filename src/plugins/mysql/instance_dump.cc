@@ -288,8 +288,18 @@ bool InstanceDump::is_quiet(const std::string& log, const std::set<std::string>&
     if (log.empty()) return true;
     std::set<std::string> now = prepared_transactions();
     if (std::any_of(now.begin(), now.end(), [&](const auto& name) { return prepared.count(name); })) return false;
-    LogFilter filter({"nothing", {}}, {}, 0); // takes no event
-    return !filter.leaves_temporary_tables(log_path(context_->sConf_Item, log), log);
+    std::string error;
+    if (!query("show master logs", error)) return false;
+    const auto logs = context_->m_SqlWrapper.getResult(); // others may have begun new ones meanwhile
+    for (const auto& row : logs) {
+        const uint64_t number = log_number(row[0]);
+        if (number < log_number(log) || number <= last_ended_log_) continue;
+        const std::string path = log_path(context_->sConf_Item, row[0]);
+        if (&row == &logs.back()) return !LogFilter(ended_logs_).leaves_temporary_tables(path, row[0]);
+        ended_logs_.leaves_temporary_tables(path, row[0]);
+        last_ended_log_ = number;
+    }
+    return true;
 }
 
 bool InstanceDump::find_moment(const std::string& log, std::string& error) {

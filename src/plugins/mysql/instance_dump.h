@@ -20,6 +20,7 @@
 
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/job.h"
+#include "plugins/mysql/log_filter.h"
 
 // In a preface, each with what follows:
 inline constexpr char MOMENT[] = "-- Moment: ";                             // seconds since 1970
@@ -102,6 +103,9 @@ private:
     std::map<std::string, Item> items_;
     std::map<std::string, std::string> character_sets_;
     std::string position_; // in the logs, as a comment
+
+    LogFilter ended_logs_{{"nothing", {}}, {}, 0}; // takes no event, but knows the temporary tables up to here:
+    uint64_t last_ended_log_ = 0;
 
     bool is_guarded_ = false;   // the definitions are held
     bool is_listed_ = false;    // and have been since they were listed
