@@ -42,6 +42,19 @@ static int32_t receive_answer(SD_JCR* jcr) {
     return dir->recv();
 }
 
+// While this lives, a director that doesn't answer is given up in time: the other jobs on the device wait for the same
+// answer. Only for reports that change a row; what else is asked may take the catalog hours.
+class AnswerLimit {
+public:
+    explicit AnswerLimit(SD_JCR* jcr) : dir_(jcr->dir_bsock) { dir_->start_timer(longest_answer); }
+    ~AnswerLimit() { dir_->stop_timer(); }
+    AnswerLimit(const AnswerLimit&) = delete;
+    AnswerLimit& operator=(const AnswerLimit&) = delete;
+
+private:
+    BSOCK* dir_;
+};
+
 // --- The volume line ------------------------------------------------------------------------------------------------
 
 static constexpr char volume_line_start[] = "1000 OK VolName=";
@@ -160,6 +173,7 @@ bool dir_update_volume_info(DCR* dcr, bool label) {
     DEVICE* dev = dcr->dev;
     BSOCK* dir = jcr->dir_bsock;
     if (jcr->is_JobType(JT_SYSTEM)) return true;
+    AnswerLimit limit(jcr);
     if (dev->getVolCatName()[0] == 0) {
         Jmsg(jcr, M_FATAL, 0, "NULL Volume name. This shouldn't happen!!!\n");
         PMSG(0, "NULL Volume name. This shouldn't happen!!!\n");
@@ -214,6 +228,7 @@ bool dir_create_jobmedia_record(DCR* dcr, bool zero) {
         return true;
     }
     dcr->WroteVol = false;
+    AnswerLimit limit(jcr);
     static constexpr char request[] = "CatReq Job=%s CreateJobMedia FirstIndex=%u LastIndex=%u StartFile=%u EndFile=%u "
                                       "StartBlock=%u EndBlock=%u Copy=%d Strip=%d MediaId=%llu\n";
     if (zero) {

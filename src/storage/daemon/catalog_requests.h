@@ -11,6 +11,8 @@ class DCR;
 struct DEV_RECORD;
 struct SD_JCR;
 
+inline int longest_answer = 3600; // seconds that a report about a volume may wait for the director
+
 enum get_vol_info_rw : int { GET_VOL_INFO_FOR_WRITE = 0, GET_VOL_INFO_FOR_READ = 1 };
 
 // Fills dcr->VolCatInfo for dcr->VolumeName. False: the reason is in the job's errmsg.

@@ -156,3 +156,12 @@ TEST_F(CatalogRequests, ARangeIsReportedOnce) {
     EXPECT_THAT(request(), HasSubstr("FirstIndex=0 LastIndex=0 StartFile=0 EndFile=0 StartBlock=0 EndBlock=0 "));
     EXPECT_TRUE(jcr->is_JobStatus(JS_FATAL_ERROR));
 }
+
+// The other jobs on the device wait for the same answer.
+TEST_F(CatalogRequests, AReportThatIsntAnsweredFailsTheJobInTime) {
+    const int usual = std::exchange(longest_answer, 1);
+    dcr->WroteVol = true;
+    EXPECT_FALSE(dir_create_jobmedia_record(dcr, true));
+    EXPECT_TRUE(jcr->is_JobStatus(JS_FATAL_ERROR));
+    longest_answer = usual;
+}

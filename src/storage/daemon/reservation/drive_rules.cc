@@ -295,9 +295,20 @@ static bool is_free_for_read(DCR* dcr) {
     return accepted_by_plugins(dcr);
 }
 
+// Whoever has the mutex may wait for an answer of his director, which may be dead: the other devices are free meanwhile.
+static bool lock_device(DCR* dcr) {
+    constexpr int LONGEST_WAIT = 2;
+    DEVICE* dev = dcr->dev;
+    if (lock_within(dev->m_mutex, LONGEST_WAIT) != 0) {
+        return refuse(dcr->jcr, "3602 JobId=%u %s device %s is busy.\n", dcr->jcr->JobId.get(), dev->print_type(),
+                      dev->print_name());
+    }
+    dev->m_count++;
+    return true;
+}
+
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx) {
-    if (dcr->jcr->is_job_canceled()) return false;
-    dcr->dev->lock();
+    if (dcr->jcr->is_job_canceled() || !lock_device(dcr)) return false;
     bool ok = is_free_for_append(dcr, rctx);
     if (ok) dcr->set_reserved_for_append();
     dcr->dev->unlock();
@@ -305,8 +316,7 @@ bool reserve_device_for_append(DCR* dcr, RCTX& rctx) {
 }
 
 bool reserve_device_for_read(DCR* dcr) {
-    if (dcr->jcr->is_job_canceled()) return false;
-    dcr->dev->lock();
+    if (dcr->jcr->is_job_canceled() || !lock_device(dcr)) return false;
     bool ok = is_free_for_read(dcr);
     if (ok) {
         if (!dcr->dev->is_blocked_by_others()) dcr->dev->clear_append(); // else a director's command is at work there

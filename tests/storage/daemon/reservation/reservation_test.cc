@@ -87,6 +87,19 @@ TEST_F(Reservation, AJobLeavesADeviceThatItHasntReservedWithoutItsMutex) {
     dev->unlock();
 }
 
+TEST_F(Reservation, AJobTakesAnotherDeviceWhenSomebodyHasTheMutexForLong) {
+    PlayedJob writer(1), reader(2);
+    DEVICE* dev = device("disk1");
+    dev->lock();
+    auto reserved = std::async(std::launch::async, [&] {
+        return writer.append_to({"disk1", "a disk"}) && reader.read_from({"disk1", "archive"});
+    });
+    EXPECT_EQ(reserved.wait_for(std::chrono::seconds(60)), std::future_status::ready);
+    dev->unlock();
+    EXPECT_TRUE(reserved.get());
+    EXPECT_EQ(device_of(writer), "a disk");
+}
+
 TEST_F(Reservation, AJobThatPrefersMountedVolumesJoinsItsPool) {
     PlayedJob first(1), second(2), other_pool(3);
     ASSERT_TRUE(first.append_to({"a disk"}));
