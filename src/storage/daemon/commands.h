@@ -41,6 +41,8 @@ bool get_bootstrap_file(SD_JCR* jcr, BSOCK* socket);
 // Gets the thread of a job, whose status says that it shall end, out of whatever it waits for: the file daemon's
 // arrival or its data, a device, a volume, and if so told also the director.
 void interrupt_job(SD_JCR* job, bool also_director);
+// Seconds that a cancelled job waits for its director to read on, or to finish a message.
+inline utime_t patience_with_director = 30;
 
 bool die_cmd(SD_JCR* jcr);
 bool client_cmd(SD_JCR* jcr);

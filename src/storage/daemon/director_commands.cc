@@ -161,6 +161,14 @@ void interrupt_job(SD_JCR* job, bool also_director) {
     }
 }
 
+// A cancelled job still tells its director how far the volume is written, but doesn't keep its device for one that has
+// stopped reading.
+static void limit_director(SD_JCR* job) {
+    job->lock();
+    if (job->dir_bsock) job->dir_bsock->timeout = patience_with_director;
+    job->unlock();
+}
+
 bool cancel_cmd(SD_JCR* jcr) {
     BSOCK* dir = jcr->dir_bsock;
     char Job[MAX_NAME_LENGTH];
@@ -170,6 +178,7 @@ bool cancel_cmd(SD_JCR* jcr) {
         dir->fsend("3904 Job %s not found.\n", Job);
     } else {
         job->setJobStatus(JS_CANCELED);
+        limit_director(sd(job.get()));
         interrupt_job(sd(job.get()), false);
         dir->fsend("3000 JobId=%ld Job=\"%s\" marked to be %s.\n", job->JobId.get(), job->Job, "canceled");
     }

@@ -137,10 +137,14 @@ static bool copy_awaited_key(SD_JCR* jcr, char (&key)[MAX_KEY]) {
     return true;
 }
 
-// Gives a connection that has logged in to its job. False: the job waits no longer.
-static bool hand_over(SD_JCR* jcr, BSOCK* fd, int fd_version, int sd_version) {
+static bool awaits(const SD_JCR* jcr, const char* key) {
+    return is_open_to_callers(jcr) && strcmp(jcr->sd_auth_key, key) == 0 && !jcr->is_job_canceled();
+}
+
+// Gives a connection that has logged in with this key to its job. False: the job waits no longer.
+static bool hand_over(SD_JCR* jcr, const char* key, BSOCK* fd, int fd_version, int sd_version) {
     MutexGuard guard(job_start_mutex);
-    if (!is_open_to_callers(jcr) || jcr->is_job_canceled()) return false;
+    if (!awaits(jcr, key)) return false;
     fd->set_jcr(jcr);
     jcr->lock();
     bool is_free = !jcr->file_bsock;
@@ -174,12 +178,17 @@ void handle_filed_connection(BSOCK* fd, const char* job_name, int fd_version, in
         }
         pause_after_refusal(REFUSAL_SECONDS);
     } else {
-        auto is_awaited = [jcr] {
+        const bool may_call = copy_awaited_key(jcr, key);
+        ref.reset(); // a caller who falls silent mustn't keep a job that is cancelled meanwhile, with its device
+        auto is_awaited = [&] {
+            JcrRef job(get_jcr_by_full_name(job_name));
             MutexGuard guard(job_start_mutex);
-            return is_open_to_callers(jcr);
+            return job && awaits(sd(job.get()), key);
         };
-        taken = copy_awaited_key(jcr, key) && authenticate_filed(nullptr, fd, key, fd_version, is_awaited) &&
-                hand_over(jcr, fd, fd_version, sd_version);
+        if (may_call && authenticate_filed(nullptr, fd, key, fd_version, is_awaited)) {
+            JcrRef job(get_jcr_by_full_name(job_name));
+            taken = job && hand_over(sd(job.get()), key, fd, fd_version, sd_version);
+        }
         if (!taken && may_report_visitor()) Jmsg(nullptr, M_FATAL, 0, "Unable to authenticate File daemon\n");
     }
     explicit_bzero(key, sizeof(key));

@@ -21,7 +21,7 @@ bool do_append_data(SD_JCR* jcr) {
         record.data = fd->msg;
         record.data_len = static_cast<uint32_t>(fd->msglen);
         jcr->JobBytes += record.data_len;
-        EXPECT_TRUE(dir_update_file_attributes(dcr, &record));
+        EXPECT_TRUE(dir_update_file_attributes(dcr, &record) || jcr->is_job_canceled());
     }
     delete dcr;
     if (fd->is_stop()) return false;

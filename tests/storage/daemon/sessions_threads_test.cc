@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <future>
 
 #include "scripted_mover.h"
 
@@ -162,6 +163,40 @@ TEST_F(Sessions, CancelGetsAJobOutOfEveryWait) {
         EXPECT_EQ(end.substr(0, 31), has_file_daemon ? "3099 Job slow end JobStatus=65 " : "");
         EXPECT_LT(seconds_since(start), 20); // it would wait for half an hour
     }
+}
+
+TEST_F(Sessions, ACancelledJobDoesntWaitForACallerWhoFallsSilent) {
+    DirectorLink director, canceller;
+    director.start_job(63, "called");
+    Link caller;
+    EXPECT_THAT(caller.ask("Hello Dozuze SD: Start Job called 5\n"),
+                StartsWith("auth cram-md5")); // and then nothing more
+    EXPECT_EQ(canceller.ask("cancel Job=called"), "3000 JobId=63 Job=\"called\" marked to be canceled.\n");
+    const auto start = std::chrono::steady_clock::now();
+    while (JcrRef(get_jcr_by_full_name("called")) && seconds_since(start) < 20) usleep(20000);
+    EXPECT_FALSE(JcrRef(get_jcr_by_full_name("called"))) << "it keeps its device";
+}
+
+// Such as one behind a tunnel that keeps its connections open and passes nothing on.
+TEST_F(Sessions, ACancelledJobLeavesADirectorThatHasStoppedReading) {
+    init_jcr_subsystem(1);
+    patience_with_director = 1;
+    DirectorLink director, canceller;
+    FileLink file("unread", director.start_job(61, "unread"));
+    EXPECT_THAT(file.ask("append open session\n"), StartsWith("3000 OK open"));
+    EXPECT_EQ(file.ask("append data 1\n"), "3000 OK data\n");
+    auto sender = std::async(std::launch::async, [&] {
+        while (file.send(std::string(10000, 'x'))) {
+        }
+    });
+    const auto is_blocked = [] {
+        JcrRef job(get_jcr_by_full_name("unread"));
+        return job && job->dir_bsock->timer_start != 0;
+    };
+    for (int in_a_row = 0; in_a_row < 10; in_a_row = is_blocked() ? in_a_row + 1 : 0) usleep(20000);
+    EXPECT_EQ(canceller.ask("cancel Job=unread"), "3000 JobId=61 Job=\"unread\" marked to be canceled.\n");
+    EXPECT_EQ(sender.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    director.close(); // a job that still waits ends now
 }
 
 TEST_F(Sessions, ABootstrapThatDoesntFitFailsTheJob) {
