@@ -1,6 +1,6 @@
 // The thread that stands beside a job while its data flow. The director's connection is idle then, and heartbeats keep
 // it alive; during a backup, which only writes to the storage daemon, the thread also takes what that one sends. So it
-// is the first to see that either has gone, and ends the job.
+// is the first to see that either has gone, and ends the job: nobody else could, when the job waits for the other one.
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -41,10 +41,11 @@ static void keep_alive(FD_JCR* jcr, BSOCK* dir, BSOCK* sd) {
     const int64 interval = me->heartbeat_interval * 1000; // 0: no heartbeats
     int64 next = interval > 0 ? steady_milliseconds() + interval : INT64_MAX;
     for (;;) {
-        pollfd waits[] = {{jcr->hb_stop, POLLIN, 0}, {sd ? sd->m_fd : -1, POLLIN, 0}};
+        pollfd waits[] = {{jcr->hb_stop, POLLIN, 0}, {sd ? sd->m_fd : -1, POLLIN, 0}, {dir->m_fd, POLLRDHUP, 0}};
         int64 left = std::clamp<int64>(next - steady_milliseconds(), 0, 3600000);
-        if (poll(waits, 2, static_cast<int>(left)) < 0) continue; // interrupted: the event tells whether to stop
+        if (poll(waits, 3, static_cast<int>(left)) < 0) continue; // interrupted: the event tells whether to stop
         if (waits[0].revents) return;
+        if (waits[2].revents) return end_job(jcr, "Director");
         if (waits[1].revents && !take_messages(sd)) return end_job(jcr, "Storage daemon");
         if (steady_milliseconds() >= next) {
             if (!dir->signal(BNET_HEARTBEAT)) return end_job(jcr, "Director");
@@ -71,8 +72,7 @@ static BSOCK* quiet_duplicate(BSOCK* socket) {
 }
 
 static void start_thread(FD_JCR* jcr, BSOCK* sd) {
-    // A backup that waits for data, perhaps for ever, learns only from this thread that the storage daemon has gone.
-    if (no_signals || (me->heartbeat_interval <= 0 && !sd) || jcr->hb_dir_bsock) return;
+    if (no_signals || jcr->hb_dir_bsock) return;
     jcr->lock();
     jcr->hb_dir_bsock = quiet_duplicate(jcr->dir_bsock);
     jcr->hb_bsock = sd ? quiet_duplicate(sd) : nullptr;

@@ -140,6 +140,7 @@ int main(int argc, char* argv[]) {
     start_devices();
     start_watchdog();
     init_jcr_subsystem();
+    watch_directors();
     SetAppName(program);
     LOGMSG(AL_STARTUP, "ZIdidar device start. Version: %s Bulid Vesrion:%s (Build Date:%s File Version:%s).",
            DOZUZE_VERSION, DOZUZE_BUILD_NUMBER, DOZUZE_BUILD_DATE, DOZUZE_FILE_VERSION);

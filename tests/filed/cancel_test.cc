@@ -288,6 +288,26 @@ TEST_F(Cancel, AStorageDaemonThatDiesFailsTheJob) {
     EXPECT_TRUE(daemon_is_idle());
 }
 
+// Nobody else would end it: the storage daemon may be waiting as well, or hang.
+TEST_F(CancelData, ADirectorThatGoesEndsAJobThatWaits) {
+    const utime_t interval = std::exchange(me->heartbeat_interval, 0);
+    mkfifo((tree / "fifo").c_str(), 0600);
+    {
+        Director job;
+        job.set_up_job(26, "left.1");
+        EXPECT_EQ(job.send_fileset({"I", "O r", "N", "F " + (tree / "fifo"), "N"}), "2000 OK include\n");
+        sd = start(job, "backup FileIndex=0\n", append);
+    }
+    EXPECT_TRUE(daemon_is_idle(20)) << "a backup";
+    {
+        Director job;
+        job.set_up_job(27, "left.2");
+        sd = start(job, "restore files=1 replace=a prelinks=0 pluginoptions= where=" + tree.root + "\n", append);
+    }
+    EXPECT_TRUE(daemon_is_idle(20)) << "a restore";
+    me->heartbeat_interval = interval;
+}
+
 TEST_F(Cancel, AJobWhoseDirectorHasGoneIsAFailedOne) {
     {
         Director job;

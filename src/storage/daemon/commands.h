@@ -58,6 +58,7 @@ bool job_cmd(SD_JCR* jcr);
 bool run_cmd(SD_JCR* jcr);
 void run_job(SD_JCR* jcr);
 void report_job_end(SD_JCR* jcr);               // the end line, after all messages; the job is over then
+void watch_directors(utime_t interval = 30);    // ends jobs whose director has gone; after start_watchdog
 void set_job_key(SD_JCR* jcr, const char* key); // null: none, and no file daemon can join the job any more
 void wake_job_start(SD_JCR* jcr);               // its thread may wait for the file daemon: something has changed
 void set_calls_client(SD_JCR* jcr, bool calls); // true: this daemon calls the job's client, and takes no calls for it

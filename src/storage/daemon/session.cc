@@ -7,13 +7,16 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <ctime>
 
 #include "lib/core/system.h"
+#include "lib/core/timers.h"
 #include "lib/job/jobtext.h"
 #include "lib/net/address.h"
 #include "lib/net/netsignals.h"
+#include "lib/net/peer.h"
 #include "lib/net/visitors.h"
 #include "lib/process/process.h"
 #include "lib/text/numbers.h"
@@ -320,6 +323,36 @@ void run_job(SD_JCR* jcr) {
         serve_file_daemon(jcr);
     }
     report_job_end(jcr);
+}
+
+// --- A director that has gone ---------------------------------------------------------------------------------------
+
+// Of a job that waits for its file daemon nobody else notices it, and no later director can cancel the job.
+static void end_jobs_without_director(watchdog_t*) {
+    JCR* jcr;
+    foreach_jcr(jcr) {
+        if (jcr->end_time != 0 || jcr->is_job_canceled()) continue;
+        jcr->lock();
+        const bool has_gone = has_lost_director(jcr);
+        for (BSOCK* socket : {jcr->file_bsock, jcr->store_bsock}) {
+            if (!has_gone || !socket) continue;
+            socket->set_terminated();
+            socket->set_timed_out();
+        }
+        jcr->unlock();
+        if (!has_gone) continue;
+        Qmsg(jcr, M_FATAL, 0, "Lost the connection to the Director.\n");
+        jcr->setJobStatus(JS_FATAL_ERROR);
+        jcr->my_thread_send_signal(SIGUSR2);
+    }
+}
+
+void watch_directors(utime_t interval) {
+    watchdog_t* watch = new_watchdog();
+    watch->one_shot = false;
+    watch->interval = interval;
+    watch->callback = end_jobs_without_director;
+    register_watchdog(watch);
 }
 
 // --- The end of the record ------------------------------------------------------------------------------------------

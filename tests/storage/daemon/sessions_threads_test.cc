@@ -199,6 +199,16 @@ TEST_F(Sessions, ACancelledJobLeavesADirectorThatHasStoppedReading) {
     director.close(); // a job that still waits ends now
 }
 
+TEST_F(Sessions, AJobWhoseDirectorHasGoneDoesntWaitForItsFileDaemon) {
+    watch_directors(1);
+    auto director = std::make_unique<DirectorLink>();
+    FileLink file("left", director->start_job(62, "left"));
+    EXPECT_THAT(file.ask("append open session\n"), StartsWith("3000 OK open"));
+    EXPECT_EQ(file.ask("append data 1\n"), "3000 OK data\n"); // and then nothing more
+    director.reset();
+    EXPECT_TRUE(daemon_is_idle(20));
+}
+
 TEST_F(Sessions, ABootstrapThatDoesntFitFailsTheJob) {
     DirectorLink director;
     EXPECT_THAT(director.ask(DirectorLink::job_line(70, "restore.70", 'R')), StartsWith("3000 OK Job"));
