@@ -7,7 +7,8 @@
 // holds the mutex, or it has the device blocked.
 //
 // The mutex and the acquire mutexes may be held while the director answers: when a volume ends and when a job gives the
-// device up, the other jobs on the device need what comes out of it. Other devices never wait for that.
+// device up, the other jobs on the device need what comes out of it. That takes an hour at most (longest_answer), and
+// nobody who can go to another device waits for it.
 //
 // Operations that fail return false or a negative number, put the reason into errmsg and the error number into
 // dev_errno; the caller tells the job. Lock order: lib/lock_order.h.
