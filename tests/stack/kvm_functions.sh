@@ -6,7 +6,10 @@ if [[ ! ${KVM_NAMESPACE:-} ]]; then
         command -v $program >/dev/null || { echo "There is no $program here: skipped" >&2; exit 77; }
     done
     unshare --mount true 2>/dev/null || { echo "No mount namespace can be made here: skipped" >&2; exit 77; }
-    KVM_NAMESPACE=1 exec unshare --mount --propagation private bash "$0" "$@"
+    # libvirt waits until each qemu that it has ended is gone, and a container's first process may take seconds to notice.
+    # This shell does so at once: it becomes the parent of all that its programs leave behind (PR_SET_CHILD_SUBREAPER).
+    export KVM_NAMESPACE=1
+    exec perl -e 'syscall(157, 36, 1, 0, 0, 0); exec @ARGV' unshare --mount --propagation private bash "$0" "$@"
 fi
 source "$(dirname "${BASH_SOURCE[0]}")/functions.sh"
 # A build with the address sanitizer looks for the functions of this library as the daemon starts, and calls nothing when
