@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "findlib/system_name.h"
+#include "findlib/write_behind.h"
 #include "lib/messages/report.h"
 
 int (*plugin_bopen)(BFILE* bfd, const char* fname, uint64 flags, mode_t mode) = nullptr;
@@ -62,6 +63,7 @@ int btake(BFILE* bfd, int file, uint64 flags) {
     bfd->total_bytes = 0;
     bfd->win32DecompContext = {};
     bfd->replaces = 0;
+    bfd->behind = nullptr;
     errno = bfd->berrno;
     return bfd->fid;
 }
@@ -76,12 +78,15 @@ int bclose(BFILE* bfd) {
     if (bfd->cmd_plugin && plugin_bclose) {
         result = plugin_bclose(bfd);
     } else {
+        const int written = bfinish(bfd);
         result = close(bfd->fid);
-        bfd->berrno = errno;
+        if (written == 0) bfd->berrno = errno;
+        if (written != 0) result = written;
     }
     bfd->fid = -1;
     bfd->cmd_plugin = false;
     bfd->replaces = 0;
+    bfd->behind = nullptr;
     return result;
 }
 
@@ -101,11 +106,28 @@ ssize_t bread(BFILE* bfd, void* buffer, size_t count) {
 
 ssize_t bwrite(BFILE* bfd, const void* buffer, size_t count) {
     if (bfd->cmd_plugin && plugin_bwrite) return plugin_bwrite(bfd, const_cast<void*>(buffer), count);
-    return counted(bfd, write(bfd->fid, buffer, count));
+    if (!bfd->behind) return counted(bfd, write(bfd->fid, buffer, count));
+    const bool taken = bfd->behind->write(static_cast<const char*>(buffer), count);
+    return counted(bfd, taken ? static_cast<ssize_t>(count) : -1);
+}
+
+void bwrite_behind(BFILE* bfd, WriteBehind* behind) {
+    if (behind->begin(bfd->fid)) bfd->behind = behind;
+}
+
+int bfinish(BFILE* bfd) {
+    if (!bfd->behind || bfd->behind->finish()) return 0;
+    bfd->berrno = errno;
+    return -1;
 }
 
 int64 blseek(BFILE* bfd, int64 offset, int whence) {
     if (bfd->cmd_plugin && plugin_blseek) return plugin_blseek(bfd, offset, whence);
+    if (bfd->behind && whence == SEEK_SET) {
+        bfd->behind->seek(offset);
+        return offset;
+    }
+    if (bfinish(bfd) != 0) return -1;
     int64 position = lseek(bfd->fid, offset, whence);
     bfd->berrno = errno;
     return position;

@@ -26,6 +26,8 @@ struct PROCESS_WIN32_BACKUPAPIBLOCK_CONTEXT {
     unsigned char header_bytes[WIN32_STREAM_HEADER_SIZE];
 };
 
+class WriteBehind;
+
 struct BFILE {
     int fid;    // file descriptor, -1 when closed
     int berrno; // error number of the last open, read, write, seek or close
@@ -40,6 +42,7 @@ struct BFILE {
     bool cmd_plugin; // served by the plug-in hooks
     // Of a new version that has no name yet: the rule by which it replaces the other one (create_file.h). Else 0.
     int replaces;
+    WriteBehind* behind; // writes the data, or null; it belongs to whoever lent it
 };
 
 // Hooks for plug-in files; null until the file daemon sets them, before its first job.
@@ -60,6 +63,10 @@ int bclose(BFILE* bfd);                                // 0 at once when it isn'
 ssize_t bread(BFILE* bfd, void* buffer, size_t count); // 0 at the end
 ssize_t bwrite(BFILE* bfd, const void* buffer, size_t count);
 int64 blseek(BFILE* bfd, int64 offset, int whence);
+// For a plain file that has just been opened for writing: from now on `behind` writes its data, until it is closed. A write
+// that failed is told by a later bwrite or by bfinish.
+void bwrite_behind(BFILE* bfd, WriteBehind* behind);
+int bfinish(BFILE* bfd); // waits until everything is written; 0 at once for other files
 inline bool is_bopen(const BFILE* bfd) {
     return bfd->fid >= 0;
 }

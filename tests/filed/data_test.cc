@@ -614,22 +614,33 @@ TEST_F(Data, ACancelledRestoreBringsBackWhatItHasRemoved) {
 }
 
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
-    std::vector<Record> records = {attributes("/large", 1),
-                                   {1, STREAM_FILE_DATA, 4, {}},
-                                   attributes("/good", 2),
-                                   {2, STREAM_FILE_DATA, 4, {"data"}}};
-    for (int i = 0; i < 50; i++) records[1].parts.push_back(std::string(60'000, 'x'));
+    const struct {
+        const char* size; // as it stands in the record: large files are written on another thread
+        int pieces;
+        const char* live;
+    } cases[] = {{"E", 50, ""}, {"LcbA", 50, ""}, {"Ek+A", 20, ""}, {"Ek+A", 20, "of before"}};
     rlimit before, limit;
     getrlimit(RLIMIT_FSIZE, &before);
     limit = {1'000'000, before.rlim_max};
     signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &limit);
-    restore_below(records);
-    setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_THAT(end, StartsWith(FAILED));
-    EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target / "large"), HasSubstr("File too large"))));
-    EXPECT_FALSE(std::filesystem::exists(target / "large")) << "a restore of what is missing would leave it so";
-    EXPECT_EQ(read_file(target / "good"), "data");
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << row.size << " " << row.live);
+        if (*row.live && !target.takes_nameless_files()) break;
+        if (*row.live) target.file("large", row.live);
+        std::vector<Record> records = {attributes("/large", 1, "C", row.size),
+                                       {1, STREAM_FILE_DATA, 4, {}},
+                                       attributes("/good", 2),
+                                       {2, STREAM_FILE_DATA, 4, {"data"}}};
+        for (int i = 0; i < row.pieces; i++) records[1].parts.push_back(std::string(60'000, 'x'));
+        setrlimit(RLIMIT_FSIZE, &limit);
+        restore_below(records);
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_THAT(end, StartsWith(FAILED));
+        EXPECT_THAT(messages, Contains(testing::AllOf(HasSubstr(target / "large"), HasSubstr("File too large"))));
+        EXPECT_EQ(std::filesystem::exists(target / "large") ? read_file(target / "large") : "", row.live)
+            << "a restore of what is missing would leave it so";
+        EXPECT_EQ(read_file(target / "good"), "data");
+    }
 }
 
 TEST_F(Data, ADiskThatLosesDataFailsTheRestore) {

@@ -10,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include "findlib/tree.h"
+#include "findlib/write_behind.h"
+
 TEST(streams, names) {
     EXPECT_STREQ(stream_to_ascii(2), "File data");
     EXPECT_STREQ(stream_to_ascii(2 | 0x1000), "File data");
@@ -94,4 +97,31 @@ TEST(file_handle, opens_without_access_times_for_everybody) {
     EXPECT_EQ(bclose(&bfd), 0);
     EXPECT_EQ(bopen(&bfd, "/etc/passwd/x", O_RDONLY, 0), -1);
     EXPECT_EQ(bfd.berrno, ENOTDIR);
+}
+
+// Pieces of all lengths with holes between them, in one file after the other.
+TEST(file_handle, writes_behind_what_it_is_given) {
+    const TemporaryTree tree;
+    WriteBehind behind;
+    for (size_t longest : {3000, 70'000, 600'000}) {
+        SCOPED_TRACE(longest);
+        BFILE bfd;
+        binit(&bfd);
+        ASSERT_GE(bopen(&bfd, (tree / "file").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600), 0);
+        bwrite_behind(&bfd, &behind);
+        std::string expected;
+        for (size_t i = 1; i <= 40; i++) {
+            if (i % 7 == 0) {
+                expected.append(i * 1000, 0);
+                EXPECT_EQ(blseek(&bfd, static_cast<int64>(expected.size()), SEEK_SET),
+                          static_cast<int64>(expected.size()));
+            }
+            const std::string piece(i * longest / 40, static_cast<char>('A' + i));
+            EXPECT_EQ(bwrite(&bfd, piece.data(), piece.size()), static_cast<ssize_t>(piece.size()));
+            expected += piece;
+        }
+        EXPECT_EQ(blseek(&bfd, 0, SEEK_END), static_cast<int64>(expected.size()));
+        EXPECT_EQ(bclose(&bfd), 0);
+        EXPECT_TRUE(read_file(tree / "file") == expected);
+    }
 }

@@ -17,6 +17,7 @@
 #include "findlib/acl_text.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
+#include "findlib/write_behind.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/job/attr.h"
@@ -67,6 +68,7 @@ struct Restore : r_ctx {
     bool lists_files; // a line for each
     Unsupported ignored;
     WrittenDisks disks;
+    WriteBehind behind; // for large files
     SmallFiles small_files;
     RecordHead head;                       // of the current record
     std::pair<uint32_t, uint32_t> session; // of the current file
@@ -147,7 +149,17 @@ static void remove_unfinished(FD_JCR* jcr, r_ctx& rctx) {
     remove_unfinished_file(jcr, rctx.attr, &rctx.bfd);
 }
 
+// The last of its data may still be on their way into the file.
+static void finish_data(FD_JCR* jcr, r_ctx& rctx) {
+    if (!rctx.extract || bfinish(&rctx.bfd) == 0) return;
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, "Could not finish writing file %s: ERR=%s\n", rctx.attr->ofname,
+         error.bstrerror(rctx.bfd.berrno));
+    remove_unfinished(jcr, rctx);
+}
+
 bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
+    finish_data(jcr, rctx);
     if (!rctx.extract) {
         if (is_bopen(&rctx.bfd)) {
             Jmsg(jcr, M_ERROR, 0, "Logic error: output file should not be open\n");
@@ -223,7 +235,11 @@ static void restore_entry(FD_JCR* jcr, Restore& rctx) {
     if (rctx.lists_files) print_ls_output(jcr, attr);
     rctx.extract = result == CF_OPEN_FOR_DATA;
     rctx.created = !rctx.extract;
-    if (rctx.extract && !rctx.bfd.cmd_plugin) rctx.disks.add(jcr, rctx.bfd.fid);
+    if (rctx.extract && !rctx.bfd.cmd_plugin) {
+        constexpr off_t large = 1 << 20;
+        rctx.disks.add(jcr, rctx.bfd.fid);
+        if (attr->type == FT_REG && attr->statp.st_size >= large) bwrite_behind(&rctx.bfd, &rctx.behind);
+    }
     if (rctx.created) set_restored_attributes(jcr, rctx);
 }
 
