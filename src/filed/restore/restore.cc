@@ -151,7 +151,12 @@ static void remove_unfinished(FD_JCR* jcr, r_ctx& rctx) {
 
 // The last of its data may still be on their way into the file.
 static void finish_data(FD_JCR* jcr, r_ctx& rctx) {
-    if (!rctx.extract || bfinish(&rctx.bfd) == 0) return;
+    if (!rctx.extract) return;
+    if (rctx.prev_stream != STREAM_ENCRYPTED_SESSION_DATA) {
+        deallocate_cipher(rctx);
+        deallocate_fork_cipher(rctx);
+    }
+    if (bfinish(&rctx.bfd) == 0) return;
     berrno error;
     Jmsg(jcr, M_ERROR, 0, "Could not finish writing file %s: ERR=%s\n", rctx.attr->ofname,
          error.bstrerror(rctx.bfd.berrno));
@@ -169,10 +174,6 @@ bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
         return true;
     }
     if (rctx.size > 0 && !is_bopen(&rctx.bfd)) Jmsg(jcr, M_ERROR, 0, "Logic error: output file should be open\n");
-    if (rctx.prev_stream != STREAM_ENCRYPTED_SESSION_DATA) {
-        deallocate_cipher(rctx);
-        deallocate_fork_cipher(rctx);
-    }
     set_restored_attributes(jcr, rctx);
     rctx.extract = false;
     const bool ok = apply_delayed_streams(jcr, rctx);
