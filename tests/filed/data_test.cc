@@ -118,7 +118,8 @@ TEST_F(Data, ATreeComesBackAsItWas) {
         chown((tree / "zeros").c_str(), 1234, 4321);
     }
     chmod((tree / "names \"of\" %s\n\xFF\x01").c_str(), 04711);
-    for (const char* name : {"read-only/old/1", "read-only/old", "read-only", "fifo", ""}) set_time(tree / name, 86400);
+    for (const char* name : {"read-only/old/1", "read-only/old", "read-only", "holes", "fifo", ""})
+        set_time(tree / name, 86400);
     chmod((tree / "read-only/old").c_str(), 0555);
     chmod((tree / "read-only").c_str(), 0555);
     const auto before = describe_tree(tree.root);
