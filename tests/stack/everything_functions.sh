@@ -289,14 +289,16 @@ kill_and_start() { # storage|client|director|catalog
 unended() { ask "SELECT CONCAT(JobId, ' ', Name, ' ', JobStatus) FROM Job WHERE NOT $ENDED"; }
 
 wait_for() { # PID ...
-    local pid end=$((SECONDS + ${PATIENCE:-150}))
+    local pid nothing end=$((SECONDS + ${PATIENCE:-150}))
+    exec {nothing}<> <(:)
     for pid in "$@"; do
         while [[ -e /proc/$pid ]]; do
             ((SECONDS < end)) || fail "something hangs; jobs without an end: $(unended)"
-            sleep 0.1
+            read -rt 0.1 -u "$nothing" || true # a sleep may get the number of one that has ended, and bash forgets how
         done
         wait "$pid" || fail "not everything was as it should be"
     done
+    exec {nothing}<&-
 }
 
 no_job_is_left() {
