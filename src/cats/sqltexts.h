@@ -87,12 +87,14 @@ inline constexpr char uar_jobids_fileindex[] =
 
 // Every saved version of some files of a client: what names them ("Path.Path='%s' AND Filename.Name='%s'", or the path
 // alone), the client, which jobs ("Job.JobId IN (...)"), and a time. File by file, the newest first, in the order of the
-// jobs that client_state.h tells; a copy has the place of its original, which goes first.
+// jobs that client_state.h tells; a copy has the place of its original, which goes first. Of several file sets the one goes
+// first whose last job with the file began last: a long job ends behind short ones that have seen a newer version.
 inline constexpr char uar_file_versions[] =
     "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat,FileSet.FileSet FROM Path JOIN File "
     "USING (PathId) JOIN Filename USING (FilenameId) JOIN Job USING (JobId) JOIN Client USING (ClientId) LEFT JOIN "
     "FileSet ON (FileSet.FileSetId=Job.FileSetId) WHERE %s AND Client.Name='%s' AND "
-    "%s AND Job.StartTime<='%s' ORDER BY File.FilenameId,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex DESC";
+    "%s AND Job.StartTime<='%s' ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY File.FilenameId,"
+    "FileSet.FileSet) DESC,FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex DESC";
 
 // Every row of a restore list (table name).
 inline constexpr char uar_jobid_fileindex_from_table[] = "SELECT JobId,FileIndex FROM %s ORDER BY JobId, FileIndex ASC";

@@ -229,6 +229,11 @@ TEST_F(RestoreCommand, FilesByTheirNames) {
     add_job(11, 'I', 15, {{"/home/y", 0}}, 1, "FileSetId=2");
     EXPECT_EQ(selected("client=alpha file=/home/y"), "");
 
+    // Before a long job ended, a short one of another file set has seen a newer version.
+    add_job(12, 'F', 16, {{"/home/z", 1}}, 1, "JobTDate=JobTDate+30");
+    add_job(13, 'I', 20, {{"/home/z", 1}}, 1, "FileSetId=2");
+    EXPECT_EQ(selected("client=alpha file=/home/z"), "13:1");
+
     std::ofstream(file_.folder + "/names") << "/etc/a\n\n/nowhere\n/home/x\n";
     EXPECT_EQ(selected("client=alpha file=<" + file_.folder + "/names"), "1:5 3:1");
     EXPECT_THAT(shown_, HasSubstr("No database record found for: /nowhere\n"));
