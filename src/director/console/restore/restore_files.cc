@@ -38,10 +38,11 @@ struct LinkedData : SavedFile {
 
 // Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
 // delta sequence, attributes, file set. Where a backup noticed that the file was gone, the earlier ones of its file set
-// don't count; another file set may have it all the same.
+// don't count; another file set may have it all the same. Jobs that were chosen are one state, whose base jobs may have file
+// sets of their own.
 class NewestVersions {
 public:
-    explicit NewestVersions(std::vector<SavedFile>& files) : files_(files) {}
+    NewestVersions(std::vector<SavedFile>& files, bool is_one_state) : files_(files), is_one_state_(is_one_state) {}
 
     static int take_row(void* context, int, char** row) {
         static_cast<NewestVersions*>(context)->take(row);
@@ -77,7 +78,7 @@ private:
             is_found_ = false;
             gone_from_.clear();
         }
-        const std::string file_set = row[5] ? row[5] : "";
+        const std::string file_set = row[5] && !is_one_state_ ? row[5] : "";
         SavedFile file = {static_cast<JobId_t>(str_to_uint64(row[1])), static_cast<int32_t>(str_to_int64(row[2]))};
         if (file.FileIndex <= 0) {
             gone_from_.insert(file_set);
@@ -102,6 +103,7 @@ private:
     }
 
     std::vector<SavedFile>& files_;
+    const bool is_one_state_;
     std::vector<SavedFile> chosen_data_;
     std::set<std::pair<JobId_t, int32_t>> own_;
     std::map<std::pair<JobId_t, int32_t>, int32_t> data_of_links_; // and the first link that needs them
@@ -225,7 +227,7 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
     }
     Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str());
     std::vector<SavedFile> files;
-    NewestVersions versions(files);
+    NewestVersions versions(files, *rx->JobIds != 0);
     if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
         ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
         return note_missing(ua, rx, shown);

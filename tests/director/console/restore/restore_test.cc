@@ -167,6 +167,9 @@ TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
     EXPECT_EQ(selected("client=alpha jobid=2 file=/base"), "1:1");
     EXPECT_EQ(selected("client=alpha select all done"), "1:1 2:1");
     EXPECT_THAT(shown_, HasSubstr("The restore will use the following job(s) as Base\n"));
+    add_job(3, 'I', 3, {{"/base", 0}});
+    sql("UPDATE Job SET FileSetId=2 WHERE JobId=1");
+    EXPECT_EQ(selected("client=alpha jobid=2,3 directory=/"), "2:1") << "a file of another file set's base job is gone";
 }
 
 TEST_F(RestoreCommand, JobsByTheirIds) {
