@@ -69,8 +69,14 @@ for tree in large small; do
     for round in 1 2 3 4 5; do
         timed tar send_tar $tree
         timed full backup $tree
-        timed extract extract_tar $tree
-        timed restore restore
+        # Whoever comes second finds the disk busier, so they take turns in that as well.
+        if ((round % 2)); then
+            timed extract extract_tar $tree
+            timed restore restore
+        else
+            timed restore restore
+            timed extract extract_tar $tree
+        fi
         rm -rf "$work/extracted" "$work/system/restore" "$work/$tree.tar"
     done
     what="four files of 512 MiB"
