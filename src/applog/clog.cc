@@ -116,6 +116,20 @@ void SetLogHome(LogHome home) {
     log_home = home;
 }
 
+void LogSetOutputLevel(unsigned mask) {
+    CLog::Instance().OutputLevel(mask);
+}
+
+std::string LogFormatString(int size, const char* format, ...) {
+    std::string text(static_cast<size_t>(std::max(size, 0)) + 1, '\0');
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text.data(), text.size(), format, arguments);
+    va_end(arguments);
+    text.pop_back();
+    return text;
+}
+
 bool LogWanted(unsigned level) {
     return CLog::Instance().Wants(level);
 }
@@ -180,6 +194,11 @@ void CLog::GetLogPath() {
 
 void CLog::SetCurFileLine(const char* file, unsigned line, const char* function) {
     call_site = {file ? file : "", line, function ? function : ""};
+}
+
+CLog& CLog::OutputLevel(unsigned mask) {
+    level_mask_ = mask;
+    return *this;
 }
 
 void CLog::SetAppName(const char* name) {

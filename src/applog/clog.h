@@ -57,6 +57,13 @@ const char* SetAppName(const char* name);
 enum class LogHome { beside_program, beside_working_directory };
 void SetLogHome(LogHome home);
 
+// Sets the level mask until the next line, which reads it from the settings again. For programs that link libplxlog, as
+// is LogFormatString.
+void LogSetOutputLevel(unsigned mask);
+
+// A text of exactly `size` characters: the formatted text, cut or filled up with NULs.
+std::string LogFormatString(int size, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
 // Whether lines of this level are written, by the settings that the last line found. For places that are passed so
 // often that even LOGMSG's look at the settings would cost too much.
 bool LogWanted(unsigned level);
@@ -89,6 +96,7 @@ public:
     void OutputImpl(unsigned level, const char* format, va_list arguments);
 
     static void SetCurFileLine(const char* file, unsigned line, const char* function);
+    CLog& OutputLevel(unsigned mask);
     bool Wants(unsigned level) const { return (level_mask_.load(std::memory_order_relaxed) & level) != 0; }
     void SetAppName(const char* name);
     static const char* LogLevelString(unsigned level);

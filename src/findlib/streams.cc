@@ -103,6 +103,18 @@ const char* stream_to_ascii(int stream) {
     return number;
 }
 
+bool is_win32_stream(int stream) {
+    switch (stream) {
+    case STREAM_WIN32_DATA:
+    case STREAM_WIN32_GZIP_DATA:
+    case STREAM_ENCRYPTED_WIN32_DATA:
+    case STREAM_ENCRYPTED_WIN32_GZIP_DATA:
+    case STREAM_WIN32_COMPRESSED_DATA:
+    case STREAM_ENCRYPTED_WIN32_COMPRESSED_DATA: return true;
+    default: return false;
+    }
+}
+
 bool is_restore_stream_supported(int stream) {
     return stream >= STREAM_NONE && stream <= STREAM_WIN32_GZIP_DATA;
 }

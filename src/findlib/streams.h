@@ -78,4 +78,6 @@ enum FileType : int {
 
 // Display name of the stream's kind; a number without a name is written in decimal, in a buffer of the calling thread.
 const char* stream_to_ascii(int stream);
+// Whether the data are in the form that only Windows writes back. For programs that read volumes with this library.
+bool is_win32_stream(int stream);
 bool is_restore_stream_supported(int stream);

@@ -60,6 +60,7 @@ void CatalogCheck::run(cat_op operation) {
     }
     if (operation != CAT_TEST) prepare();
     if (operation == CAT_UPDATE_AND_FIX) end_old_jobs();
+    set_db_type(db_get_type(db));
     db_close_database(nullptr, db);
 }
 

@@ -128,13 +128,16 @@ bool send_include_list(DirJcr* jcr);        // the whole file set, excludes too
 bool send_exclude_list(DirJcr* jcr);        // nothing is left for it
 bool send_runscripts_commands(DirJcr* jcr); // those that the client runs; it runs its before-scripts at once
 
-// --- File daemon: its files into the catalog (daemons/fd_objects.cc) ------------------------------------------------
+// --- File daemon: plug-ins' objects, and its files into the catalog (daemons/fd_objects.cc) -------------------------
+// Gives the client's plug-ins back what they have saved as objects with the jobs in JobIds. For restores that don't choose
+// files: the others read objects from the volumes.
+bool send_restore_objects(DirJcr* jcr);
 // Stores the state that the client reports to a verify job, for later ones to compare with.
 bool get_attributes_and_put_in_catalog(DirJcr* jcr);
 
 // --- Saved files into the catalog (daemons/saved_attributes.cc) -----------------------------------------------------
 // Stores the attributes, the digest or the object in the message that stands in the storage daemon's socket.
-void store_saved_file(DirJcr* jcr, BSOCK* socket);
+void catalog_update(DirJcr* jcr, BSOCK* socket);
 
 // Stores every record of the file in which this job's storage daemon has spooled attributes. False: the storage daemon
 // must send them itself; the job has a message when the file is damaged.

@@ -317,6 +317,16 @@ void SMARTALLOC::operator delete[](void* object, const char* file, int line) {
     sm_free(file, line, object);
 }
 
+void* actuallymalloc(size_t size) {
+    return malloc(size);
+}
+void* actuallycalloc(size_t count, size_t size) {
+    return calloc(count, size);
+}
+void* actuallyrealloc(void* block, size_t size) {
+    DMSG(DT_MEMORY | 40, "Actuallyrealloc %p %d\n", block, static_cast<uint32_t>(size));
+    return realloc(block, size);
+}
 void actuallyfree(void* block) {
     free(block);
 }
@@ -351,6 +361,8 @@ void sm_dump(bool bufdump, bool in_use) {
     }
     print_lines(lines);
 }
+
+void sm_check(const char*, int, bool) {}
 
 int sm_check_rtn(const char* file, int line, bool bufdump) {
     enum { bad_next = 1, bad_previous = 2, bad_guard = 4, null_link = 8 };

@@ -84,7 +84,10 @@ void* sm_try_realloc(const char* file, int line, void* block, size_t size);
 // Names a new owner of a live block: a pooled buffer that is handed to its next user.
 void sm_new_owner(const char* file, int line, void* block);
 
-// Frees untracked memory, which the system's own calls have allocated.
+// The system's own calls, for untracked memory that a library frees or resizes itself. Plug-ins bind them, too.
+void* actuallymalloc(size_t size);
+void* actuallycalloc(size_t count, size_t size);
+void* actuallyrealloc(void* block, size_t size);
 void actuallyfree(void* block);
 
 // --- Status and checks ----------------------------------------------------------------------------------------------
@@ -100,6 +103,7 @@ void sm_dump(bool bufdump, bool in_use);
 
 // Verifies every live block and describes the damaged ones. 1 when all are sound, else 0.
 int sm_check_rtn(const char* file, int line, bool bufdump);
+void sm_check(const char* file, int line, bool bufdump); // does nothing; programs that link the library may call it
 
 // While true, new blocks get no owner: sm_dump leaves them out.
 void sm_static(bool mode);

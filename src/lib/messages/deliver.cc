@@ -39,6 +39,7 @@ static std::atomic<uint32_t> daemon_types = ~0u;
 
 static void (*message_callback)(int type, const char* text) = nullptr;
 static std::atomic<job_code_callback_t*> message_job_code_callback = nullptr;
+char* catalog_db = nullptr;
 
 void MSGS::lock() {
     lmgr_p(&fides_mutex);
@@ -662,11 +663,17 @@ void term_msg() {
     }
     forget_program_path();
     close_trace();
+    bfree_and_null(catalog_db);
     term_last_jobs_list();
 }
 
 void register_message_callback(void (*callback)(int type, const char* text)) {
     message_callback = callback;
+}
+
+void set_db_type(const char* name) {
+    bfree_and_null(catalog_db);
+    catalog_db = name ? bstrdup(name) : nullptr;
 }
 
 void init_console_msg(const char* directory) {

@@ -80,6 +80,10 @@ void term_msg();
 // Takes over all delivery from now on.
 void register_message_callback(void (*callback)(int type, const char* text));
 
+// The kind of the catalog's database, copied. For whoever looks into a director with a debugger; null elsewhere.
+void set_db_type(const char* name);
+extern char* catalog_db;
+
 // --- The console's messages -----------------------------------------------------------------------------------------
 
 // Opens "<working directory>/<daemon>.conmsg", which collects what goes to the console destination until a console

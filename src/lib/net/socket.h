@@ -174,6 +174,9 @@ struct BSOCK : public SMARTALLOC {
     void stop_timer();
     int get_peer(char* buffer, socklen_t size);
     const char* bstrerror();
+    // For programs that share a socket between threads: whole messages of a socket exclude each other in any case.
+    bool set_locking() { return true; }
+    void clear_locking() {}
     void set_bwlimit(int64 bytes_per_second) { m_bwlimit = bytes_per_second; }
     bool use_bwlimit() const { return m_bwlimit > 0; }
     void control_bwlimit(int bytes);

@@ -20,6 +20,7 @@ TLS_CONTEXT* new_tls_context(const char* ca_certfile, const char* ca_certdir, co
                              bool verify_peer);
 void free_tls_context(TLS_CONTEXT* context); // null is fine
 bool get_tls_enable(TLS_CONTEXT* context);
+bool get_tls_require(TLS_CONTEXT* context); // never: a resource that has a context wants TLS anyway
 
 // Start TLS in the server's or the client's role. With a list of names (char*) the peer's certificate must carry one of
 // them as its commonName; without it a client checks that the certificate names the host it connected to. False after a

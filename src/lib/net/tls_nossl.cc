@@ -12,6 +12,9 @@ void free_tls_context(TLS_CONTEXT*) {}
 bool get_tls_enable(TLS_CONTEXT*) {
     return false;
 }
+bool get_tls_require(TLS_CONTEXT*) {
+    return false;
+}
 
 bool bnet_tls_server(TLS_CONTEXT*, BSOCK* socket, alist*) {
     Jmsg(socket->jcr(), M_FATAL, 0, "TLS enabled but not configured.\n");

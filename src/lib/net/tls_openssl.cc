@@ -180,6 +180,9 @@ void free_tls_context(TLS_CONTEXT* context) {
 bool get_tls_enable(TLS_CONTEXT* context) {
     return context && context->tls_enable;
 }
+bool get_tls_require(TLS_CONTEXT*) {
+    return false;
+}
 
 // --- Sessions -------------------------------------------------------------------------------------------------------
 

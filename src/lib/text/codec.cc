@@ -133,6 +133,9 @@ Value load(uint8_t** cursor) {
 void serial_int16(uint8_t** cursor, int16_t value) {
     store<uint16_t>(cursor, value);
 }
+void serial_uint16(uint8_t** cursor, uint16_t value) {
+    store<uint16_t>(cursor, value);
+}
 void serial_int32(uint8_t** cursor, int32_t value) {
     store<uint32_t>(cursor, value);
 }

@@ -32,6 +32,7 @@ int base64_to_bin(char* bytes, int size, const char* text, int length);
 // the room: the caller sizes its buffer.
 
 void serial_int16(uint8_t** cursor, int16_t value);
+void serial_uint16(uint8_t** cursor, uint16_t value);
 void serial_int32(uint8_t** cursor, int32_t value);
 void serial_uint32(uint8_t** cursor, uint32_t value);
 void serial_int64(uint8_t** cursor, int64 value);

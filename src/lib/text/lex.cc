@@ -37,6 +37,23 @@ const char* lex_tok_to_str(int token) {
     }
 }
 
+const char* lex_state_to_str(lex_state state) {
+    static constexpr const char* names[] = {
+        "none",
+        "comment",
+        "number",
+        "ip_addr",
+        "identifier",
+        "string",
+        "quoted_string",
+        "include_quoted_string",
+        "include",
+        "UTF-8 Byte Order Mark",
+        "UTF-16le Byte Order Mark",
+    };
+    return state >= lex_none && state <= lex_utf16_le_bom ? names[state] : "??????";
+}
+
 // --- What error texts show ------------------------------------------------------------------------------------------
 
 // The character behind the word when the text begins with it, or null. Blanks within it don't count.
@@ -608,4 +625,12 @@ bool lex_list_goes_on(LEX* lexer) {
     int token = lex_get_token(lexer, T_EXPECT_ANY);
     if (token != T_COMMA) lex_end_whole_value(lexer, token);
     return token == T_COMMA;
+}
+
+int scan_to_next_not_eol(LEX* lexer) {
+    int token;
+    do {
+        token = lex_get_token(lexer, T_EXPECT_ANY);
+    } while (token == T_EOL);
+    return token;
 }

@@ -133,10 +133,13 @@ void lex_end_whole_value(LEX* lexer, int token); // the one behind the value was
 // Behind an item of a list. True: a comma was read, and another item follows. False: the statement has ended, or an error.
 bool lex_list_goes_on(LEX* lexer);
 
+int scan_to_next_not_eol(LEX* lexer); // the first token that isn't T_EOL; for readers of other files than ours
+
 int lex_get_char(LEX* lexer);    // next character, L_EOL or L_EOF
 void lex_unget_char(LEX* lexer); // gives the last one back, once
 
 const char* lex_tok_to_str(int token);
+const char* lex_state_to_str(lex_state state); // for debug lines of those who read with this lexer
 
 void lex_set_default_error_handler(LEX* lexer);
 int lex_set_error_handler_error_type(LEX* lexer, int type); // returns the previous type

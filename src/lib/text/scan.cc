@@ -193,6 +193,10 @@ void split_path_and_filename(const char* name, POOLMEM** path, int* path_length,
     DMSG(200, "split fname=%s path=%s file=%s\n", name, *path, *file);
 }
 
+const char* last_path_separator(const char* path) {
+    return strrchr(path, '/');
+}
+
 bool parseSeparatorForFile(const char* name, char* result) {
     int length = 0;
     for (const char* p = name; *p; p++) {

@@ -50,6 +50,8 @@ int split_string_delsame(const char* text, char separator, alist* list); // leav
 // leave out the NUL.
 void split_path_and_filename(const char* name, POOLMEM** path, int* path_length, POOLMEM** file, int* file_length);
 
+const char* last_path_separator(const char* path); // the last '/', or null
+
 // Copies the name with every backslash doubled, for a pattern that must match it literally. `result` holds
 // PARSED_NAME_SIZE bytes. False, with an empty result, when the doubled name doesn't fit: half a name would select
 // other files than the one meant.

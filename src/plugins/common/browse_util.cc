@@ -21,6 +21,31 @@ bRC answer_browse(SendInfoToSock* reply, void* socket, const char* request,
     return bRC_OK;
 }
 
+bool copyInfotobuf(const std::string& text, char** buffer, int* length) {
+    *length = static_cast<int>(text.size()) + 1;
+    *buffer = static_cast<char*>(
+        daemon_functions->dozuzeMalloc(nullptr, "parseProtocol.cpp", __LINE__, static_cast<size_t>(*length)));
+    if (!*buffer) {
+        PLUGIN_LOG(PL_ERROR, "malloc error.");
+        return false;
+    }
+    memcpy(*buffer, text.c_str(), static_cast<size_t>(*length));
+    return true;
+}
+
+int parseAgentInfo(bpContext*, int type, char*, char**, int*, int*) {
+    PLUGIN_LOG(PL_DEBUG, "agentinfo type:%d.", type);
+    return 1;
+}
+
+void parseSpecialChar(const std::string& text, std::string& escaped) {
+    escaped.clear();
+    for (char character : text) {
+        if (character == '$' || character == '`' || character == '&') escaped += '\\';
+        escaped += character;
+    }
+}
+
 std::string compact_json(const Json::Value& value) {
     Json::StreamWriterBuilder builder;
     builder["indentation"] = "";

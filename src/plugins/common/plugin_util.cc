@@ -152,6 +152,14 @@ std::string FormatString(int maximum, const char* format, ...) {
     return text;
 }
 
+void Long64ToString(long long number, std::string& text) {
+    text = std::to_string(number);
+}
+
+int StringToLong64(const std::string& text, long long& number) {
+    return sscanf(text.c_str(), "%lld", &number);
+}
+
 // The daemon's locale isn't a plug-in's to change: the two encodings are converted by hand.
 void wchartochar(const std::wstring& wide, std::string& text) {
     text.clear();

@@ -42,6 +42,10 @@ bool is_buf_zero(const void* buffer, size_t length);
 void format_capacity(long long bytes, std::string& text); // "1.50 KB"
 bool checkIP(const std::string& text);                    // a dotted IPv4 address
 
+// The form of 64-bit numbers in the plug-ins' state files.
+void Long64ToString(long long number, std::string& text);
+int StringToLong64(const std::string& text, long long& number); // 1 when there was one
+
 // The format of plug-in commands and restore options: the lengths of the fields, the terminator, then the fields one
 // behind the other. With ':' and "&", "3:0:6&abchost:1" holds "abc", "" and "host:1". A length that is more than what is
 // left ends the list: callers check the number of fields.

@@ -292,3 +292,7 @@ AttributeFile dir_read_attribute_file(SD_JCR* jcr, const std::string& name) {
     }
     return strcmp(dir->msg, "1000 OK BlastAttr\n") == 0 ? AttributeFile::taken : AttributeFile::refused;
 }
+
+bool dir_send_job_status(SD_JCR* jcr) {
+    return jcr->sendJobStatus();
+}

@@ -26,6 +26,7 @@ bool dir_update_volume_info(DCR* dcr, bool label);
 // Reports the range that the job wrote to the volume since the last report; `zero`: a placeholder instead.
 bool dir_create_jobmedia_record(DCR* dcr, bool zero = false);
 bool dir_update_file_attributes(DCR* dcr, DEV_RECORD* record);
+bool dir_send_job_status(SD_JCR* jcr); // the state as it is; for plug-ins
 
 // Asks the director to read the job's attributes out of this file. After `lost` the job has been told.
 enum class AttributeFile { taken, refused, lost };

@@ -239,11 +239,11 @@ static void send_device_status(DEVICE* dev, STATUS_PKT* sp) {
     print(sp, "  num_writers=%d reserves=%d block=%d\n", dev->num_writers.get(), dev->num_reserved(), dev->blocked());
 
     std::string ids;
-    dev->lock_dcrs();
+    dev->Lock_dcrs();
     for (const DCR* dcr : dev->attached_dcrs) {
         if (dcr->jcr) ids += text(runtime_format(ids.empty() ? "%d" : ",%d"), dcr->jcr->JobId.get());
     }
-    dev->unlock_dcrs();
+    dev->Unlock_dcrs();
     print(sp, "Attached JobsIds: %s\n", ids.c_str());
 
     print(sp, "Device parameters:\n");
@@ -256,7 +256,7 @@ static void send_device_status(DEVICE* dev, STATUS_PKT* sp) {
 static std::string waiting_jobs(DEVICE* dev) {
     std::string lines;
     dev->lock();
-    dev->lock_dcrs();
+    dev->Lock_dcrs();
     for (const DCR* dcr : dev->attached_dcrs) {
         if (!dcr->jcr) continue;
         if (dcr->jcr->is_JobStatus(JS_WAIT_MOUNT)) {
@@ -269,7 +269,7 @@ static std::string waiting_jobs(DEVICE* dev) {
                           seen(dcr->pool_name).c_str(), seen(dcr->media_type).c_str());
         }
     }
-    dev->unlock_dcrs();
+    dev->Unlock_dcrs();
     dev->unlock();
     return lines.empty() ? "    Device is BLOCKED waiting for media.\n" : lines;
 }

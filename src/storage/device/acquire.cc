@@ -16,18 +16,6 @@
 #include "storage/device/device_events.h"
 #include "storage/volume/restore/bootstrap.h"
 
-bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr) {
-    for (;;) {
-        int status = lock_within(mutex, 5);
-        if (status == 0) return true;
-        if (status != ETIMEDOUT) {
-            berrno be;
-            EMSG(M_ABORT, 0, "Mutex lock failure. ERR=%s\n", be.bstrerror(status));
-        }
-        if (jcr && jcr->is_job_canceled()) return false;
-    }
-}
-
 void end_block(DEVICE* dev) {
     if (dev->is_blocked() && !dev->is_blocked_by_others()) unblock_device(dev);
 }
@@ -98,7 +86,7 @@ DCR* acquire_device_for_append(DCR* dcr) {
     bool ok = false;
     init_jcr_device_wait_timers(jcr); // the device's are those of the job that mounts
     for (int retries = 0;;) {
-        const bool turn = lock_acquire_mutex(dev->acquire_mutex, jcr);
+        const bool turn = dev->lock_acquire(jcr);
         dcr->acquiring = turn;
         dcr->gave_way = false;
         dev->lock();
@@ -233,7 +221,7 @@ static bool change_read_device(DCR* dcr, const VOL_LIST* volume, const char* dev
         return false;
     }
     DEVICE* dev = dcr->dev;
-    if (!lock_acquire_mutex(dev->read_acquire_mutex, jcr)) return false;
+    if (!dev->lock_read_acquire(jcr)) return false;
     turn = dev;
     if (!dev->block_for_job(jcr, BST_DOING_ACQUIRE)) return false;
     Qmsg(jcr, M_INFO, 0, "Media Type change.  New read %s device %s chosen.\n", dev->print_type(), dev->print_name());
@@ -359,7 +347,7 @@ static bool acquire_for_read_blocked(DCR* dcr, DEVICE*& turn) {
 bool acquire_device_for_read(DCR* dcr) {
     DEVICE* turn = dcr->dev;
     bool ok = false;
-    if (!lock_acquire_mutex(turn->read_acquire_mutex, dcr->jcr)) {
+    if (!turn->lock_read_acquire(dcr->jcr)) {
         turn = nullptr;
     } else if (turn->block_for_job(dcr->jcr, BST_DOING_ACQUIRE)) {
         ok = acquire_for_read_blocked(dcr, turn);

@@ -15,7 +15,7 @@
 #include "storage/storage.h"
 
 static constexpr uint32_t VOLUME_STATE =
-    ST_LABEL | ST_APPEND | ST_READ | ST_EOT | ST_WEOT | ST_EOF; // of the medium, not of the device
+    ST_LABEL | ST_APPEND | ST_READ | ST_EOT | ST_WEOT | ST_EOF | ST_NOSPACE; // of the medium, not of the device
 
 // --- System calls, as a plain device makes them ---------------------------------------------------------------------
 
@@ -215,6 +215,10 @@ void DEVICE::clear_position() {
 
 uint32_t DEVICE::get_file() const {
     return is_tape() ? file.get() : static_cast<uint32_t>(VolCatInfo.VolCatAmetaBytes >> 32);
+}
+
+uint32_t DEVICE::get_block_num() const {
+    return is_tape() ? block_num.get() : VolCatInfo.VolCatAmetaBlocks;
 }
 
 void DEVICE::set_ateof() {

@@ -18,19 +18,19 @@ int lock_within(pthread_mutex_t& mutex, int seconds) {
 #endif
 }
 
-void DEVICE::lock(const char* file, int line) {
+void DEVICE::dbg_Lock(const char* file, int line) {
     lmgr_p(&m_mutex);
     DMSG(DBG_LOCK, "Lock from %s:%d precnt=%d\n", file, line, m_count);
     m_count++;
 }
 
-void DEVICE::unlock(const char* file, int line) {
+void DEVICE::dbg_Unlock(const char* file, int line) {
     m_count--;
     DMSG(DBG_LOCK, "Unlock from %s:%d postcnt=%d\n", file, line, m_count);
     lmgr_v(&m_mutex);
 }
 
-void DEVICE::lock_when_free(bool locked, const char* file, int line) {
+void DEVICE::dbg_rLock(const char* file, int line, bool locked) {
     DMSG(DBG_LOCK, "rLock blked=%s from %s:%d\n", print_blocked(), file, line);
     if (!locked) {
         lmgr_p(&m_mutex);
@@ -43,7 +43,7 @@ void DEVICE::lock_when_free(bool locked, const char* file, int line) {
              reinterpret_cast<void*>(pthread_self()));
         if (int status = pthread_cond_wait(&wait, &m_mutex); status != 0) {
             berrno be;
-            unlock(file, line);
+            dbg_Unlock(file, line);
             EMSG(M_ABORT, 0, "pthread_cond_wait failure. ERR=%s\n", be.bstrerror(status));
         }
     }
@@ -62,12 +62,39 @@ bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
     return !is_blocked_by_others();
 }
 
-void DEVICE::unlock_acquire(const char* file, int line) {
+void DEVICE::dbg_rUnlock(const char* file, int line) {
+    DMSG(DBG_LOCK, "rUnlock from %s:%d\n", file, line);
+    dbg_Unlock(file, line);
+}
+
+static bool lock_in_turn(pthread_mutex_t& mutex, const SD_JCR* jcr) {
+    for (;;) {
+        int status = lock_within(mutex, 5);
+        if (status == 0) return true;
+        if (status != ETIMEDOUT) {
+            berrno be;
+            EMSG(M_ABORT, 0, "Mutex lock failure. ERR=%s\n", be.bstrerror(status));
+        }
+        if (jcr && jcr->is_job_canceled()) return false;
+    }
+}
+
+bool DEVICE::dbg_Lock_acquire(const char* file, int line, const SD_JCR* jcr) {
+    DMSG(DBG_LOCK, "Lock_acquire from %s:%d\n", file, line);
+    return lock_in_turn(acquire_mutex, jcr);
+}
+
+void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
     DMSG(DBG_LOCK, "Unlock_acquire from %s:%d\n", file, line);
     lmgr_v(&acquire_mutex);
 }
 
-void DEVICE::unlock_read_acquire(const char* file, int line) {
+bool DEVICE::dbg_Lock_read_acquire(const char* file, int line, const SD_JCR* jcr) {
+    DMSG(DBG_LOCK, "Lock_read_acquire from %s:%d\n", file, line);
+    return lock_in_turn(read_acquire_mutex, jcr);
+}
+
+void DEVICE::dbg_Unlock_read_acquire(const char* file, int line) {
     DMSG(DBG_LOCK, "Unlock_read_acquire from %s:%d\n", file, line);
     lmgr_v(&read_acquire_mutex);
 }

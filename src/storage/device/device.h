@@ -82,14 +82,18 @@ enum Capability : uint32_t {
 
 // Bits of `state`.
 enum DeviceState : uint32_t {
-    ST_LABEL = 0x40,     // a valid volume label was read or written
-    ST_APPEND = 0x100,   // open for appending
-    ST_READ = 0x200,     // open for reading
-    ST_EOT = 0x400,      // end of the medium reached
-    ST_WEOT = 0x800,     // the same while writing
-    ST_EOF = 0x1000,     // the last operation met or wrote an end of file
-    ST_SHORT = 0x4000,   // the last block read was short
-    ST_MOUNTED = 0x8000, // the mount command ran
+    ST_LABEL = 0x40,           // a valid volume label was read or written
+    ST_MALLOC = 0x80,          // never set; the status report shows it
+    ST_APPEND = 0x100,         // open for appending
+    ST_READ = 0x200,           // open for reading
+    ST_EOT = 0x400,            // end of the medium reached
+    ST_WEOT = 0x800,           // the same while writing
+    ST_EOF = 0x1000,           // the last operation met or wrote an end of file
+    ST_NEXTVOL = 0x2000,       // never set; the status report shows it
+    ST_SHORT = 0x4000,         // the last block read was short
+    ST_MOUNTED = 0x8000,       // the mount command ran
+    ST_FREESPACE_OK = 0x80000, // this and the next are for plug-ins that watch a device's room
+    ST_NOSPACE = 0x100000,
 };
 
 // Why a device is blocked (`m_blocked`).
@@ -273,6 +277,7 @@ public:
     void set_ateof();      // an end-of-file marker was just passed
     void set_ateot();      // the volume is finished: no more appending
     uint32_t get_file() const;
+    uint32_t get_block_num() const; // the block that belongs to get_file()
     // read and write of the medium, with the time that they take counted for the catalog.
     ssize_t read(void* buffer, size_t length);
     ssize_t write(const void* buffer, size_t length);
@@ -326,21 +331,48 @@ public:
     void notify_newvol_in_attached_dcrs(const char* name);
     void notify_newfile_in_attached_dcrs();
     void notify_lost_data_in_attached_dcrs(); // to those that write
-    void lock_dcrs() { lmgr_p(&dcrs_mutex); }
-    void unlock_dcrs() { lmgr_v(&dcrs_mutex); }
+    void Lock_dcrs() { lmgr_p(&dcrs_mutex); }
+    void Unlock_dcrs() { lmgr_v(&dcrs_mutex); }
 
     // --- Locks (dev_lock.cc)
-    void lock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void unlock(const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    // With the debug level 300 the log shows who takes and gives back the device: each has a form that takes the place,
+    // and a short one that adds the caller's.
+    void dbg_Lock(const char* file, int line);
+    void dbg_Unlock(const char* file, int line);
+    void lock(const char* file = __builtin_FILE(), int line = __builtin_LINE()) { dbg_Lock(file, line); }
+    void unlock(const char* file = __builtin_FILE(), int line = __builtin_LINE()) { dbg_Unlock(file, line); }
     // Takes the mutex (unless `locked`) and waits until nobody else has the device blocked. Returns with the mutex.
-    void lock_when_free(bool locked = false, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+    void dbg_rLock(const char* file, int line, bool locked);
+    void dbg_rUnlock(const char* file, int line);
+    void lock_when_free(bool locked = false, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        dbg_rLock(file, line, locked);
+    }
     // The same for a job, which may be cancelled while somebody else has the device blocked, perhaps for days. False:
     // it was; the mutex is held all the same, but the device isn't the job's to touch.
     bool lock_for_job(const SD_JCR* jcr, bool locked = false);
-    void unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE());
-    void lock_VolCatInfo() { lmgr_p(&volcat_mutex); }
-    void unlock_VolCatInfo() { lmgr_v(&volcat_mutex); }
+    // One job at a time acquires the device for writing, and one for reading. The one before may wait there for an
+    // operator: false when the given job is cancelled meanwhile.
+    bool dbg_Lock_acquire(const char* file, int line, const SD_JCR* jcr);
+    void dbg_Unlock_acquire(const char* file, int line);
+    bool dbg_Lock_read_acquire(const char* file, int line, const SD_JCR* jcr);
+    void dbg_Unlock_read_acquire(const char* file, int line);
+    bool lock_acquire(const SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        return dbg_Lock_acquire(file, line, jcr);
+    }
+    void unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        dbg_Unlock_acquire(file, line);
+    }
+    bool lock_read_acquire(const SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        return dbg_Lock_read_acquire(file, line, jcr);
+    }
+    void unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+        dbg_Unlock_read_acquire(file, line);
+    }
+    void dbg_Lock_VolCatInfo(const char*, int) { lmgr_p(&volcat_mutex); }
+    void dbg_Unlock_VolCatInfo(const char*, int) { lmgr_v(&volcat_mutex); }
+    void lock_VolCatInfo() { dbg_Lock_VolCatInfo("", 0); }
+    void unlock_VolCatInfo() { dbg_Unlock_VolCatInfo("", 0); }
+    void set_mutex_priorities() {} // for ports that order their locks
     int init_mutex();
     int init_acquire_mutex();
     int init_read_acquire_mutex();
@@ -385,7 +417,7 @@ public:
     bool can_append() const { return has_state(ST_APPEND); }
     void clear_append() { remove_state(ST_APPEND); }
     void set_append() {
-        remove_state(ST_READ | ST_EOT | ST_WEOT | ST_EOF);
+        remove_state(ST_READ | ST_EOT | ST_WEOT | ST_EOF | ST_NOSPACE);
         add_state(ST_APPEND);
     }
     bool can_read() const { return has_state(ST_READ); }
@@ -408,6 +440,12 @@ public:
     void clear_short_block() { remove_state(ST_SHORT); }
     bool is_mounted() const { return has_state(ST_MOUNTED); }
     void set_mounted(bool on) { on ? add_state(ST_MOUNTED) : remove_state(ST_MOUNTED); }
+
+    bool is_freespace_ok() const { return has_state(ST_FREESPACE_OK); }
+    void clear_freespace_ok() { remove_state(ST_FREESPACE_OK); }
+    bool is_nospace() const { return is_freespace_ok() && has_state(ST_NOSPACE); }
+    void set_nospace() { add_state(ST_NOSPACE); }
+    void clear_nospace() { remove_state(ST_NOSPACE); }
 
     int32_t blocked() const { return m_blocked; }
     void set_blocked(int32_t why) { m_blocked = why; }

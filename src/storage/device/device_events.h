@@ -23,10 +23,6 @@ inline void device_close_event(DCR* dcr) {
     generate_plugin_event(dcr->jcr, bsdEventDeviceClose, dcr);
 }
 
-// Takes one of a device's acquire mutexes (acquire.cc). The job before may wait there for an operator; false when ours
-// is cancelled meanwhile.
-bool lock_acquire_mutex(pthread_mutex_t& mutex, const SD_JCR* jcr);
-
 // Ends the block if it is the calling thread's; a job that was cancelled may have lost it. With the mutex (acquire.cc).
 void end_block(DEVICE* dev);
 

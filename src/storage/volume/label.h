@@ -89,6 +89,9 @@ bool unser_volume_label(DEVICE* dev, DEV_RECORD* record);
 void create_session_label(DCR* dcr, DEV_RECORD* record, int kind); // the caller sets FileIndex
 bool unser_session_label(Session_Label* label, DEV_RECORD* record);
 void dump_volume_label(DEVICE* dev);
+// Print what a label record holds, for whoever looks into a volume: from a debugger, or with a program of his own.
+void dump_session_label(DEV_RECORD* record, const char* type);
+void dump_label_record(DEVICE* dev, DEV_RECORD* record, bool verbose);
 
 // --- Labels on a device (label.cc) ----------------------------------------------------------------------------------
 // The caller owns the device: it holds its mutex or has it blocked.

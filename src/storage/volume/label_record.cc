@@ -294,3 +294,78 @@ void dump_volume_label(DEVICE* dev) {
         print_old_date("Date label written: ", label.LabelDate, label.LabelTime);
     }
 }
+
+void dump_session_label(DEV_RECORD* record, const char* type) {
+    Session_Label label = {};
+    unser_session_label(&label, record);
+    PMSG(-1,
+         "\n%s Record:\nJobId             : %d\nVerNum            : %d\nPoolName          : %s\n"
+         "PoolType          : %s\nJobName           : %s\nClientName        : %s\n",
+         type, label.JobId, label.VerNum, label.PoolName, label.PoolType, label.JobName, label.ClientName);
+    if (label.VerNum >= 10) {
+        PMSG(-1, "Job (unique name) : %s\nFileSet           : %s\nJobType           : %c\nJobLevel          : %c\n",
+             label.Job, label.FileSetName, static_cast<int>(label.JobType), static_cast<int>(label.JobLevel));
+    }
+    if (record->FileIndex == EOS_LABEL) {
+        struct {
+            const char* caption;
+            uint64 value;
+        } const totals[] = {{"JobFiles          : ", label.JobFiles},   {"JobBytes          : ", label.JobBytes},
+                            {"StartBlock        : ", label.StartBlock}, {"EndBlock          : ", label.EndBlock},
+                            {"StartFile         : ", label.StartFile},  {"EndFile           : ", label.EndFile},
+                            {"JobErrors         : ", label.JobErrors}};
+        for (const auto& total : totals) {
+            char text[50];
+            PMSG(-1, "%s%s\n", total.caption, edit_uint64_with_commas(total.value, text));
+        }
+        PMSG(-1, "JobStatus         : %c\n", static_cast<int>(label.JobStatus));
+    }
+    if (label.VerNum >= 11) {
+        print_date("Date written      : ", label.WriteBTime);
+    } else {
+        print_old_date("Date written      : ", label.WriteDate, label.WriteTime);
+    }
+}
+
+static const char* label_kind(int32_t file_index) {
+    static const char* const names[] = {"Fresh Volume",      "Volume",          "End of Media",
+                                        "Begin Job Session", "End Job Session", "End of Tape"};
+    return file_index < 0 && file_index >= EOT_LABEL ? names[-file_index - 1] : "Unknown";
+}
+
+static void dump_session_briefly(DEVICE* dev, DEV_RECORD* record, const char* kind) {
+    Session_Label label = {};
+    unser_session_label(&label, record);
+    char when[MAX_TIME_LENGTH], files[50], bytes[50];
+    bstrftimes(when, sizeof(when), btime_to_utime(label.WriteBTime));
+    PMSG(-1, "%s Record: File:blk=%u:%u SessId=%d SessTime=%d JobId=%d\n", kind, dev->file.get(), dev->block_num.get(),
+         record->VolSessionId, record->VolSessionTime, label.JobId);
+    int level = static_cast<int>(label.JobLevel), type = static_cast<int>(label.JobType);
+    if (record->FileIndex == SOS_LABEL) {
+        PMSG(-1, "   Job=%s Date=%s Level=%c Type=%c\n", label.Job, when, level, type);
+    } else {
+        PMSG(-1, "   Date=%s Level=%c Type=%c Files=%s Bytes=%s Errors=%d Status=%c\n", when, level, type,
+             edit_uint64_with_commas(label.JobFiles, files), edit_uint64_with_commas(label.JobBytes, bytes),
+             label.JobErrors, static_cast<int>(label.JobStatus));
+    }
+}
+
+void dump_label_record(DEVICE* dev, DEV_RECORD* record, bool verbose) {
+    if (record->FileIndex == 0 && record->VolSessionId == 0 && record->VolSessionTime == 0) return;
+    const char* kind = label_kind(record->FileIndex);
+    switch (record->FileIndex) {
+    case PRE_LABEL:
+    case VOL_LABEL:
+        if (!verbose) break;
+        unser_volume_label(dev, record);
+        dump_volume_label(dev);
+        return;
+    case SOS_LABEL:
+    case EOS_LABEL: verbose ? dump_session_label(record, kind) : dump_session_briefly(dev, record, kind); return;
+    case EOT_LABEL:
+        if (verbose) PMSG(-1, "Dozuze \"End of Tape\" label found.\n");
+        return;
+    }
+    PMSG(-1, "%s Record: File:blk=%u:%u SessId=%d SessTime=%d JobId=%d DataLen=%d\n", kind, dev->file.get(),
+         dev->block_num.get(), record->VolSessionId, record->VolSessionTime, record->Stream, record->data_len);
+}

@@ -402,7 +402,7 @@ TEST_F(CatalogRequests, ARecordCutShortFailsTheJobAndReadsNothingBehindItsEnd) {
                 sd->msg = realloc_pool_memory(sd->msg, static_cast<int32_t>(length) + 1);
                 memcpy(sd->msg, text.c_str(), length + 1);
                 sd->msglen = static_cast<int32_t>(length);
-                store_saved_file(jcr, sd);
+                catalog_update(jcr, sd);
                 // A file's name and attributes are there before its link and the rest.
                 bool enough = corrected && stream == 1 && length - head >= data.find("A B C") + 6;
                 EXPECT_EQ(jcr->is_job_canceled(), !enough) << "stream " << stream << " cut to " << length;

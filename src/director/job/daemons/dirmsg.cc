@@ -121,7 +121,7 @@ bool serve_message(DirJcr* jcr, BSOCK* socket) {
     // Attributes of saved files are by far the most. They hold binary data, so they are taken apart elsewhere.
     bool from_storage = socket == jcr->store_bsock;
     if (socket->msg[0] == 'U' && from_storage) {
-        store_saved_file(jcr, socket);
+        catalog_update(jcr, socket);
         return true;
     }
     const char* text = text_behind_job(socket->msg);

@@ -13,6 +13,76 @@
 #include <string>
 #include <utility>
 
+// --- Restore objects ------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct ObjectSender {
+    DirJcr* jcr;
+    int sent = 0;
+    bool too_old = false;
+    POOL_MEM object{PM_MESSAGE};
+};
+
+// The columns of get_restore_objects.
+enum Column { JobId, Length, FullLength, Index, Type, Compression, FileIndex, Name, Object, PluginName, COLUMNS };
+
+int send_object(void* context, int num_fields, char** row) {
+    auto* sender = static_cast<ObjectSender*>(context);
+    DirJcr* jcr = sender->jcr;
+    BSOCK* fd = jcr->file_bsock;
+    if (num_fields != COLUMNS || jcr->is_job_canceled()) return 1;
+    if (jcr->FDVersion <= 2) {
+        Qmsg(jcr, M_WARNING, 0, "Client \"%s\" may not be used to restore this job. Please upgrade your client.\n",
+             jcr->client->hdr.name);
+        sender->too_old = true;
+        return 1;
+    }
+    if (jcr->FDVersion > 4) {
+        std::string plugin = row[PluginName] ? row[PluginName] : "";
+        bash_spaces(plugin.data());
+        fd->fsend("restoreobject JobId=%s %s,%s,%s,%s,%s,%s,%s\n", row[JobId], row[Length], row[FullLength], row[Index],
+                  row[Type], row[Compression], row[FileIndex], plugin.c_str());
+    } else {
+        fd->fsend("restoreobject JobId=%s %s,%s,%s,%s,%s,%s\n", row[JobId], row[Length], row[FullLength], row[Index],
+                  row[Type], row[Compression], row[FileIndex]);
+    }
+    fd->send_data(row[Name], static_cast<int32_t>(strlen(row[Name])));
+    int32_t length = 0;
+    db_unescape_object(jcr, jcr->db_batch, row[Object], static_cast<int32_t>(str_to_uint64(row[Length])),
+                       sender->object.addr(), &length);
+    if (!fd->send_data(sender->object.c_str(), length)) return 1;
+    sender->sent++;
+    return 0;
+}
+
+bool send_objects_of(ObjectSender& sender, const char* job_ids, int type) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, get_restore_objects, job_ids, type);
+    if (db_sql_query(sender.jcr->db_batch, query.c_str(), send_object, &sender)) return true;
+    Jmsg(sender.jcr, M_FATAL, 0, "%s", db_strerror(sender.jcr->db_batch));
+    return false;
+}
+
+} // namespace
+
+bool send_restore_objects(DirJcr* jcr) {
+    if (!jcr->JobIds || !is_a_number_list(jcr->JobIds)) return true;
+    // On a connection of the job's own: a client that stops reading must not keep the catalog from others.
+    if (!jcr->db_batch && !db_open_batch_connexion(jcr, jcr->db)) return false;
+    ObjectSender sender{jcr};
+    char own_id[EDIT_BUFFER_SIZE];
+    if (!send_objects_of(sender, jcr->JobIds, FT_RESTORE_FIRST) ||
+        (!sender.too_old && !send_objects_of(sender, edit_uint64(jcr->JobId, own_id), STREAM_RESTORE_OBJECT))) {
+        return false;
+    }
+    if (sender.sent == 0) return true;
+    jcr->file_bsock->fsend("restoreobject end\n");
+    if (response(jcr, jcr->file_bsock, "2000 OK ObjectRestored\n", "RestoreObject", true)) return true;
+    Jmsg(jcr, M_FATAL, 0, "RestoreObject failed.\n");
+    return false;
+}
+
 // --- Attributes of a client's files ---------------------------------------------------------------------------------
 
 namespace {

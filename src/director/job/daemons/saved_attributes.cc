@@ -293,7 +293,7 @@ bool store_attribute_file(DirJcr* jcr, const char* path) {
 
 } // namespace
 
-void store_saved_file(DirJcr* jcr, BSOCK* socket) {
+void catalog_update(DirJcr* jcr, BSOCK* socket) {
     if (!files_are_wanted(jcr)) return;
     if (!jcr->is_job_canceled()) {
         if (jcr->db) {

@@ -391,7 +391,7 @@ std::optional<std::string> read_file(const std::string& path) {
 }
 
 bool rebuild_from_catalog(const std::string& path) {
-    DirJcr* jcr = new_control_jcr("-Console-", 'U');
+    DirJcr* jcr = new_tmp_control_jcr("-Console-", 'U');
     UAContext* ua = new_ua_context(jcr);
     ua->conn_kind = ConnectionKind::management; // nobody reads what a console would be told
     const std::optional<std::string> before = read_file(path);
@@ -465,6 +465,10 @@ bool last_result;
 std::set<std::string> last_bad_rows;
 
 } // namespace
+
+DirJcr* new_tmp_control_jcr(const char* name, int job_type) {
+    return new_control_jcr(name, job_type);
+}
 
 bool load_conf_from_database() {
     MutexGuard guard(rebuild_mutex);

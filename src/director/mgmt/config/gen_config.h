@@ -5,12 +5,17 @@
 #include <set>
 #include <string>
 
+struct DirJcr;
+
 // Writes the base and everything that the catalog's management tables hold, and puts it in force. A row that the director
 // can't read is named, and its resources stay as they were; without earlier ones it is left out. False: the configuration
 // of before stays, or at the start comes back; nothing is lost by a catalog that doesn't answer.
 //
 // Rebuilds follow each other. A caller who comes while one is at work waits for the next, which serves all who wait.
 bool load_conf_from_database();
+
+// The control record of a session that nobody has opened, such as that of a rebuild; free it with free_jcr.
+DirJcr* new_tmp_control_jcr(const char* name, int job_type);
 
 // Whether the last rebuild took this row as it stands: a "client", "storage unit", "pool" or "policy". False also for one
 // that is gone and that others still need.

@@ -103,6 +103,13 @@ void distconnect_deviceserver(UAContext* ua) {
     if (ua) disconnect(ua, DaemonKind::storage);
 }
 
+bool connect_clientserver(UAContext* ua, const char* address, uint32_t port) {
+    return connect(ua, DaemonKind::client, address, port);
+}
+void distconnect_clientserver(UAContext* ua) {
+    if (ua) disconnect(ua, DaemonKind::client);
+}
+
 int relay(UAContext* ua, const RelayOrder& order, const std::function<void(const char* line)>& take_line) {
     LOGMSG(AL_DEBUG, "serverip=%s,serverport=%s.", order.address.c_str(), order.port.c_str());
     if (order.address.empty() || order.address.size() > LONGEST_ADDRESS || !is_port(order.port) ||

@@ -11,10 +11,12 @@
 #include "director/job/daemon_links.h"
 #include "director/mgmt/exchange.h"
 
-// Connects to a storage daemon and logs in with the password of this director's own resource; both take 15 seconds at most.
-// False: the application log tells why. An earlier connection of the session ends first.
+// Connect to a storage or file daemon and log in with the password of this director's own resource; both take 15 seconds at
+// most. False: the application log tells why. An earlier connection of the session ends first.
 bool connect_deviceserver(UAContext* ua, const char* address, uint32_t port);
 void distconnect_deviceserver(UAContext* ua);
+bool connect_clientserver(UAContext* ua, const char* address, uint32_t port); // relay() does it by itself
+void distconnect_clientserver(UAContext* ua);
 
 // The numbers with which a request answers its failures.
 struct RelayErrors {

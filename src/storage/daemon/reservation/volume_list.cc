@@ -162,6 +162,13 @@ bool volume_unused_ex(DCR* dcr) {
 
 // --- Volumes to be read ---------------------------------------------------------------------------------------------
 
+void lock_read_volumes_p(const char*, int) {
+    lmgr_p(&read_vol_lock);
+}
+void unlock_read_volumes() {
+    lmgr_v(&read_vol_lock);
+}
+
 void add_read_volume(SD_JCR* jcr, const char* VolumeName) {
     VOLRES* volume = new_vol_item(nullptr, VolumeName);
     volume->set_jobid(jcr->JobId);
@@ -213,6 +220,12 @@ VOLRES* vol_walk_next(VOLRES* previous) {
     }
     free_vol_item(previous);
     return next;
+}
+
+void vol_walk_end(VOLRES* volume) {
+    if (!volume) return;
+    VolumeListGuard guard;
+    free_vol_item(volume);
 }
 
 dlist* dup_vol_list() {

@@ -88,12 +88,15 @@ bool free_volume(DEVICE* dev);
 void add_read_volume(SD_JCR* jcr, const char* VolumeName);
 void remove_read_volume(SD_JCR* jcr, const char* VolumeName);
 bool is_read_volume(const char* VolumeName);
+void lock_read_volumes_p(const char* file, int line); // for a debugger's or a plug-in's look at the list
+void unlock_read_volumes();
 
 // A private copy of the list, and a walk over the list itself without holding its lock between steps.
 dlist* dup_vol_list();
 void free_temp_vol_list(dlist* list);
 VOLRES* vol_walk_start();
 VOLRES* vol_walk_next(VOLRES* previous);
+void vol_walk_end(VOLRES* volume); // for a walk that ends before its last entry
 
 void list_volumes(void send(const char* text, int length, void* argument), void* argument);
 void debug_list_volumes(const char* caption);

@@ -17,6 +17,23 @@
 
 // --- Labels ---------------------------------------------------------------------------------------------------------
 
+const char* rec_state_bits_to_str(const DEV_RECORD* record) {
+    static constexpr struct {
+        uint32_t bit;
+        const char* name;
+    } names[] = {
+        {REC_NOHDR, "Nohdr,"},     {REC_PARTIAL, "partial,"}, {REC_EMPTY, "empty,"},
+        {REC_NOMATCH, "Nomatch,"}, {REC_CONT, "cont,"},
+    };
+    static char text[200];
+    text[0] = 0;
+    for (const auto& row : names) {
+        if (record->state_bits & row.bit) bstrncat(text, row.name, sizeof(text));
+    }
+    if (text[0]) text[strlen(text) - 1] = 0;
+    return text;
+}
+
 void handle_session_record(DEVICE* dev, DEV_RECORD* record, Session_Label* label) {
     const char* kind;
     char unknown[50];
