@@ -326,6 +326,23 @@ TEST_F(CatalogRequests, AClientsFilesAreTakenUntilItSaysThatTheyAreAll) {
               "1\t/home/a b\tA B C\tabcdefghijklmnopqrstuv\n");
 }
 
+TEST_F(CatalogRequests, PlugInsGetBackTheirObjectsByteForByte) {
+    sql("INSERT INTO RestoreObject SET JobId=5,ObjectType=27,ObjectName='other',RestoreObject='x',PluginName='p'");
+    sql("INSERT INTO RestoreObject SET JobId=5,ObjectType=25,ObjectName='it',RestoreObject=X'610062',PluginName='a b',"
+        "ObjectLength=3,ObjectFullLength=3,ObjectIndex=1,FileIndex=9");
+    jcr->JobIds = get_pool_memory(PM_FNAME);
+    pm_strcpy(jcr->JobIds, "4,5");
+    jcr->FDVersion = 5;
+    std::vector<std::string> got;
+    play(jcr->file_bsock, "Client: my client", [&](BSOCK* daemon) {
+        for (int i = 0; i < 4; i++) got.push_back(receive(daemon));
+        send(daemon, "2000 OK ObjectRestored\n");
+    });
+    EXPECT_TRUE(send_restore_objects(jcr)) << told();
+    end_daemon();
+    EXPECT_THAT(got, ElementsAre("restoreobject JobId=5 3,3,1,25,0,9,a\1b\n", "it", "a\0b"s, "restoreobject end\n"));
+}
+
 // --- Level ----------------------------------------------------------------------------------------------------------
 
 TEST_F(CatalogRequests, TheLevelFollowsFromEarlierJobs) {
