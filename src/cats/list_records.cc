@@ -118,15 +118,15 @@ void db_list_job_records(JCR* jcr, B_DB* db, JOB_DBR* jr, DB_LIST_HANDLER* send,
     std::string by_job = std::string("Job.Job='") + job.c_str() + "'";
     if (type == VERT_LIST) {
         std::string condition = jr->JobId != 0 ? by_id : *jr->Name ? by_name : *jr->Job ? by_job : "";
-        Mmsg(
-            db->cmd,
-            "SELECT JobId,Job,Job.Name,PurgedFiles,Type,Level,Job.ClientId,Client.Name%s,JobStatus,SchedTime,StartTime,"
-            "EndTime,RealEndTime,JobTDate,VolSessionId,VolSessionTime,JobFiles,JobErrors,JobMissingFiles,Job.PoolId,"
-            "Pool.Name as PooLname,PriorJobId,Job.FileSetId,FileSet.FileSet,Job.HasCache FROM Job,Client,Pool,FileSet "
-            "WHERE %s%sClient.ClientId=Job.ClientId AND Pool.PoolId=Job.PoolId AND FileSet.FileSetId=Job.FileSetId "
-            "ORDER BY StartTime%s",
-            condition.empty() ? " as ClientName" : "", condition.c_str(), condition.empty() ? "" : " AND ",
-            condition.empty() ? limit_clause(jr->limit).c_str() : "");
+        Mmsg(db->cmd,
+             "SELECT STRAIGHT_JOIN "
+             "JobId,Job,Job.Name,PurgedFiles,Type,Level,Job.ClientId,Client.Name%s,JobStatus,SchedTime,StartTime,"
+             "EndTime,RealEndTime,JobTDate,VolSessionId,VolSessionTime,JobFiles,JobErrors,JobMissingFiles,Job.PoolId,"
+             "Pool.Name as PooLname,PriorJobId,Job.FileSetId,FileSet.FileSet,Job.HasCache FROM Job,Client,Pool,FileSet "
+             "WHERE %s%sClient.ClientId=Job.ClientId AND Pool.PoolId=Job.PoolId AND FileSet.FileSetId=Job.FileSetId "
+             "ORDER BY StartTime%s",
+             condition.empty() ? " as ClientName" : "", condition.c_str(), condition.empty() ? "" : " AND ",
+             condition.empty() ? limit_clause(jr->limit).c_str() : "");
     } else {
         std::string condition = *jr->Name ? by_name : *jr->Job ? by_job : jr->JobId != 0 ? by_id : "";
         Mmsg(db->cmd,

@@ -83,6 +83,17 @@ one_restored() { (($(restored_jobs) == 1)); }
 wait_until 100 "the restore" one_restored
 expect_same "$work/saved" "$work/back$tree" "the restored tree"
 
+# A catalog of years has more jobs than a reply holds: the newest come.
+sql "INSERT INTO Job (Job, Name, Type, Level, JobStatus, UserId, ClientId, PoolId, StartTime, EndTime, JobTDate)
+     SELECT CONCAT('years.', seq), 'years', 'B', 'F', 'T', 7, 1, 1, '2020-01-01', '2020-01-01', 1577836800 FROM seq_1_to_100000"
+newest=$(sql "SELECT MAX(JobId) FROM Job")
+for request in "GetJobResSetReq { userid: 7 agenttype: 0 starttime: \"\" endtime: \"\" }" \
+    "GetJobListReq { userid: 7 type: 66 policyname: \"\" client: \"\" pool: \"\" jobstatus: 0 agenttype: 0 starttime: \"\" endtime: \"\" limit: 0 }"; do
+    manage "$request" >"$work/jobs"
+    grep -q "jobid: $newest\$" "$work/jobs" || fail "a list of many jobs lacks the newest: $(head -c 300 "$work/jobs")"
+done
+sql "DELETE FROM Job WHERE UserId=7"
+
 # Files alone, after a restart of everything
 succeeds "RebootStorageServerReq { $at_storage }"
 for daemon in director client; do kill_daemon $daemon; done

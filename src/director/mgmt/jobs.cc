@@ -102,6 +102,23 @@ void fill_item(JobItem* item, const JOB_DBR* job, Clock& clock) {
     set_run_time(item, job, clock);
 }
 
+// A catalog of years has more jobs than a reply holds: the oldest stay out.
+template<class Item>
+void keep_newest(google::protobuf::RepeatedPtrField<Item>* items, bool newest_last) {
+    constexpr size_t frame = 1000, head = 6; // the reply's other fields; what stands before an item
+    size_t size = frame;
+    int kept = 0;
+    while (kept < items->size()) {
+        size += items->Get(newest_last ? items->size() - 1 - kept : kept).ByteSizeLong() + head;
+        if (size > MGMT_MAX_REPLY) break;
+        kept++;
+    }
+    const int left_out = items->size() - kept;
+    if (left_out == 0) return;
+    LOGMSG(AL_WARNING, "%d older jobs have no place in the reply.", left_out);
+    items->DeleteSubrange(newest_last ? 0 : kept, left_out);
+}
+
 } // namespace
 
 int process_get_joblist_request(UAContext* ua) {
@@ -126,7 +143,7 @@ int process_get_joblist_request(UAContext* ua) {
                 !is_letter_or_none(filter.JobStatus))
                 return static_cast<int>(MGMT_OK);
             Clock clock;
-            return list_records<JOB_DBR>(
+            const int outcome = list_records<JOB_DBR>(
                 "Get joblist record failed.", "get joblist success.",
                 [&](alist* rows) {
                     bool good = db_get_joblist_record(ua->jcr, ua->db, rows, &filter);
@@ -134,6 +151,8 @@ int process_get_joblist_request(UAContext* ua) {
                     return good;
                 },
                 [&](const JOB_DBR* job) { fill_item(reply.add_jobitem(), job, clock); });
+            keep_newest(reply.mutable_jobitem(), false);
+            return outcome;
         });
 }
 
@@ -170,7 +189,7 @@ int process_get_job_resset_request(UAContext* ua) {
             copy_text(filter.cStartTime, request.starttime());
             copy_text(filter.cEndTime, request.endtime());
             if (!is_letter_or_none(filter.AgentType)) return static_cast<int>(MGMT_OK);
-            return list_records<JOB_DBR>(
+            const int outcome = list_records<JOB_DBR>(
                 "Get job resset record failed.", "get job resset success.",
                 [&](alist* rows) { return db_get_jobresset_record(ua->jcr, ua->db, rows, &filter); },
                 [&](const JOB_DBR* job) {
@@ -183,6 +202,8 @@ int process_get_job_resset_request(UAContext* ua) {
                     item->set_jobbytes(short_size(job->JobBytes));
                     item->set_type(job->JobType);
                 });
+            keep_newest(reply.mutable_jobressetitem(), true);
+            return outcome;
         });
 }
 
