@@ -45,6 +45,10 @@ INSERT INTO again.prices VALUES (1, 10), (2, 20); UPDATE again.prices SET price 
 CREATE DATABASE later; CREATE SEQUENCE later.ids; CREATE TABLE again.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(later.ids), what INT);
 INSERT INTO again.counted (what) VALUES (1), (2);
 CREATE TABLE again.gone (i INT); CREATE VIEW again.broken AS SELECT * FROM again.gone; DROP TABLE again.gone;
+-- Views upon views: of an account, of one that is gone, and one that checks rows.
+CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE DEFINER=gone@localhost VIEW later.a AS SELECT * FROM again.done; CREATE VIEW later.b AS SELECT * FROM later.a;
+GRANT SELECT, UPDATE ON again.* TO anna@localhost; CREATE DEFINER=anna@localhost VIEW again.d AS SELECT * FROM again.prices; CREATE VIEW again.c AS SELECT * FROM again.d WHERE price > 0 WITH CHECK OPTION;
+DROP USER gone@localhost;
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 SQL
 saved=$(sums shop "${names[@]}")
@@ -83,6 +87,9 @@ expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty se
 [[ $(sums empty "${names[@]}") == "$saved" ]] || fail "what was restored to an empty server differs"
 [[ ! -e $work/executed ]] || fail "a restored row was executed"
 [[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
+views() { sql "$1" "SELECT TABLE_NAME, VIEW_DEFINITION, CHECK_OPTION, DEFINER, SECURITY_TYPE FROM information_schema.VIEWS
+    WHERE TABLE_SCHEMA IN ('again', 'later') AND TABLE_NAME != 'broken' ORDER BY 1"; }
+[[ $(views empty | wc -l) == 5 && $(views empty) == "$(views shop)" ]] || fail "views on the empty server: $(views empty)"
 mariadb --no-defaults --socket="$work/empty/socket" --user=anna --password="her own" -e "SELECT 1 FROM plain.numbers" >/dev/null ||
     fail "a restored account doesn't count"
 all_prices="SELECT *, ROW_START, ROW_END FROM again.prices FOR SYSTEM_TIME ALL ORDER BY 1, 2"

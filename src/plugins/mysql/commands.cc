@@ -36,6 +36,7 @@ const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d
 #define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --init-command=" SETTINGS
 const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
 const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
+const char szMysqlCmd_Res_Views_NoPwd[] = CLIENT " --force";
 // The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it
 // has done.
 const char szMyqlCmd_Res_Binlog_NoPwd[] =

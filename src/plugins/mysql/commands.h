@@ -27,6 +27,7 @@ extern const char szDumpCmd_Definitions_NoPwd[];    // triggers of tables, proce
 extern const char szDumpCmd_Views_NoPwd[];          // views
 extern const char szMysqlCmd_Res_ADatabase_NoPwd[]; // reads a dump
 extern const char szMysqlCmd_Res_ATable_NoPwd[];
+extern const char szMysqlCmd_Res_Views_NoPwd[]; // makes views, and goes on after one that fails
 extern const char szMyqlCmd_Res_Binlog_NoPwd[]; // reads a binary log
 
 // A command on one instance, with the password file that it needs while it runs.

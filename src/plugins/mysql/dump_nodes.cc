@@ -9,6 +9,7 @@
 
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_replay.h"
+#include "plugins/mysql/views.h"
 
 static constexpr size_t HEAD_SIZE = 8192; // the position stands before the first table
 
@@ -59,59 +60,33 @@ std::string from_item_name(const std::string& item) {
 
 // --- What is left for the end ---------------------------------------------------------------------------------------------
 
-void load_views(mysql_fd_context_t* context, JobMessageType type) {
-    std::vector<mysql_fd_context_t::Views> all = std::move(context->views);
-    context->views.clear();
-    for (const auto& views : all) {
-        if (context->is_cancelled()) return;
-        ToolCommand command(szMysqlCmd_Res_ADatabase_NoPwd, views.instance, {views.database, "", {}, {}});
-        auto tool = context->new_tool();
-        std::string error;
-        if (!command.is_ready() || !tool->start(command.pipeline(), Tool::WRITE)) {
-            error = strerror(errno);
-        } else {
-            bool written = tool->write_all(views.statements.data(), views.statements.size());
-            if (tool->finish() == 0 && written) continue;
-            error = tool->errors();
-        }
-        JOB_MESSAGE(context->context, type, "Mysql_Log: Not all views of %s are restored: %s\n", views.database.c_str(),
-                    error.c_str());
-    }
-}
-
 void finish_restore(mysql_fd_context_t* context) {
     end_replay(context);
     load_views(context, JOB_FATAL); // by now the job would end well in spite of an error
     CMySqlWrapper& server = context->m_SqlWrapper;
-    for (const Conf_Item& instance : context->new_accounts) {
-        set_parameters(server, instance);
-        if (context->is_cancelled() || server.FoldRoutines()) continue;
-        JOB_MESSAGE(context->context, JOB_FATAL, "Mysql_Log: Not all routines of %s are restored: %s\n",
-                    instance.strInsName.c_str(), server.getSqlErrorLog().c_str());
+    for (const auto& [name, rest] : context->rest) {
+        if (context->is_cancelled()) break;
+        auto tell = [&, instance = name.c_str()](JobMessageType type, const char* what, const std::string& error) {
+            if (!context->is_cancelled())
+                JOB_MESSAGE(context->context, type, "Mysql_Log: %s: %s: %s\n", instance, what, error.c_str());
+        };
+        set_parameters(server, rest.instance);
+        if (rest.has_new_accounts && !server.FoldRoutines())
+            tell(JOB_FATAL, "Not all routines are restored", server.getSqlErrorLog());
+        if (!rest.events.empty() && !server.EnableEvents(rest.events))
+            tell(JOB_FATAL, "Events are still switched off", server.getSqlErrorLog());
+        if (!rest.has_new_accounts) continue;
+        if (!server.FlushPrivileges())
+            tell(JOB_WARNING, "The restored accounts count only when the server has started again",
+                 server.getSqlErrorLog());
+        if (std::string error; !checkInstance(rest.instance, error))
+            tell(
+                JOB_WARNING,
+                "With its restored accounts the server doesn't take the login that it is registered with, which has to "
+                "be changed before the next backup",
+                error);
     }
-    for (const auto& [name, events] : context->held_events) {
-        set_parameters(server, events.instance);
-        if (events.names.empty() || context->is_cancelled() || server.EnableEvents(events.names)) continue;
-        JOB_MESSAGE(context->context, JOB_FATAL, "Mysql_Log: Events of %s are still switched off: %s\n", name.c_str(),
-                    server.getSqlErrorLog().c_str());
-    }
-    context->held_events.clear();
-    for (const Conf_Item& instance : context->new_accounts) {
-        set_parameters(server, instance);
-        if (context->is_cancelled() || server.FlushPrivileges()) continue;
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: The restored accounts of %s count only when the server has started again: %s\n",
-                    instance.strInsName.c_str(), server.getSqlErrorLog().c_str());
-    }
-    for (const Conf_Item& instance : context->new_accounts) {
-        std::string error;
-        if (context->is_cancelled() || checkInstance(instance, error)) continue;
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: With its restored accounts %s doesn't take the login that it is registered with, which "
-                    "has to be changed before the next backup: %s\n",
-                    instance.strInsName.c_str(), error.c_str());
-    }
-    context->new_accounts.clear();
+    context->rest.clear();
 }
 
 // --- The pipe -----------------------------------------------------------------------------------------------------------
@@ -340,13 +315,11 @@ bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
-    if (std::string views = text_->views(head_); !views.empty())
-        context->views.push_back({context->sConf_Item, item_.database, std::move(views)});
+    auto& rest = context->rest_of_instance();
+    for (View& view : text_->views(item_.database, head_)) rest.views.push_back(std::move(view));
     if (!item_.table.empty() || !context->strNewDBName.empty()) return true;
-    std::set<FullName> events;
-    for (const auto& [database, name] : text_->held_events()) events.emplace(item_.database, name);
-    context->hold_events(events);
-    if (item_.database == "mysql") context->new_accounts.push_back(context->sConf_Item);
+    for (const auto& [database, name] : text_->held_events()) rest.events.emplace(item_.database, name);
+    rest.has_new_accounts = rest.has_new_accounts || item_.database == "mysql";
     error = "The state of the restored databases can't be kept.";
     std::optional<LogPosition> position = find_position(head_);
     return !position ||

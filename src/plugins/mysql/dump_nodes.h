@@ -10,9 +10,6 @@
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_state.h"
 
-// Makes the views of all databases that this job has loaded. What fails is told in messages of that type.
-void load_views(mysql_fd_context_t* context, JobMessageType type);
-
 // The end of a restore: views, events, and last of all the restored accounts, since the plug-in's own login may change.
 void finish_restore(mysql_fd_context_t* context);
 

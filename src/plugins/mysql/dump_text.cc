@@ -5,6 +5,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "plugins/mysql/client.h"
+
 namespace {
 
 // Lines of the dump tool that matter here. In what stands outside of its DELIMITER lines nothing else can look like them:
@@ -131,17 +133,23 @@ std::string DumpText::changed(const std::string& statement) {
     return with_event_state(statement, event_state_, held_, escapes_);
 }
 
-std::string DumpText::views(const std::string& head) const {
-    if (views_.empty()) return "";
-    std::string text;
+std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {
+    std::string settings = "USE " + quote_identifier(database) + ";\n";
     for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
         std::string line = head.substr(begin, end + 1 - begin);
         if (line.starts_with("/*!") && line.find(" SET ") != line.npos) {
-            text += line;
+            settings += line;
         } else if (line != "\n" && !line.starts_with("--") && !line.starts_with("/*M!")) {
             break;
         }
     }
-    // Behind them the dump sets back what the head has set, and things that this session doesn't have.
-    return text + views_.substr(0, views_.rfind("\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE")) + "\n";
+    // Behind them the dump sets back what the head has set, and things that these sessions don't have.
+    const std::string text = views_.substr(0, views_.rfind("\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE"));
+    std::vector<View> views;
+    for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
+        end = std::min(text.find(VIEWS, begin), text.size());
+        const std::string name = Words(text, begin + VIEWS.size() - 1).next().text;
+        views.push_back({{database, name}, settings + text.substr(begin, end - begin) + "\n"});
+    }
+    return views;
 }

@@ -12,8 +12,14 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "plugins/mysql/statement.h"
+
+struct View {
+    FullName name;
+    std::string statements; // that make it, in any session
+};
 
 class DumpText {
 public:
@@ -28,8 +34,8 @@ public:
     // Two tables of the dump whose names differ only in the case of their letters; empty as long as there are none.
     const std::string& twins() const { return twins_; }
 
-    // What makes the views, beginning with the settings from the dump's head; empty when there are none.
-    std::string views(const std::string& head) const;
+    // What was cut out. `head`: the beginning of the dump, with its settings.
+    std::vector<View> views(const std::string& database, const std::string& head) const;
 
 private:
     bool pass_line();

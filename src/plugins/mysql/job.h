@@ -19,6 +19,7 @@
 #include "plugins/common/plugin_node.h"
 #include "plugins/common/tool.h"
 #include "plugins/mysql/client.h"
+#include "plugins/mysql/dump_text.h"
 #include "plugins/mysql/log_state.h"
 #include "plugins/mysql/store_browse.h"
 
@@ -77,24 +78,19 @@ public:
     // Databases and tables that dumps were loaded into, by their instances and their names in small letters
     std::map<std::pair<std::string, std::string>, std::string> loaded;
 
-    // Views may read databases that come back only later, so they come last of all.
-    struct Views {
+    // What an instance gets when all else is restored: views may read databases that come back only later, and what events
+    // do would come on top of it.
+    struct Rest {
         Conf_Item instance;
-        std::string database, statements;
+        std::vector<View> views;
+        std::set<FullName> events;     // to be switched on
+        bool has_new_accounts = false; // they don't count yet
     };
-    std::vector<Views> views;
-    std::vector<Conf_Item> new_accounts; // servers whose accounts have come back, and don't count yet
-
-    // Events are off until all is restored: what they do would come on top of it.
-    struct Events {
-        Conf_Item instance;
-        std::set<std::pair<std::string, std::string>> names; // each with its database
-    };
-    std::map<std::string, Events> held_events; // by their instances
-    void hold_events(const std::set<std::pair<std::string, std::string>>& names) {
-        Events& held = held_events[strInsName];
-        held.instance = sConf_Item;
-        held.names.insert(names.begin(), names.end());
+    std::map<std::string, Rest> rest; // by their names
+    Rest& rest_of_instance() {
+        Rest& of_instance = rest[strInsName];
+        of_instance.instance = sConf_Item;
+        return of_instance;
     }
 
     std::shared_ptr<Replay> replay; // while logs are restored

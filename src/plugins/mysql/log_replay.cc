@@ -10,9 +10,9 @@
 #include <thread>
 
 #include "plugins/mysql/commands.h"
-#include "plugins/mysql/dump_nodes.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
+#include "plugins/mysql/views.h"
 
 time_t parse_stop_time(const std::string& text) {
     for (const char* form : {"%Y-%m-%d %H:%M:%S", "%Y-%m-%d"}) {
@@ -301,7 +301,7 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
         error = "The state of the restored databases can't be kept.";
         return failed();
     }
-    context->hold_events(filter.held_events());
+    context->rest_of_instance().events.insert(filter.held_events().begin(), filter.held_events().end());
     if (filter.is_stopped()) {
         context->no_replay[instance] = "the time to stop at was reached before.";
         end_replay(context);

@@ -135,12 +135,11 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     const std::string mode = "/*!50003 SET sql_mode = 'NO_BACKSLASH_ESCAPES' */ ;\n";
     const std::string plain = "DELIMITER ;;\nCREATE PROCEDURE q() SELECT '\\' ;;\nDELIMITER ;\n";
     const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n";
-    const std::string views =
-        "-- Final view structure for view `v`\n--\nCREATE VIEW v;\n\n--\n-- Final view structure for view "
-        "`w`\n--\nCREATE VIEW w;";
+    const std::string first = "-- Final view structure for view `v`\n--\nCREATE VIEW v;\n\n--\n",
+                      second = "-- Final view structure for view `w`\n--\nCREATE VIEW w;\n";
     const std::string dump = head + tables + "ALTER DATABASE `sh``op` CHARACTER SET latin1 ;\n" + bodies("ENABLE") +
-                             mode + plain + views +
-                             "\n/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
+                             mode + plain + first + second +
+                             "/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
     const std::string loaded =
         head + tables + "ALTER DATABASE  CHARACTER SET latin1 ;\n" + bodies("DISABLE") + mode + plain;
     for (size_t size = 1; size <= dump.size(); size++) {
@@ -152,13 +151,18 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
         }
         written += text.finish();
         ASSERT_EQ(written, loaded) << size;
-        ASSERT_EQ(text.views(dump), "/*!40101 SET NAMES utf8mb4 */;\n" + views + "\n") << size;
+        const std::vector<View> views = text.views("shop", dump);
+        ASSERT_EQ(views.size(), 2u) << size;
+        ASSERT_EQ(views[0].name, FullName("shop", "v"));
+        ASSERT_EQ(views[0].statements, "USE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + first);
+        ASSERT_EQ(views[1].name, FullName("shop", "w"));
+        ASSERT_EQ(views[1].statements, "USE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + second);
         ASSERT_THAT(text.held_events(), testing::ElementsAre(FullName("", "enable"))) << size;
     }
     DumpText none("DISABLE");
     std::string written(none.pass(head + tables));
     EXPECT_EQ(written + std::string(none.finish()), head + tables);
-    EXPECT_EQ(none.views(head), "");
+    EXPECT_TRUE(none.views("shop", head).empty());
 }
 
 // A server that tells no letters apart by their case would have one for both.
