@@ -166,6 +166,27 @@ expect_ok "$id" "the other Full"
 job=Twin
 backup Incremental
 
+# Somebody empties a table that an open transaction has read. The dump waits for him, and he for the transaction, which has to be
+# able to end.
+sql shop "CREATE TABLE a.now (i INT) ENGINE=MEMORY; INSERT INTO a.now VALUES (1)"
+rm -f "$work/go"
+{
+    echo "START TRANSACTION; SELECT * FROM a.now; UPDATE a.t SET b = '' WHERE i = 1;"
+    while [[ ! -e $work/go ]]; do sleep 0.1; done
+    echo "COMMIT;"
+} | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/read" &
+change=$!
+wait_until 60 "an open transaction" test -s "$work/read"
+sql shop "TRUNCATE a.now" &
+emptying=$!
+id=$(start_job "run job=Shop level=Full yes")
+dump_waits() { sql shop "SELECT INFO FROM information_schema.PROCESSLIST WHERE STATE LIKE '%lock%' AND USER = 'backup'" | grep -F 'FROM `now`'; }
+wait_until 300 "a dump that waits for a table" dump_waits
+touch "$work/go"
+wait_until 60 "the end of a transaction that the dump holds up" test ! -e "/proc/$change"
+wait "$change" "$emptying"
+expect_ok "$id" "the backup beside an open transaction"
+
 # So has one whose logs don't hold all changes, also when it logs them again by the next night.
 for options in "--log-bin=bin --binlog-ignore-db=a" --skip-log-bin; do
     job=Shop

@@ -17,10 +17,17 @@
 
 static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
 
-// The server ends a session with a lock, and so the lock, when it hears nothing for five minutes: this host may be gone, or
-// the storage may wait for an operator. See keep_locks().
-#define LOCK_SESSION "set session wait_timeout = 300, lock_wait_timeout = "
+// The server ends a session with a lock, and so the lock, when it hears nothing for that long: this host may be gone, or the
+// storage may wait for an operator. See keep_locks().
+#define LONGEST_STOP "60" // seconds, of all writes for the moment; doc/mysql.md names it
+#define PATIENT_SESSION "set session wait_timeout = 300"
 static constexpr auto LOCK_SIGN_INTERVAL = std::chrono::seconds(10);
+
+// A tool that is silent for so many seconds waits for a table: somebody is about to change it, and waits for a transaction,
+// which can't end as long as writes stand still.
+static constexpr int LONGEST_SILENCE = 5, LONGEST_SILENCE_IN_DUMP = 60, FOR_EVER = -1;
+
+static constexpr int TRIES = 39; // to find everybody out of the way
 
 InstanceDump::~InstanceDump() {
     if (main_) main_->stop();
@@ -179,7 +186,9 @@ bool InstanceDump::weigh_uncovered(std::string& error) {
 // While this waits for a statement that writes, all others wait for it: so it gives up soon.
 bool InstanceDump::stop_writes(std::string& error) {
     CMySqlWrapper& lock = context_->writes_lock;
-    if (lock.getConnectionStatus() || (lock.openConnection() && lock.runSQLCommand2(LOCK_SESSION "3"))) {
+    if (lock.getConnectionStatus() ||
+        (lock.openConnection() &&
+         lock.runSQLCommand2("set session wait_timeout = " LONGEST_STOP ", lock_wait_timeout = 3"))) {
         stopped_since_ = std::chrono::steady_clock::now();
         if (lock.runSQLCommand2("flush tables with read lock")) return true;
         is_busy_ = lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -195,13 +204,14 @@ static bool has_held(CMySqlWrapper& lock, std::string& error) {
     return false;
 }
 
-// To be called while the dump goes on. Whether they were held all the time has_held() tells, where it matters.
+// To be called behind the moment, while the dump goes on. Whether they were held all the time has_held() tells, where it
+// matters.
 void InstanceDump::keep_locks() {
     auto now = std::chrono::steady_clock::now();
     if (now - last_sign_ < LOCK_SIGN_INTERVAL) return;
     last_sign_ = now;
     for (CMySqlWrapper* lock : {&context_->writes_lock, &context_->tables_lock}) {
-        if (lock->getConnectionStatus()) lock->runSQLCommand2("do 0");
+        if (lock->getConnectionStatus()) lock->runSQLCommand2(PATIENT_SESSION);
     }
 }
 
@@ -210,10 +220,14 @@ void InstanceDump::release_locks() {
     context_->tables_lock.destroyConnection();
 }
 
+void InstanceDump::count_stop() {
+    if (stopped_since_) writes_waited_ += std::chrono::steady_clock::now() - *stopped_since_;
+    stopped_since_.reset();
+}
+
 bool InstanceDump::let_write(std::string& error) {
-    if (!has_held(context_->writes_lock, error)) return false;
-    writes_waited_ += std::chrono::steady_clock::now() - stopped_since_;
-    return true;
+    count_stop();
+    return has_held(context_->writes_lock, error);
 }
 
 // A change of a table that had begun before would end with that table locked, or closed to writes, and wait for this lock;
@@ -223,8 +237,8 @@ bool InstanceDump::hold_definitions(bool is_patient, std::string& error) {
     CMySqlWrapper& lock = context_->tables_lock;
     is_guarded_ = lock.openConnection();
     if (!stop_writes(error)) return false;
-    for (const char* statement :
-         {LOCK_SESSION "0", "backup stage start", "backup stage flush", "backup stage block_ddl"}) {
+    for (const char* statement : {PATIENT_SESSION ", lock_wait_timeout = 0", "backup stage start", "backup stage flush",
+                                  "backup stage block_ddl"}) {
         if (!is_guarded_ || lock.runSQLCommand2(statement)) continue;
         is_guarded_ = false;
         is_busy_ = is_patient && lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -239,13 +253,30 @@ void InstanceDump::let_change() {
     is_listed_ = false;
 }
 
-// Whether the lock of writes would hardly come while all others wait with it: a statement that has been writing for so long
-// mostly goes on.
+// Lets go of all locks for a while when the last step failed since somebody else had one. False when it is no use.
+bool InstanceDump::make_way() {
+    constexpr int FIRST_PAUSE = 2000, LONGEST_PAUSE = 5 * 60 * 1000; // ms; more than two hours in all
+    main_.reset();
+    release_locks();
+    count_stop();
+    is_listed_ = false;
+    if (!is_busy_ || tries_ == TRIES) return false;
+    if (tries_ == 0) {
+        JOB_MESSAGE(context_->context, JOB_INFO,
+                    "Mysql_Log: The dump waits for statements that have been writing for long or change tables, or for "
+                    "another backup of the server.\n");
+    }
+    return context_->pause(std::min(FIRST_PAUSE << std::min(tries_++, 10), LONGEST_PAUSE));
+}
+
+// Whether the lock of writes would hardly come while all others wait with it, or the dump would wait for a table: a statement
+// that has been writing for so long mostly goes on.
 bool InstanceDump::is_in_vain() {
     std::string error;
     return query(
                "select id from information_schema.processlist where command in ('Query', 'Execute') and time >= 10 and "
-               "info regexp '^([[:space:]]|/[*].*[*]/)*(insert|replace|update|delete|load|create|alter|optimize)' and "
+               "info regexp '^([[:space:]]|/[*].*[*]/)*(insert|replace|update|delete|load|create|alter|optimize|"
+               "truncate|rename|drop)' and "
                "info not like 'create temporary%'",
                error) &&
            !context_->m_SqlWrapper.getResult().empty();
@@ -254,26 +285,17 @@ bool InstanceDump::is_in_vain() {
 // Waits for long statements and other backups, holding nothing meanwhile. Then the lists are right as long as the definitions
 // are held, and writes stand still.
 bool InstanceDump::stop_all(std::string& error) {
-    constexpr int FIRST_PAUSE = 2000, LONGEST_PAUSE = 5 * 60 * 1000, TRIES = 39; // ms; more than two hours in all
-    for (int i = 0, pause = FIRST_PAUSE;; i++, pause = std::min(2 * pause, LONGEST_PAUSE)) {
-        is_busy_ = i % 4 != TRIES % 4 && is_in_vain(); // some that look like it don't matter
+    do {
+        is_busy_ = tries_ % 4 != TRIES % 4 && is_in_vain(); // some that look like it don't matter
         if (!is_busy_ &&
-            (is_listed_ || (hold_definitions(i < TRIES, error) && list_all(error) &&
+            (is_listed_ || (hold_definitions(tries_ < TRIES, error) && list_all(error) &&
                             (context_->holds_writes || weigh_uncovered(error)))) &&
             stop_writes(error)) {
             is_listed_ = is_guarded_;
             return true;
         }
-        let_change();
-        context_->writes_lock.destroyConnection();
-        if (!is_busy_ || i == TRIES) return false;
-        if (i == 0) {
-            JOB_MESSAGE(context_->context, JOB_INFO,
-                        "Mysql_Log: The dump waits for statements that have been writing for long, or for another "
-                        "backup of the server.\n");
-        }
-        if (!context_->pause(pause)) return false;
-    }
+    } while (make_way());
+    return false;
 }
 
 std::set<std::string> InstanceDump::prepared_transactions() {
@@ -330,7 +352,10 @@ bool InstanceDump::keep_moment(std::string& error) {
     if (!query("show master status", error)) return false;
     if (const auto& rows = context_->m_SqlWrapper.getResult(); !rows.empty())
         position_ += "-- CHANGE MASTER TO MASTER_LOG_FILE='" + rows[0][0] + "', MASTER_LOG_POS=" + rows[0][1] + ";\n";
-    for (auto& [name, item] : items_) item.preface = preface(name);
+    for (auto& [name, item] : items_) {
+        item.preface = preface(name);
+        item.aside.clear();
+    }
     // Meanwhile the tool for all databases begins.
     return set_aside(&InstanceDump::set_aside_written, error) &&
            (is_guarded_ || set_aside(&InstanceDump::set_aside_held, error)) && begin_main(error) &&
@@ -357,10 +382,14 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
     set_parameters(context_->writes_lock, context_->sConf_Item);
     set_parameters(context_->tables_lock, context_->sConf_Item);
     CMySqlWrapper& server = context_->m_SqlWrapper;
-    bool is_done = server.openConnection() && find_moment(log, error) && keep_moment(error);
+    bool is_done = false;
+    if (server.openConnection()) {
+        do {
+            is_done = find_moment(log, error) && keep_moment(error);
+        } while (!is_done && make_way());
+    }
     if (!is_done && error.empty()) error = server.getSqlErrorLog();
     server.destroyConnection();
-    if (!is_done) release_locks(); // the job may go on for long
     for (auto& [name, item] : items_) {
         if (is_done) tell_broken_views(context_, name, item.broken_views);
         std::set<std::string> tables;
@@ -368,6 +397,7 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
             tables.insert(some->begin(), some->end());
         item.preface += describe_twins(name, tables, context_->dump_options);
     }
+    if (is_done) keep_locks(); // from now on they may last
     if (!is_done || context_->holds_writes) return is_done;
     context_->writes_lock.destroyConnection();
     if (stops_tables_) context_->tables_lock.destroyConnection();
@@ -386,6 +416,18 @@ std::string InstanceDump::preface(const std::string& database) const {
 
 // --- What is set aside --------------------------------------------------------------------------------------------------
 
+// As Tool::read. A tool that says nothing for so many seconds is to be stopped.
+ssize_t InstanceDump::read_soon(Tool& tool, char* buffer, size_t size, int seconds, std::string& error) {
+    pollfd output = {tool.descriptor(), POLLIN, 0};
+    int ready;
+    while ((ready = poll(&output, 1, seconds == FOR_EVER ? -1 : seconds * 1000)) < 0 && errno == EINTR) {
+    }
+    is_busy_ = ready == 0;
+    ssize_t count = is_busy_ ? -1 : tool.read(buffer, size);
+    if (count < 0) error = is_busy_ ? "A table is about to be changed, and waits for a transaction." : strerror(errno);
+    return count;
+}
+
 // Appends what the tool says to what is set aside of the database.
 bool InstanceDump::run_aside(const char* form, const std::string& database, const Tables& names, std::string& error) {
     ToolCommand command(form, context_->sConf_Item, {database, {}, context_->dump_options, names});
@@ -397,8 +439,7 @@ bool InstanceDump::run_aside(const char* form, const std::string& database, cons
     const int64_t begin = lseek(aside_file_, 0, SEEK_END);
     std::vector<char> buffer(1 << 16);
     ssize_t count;
-    while ((count = tool->read(buffer.data(), buffer.size())) > 0) {
-        keep_locks();
+    while ((count = read_soon(*tool, buffer.data(), buffer.size(), LONGEST_SILENCE, error)) > 0) {
         for (ssize_t written = 0, more; written < count; written += more) {
             more = write(aside_file_, buffer.data() + written, static_cast<size_t>(count - written));
             if (more >= 0) continue;
@@ -406,6 +447,7 @@ bool InstanceDump::run_aside(const char* form, const std::string& database, cons
             return false;
         }
     }
+    if (is_busy_) return false;
     items_[database].aside.push_back({begin, lseek(aside_file_, 0, SEEK_END)});
     int result = tool->finish();
     if (count == 0 && result == 0) return true;
@@ -464,6 +506,7 @@ bool InstanceDump::start_main(std::string& error) {
     ToolCommand::Values values{"", {}, context_->dump_options, {}};
     for (const std::string& name : main_databases_) {
         Item& item = items_[name];
+        item.seen.clear();
         for (const std::string& view : item.views) values.dump_options.push_back("--ignore-table=" + name + "." + view);
         for (const auto& [view, text] : item.broken_views)
             values.dump_options.push_back("--ignore-table=" + name + "." + view);
@@ -483,6 +526,9 @@ bool InstanceDump::start_main(std::string& error) {
     values.names = main_databases_;
     command_ = std::make_unique<ToolCommand>(szDumpCmd_Databases_NoPwd, context_->sConf_Item, values);
     JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", command_->text().c_str());
+    text_.clear();
+    at_ = clear_ = 0;
+    is_main_over_ = false;
     main_ = context_->new_tool();
     if (command_->is_ready() && main_->start(command_->pipeline(), Tool::READ)) return true;
     error = strerror(errno);
@@ -492,14 +538,7 @@ bool InstanceDump::start_main(std::string& error) {
 // Waits until the tool sees the moment: what it writes it has read in its transaction.
 bool InstanceDump::begin_main(std::string& error) {
     if (main_databases_.empty()) return true;
-    pollfd output = {main_->descriptor(), POLLIN, 0};
-    constexpr int INTERVAL = std::chrono::milliseconds(LOCK_SIGN_INTERVAL).count();
-    for (int count; (count = poll(&output, 1, INTERVAL)) == 0 || (count < 0 && errno == EINTR);) {
-        if (context_->is_cancelled()) break;
-        keep_locks();
-    }
-    error = "The job is cancelled.";
-    if (context_->is_cancelled() || !fill()) return false;
+    if (!fill(LONGEST_SILENCE, error)) return false;
     const std::string first = beginning_of(main_databases_[0]);
     size_t end = text_.find(first);
     if (end == text_.npos) {
@@ -513,15 +552,14 @@ bool InstanceDump::begin_main(std::string& error) {
 }
 
 // Reads on until a whole comment is there. False after a failure.
-bool InstanceDump::fill() {
+bool InstanceDump::fill(int seconds, std::string& error) {
     constexpr size_t SIZE = 1 << 18;
     text_.erase(0, at_);
     at_ = clear_ = 0;
     while (text_.size() < LONGEST_COMMENT && !is_main_over_) {
-        keep_locks();
         size_t before = text_.size();
         text_.resize(SIZE);
-        ssize_t count = main_->read(text_.data() + before, SIZE - before);
+        ssize_t count = read_soon(*main_, text_.data() + before, SIZE - before, seconds, error);
         text_.resize(before + static_cast<size_t>(std::max<ssize_t>(count, 0)));
         if (count < 0) return false;
         is_main_over_ = count == 0;
@@ -566,9 +604,9 @@ ssize_t InstanceDump::read_part(char* buffer, size_t size, std::string& error) {
             at_ += size;
             return static_cast<ssize_t>(size);
         }
-        if (text_.size() - at_ < LONGEST_COMMENT && !is_main_over_ && !fill()) {
-            error = std::string("Database_Pipe read error: ERR=") + strerror(errno);
-            return -1;
+        if (text_.size() - at_ < LONGEST_COMMENT && !is_main_over_) {
+            keep_locks();
+            if (!fill(context_->holds_writes ? LONGEST_SILENCE_IN_DUMP : FOR_EVER, error)) return -1;
         }
         std::string_view rest = std::string_view(text_).substr(at_);
         if (rest.empty()) return end_main(error) && has_all_tables(database, item, error) ? 0 : -1;

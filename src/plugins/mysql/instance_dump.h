@@ -5,6 +5,8 @@
 //     when they are set aside. A table that is changed or gone by the time when the dump tool comes to it fails the dump.
 //   - For the moment all writes of the server stand still, just as long as it takes to begin a transaction that goes on seeing
 //     it, and to set aside what changes otherwise: accounts, and tables without transactions. That goes to a nameless file.
+//     A tool that has nothing to say meanwhile waits for a table, and that perhaps for a write: all locks go, and it begins
+//     anew later.
 //   - Then one run of the dump tool reads all databases in that transaction. Its output is cut at each database while it goes
 //     by; what was set aside follows.
 #pragma once
@@ -13,6 +15,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -76,15 +79,18 @@ private:
     bool stop_writes(std::string& error);
     void keep_locks();
     void release_locks();
+    void count_stop();
     bool let_write(std::string& error);
     bool hold_definitions(bool is_patient, std::string& error);
     void let_change();
+    bool make_way();
     bool is_in_vain();
     bool stop_all(std::string& error);
     bool find_moment(const std::string& log, std::string& error);
     bool keep_moment(std::string& error);
     bool is_quiet(const std::string& log, const std::set<std::string>& prepared);
     std::set<std::string> prepared_transactions();
+    ssize_t read_soon(Tool& tool, char* buffer, size_t size, int seconds, std::string& error);
     bool start_main(std::string& error);
     bool begin_main(std::string& error);
     bool set_aside(bool (InstanceDump::*part)(const std::string&, const Item&, std::string&), std::string& error);
@@ -92,7 +98,7 @@ private:
     bool set_aside_held(const std::string& database, const Item& item, std::string& error);
     bool run_aside(const char* form, const std::string& database, const Tables& names, std::string& error);
 
-    bool fill();
+    bool fill(int seconds, std::string& error);
     ssize_t read_part(char* buffer, size_t size, std::string& error);
     ssize_t read_main(const std::string& database, char* buffer, size_t size, std::string& error);
     bool end_main(std::string& error);
@@ -111,7 +117,8 @@ private:
     bool is_listed_ = false;    // and have been since they were listed
     bool stops_tables_ = false; // which lets writes to some tables wait
     bool is_busy_ = false;      // the last step failed since somebody else had a lock
-    std::chrono::steady_clock::time_point stopped_since_;
+    int tries_ = 0;             // that failed so
+    std::optional<std::chrono::steady_clock::time_point> stopped_since_; // writes stand still
     std::chrono::steady_clock::duration writes_waited_{};
     std::chrono::steady_clock::time_point last_sign_; // to the sessions that hold the locks
 
