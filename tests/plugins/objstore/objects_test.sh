@@ -16,8 +16,8 @@ ask() { # COMMAND
 sizes=(0 1 65000 65400 65536 65537 131072 8388607 8388608 8388609 25000000)
 names=()
 for size in "${sizes[@]}"; do names+=("folder/a b+c%/$size"); done
-names+=("//odd//" "$(printf 'long%.0s' {1..200})")
-sizes+=(10 20)
+names+=("//odd//" "$(printf 'long%.0s' {1..200})" folder folder/)
+sizes+=(10 20 30 40)
 put_all() { for i in "${!names[@]}"; do ask put "${sizes[i]}" "${names[i]}" >/dev/null; done; }
 show_all() { for name in "${names[@]}"; do ask show "$name"; done; }
 
@@ -78,7 +78,7 @@ deleted=$(catalog "SELECT CONCAT(Path, Name) FROM File JOIN Path USING (PathId) 
     WHERE JobId = $jobid AND FileIndex = 0")
 [[ $deleted == "$tree/gone" ]] || fail "deleted files in the catalog: $deleted"
 ask clear >/dev/null
-expect_ok "$(start_plugin_restore "$jobid" "objstore:none")" "the restore of the Incremental"
+expect_ok "$(start_job "restore client=$client where=/ jobid=$jobid all done yes")" "the restore of the Incremental"
 show_all | diff "$work/saved" - || fail "the objects of the Incremental differ"
 
 # --- What isn't an object's content must not count as a backup

@@ -11,6 +11,10 @@
 
 // --- Filling --------------------------------------------------------------------------------------------------------
 
+bool is_object(const TREE_ROOT* root, const TREE_NODE* node) {
+    return node->soft_link && !S_ISLNK(tree_kind_of(root, node).mode);
+}
+
 namespace {
 
 uint64 link_key(uint32_t JobId, int32_t file_index) {
@@ -109,17 +113,20 @@ bool takes_row(const TREE_CTX* tree, const TREE_NODE* node, uint32_t JobId, int3
 
 int insert_tree_handler(void* context, int, char** row) {
     auto* tree = static_cast<TREE_CTX*>(context);
-    const char* path = row[0];
+    const std::string_view path = row[0];
     const char* name = row[1];
+    const bool is_object = path.starts_with("/@OBJSTORE/");
     auto file_index = static_cast<int32_t>(str_to_int64(row[2]));
     auto JobId = static_cast<uint32_t>(str_to_uint64(row[3]));
     auto delta_seq = static_cast<int32_t>(str_to_int64(row[5]));
-    uint8_t type = *name ? TREE_TYPE_FILE : *path == '/' ? TREE_TYPE_DIR : TREE_TYPE_TOPDIR;
+    uint8_t type = *name || is_object ? TREE_TYPE_FILE : path.starts_with('/') ? TREE_TYPE_DIR : TREE_TYPE_TOPDIR;
     struct stat status;
     int32_t link = 0;
     decode_stat(row[4], &status, sizeof(status), &link);
 
-    TREE_NODE* node = insert_tree_node(path, name, type, tree->root, nullptr);
+    // "a/" isn't the same object as "a", and has no name below it.
+    TREE_NODE* above = is_object && !*name ? make_tree_path(path.substr(0, path.size() - 1), tree->root) : nullptr;
+    TREE_NODE* node = insert_tree_node(above ? "" : path, name, type, tree->root, above);
     if (delta_seq > 0 && !continue_chain(tree, node, name, delta_seq)) return 0;
     if (node->inserted) tree->files_inserted++;
     if (!takes_row(tree, node, JobId, file_index, link)) return 0;
@@ -132,7 +139,7 @@ int insert_tree_handler(void* context, int, char** row) {
     node->type = type;
     node->delta_seq = delta_seq;
     node->hard_link = link != 0;
-    node->soft_link = S_ISLNK(status.st_mode);
+    node->soft_link = S_ISLNK(status.st_mode) || is_object; // others may lie below it
     node->size = status.st_size;
     node->time = std::max(status.st_mtime, status.st_ctime);
     tree_set_kind(tree->root, node,
@@ -209,7 +216,7 @@ int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract) {
     }
     if (extract) {
         for (TREE_NODE* above = node->parent; above && !above->extract_dir; above = above->parent) {
-            above->extract_dir = true;
+            above->extract_dir = !is_object(tree->root, above);
         }
     }
     return count;

@@ -41,6 +41,9 @@ int insert_tree_handler(void* context, int num_fields, char** row);
 // go through that link, or keep the file from coming back. And where a file has become a folder, the file is gone.
 void settle_kinds(TREE_CTX* tree);
 
+// An object of a bucket. Others may have names that go on behind its own, as if it were a folder; they stay when it changes.
+bool is_object(const TREE_ROOT* root, const TREE_NODE* node);
+
 // Marks the node and all below it, or takes the marks away. The number of entries.
 int set_extract(TREE_CTX* tree, TREE_NODE* node, bool extract);
 

@@ -425,11 +425,19 @@ static bool mark_path(TREE_CTX* tree, const std::string& path) {
     TREE_NODE* folder = tree_cwd(path.substr(0, name).c_str(), tree->root, tree->root);
     if (!folder) return false;
     if (name == path.size()) {
-        set_extract(tree, folder, true);
+        if (is_object(tree->root, folder)) {
+            for_children(folder, nullptr, [&](TREE_NODE* node) { set_extract(tree, node, true); });
+        } else {
+            set_extract(tree, folder, true);
+        }
         return true;
     }
     if (TREE_NODE* node = tree_child(folder, path.c_str() + name)) {
-        set_extract(tree, node, true);
+        if (is_object(tree->root, node)) {
+            node->extract = true;
+        } else {
+            set_extract(tree, node, true);
+        }
         return true;
     }
     int count = 0;

@@ -130,6 +130,13 @@ TEST_F(RestoreSelection, TheRightRowWins) {
         {"a link that never was a folder",
          {{"/a/d/", "f", 1, 1}, symbolic_link("/a/", "d", 2, 1), symbolic_link("/a/", "d", 1, 2)},
          "2:1 1:1"},
+        {"objects whose names go on behind one another's",
+         {{"/@OBJSTORE/s/b/", "A", 1, 1},
+          {"/@OBJSTORE/s/b/A/", "", 2, 1},
+          {"/@OBJSTORE/s/b/A/", "b", 3, 1},
+          {"/@OBJSTORE/s/b/A/b/", "c", 4, 1},
+          {"/@OBJSTORE/s/b/", "A", 1, 2}},
+         "2:1 1:2 1:3 1:4"},
         {"a folder that came back", {{"/a/d/", "f", 1, 1}, {"/a/", "d", 1, 2}, {"/a/d/", "", 1, 3}}, "3:1 1:1"},
     };
     for (const auto& row : cases) {
@@ -220,9 +227,11 @@ TEST_F(RestoreSelection, TheDialogueEndsAsItIsTold) {
 }
 
 TEST_F(RestoreSelection, AProgramNamesWhatItWants) {
-    const std::vector<Row> files = {
-        {"/a b/", "f", 1},   {"/a b/", "g", 2},    {"/x/", "a1.txt", 3}, {"/x/", "a[1].txt", 4}, {"/x/", "q\"\\*", 5},
-        {"/x/", "other", 6}, {"/x/empty/", "", 7}, {"/x/", "a;b", 8},    {"/x/a;/y/", "z", 9},   {"/x/", "a", 10}};
+    const std::vector<Row> files = {{"/a b/", "f", 1},         {"/a b/", "g", 2},         {"/x/", "a1.txt", 3},
+                                    {"/x/", "a[1].txt", 4},    {"/x/", "q\"\\*", 5},      {"/x/", "other", 6},
+                                    {"/x/empty/", "", 7},      {"/x/", "a;b", 8},         {"/x/a;/y/", "z", 9},
+                                    {"/x/", "a", 10},          {"/x/Q;/", "r", 11},       {"/@OBJSTORE/", "A", 12},
+                                    {"/@OBJSTORE/A/", "", 13}, {"/@OBJSTORE/A/", "b", 14}};
     struct {
         const char* paths;
         const char* marked;
@@ -236,6 +245,9 @@ TEST_F(RestoreSelection, AProgramNamesWhatItWants) {
         {"/x/a;b;/x/other;", "1:6 1:8"},
         {"/x/a;/y/;", "1:9"},
         {"/x/a;/x/a;/y/z;/x/other;", "1:6 1:9 1:10"},
+        {"/x/Q;/;", "1:11"}, // and not the folder of all
+        {"/@OBJSTORE/A;", "1:12"},
+        {"/@OBJSTORE/A/;", "1:13 1:14"},
         {";", ""},
     };
     for (const auto& row : cases) {
