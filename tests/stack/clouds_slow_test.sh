@@ -48,7 +48,8 @@ job=Both
 random_files "$work/items" 5 70000
 
 # Names as they come, and data that fills several parts.
-mkdir -p "$tree"/{"a b+c%20d",'$(x)',ümläut/日本,empty}
+mkdir -p "$tree"/{"a b+c%20d",'$(x)',ümläut/日本,empty,x,'x;'}
+echo in >"$tree/x;/in"
 head -c 40000000 /dev/urandom >"$tree/large"
 random_files "$tree/a b+c%20d" 50 100
 for name in "a b+c%20d" 'back\slash' back/slash $'latin\xe4' $'line\nend' '?#&<>"'"'" '*'; do
@@ -66,16 +67,20 @@ entries "$tree" >"$work/saved"
 
 last_restore() { catalog "SELECT COALESCE(MAX(JobId), 0) FROM Job WHERE Type = 'R'"; }
 
-restore_tree() { # JOBID: everything that it has saved
+restore_names() { # JOBID LIST: into $work/back
     rm -rf "$work"/{back,target}
     local before
     before=$(last_restore)
     grep -q 'oper_status: 1' < <("$build/tests/tools/manage" "$dir" "RestoreReq { jobid: $1 resname: \"back\" srcclient: \"$client\" desclient: \"$client\"
         where: \"$work/back\" replace: \"always\" before_script: \"\" after_script: \"\" unit_name: \"$type\"
-        restore_option: \"sample:$work/target\" restoreinfo: \"*\" }") || fail "no restore of job $1"
+        restore_option: \"sample:$work/target\" restoreinfo: \"$2\" }") || fail "no restore of job $1"
     is_there() { (($(last_restore) > before)); }
     wait_until 60 "the restore of job $1" is_there
-    expect_ok "$(last_restore)" "the restore of job $1"
+    expect_ok "$(last_restore)" "the restore of '$2' of job $1"
+}
+
+restore_tree() { # JOBID: everything that it has saved
+    restore_names "$1" "*"
     expect_same "$work/saved" "$work/back$tree" "the tree from the $kind store"
     diff -r "$work/items" "$work/target" || fail "the plug-in's items from the $kind store differ"
 }
@@ -109,6 +114,15 @@ for kind in oss s3; do
     backup Full "pool=$type"
     ask trouble short_range 1 "GET /backup/$jobid$tree/large" >/dev/null
     whole=$jobid
+    restore_tree "$whole"
+
+    # The data of all these links lie with other names. A name may hold a line break, and end in what separates others.
+    restore_names "$whole" "$tree/links/z1;$tree/links/z2;$tree/x/line\\nend;$tree/x;/;"
+    (cd "$work/back$tree" && find . -type f -print0 | sort -z | xargs -0 sha1sum) >"$work/found"
+    (cd "$tree" && sha1sum "./links/z1" "./links/z2" $'./x/line\nend' "./x;/in") | diff - "$work/found" ||
+        fail "some names from the $kind store"
+
+    console "purge files jobid=$whole" >/dev/null
     restore_tree "$whole"
 
     ask trouble denied -1 "/large?partNumber=3&" >/dev/null

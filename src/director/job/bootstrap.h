@@ -5,11 +5,17 @@
 
 #include <cstdio>
 #include <map>
+#include <optional>
+#include <set>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "director/job/files.h"
 #include "director/job/job_record.h"
+#include "director/job/linked_data.h"
+#include "lib/core/index_ranges.h"
 
 struct UAContext;
 
@@ -59,7 +65,28 @@ struct BootstrapRequest {
 // The number of files, 0: nothing or an error. Those that no volume has are noted in the session's record
 // (restore_check.h).
 uint32_t write_bsr_file(UAContext* ua, BootstrapRequest& request);
+
+// What the director needs to know of a bootstrap file. Persons write some of them, in any way that storage daemons
+// understand.
+struct BootstrapFile {
+    struct StorageLine {
+        int32_t number; // from 1
+        std::string Storage;
+    };
+    std::vector<StorageLine> storages;
+    // Conditions for rows of Job, of which each job that is read meets one
+    std::set<std::string> jobs;
+    // The files that a restore command has chosen, by the time and the id of their session. Of a block that a person
+    // wrote, or that chooses by names, nobody knows how many there should be.
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> files;
+    std::vector<LinkedData> linked_data;
+};
+// Reads jcr->RestoreBootstrap. Nothing: the job has failed and has a message.
+std::optional<BootstrapFile> read_bsr_file(DirJcr* jcr);
+
+// For a backup in a bucket: the names that the list has, a line for each. The number of names.
 uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest& request, const char* list);
+std::optional<std::vector<std::string>> read_cloud_bsr_file(DirJcr* jcr); // as read_bsr_file
 
 // Takes the first name out of a list in which ';' ends each. In a full path a ';' stands for itself unless another full
 // path or the end of the list follows.

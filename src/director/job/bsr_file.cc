@@ -14,9 +14,12 @@
 //    Exclude=4 /etc/a%20link         its name is left out: it is read for the data of this link (linked_data.h)
 //    Count=3
 //
-// Backups in a cloud have no such blocks: their file lists the objects, a line for each.
+// Backups in a cloud have no such blocks: their file lists the objects, a line for each. A name with a line break in it,
+// and one that begins with a '%', stands coded behind a '%'.
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
+#include <cstdarg>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -25,11 +28,12 @@
 #include "applog/clog.h"
 #include "director/console/console.h"
 #include "director/job/bootstrap.h"
-#include "director/job/linked_data.h"
 #include "director/job/restore_check.h"
 #include "lib/core/memory.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
+#include "lib/text/lex.h"
+#include "lib/text/scan.h"
 
 namespace {
 
@@ -46,6 +50,37 @@ void for_each_record(const BootstrapRequest& request, F use) {
             if (record->JobId == JobId) use(record);
         }
     }
+}
+
+// A name as one word of a line: "%20" stands for a blank.
+std::string coded_name(std::string_view name) {
+    std::string coded;
+    for (const char letter : name) {
+        const auto byte = static_cast<unsigned char>(letter);
+        if (byte > ' ' && byte != 0x7F && !strchr("%\"#;{}", letter)) {
+            coded += letter;
+        } else {
+            char text[4];
+            bsnprintf(text, sizeof(text), "%%%02X", byte);
+            coded += text;
+        }
+    }
+    return coded;
+}
+
+std::string decoded_name(std::string_view coded) {
+    std::string name;
+    for (size_t i = 0; i < coded.size(); i++) {
+        unsigned byte = 0;
+        if (coded[i] == '%' && i + 2 < coded.size() &&
+            std::from_chars(coded.data() + i + 1, coded.data() + i + 3, byte, 16).ec == std::errc()) {
+            name += static_cast<char>(byte);
+            i += 2;
+        } else {
+            name += coded[i];
+        }
+    }
+    return name;
 }
 
 std::string first_device(UAContext* ua, const char* storage) {
@@ -234,9 +269,162 @@ uint32_t print_bsr(UAContext* ua, BootstrapRequest& request, FILE* file) {
     return BlockWriter(ua, request, file).write();
 }
 
+// --- Reading blocks -------------------------------------------------------------------------------------------------
+
+namespace {
+
+void tell_error(const char*, int, LEX* lexer, const char* format, ...) {
+    char message[500];
+    va_list arguments;
+    va_start(arguments, format);
+    bvsnprintf(message, sizeof(message), format, arguments);
+    va_end(arguments);
+    Jmsg(static_cast<DirJcr*>(lexer->caller_ctx), M_FATAL, 0, "Bootstrap file error: %s\nLine %d of file %s\n%s\n",
+         message, lexer->line_no, lexer->fname, lexer->line);
+}
+
+// Takes the statements as storage daemons do (storage/volume/restore/bsr_parse.cc), and leaves it to them to refuse what
+// is none.
+class BlockReader {
+public:
+    BlockReader(DirJcr* jcr, LEX* lexer, BootstrapFile& file) : jcr_(jcr), lexer_(lexer), file_(file) {}
+
+    // False: the job has a message.
+    bool read() {
+        while (lexer_->errors == 0) {
+            const int token = lex_get_token(lexer_, T_EXPECT_SKIP_EOL);
+            if (token == T_EOF || token == T_ERROR) break;
+            const std::string keyword = lexer_->str;
+            if (lex_get_token(lexer_, T_EXPECT_ANY) == T_EQUALS) take(keyword.c_str());
+        }
+        end_block();
+        return lexer_->errors == 0;
+    }
+
+private:
+    struct Range {
+        uint32_t first, last;
+    };
+    struct Block {
+        std::string volumes; // in quotes, with commas
+        std::vector<Range> VolSessionId, VolSessionTime, JobId;
+        IndexRanges FileIndex;
+        std::vector<LinkedData> linked_data;
+        bool is_counted = false, chooses_names = false;
+    };
+
+    void take(const char* keyword) {
+        auto is = [keyword](const char* name) { return strcasecmp(keyword, name) == 0; };
+        if (is("VolSessionId")) return read_ranges([this](Range range) { block_.VolSessionId.push_back(range); });
+        if (is("VolSessionTime")) return read_ranges([this](Range range) { block_.VolSessionTime.push_back(range); });
+        if (is("JobId")) return read_ranges([this](Range range) { block_.JobId.push_back(range); });
+        if (is("FileIndex")) return read_ranges([this](Range range) { block_.FileIndex.add(range.first, range.last); });
+        if (is("Storage")) return read_storage();
+        if (is("Volume")) return read_volumes();
+        if (is("Exclude")) read_linked_data(lexer_->line + lexer_->col_no);
+        if (is("FileRegex")) block_.chooses_names = true;
+        if (is("Count")) block_.is_counted = true;
+        scan_to_eol(lexer_);
+    }
+
+    template<class F>
+    void read_ranges(F use) {
+        do {
+            if (lex_get_token(lexer_, T_EXPECT_PINT32_RANGE) == T_ERROR) return;
+            use({lexer_->pint32_val, lexer_->pint32_val2});
+        } while (lex_get_token(lexer_, T_EXPECT_ANY) == T_COMMA);
+    }
+
+    void read_storage() {
+        const int32_t number = lexer_->line_no;
+        if (lex_get_token(lexer_, T_EXPECT_STRING) != T_ERROR && *lexer_->str) {
+            file_.storages.push_back({number, lexer_->str});
+        }
+    }
+
+    // "A|B" are two of one block.
+    void read_volumes() {
+        if (lex_get_token(lexer_, T_EXPECT_STRING) == T_ERROR) return;
+        if (!block_.volumes.empty()) end_block();
+        std::string_view names = lexer_->str;
+        while (!names.empty()) {
+            const std::string name(names.substr(0, names.find('|')));
+            names.remove_prefix(std::min(name.size() + 1, names.size()));
+            block_.volumes += block_.volumes.empty() ? "'" : ",'";
+            block_.volumes.append(EscapedText(jcr_, jcr_->db, name.c_str()).c_str()) += "'";
+        }
+    }
+
+    void read_linked_data(std::string_view text) {
+        while (text.starts_with(' ')) text.remove_prefix(1);
+        int32_t index = 0;
+        const char* blank = std::from_chars(text.data(), text.data() + text.size(), index).ptr;
+        if (*blank != ' ') return; // a remark of somebody
+        const std::string_view name(blank + 1);
+        block_.linked_data.push_back({0, 0, index, decoded_name(name.substr(0, name.find_first_of("\r\n")))});
+    }
+
+    void end_block() {
+        auto one_of = [](const char* column, const std::vector<Range>& ranges) {
+            std::string any;
+            for (const Range& range : ranges) {
+                any += (any.empty() ? "" : " OR ") + std::string(column) + " BETWEEN " + std::to_string(range.first) +
+                       " AND " + std::to_string(range.last);
+            }
+            return any.empty() ? any : " AND (" + any + ")";
+        };
+        std::string jobs = one_of("VolSessionId", block_.VolSessionId) +
+                           one_of("VolSessionTime", block_.VolSessionTime) + one_of("JobId", block_.JobId);
+        if (jobs.empty() && !block_.volumes.empty()) {
+            jobs =
+                " AND JobId IN (SELECT JobMedia.JobId FROM JobMedia JOIN Media USING (MediaId) WHERE VolumeName IN (" +
+                block_.volumes + "))";
+        }
+        if (!jobs.empty()) file_.jobs.insert(jobs.substr(strlen(" AND ")));
+        if (block_.VolSessionId.size() == 1 && block_.VolSessionTime.size() == 1) {
+            const uint32_t id = block_.VolSessionId[0].first, time = block_.VolSessionTime[0].first;
+            if (block_.is_counted && !block_.chooses_names) {
+                for (const auto& [first, last] : block_.FileIndex) file_.files[{time, id}].add(first, last);
+            }
+            for (const LinkedData& data : block_.linked_data) {
+                file_.linked_data.push_back({id, time, data.FileIndex, data.link});
+            }
+        }
+        block_ = {};
+    }
+
+    DirJcr* jcr_;
+    LEX* lexer_;
+    BootstrapFile& file_;
+    Block block_;
+};
+
+} // namespace
+
+std::optional<BootstrapFile> read_bsr_file(DirJcr* jcr) {
+    if (!open_bootstrap_file(jcr)) return {};
+    const std::string name = jcr->RestoreBootstrap;
+    // A '|' in front would run it.
+    LEX* lexer = lex_open_file(nullptr, ((name[0] == '|' ? "./" : "") + name).c_str(), tell_error);
+    if (!lexer) return {};
+    lexer->caller_ctx = jcr;
+    lexer->options |= LEX_OPT_NO_INCLUDE;
+    std::optional<BootstrapFile> file(std::in_place);
+    const bool ok = BlockReader(jcr, lexer, *file).read();
+    lex_close_all(lexer);
+    if (!ok) file.reset();
+    return file;
+}
+
+// --- Lists of objects -----------------------------------------------------------------------------------------------
+
 std::string_view next_listed_name(std::string_view& list) {
     size_t end = list.find(';');
-    auto is_part_of_path = [&] { return end + 1 < list.size() && list[end + 1] != '/'; };
+    // Whoever wants everything names nothing else: "/" alone stands behind the ';' of a folder's name.
+    auto is_part_of_path = [&] {
+        const std::string_view rest = list.substr(end + 1);
+        return !rest.empty() && (rest[0] != '/' || rest == "/" || rest.starts_with("/;"));
+    };
     while (list.starts_with('/') && end != std::string_view::npos && is_part_of_path()) end = list.find(';', end + 1);
     std::string_view name = list.substr(0, end);
     list.remove_prefix(std::min(name.size() + 1, list.size()));
@@ -252,13 +440,28 @@ uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest&, const char* list
         for (char character : rest) LOGMSG(AL_DEBUG, "*p:%c", character);
     }
     while (!rest.empty()) {
-        std::string_view name = next_listed_name(rest);
+        const std::string_view name = next_listed_name(rest);
         if (name.empty()) continue;
-        fwrite(name.data(), 1, name.size(), file.get());
-        putc('\n', file.get());
+        const bool is_plain = name[0] != '%' && name.find_first_of("\r\n") == name.npos;
+        fprintf(file.get(), "%s\n", is_plain ? std::string(name).c_str() : ("%" + coded_name(name)).c_str());
         count++;
     }
     return finish(ua, std::move(file)) ? count : 0;
+}
+
+std::optional<std::vector<std::string>> read_cloud_bsr_file(DirJcr* jcr) {
+    File file = open_bootstrap_file(jcr);
+    if (!file) return {};
+    std::vector<std::string> names;
+    POOL_MEM line(PM_MESSAGE);
+    while (bfgets(*line.addr(), file.get())) {
+        strip_trailing_newline(line.c_str());
+        names.push_back(*line.c_str() == '%' ? decoded_name(line.c_str() + 1) : line.c_str());
+    }
+    if (!ferror(file.get())) return names;
+    berrno error;
+    Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
+    return {};
 }
 
 // --- What an operator sees ------------------------------------------------------------------------------------------

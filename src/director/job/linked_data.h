@@ -4,16 +4,19 @@
 //
 //    accurate files=<count>
 //    <session id> <session time> <file index>^@^@<full name of the link>^@0      for each of them
-//
-// The bootstrap file has them in its lines "Exclude", which storage daemons ignore.
 #pragma once
 
+#include <cstdint>
 #include <string>
-#include <string_view>
+#include <vector>
 
 struct DirJcr;
 
-std::string coded_name(std::string_view name); // without blanks, quotes and line ends: "%20" stands for a blank
+struct LinkedData {
+    uint32_t VolSessionId, VolSessionTime;
+    int32_t FileIndex;
+    std::string link; // its full name
+};
 
-// Sends what the job's bootstrap file says of them, if anything. False when the connection is lost.
-bool send_linked_data(DirJcr* jcr);
+// False when the connection is lost.
+bool send_linked_data(DirJcr* jcr, const std::vector<LinkedData>& files);

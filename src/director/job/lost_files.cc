@@ -8,6 +8,7 @@
 
 std::string LostFiles::text() const {
     constexpr size_t LONGEST_NAME = 300;
+    if (names.empty()) return "the catalog doesn't have their names any more";
     std::string text;
     for (const std::string& name : names) {
         text += text.empty() ? "" : ", ";

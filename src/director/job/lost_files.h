@@ -11,7 +11,7 @@ struct LostFiles {
     static constexpr size_t MOST_NAMES = 5;
 
     uint64 count = 0;
-    std::vector<std::string> names; // MOST_NAMES at most
+    std::vector<std::string> names; // MOST_NAMES at most, none where the catalog has no file records any more
 
     void add(const std::string& name) {
         count++;

@@ -11,13 +11,11 @@
 #include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
-#include "director/job/linked_data.h"
 #include "director/job/restore_check.h"
 #include "lib/core/system.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
-#include "lib/text/scan.h"
 
 namespace {
 
@@ -121,98 +119,74 @@ bool wait_for_storage_end(DirJcr* jcr, bool* complete) {
 
 // --- Bootstrap files ------------------------------------------------------------------------------------------------
 
-// The storage that a line `Storage="name"` names; empty for all other lines.
-std::string storage_of(const char* line) {
-    char* keyword[2];
-    char* value[2];
-    int count;
-    POOL_MEM words(PM_MESSAGE);
-    parse_args(line, words.addr(), &count, keyword, value, 2);
-    return count == 1 && value[0] && strcasecmp(keyword[0], "storage") == 0 ? value[0] : "";
-}
-
-File open_bootstrap(DirJcr* jcr, std::string* first_storage) {
-    File file = open_bootstrap_file(jcr);
-    if (!file) return file;
-    *first_storage = jcr->rstore->hdr.name;
-    POOL_MEM line(PM_MESSAGE);
-    while (bfgets(*line.addr(), file.get())) {
-        std::string storage = storage_of(line.c_str());
-        if (storage.empty()) continue;
-        *first_storage = storage;
-        break;
-    }
-    rewind(file.get());
-    return file;
-}
-
-// An operator may have named a file that was written long ago. Then the jobs that it reads are found by their sessions, so
+// An operator may have named a file that was written long ago. Then the jobs that it reads are found in the catalog, so
 // that nobody takes them or their volumes away meanwhile. A catalog that can't tell keeps no restore from running.
-void hold_jobs_of_bootstrap(DirJcr* jcr, FILE* file) {
-    POOL_MEM line(PM_MESSAGE);
-    std::string sessions;
-    for (uint32_t id = 0, time; bfgets(*line.addr(), file);) {
-        if (bsscanf(line.c_str(), "VolSessionTime=%u", &time) == 1) {
-            sessions += (sessions.empty() ? "(" : ",(") + std::to_string(id) + "," + std::to_string(time) + ")";
-        } else {
-            bsscanf(line.c_str(), "VolSessionId=%u", &id);
-        }
-    }
-    rewind(file);
+void hold_jobs_of_bootstrap(DirJcr* jcr, const BootstrapFile& bootstrap) {
+    std::string any;
+    for (const std::string& jobs : bootstrap.jobs) any += (any.empty() ? "(" : ") OR (") + jobs;
     db_list_ctx jobs;
-    const std::string query =
-        "SELECT JobId FROM Job WHERE Type IN ('B','C','M') AND (VolSessionId,VolSessionTime) IN (" + sessions + ")";
-    if (!sessions.empty() && db_sql_query(jcr->db, query.c_str(), db_list_handler, &jobs) && jobs.count > 0) {
+    const std::string query = "SELECT JobId FROM Job WHERE Type IN ('B','C','M') AND (" + any + "))";
+    if (!any.empty() && db_sql_query(jcr->db, query.c_str(), db_list_handler, &jobs) && jobs.count > 0) {
         hold_earlier_jobs(jcr, jobs.list);
     }
-}
-
-bool is_at_end(FILE* file) {
-    return ungetc(getc(file), file) == EOF;
 }
 
 const STORE* find_storage(DirJcr* jcr, const std::string& name) {
     return reinterpret_cast<const STORE*>(find_resource(jcr->config, R_STORAGE, name.c_str()));
 }
 
-// Whether the lines from this one on are for another storage daemon: then `storage` names it.
-bool leads_elsewhere(DirJcr* jcr, const char* line, std::string* storage) {
-    std::string name = storage_of(line);
-    if (name.empty() || name == jcr->rstore->hdr.name) return false;
+// Whether a line "Storage" is for another storage daemon than the current one.
+bool leads_elsewhere(DirJcr* jcr, const std::string& name) {
+    if (name == jcr->rstore->hdr.name) return false;
     const STORE* store = find_storage(jcr, name);
-    if (!store) {
-        Jmsg(jcr, M_WARNING, 0, "Could not get storage resource '%s'.\n", name.c_str());
-    } else if (bstrcmp(store->address, jcr->rstore->address) && store->sdport == jcr->rstore->sdport) {
-        return false;
-    }
-    *storage = name;
-    return true;
+    if (!store) Jmsg(jcr, M_WARNING, 0, "Could not get storage resource '%s'.\n", name.c_str());
+    return !store || !bstrcmp(store->address, jcr->rstore->address) || store->sdport != jcr->rstore->sdport;
 }
 
-// Sends the storage daemon its part of the file, which then stands at the beginning of the next one's.
-bool send_part(DirJcr* jcr, FILE* file, std::string* storage) {
-    BSOCK* sd = jcr->store_bsock;
-    sd->fsend("bootstrap\n");
-    sd->start_gathering();
-    POOL_MEM line(PM_MESSAGE);
-    for (;;) {
-        off_t start = ftello(file);
-        if (!bfgets(*line.addr(), file)) break;
-        if (jcr->FDVersion >= SEVERAL_STORAGES && leads_elsewhere(jcr, line.c_str(), storage)) {
-            fseeko(file, start, SEEK_SET);
-            break;
+// The file on its way to the storage daemons, each of which gets the lines that begin with its Storage.
+class BootstrapSender {
+public:
+    BootstrapSender(DirJcr* jcr, File file, const BootstrapFile& bootstrap)
+        : jcr_(jcr), file_(std::move(file)), storages_(bootstrap.storages) {}
+
+    bool is_at_end() const { return ungetc(getc(file_.get()), file_.get()) == EOF; }
+
+    // Whose part comes next
+    std::string storage() const { return next_ < storages_.size() ? storages_[next_].Storage : jcr_->rstore->hdr.name; }
+
+    // Sends the current storage daemon its part.
+    bool send_part() {
+        BSOCK* sd = jcr_->store_bsock;
+        sd->fsend("bootstrap\n");
+        sd->start_gathering();
+        POOL_MEM line(PM_MESSAGE);
+        while (!next_is_elsewhere() && bfgets(*line.addr(), file_.get()) && sd->fsend("%s", line.c_str())) number_++;
+        sd->signal(BNET_EOD);
+        sd->stop_gathering();
+        if (ferror(file_.get())) {
+            berrno error;
+            Jmsg(jcr_, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr_->RestoreBootstrap,
+                 error.bstrerror());
+            return false;
         }
-        if (!sd->fsend("%s", line.c_str())) break;
+        return response(jcr_, sd, "3000 OK bootstrap\n", "Bootstrap", true);
     }
-    sd->signal(BNET_EOD);
-    sd->stop_gathering();
-    if (ferror(file)) {
-        berrno error;
-        Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
+
+private:
+    // Whether the line behind the last one that was sent begins another one's part. An old client knows one storage only.
+    bool next_is_elsewhere() {
+        for (; next_ < storages_.size() && storages_[next_].number == number_ + 1; next_++) {
+            if (jcr_->FDVersion >= SEVERAL_STORAGES && leads_elsewhere(jcr_, storages_[next_].Storage)) return true;
+        }
         return false;
     }
-    return response(jcr, sd, "3000 OK bootstrap\n", "Bootstrap", true);
-}
+
+    DirJcr* jcr_;
+    File file_;
+    const std::vector<BootstrapFile::StorageLine>& storages_;
+    size_t next_ = 0;
+    int32_t number_ = 0; // of the line that was sent last
+};
 
 // Makes the storage the one that the job reads from, and waits until it may.
 bool change_storage(DirJcr* jcr, const std::string& name) {
@@ -242,15 +216,17 @@ bool change_storage(DirJcr* jcr, const std::string& name) {
 // --- The two kinds of restore ---------------------------------------------------------------------------------------
 
 bool restore_bootstrap(DirJcr* jcr) {
-    std::string storage;
-    File file = open_bootstrap(jcr, &storage);
+    std::optional<BootstrapFile> bootstrap = read_bsr_file(jcr);
+    File file = bootstrap ? open_bootstrap_file(jcr) : nullptr;
     if (!file) return false;
-    if (!jcr->unlink_bsr) hold_jobs_of_bootstrap(jcr, file.get());
+    if (!jcr->unlink_bsr) hold_jobs_of_bootstrap(jcr, *bootstrap);
+    restore_check(jcr).wanted = std::move(bootstrap->files);
+    BootstrapSender sender(jcr, std::move(file), *bootstrap);
     POOL_MEM command(PM_MESSAGE);
     bool complete = true;
     utime_t client_timeout = 0;
-    for (bool first = true; !is_at_end(file.get()); first = false) {
-        if (!change_storage(jcr, storage)) return false;
+    for (bool first = true; !sender.is_at_end(); first = false) {
+        if (!change_storage(jcr, sender.storage())) return false;
         jcr->setJobStatus(JS_WAIT_SD);
         if (!connect_storage(jcr) || !start_storage_daemon_job(jcr, jcr->rstorage, nullptr, false)) return false;
         if (first) {
@@ -261,11 +237,11 @@ bool restore_bootstrap(DirJcr* jcr) {
         jcr->file_bsock->timeout = client_timeout; // a storage daemon that has failed left the client a short one
         jcr->setJobStatus(JS_RUNNING);
         Address address;
-        if (!send_part(jcr, file.get(), &storage) || !run_storage(jcr, &address) || !send_address(jcr, address)) {
+        if (!sender.send_part() || !run_storage(jcr, &address) || !send_address(jcr, address)) return false;
+        jcr->setJobStarted();
+        if (first && (!send_runscripts_commands(jcr) || !send_linked_data(jcr, bootstrap->linked_data))) {
             return false;
         }
-        jcr->setJobStarted();
-        if (first && (!send_runscripts_commands(jcr) || !send_linked_data(jcr))) return false;
         if (!send_restore_command(jcr, command)) return false;
         if (jcr->FDVersion < SEVERAL_STORAGES) return true; // it had the whole file
         if (!wait_for_storage_end(jcr, &complete)) return false;
@@ -282,7 +258,8 @@ bool restore_fromcloud(DirJcr* jcr) {
         return false;
     };
     LOGMSG(AL_DEBUG, "restore_fromcloud");
-    if (!note_chosen_objects(jcr)) return false;
+    std::vector<LinkedData> linked_data;
+    if (!note_chosen_objects(jcr, linked_data)) return false;
     jcr->setJobStatus(JS_WAIT_SD);
     LOGMSG(AL_DEBUG, "connect_to_storage_daemon");
     tell("Start connecting the Device server.\n");
@@ -305,7 +282,7 @@ bool restore_fromcloud(DirJcr* jcr) {
     if (!send_address(jcr, address)) return false;
     jcr->setJobStarted();
     tell("Send Runscripts to Client server.\n");
-    if (!send_runscripts_commands(jcr)) return false;
+    if (!send_runscripts_commands(jcr) || !send_linked_data(jcr, linked_data)) return false;
     tell("Send Restore cmd to Client server.\n");
     if (!send_restore_command(jcr, command)) return false;
     if (jcr->FDVersion < SEVERAL_STORAGES) return true;

@@ -2,6 +2,8 @@
 // The catalog is asked only for what seems to be missing.
 #include "director/job/restore_check.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <charconv>
 #include <climits>
@@ -12,7 +14,7 @@
 
 #include "director/job/bootstrap.h"
 #include "director/job/jobs.h"
-#include "lib/core/system.h"
+#include "findlib/attribs.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
 #include "lib/text/scan.h"
@@ -105,20 +107,62 @@ bool find_objects(DirJcr* jcr, const std::string& tables, const std::string& con
     return false;
 }
 
+// A hard link, or the file that has its data.
+struct LinkedName {
+    int32_t FileIndex, data;
+    std::string name;
+};
+
+int take_linked_name(void* context, int, char** row) {
+    struct stat status;
+    int32_t data = 0;
+    decode_stat(row[1], &status, sizeof(status), &data);
+    static_cast<std::vector<LinkedName>*>(context)->push_back(
+        {static_cast<int32_t>(str_to_int64(row[0])), data, row[2]});
+    return 0;
+}
+
+// The data of a hard link lie in the object of the name that was saved first.
+bool add_data_of_links(DirJcr* jcr, ObjectsOfBackup& backup, std::vector<LinkedData>& linked_data) {
+    const ObjectChoice choice(backup.names);
+    if (choice.folders.contains("/")) return true;
+    auto find = [&](const std::string& condition, std::vector<LinkedName>& found) {
+        const std::string query = "SELECT FileIndex,LStat,CONCAT(Path,Name) FROM File JOIN Path USING (PathId) JOIN "
+                                  "Filename USING (FilenameId) WHERE JobId=" +
+                                  std::to_string(backup.JobId) + " AND FileIndex" + condition;
+        if (db_sql_query(jcr->db, query.c_str(), take_linked_name, &found)) return true;
+        Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+        return false;
+    };
+    std::vector<LinkedName> links, files;
+    // The 14th word of the attributes is the index of the file with the data, 'A' stands for 0.
+    if (!find(">0 AND SUBSTRING_INDEX(SUBSTRING_INDEX(LStat,' ',14),' ',-1)<>'A'", links)) return false;
+    std::map<int32_t, std::string> link_of; // the first one of each file
+    std::string indexes;
+    for (const LinkedName& link : links) {
+        if (!choice.holds(link.name) || !link_of.try_emplace(link.data, link.name).second) continue;
+        indexes += (indexes.empty() ? "" : ",") + std::to_string(link.data);
+    }
+    if (indexes.empty()) return true;
+    if (!find(" IN (" + indexes + ")", files)) return false;
+    for (const LinkedName& file : files) {
+        if (choice.holds(file.name)) continue;
+        backup.names.push_back(file.name);
+        linked_data.push_back({backup.VolSessionId, backup.VolSessionTime, file.FileIndex, link_of[file.FileIndex]});
+    }
+    return true;
+}
+
 } // namespace
 
-bool note_chosen_objects(DirJcr* jcr) {
-    File file(jcr->RestoreBootstrap ? fopen(jcr->RestoreBootstrap, "re") : nullptr);
-    if (!file) return true; // the job fails when it sends the list
+bool note_chosen_objects(DirJcr* jcr, std::vector<LinkedData>& linked_data) {
+    std::optional<std::vector<std::string>> names = read_cloud_bsr_file(jcr);
+    if (!names) return false;
     RestoreCheck& check = restore_check(jcr);
-    POOL_MEM line(PM_MESSAGE);
-    while (bfgets(*line.addr(), file.get())) {
-        strip_trailing_newline(line.c_str());
-        check.objects.emplace_back(line.c_str());
-    }
+    check.objects = std::move(*names);
 
     const std::string JobId = std::to_string(jcr->CloudJobId);
-    std::vector<ObjectsOfBackup> backups;
+    std::vector<ObjectsOfBackup>& backups = check.backups;
     if (!find_objects(jcr, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)", "BaseFiles.JobId=" + JobId,
                       ObjectChoice(check.objects), backups)) {
         return false;
@@ -136,7 +180,6 @@ bool note_chosen_objects(DirJcr* jcr) {
             own.names.push_back(name);
         }
     }
-    if (backups.empty() && long_folders.empty()) return true;
     if (!long_folders.empty()) {
         std::vector<ObjectsOfBackup> found;
         if (!find_objects(jcr, "File", "File.JobId=" + JobId, ObjectChoice(long_folders), found)) return false;
@@ -147,8 +190,8 @@ bool note_chosen_objects(DirJcr* jcr) {
         }
     }
     if (!own.names.empty()) backups.push_back(std::move(own));
-    check.backups = std::move(backups);
-    return true;
+    return std::all_of(backups.begin(), backups.end(),
+                       [&](ObjectsOfBackup& backup) { return add_data_of_links(jcr, backup, linked_data); });
 }
 
 // --- What the storage daemons have sent -----------------------------------------------------------------------------
@@ -192,59 +235,34 @@ bool take_sent_files(DirJcr* jcr, const char* text) {
 
 namespace {
 
-// The files that the bootstrap file names, by session. Of a block that a person wrote, or that chooses by names, nobody
-// knows how many there should be: those of a restore command say it in "Count".
-class WantedFiles {
-public:
-    explicit WantedFiles(FILE* file) {
-        POOL_MEM line(PM_MESSAGE);
-        while (bfgets(*line.addr(), file)) {
-            strip_trailing_newline(line.c_str());
-            take(line.c_str());
-        }
-        end_block();
-    }
-    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sessions;
-
-private:
-    void take(std::string_view line) {
-        const size_t equals = line.find('=');
-        if (equals == line.npos) return;
-        const std::string_view keyword = line.substr(0, equals), value = line.substr(equals + 1);
-        auto number = [value] { return static_cast<uint32_t>(str_to_uint64(std::string(value).c_str())); };
-        if (keyword == "Volume") end_block();
-        if (keyword == "VolSessionId") session_.second = number();
-        if (keyword == "VolSessionTime") session_.first = number();
-        if (keyword == "FileIndex") add_ranges(value, indexes_);
-        if (keyword == "FileRegex") chooses_names_ = true;
-        if (keyword == "Count") is_counted_ = true;
-    }
-    void end_block() {
-        if (is_counted_ && !chooses_names_) {
-            for (const auto& [first, last] : indexes_) sessions[session_].add(first, last);
-        }
-        indexes_ = {};
-        is_counted_ = chooses_names_ = false;
-    }
-
-    std::pair<uint32_t, uint32_t> session_;
-    IndexRanges indexes_;
-    bool is_counted_ = false, chooses_names_ = false;
-};
+// Without file records only the number of a job's files tells what hasn't come, `most` at most.
+bool add_nameless_files(DirJcr* jcr, JobId_t JobId, const IndexRanges& sent, uint64 most, LostFiles& lost) {
+    const std::string job = std::to_string(JobId);
+    db_int64_ctx files; // what plug-ins have saved for themselves comes from the catalog
+    const std::string query = "SELECT CAST(JobFiles AS SIGNED)-(SELECT COUNT(*) FROM RestoreObject WHERE JobId=" + job +
+                              ") FROM Job WHERE JobId=" + job +
+                              " AND NOT EXISTS (SELECT 1 FROM File WHERE JobId=" + job + ")";
+    if (!db_sql_query(jcr->db, query.c_str(), db_int64_handler, &files)) return false;
+    const auto came = static_cast<int64>(sent.count());
+    if (came < files.value) lost.count += std::min(most, static_cast<uint64>(files.value - came));
+    return true;
+}
 
 bool add_unread_files(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
-    File file(fopen(jcr->RestoreBootstrap, "re"));
-    if (!file) return true;
-    WantedFiles wanted(file.get());
-    for (const auto& [session, indexes] : wanted.sessions) {
-        const IndexRanges rest = indexes.without(check.sent[session]);
+    for (const auto& [session, indexes] : check.wanted) {
+        const IndexRanges& sent = check.sent[session];
+        const IndexRanges rest = indexes.without(sent);
         if (rest.empty()) continue;
         uint32_t JobId = 0;
         const std::string job = "SELECT JobId FROM Job WHERE VolSessionTime=" + std::to_string(session.first) +
                                 " AND VolSessionId=" + std::to_string(session.second) +
                                 " ORDER BY Type='M',JobId LIMIT 1";
         if (!db_sql_query(jcr->db, job.c_str(), db_int_handler, &JobId)) return false;
-        if (JobId != 0 && !add_listed_files(jcr->db, "File", files_with_indexes(JobId, rest), lost)) return false;
+        if (JobId == 0) continue;
+        if (!add_listed_files(jcr->db, "File", files_with_indexes(JobId, rest), lost) ||
+            !add_nameless_files(jcr, JobId, sent, rest.count(), lost)) {
+            return false;
+        }
     }
     return true;
 }
@@ -278,21 +296,24 @@ bool add_missing_base_objects(DirJcr* jcr, RestoreCheck& check, const std::strin
 // A bucket is read by listing what it still has.
 bool add_missing_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
     const std::string chosen = below_folders(jcr, check.objects);
-    const IndexRanges rest = all_indexes().without(check.sent[{jcr->CloudVolSessionTime, jcr->CloudVolSessionId}]);
+    const IndexRanges& sent = check.sent[{jcr->CloudVolSessionTime, jcr->CloudVolSessionId}];
+    const IndexRanges rest = all_indexes().without(sent);
+    const uint64 most = chosen.empty() ? UINT64_MAX
+                        : sent.empty() ? 1
+                                       : 0; // of a folder nobody knows how many there are
     // Of a name that was saved twice the bucket has the later object.
     const std::string newest = " AND NOT EXISTS (SELECT 1 FROM File AS Later WHERE Later.JobId=File.JobId AND "
                                "Later.PathId=File.PathId AND Later.FilenameId=File.FilenameId AND "
                                "Later.FileIndex>File.FileIndex)";
     return (rest.empty() ||
             add_listed_files(jcr->db, "File", files_with_indexes(jcr->CloudJobId, rest) + chosen + newest, lost)) &&
+           add_nameless_files(jcr, jcr->CloudJobId, sent, most, lost) &&
            add_missing_base_objects(jcr, check, chosen, lost);
 }
 
 // Objects without their end, which held the digest that the catalog has as well.
 bool add_cut_objects(DirJcr* jcr, RestoreCheck& check, LostFiles& cut) {
-    std::vector<ObjectsOfBackup> backups = check.backups;
-    if (backups.empty()) backups.push_back({jcr->CloudJobId, jcr->CloudVolSessionId, jcr->CloudVolSessionTime, {}});
-    return std::all_of(backups.begin(), backups.end(), [&](const ObjectsOfBackup& backup) {
+    return std::all_of(check.backups.begin(), check.backups.end(), [&](const ObjectsOfBackup& backup) {
         const IndexRanges& bare = check.bare[{backup.VolSessionTime, backup.VolSessionId}];
         return bare.empty() ||
                add_listed_files(jcr->db, "File",
@@ -313,7 +334,7 @@ bool is_restore_whole(DirJcr* jcr) {
     LostFiles cut;
     if (check.is_told && is_bucket(jcr->BackupLocation)) {
         is_known = add_missing_objects(jcr, check, lost) && add_cut_objects(jcr, check, cut);
-    } else if (check.is_told && jcr->RestoreBootstrap && sent < jcr->ExpectedFiles) {
+    } else if (check.is_told && sent < jcr->ExpectedFiles) {
         is_known = add_unread_files(jcr, check, lost);
     }
     if (!is_known) Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));

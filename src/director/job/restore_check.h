@@ -19,6 +19,7 @@
 
 #include "director/job/lost_files.h"
 
+struct LinkedData;
 struct RBSR;
 
 // What a restore reads from a bucket of one backup: files, folders with all that is below them, which have a '/' at their
@@ -29,10 +30,10 @@ struct ObjectsOfBackup {
 };
 
 struct RestoreCheck {
-    LostFiles lost;                   // before the restore began
-    std::vector<std::string> objects; // what was chosen of a backup in a bucket
-    std::vector<ObjectsOfBackup>
-        backups; // where that lies; none: all in the one backup, under the names that were chosen
+    LostFiles lost;                                              // before the restore began
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> wanted; // of volumes, as BootstrapFile::files
+    std::vector<std::string> objects;                            // what was chosen of a backup in a bucket
+    std::vector<ObjectsOfBackup> backups;                        // where that lies
 
     std::mutex mutex; // guards the rest, which comes on the thread that serves the storage daemon
     std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sent; // by the time and the id of the session
@@ -52,11 +53,11 @@ bool note_files_without_volume(DirJcr* jcr, B_DB* db, const RBSR* bsr);
 // For the dispatcher of messages: `text` begins behind the job's name. False: it is another message.
 bool take_sent_files(DirJcr* jcr, const char* text);
 
-// Notes what the job will read from a bucket, while its list is still there. What hasn't changed since a base job lies among
-// the objects of that one; and a folder whose objects' names may have been cut is read file by file. False: the catalog
-// can't tell, and the job knows.
-bool note_chosen_objects(DirJcr* jcr);
+// Notes what the job will read from a bucket. What hasn't changed since a base job lies among the objects of that one; a
+// folder whose objects' names may have been cut is read file by file; and a hard link needs the object that has its data,
+// which `linked_data` gets. False: the job knows why.
+bool note_chosen_objects(DirJcr* jcr, std::vector<LinkedData>& linked_data);
 
-// At the end of a restore, when both daemons have ended it and its bootstrap file is still there. False: an error of the
-// job names the first files that are missing.
+// At the end of a restore, when both daemons have ended it. False: an error of the job names the first files that are
+// missing.
 bool is_restore_whole(DirJcr* jcr);

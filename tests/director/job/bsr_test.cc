@@ -56,9 +56,9 @@ TEST(BootstrapRecords, FilesInAnyOrderBecomeTheFewestRanges) {
     }
 }
 
-class BootstrapFile : public JobLifeTest {
+class BootstrapFiles : public JobLifeTest {
 protected:
-    BootstrapFile() : JobLifeTest("Job { Name = Any; Type = Admin; JobDefs = Common; AgentType = file_system }\n") {
+    BootstrapFiles() : JobLifeTest("Job { Name = Any; Type = Admin; JobDefs = Common; AgentType = file_system }\n") {
         register_message_callback([](int, const char* text) { told += text; });
         jcr = new_job("Any");
         jcr->db = db_init_database(jcr, "MySQL", jcr->catalog->dbname, jcr->catalog->dbuser, jcr->catalog->password,
@@ -79,7 +79,7 @@ protected:
             "VALUES (10,1,1,50,0,0,200,4294967295,1),(10,2,50,90,0,1,300,5,2),(10,3,91,91,0,0,0,0,3),"
             "(12,2,1,5,1,1,6,900,1)");
     }
-    ~BootstrapFile() override {
+    ~BootstrapFiles() override {
         free_bsr(rx.bsr);
         free_ua_context(ua);
         free_jcr(jcr);
@@ -97,7 +97,7 @@ protected:
     RESTORE_CTX rx = {};
 };
 
-TEST_F(BootstrapFile, NamesEveryStretchThatHoldsAWantedFile) {
+TEST_F(BootstrapFiles, NamesEveryStretchThatHoldsAWantedFile) {
     sql("UPDATE Media SET StorageId=2 WHERE MediaId=1"); // saved before its Storage got another name
     for (int i = 40; i <= 90; i++) add_findex(rx.bsr, 10, i);
     add_findex_all(rx.bsr, 11);
@@ -149,7 +149,7 @@ Count=41
     std::filesystem::remove(jcr->RestoreBootstrap);
 }
 
-TEST_F(BootstrapFile, WithoutAnythingToReadItIsNoRestore) {
+TEST_F(BootstrapFiles, WithoutAnythingToReadItIsNoRestore) {
     add_findex_all(rx.bsr, 11);
     ASSERT_TRUE(complete_bsr(ua, rx.bsr));
     EXPECT_EQ(write_bsr_file(ua, rx), 0u);
@@ -175,13 +175,71 @@ TEST_F(BootstrapFile, WithoutAnythingToReadItIsNoRestore) {
     working_directory = usual;
 }
 
-TEST_F(BootstrapFile, ACloudListHasALineForEachName) {
-    for (auto [list, lines, count] : {std::tuple{"a;b c;;d", "a\nb c\nd\n", 3u},
-                                      {";a", "a\n", 1u},
-                                      {"", "", 0u},
-                                      {"/a;b/c;/d;", "/a;b/c\n/d\n", 2u}}) {
-        EXPECT_EQ(write_cloud_bsr_file(ua, rx, list), count);
-        EXPECT_EQ(written(), lines);
+TEST_F(BootstrapFiles, ReadsAsStorageDaemonsDo) {
+    const struct {
+        const char* text;
+        const char* jobs;
+        const char* files; // of job 10
+    } cases[] = {
+        {"Volume=\"Vol1\"\nVolSessionId=7\nVolSessionTime=1000\nFileIndex=4-5\nFileIndex=6\nCount=3\n", "10", "4-6"},
+        {"volume = Vol1; vol session id=7 # mine\n  VOLSESSIONTIME\t= 900,1000\nFileIndex=1,3\ncount=2", "10", ""},
+        {"Volume=Vol1\nVolSessionId=1-8\nVolSessionTime=1000\nVolume=Vol2\nJobId=12\n", "10,11,12", ""},
+        {"FileRegex=^/a\nVolume=\"Vol3|Vol2\"\nFileIndex=3\nCount=1\n", "10,12", ""},
+        {"Volume=Vol1\nVolSessionId=7\nVolSessionTime=1000\nFileIndex=4\nFileRegex=x\nCount=1\n", "10", ""},
+    };
+    jcr->RestoreBootstrap = get_pool_memory(PM_FNAME);
+    pm_strcpy(jcr->RestoreBootstrap, (file_.folder + "/written.bsr").c_str());
+    for (const auto& row : cases) {
+        std::ofstream(jcr->RestoreBootstrap) << row.text;
+        const std::optional<BootstrapFile> file = read_bsr_file(jcr);
+        ASSERT_TRUE(file) << row.text << told;
+        std::string any = "0", files;
+        for (const std::string& jobs : file->jobs) any += " OR (" + jobs + ")";
+        EXPECT_EQ(sql("SELECT GROUP_CONCAT(JobId ORDER BY JobId) FROM Job WHERE " + any), row.jobs + std::string("\n"))
+            << row.text;
+        if (auto found = file->files.find({1000, 7}); found != file->files.end()) {
+            for (const auto& [first, last] : found->second) files += std::to_string(first) + "-" + std::to_string(last);
+        }
+        EXPECT_EQ(files, row.files) << row.text;
+    }
+    std::ofstream(jcr->RestoreBootstrap) << "VolSessionId=seven\n";
+    EXPECT_FALSE(read_bsr_file(jcr));
+    EXPECT_THAT(told, testing::HasSubstr("Bootstrap file error: "));
+}
+
+TEST_F(BootstrapFiles, TellsWhichLinkGetsTheData) {
+    const std::string link = "/a b;{%20}\n\"#\xe4/" + std::string(4000, '\xe4');
+    add_findex(rx.bsr, 10, 5);
+    add_linked_data(rx.bsr, 10, 4, link);
+    ASSERT_TRUE(complete_bsr(ua, rx.bsr));
+    ASSERT_EQ(write_bsr_file(ua, rx), 2u);
+    const std::optional<BootstrapFile> file = read_bsr_file(jcr);
+    ASSERT_TRUE(file && file->linked_data.size() == 1) << written();
+    EXPECT_EQ(file->linked_data[0].FileIndex, 4);
+    EXPECT_EQ(file->linked_data[0].VolSessionId, 7u);
+    EXPECT_EQ(file->linked_data[0].link, link);
+}
+
+TEST_F(BootstrapFiles, ACloudListHasALineForEachName) {
+    using Names = std::vector<std::string>;
+    const struct {
+        const char *list, *lines;
+        Names names;
+    } cases[] = {
+        {"a;b c;;d", "a\nb c\nd\n", {"a", "b c", "d"}},
+        {";a", "a\n", {"a"}},
+        {"", "", {}},
+        {"/a;b/c;/d;", "/a;b/c\n/d\n", {"/a;b/c", "/d"}},
+        {"/t/Q;/;", "/t/Q;/\n", {"/t/Q;/"}}, // and not the folder of all
+        {"/t/Q;/;/b", "/t/Q;/\n/b\n", {"/t/Q;/", "/b"}},
+        {"%41;/t/Icon\r;/t/\n%41/;/%41",
+         "%%2541\n%/t/Icon%0D\n%/t/%0A%2541/\n/%41\n",
+         {"%41", "/t/Icon\r", "/t/\n%41/", "/%41"}},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(write_cloud_bsr_file(ua, rx, row.list), row.names.size());
+        EXPECT_EQ(written(), row.lines);
+        EXPECT_EQ(read_cloud_bsr_file(jcr), row.names);
     }
 }
 

@@ -1,6 +1,7 @@
 // Conversations with scripted daemons: logins, a job's start, what a daemon sends in between, and every way to fail.
 #include "director/job/link_fixture.h"
 
+#include "director/job/restore_check.h"
 #include "lib/core/timers.h"
 #include "lib/messages/report.h"
 #include "lib/net/login.h"
@@ -148,9 +149,7 @@ TEST_F(DaemonLinks, ARestoreSendsWhatItReadsAndSkipsOtherMedia) {
     jcr->setJobType(JT_RESTORE);
     jcr->RestoreBootstrap = get_pool_memory(PM_FNAME);
     pm_strcpy(jcr->RestoreBootstrap, list.c_str());
-    jcr->CloudVolSessionId = 3;
-    jcr->CloudVolSessionTime = 4;
-    jcr->CloudJobId = 8;
+    restore_check(jcr).backups = {{8, 3, 4, {"/a\nb", long_name}}};
 
     auto devices = [](const std::string& names, const std::vector<std::string>& devices) {
         Script steps{{"use storage=" + names + " pool_name=Daily\1Pool pool_type=Backup append=0 copy=0 stripe=0\n"}};
@@ -159,12 +158,12 @@ TEST_F(DaemonLinks, ARestoreSendsWhatItReadsAndSkipsOtherMedia) {
         steps.push_back({"<-1>", {"3000 OK use device device=D\n"}});
         return steps;
     };
-    for (bool cloud : {false, true}) {
+    for (bool cloud : {true, false}) {
         Script script{{backup_session[0].expected, backup_session[0].answers}};
         script[0].expected.replace(script[0].expected.find("type=66"), 7, "type=82");
         if (cloud) {
             script.push_back({"cloudflist VolSessionId=3 VolSessionTime=4 jobid=8 "});
-            script.push_back({"Volume=Vol1"});
+            script.push_back({"/a\nb"});
             script.push_back({long_name});
             script.push_back({"<-1>", {"3000 OK cloudflist\n"}});
         } else {
@@ -184,11 +183,11 @@ TEST_F(DaemonLinks, ARestoreSendsWhatItReadsAndSkipsOtherMedia) {
         bfree_and_null(jcr->sd_auth_key);
         jcr->VolSessionId = jcr->VolSessionTime = 0;
         jcr->BackupLocation = cloud ? LOCATION_OSS : LOCATION_DISK;
-        jcr->unlink_bsr = cloud;
+        jcr->unlink_bsr = !cloud;
         connect(jcr->store_bsock, "Storage daemon", script);
         EXPECT_TRUE(start_storage_daemon_job(jcr, &storages, nullptr, true)) << told();
         end_daemon();
-        EXPECT_EQ(std::filesystem::exists(list), !cloud);
+        EXPECT_EQ(std::filesystem::exists(list), cloud);
         EXPECT_FALSE(jcr->unlink_bsr);
     }
 }

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "director/job/restore_check.h"
+#include "findlib/attribs.h"
 
 using testing::AnyOf;
 using testing::ElementsAre;
@@ -188,7 +189,7 @@ TEST_F(Restore, EachStorageDaemonGetsItsPart) {
         jcr->unlink_bsr = false;
         pm_strcpy(jcr->JobIds = get_pool_memory(PM_MESSAGE), "902");
     };
-    restore("Volume=\"Vol1\"\nVolSessionId=5\nVolSessionTime=6\n", other_file, [this](DirJcr* jcr) {
+    restore("volume=Vol1\nvolsessionid = 5\nVolSessionTime =6\n", other_file, [this](DirJcr* jcr) {
         while (jcr->getJobStatus() != JS_TERMINATED) bmicrosleep(0, 1000);
         EXPECT_STREQ(jcr->JobIds, "901");
         std::filesystem::remove(path());
@@ -321,6 +322,34 @@ TEST_F(Restore, EndsWellOnlyWhenAllThatWasChosenHasCome) {
     more_progress.clear();
     EXPECT_EQ(row(restore(folder + "\n", in_bucket)), "T\t1\n") << told();
     EXPECT_THAT(sent_to_storage, ElementsAre("cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", folder + "1"));
+
+    // A hard link comes with the data that were saved under another name.
+    struct stat status = {};
+    char attributes[STAT_PACKET_SIZE];
+    encode_stat(attributes, &status, sizeof(status), 4, 2);
+    sql("UPDATE File SET LStat='" + std::string(attributes) + "' WHERE FileId IN (5,8)");
+    sent_files = {"4,8"};
+    EXPECT_EQ(row(restore("/home/x/8\n", in_bucket)), "T\t1\n") << told();
+    EXPECT_THAT(sent_to_storage,
+                ElementsAre("cloudflist VolSessionId=5 VolSessionTime=6 jobid=900 ", "/home/x/8", "/home/4"));
+    EXPECT_THAT(sent_to_client, testing::Contains(std::string("5 6 4\0\0/home/x/8\0"
+                                                              "0",
+                                                              18)));
+
+    // When their names have been pruned, their number is left.
+    sql("DELETE FROM File WHERE JobId=900; DELETE FROM BaseFiles; UPDATE Job SET JobFiles=11 WHERE JobId=900;"
+        "INSERT INTO RestoreObject (ObjectName,RestoreObject,PluginName,JobId,FileIndex) VALUES ('','','',900,11)");
+    const struct {
+        const char *chosen, *sent, *status;
+    } nameless[] = {
+        {"/", "1-10", "T"}, {"/", "1-4,6-10", "E"}, {"/", "", "E"}, {"/etc/", "1", "T"}, {"/etc/", "", "E"}};
+    for (const auto& c : nameless) {
+        sent_files = {c.sent};
+        EXPECT_EQ(row(restore(c.chosen + std::string("\n"), in_bucket)), c.status + std::string("\t1\n"))
+            << c.chosen << c.sent;
+    }
+    EXPECT_THAT(told(), HasSubstr("1 of the files that were to be restored are missing: the catalog doesn't have their "
+                                  "names any more\n"));
 }
 
 TEST_F(Restore, NoFailureOfADaemonEndsWell) {

@@ -38,37 +38,12 @@ std::string wire_name(const T* resource) {
 
 // --- What is to be read ---------------------------------------------------------------------------------------------
 
-// Each line becomes a message, the end of the file BNET_EOD. Deletes a file that was made for this job alone.
-bool send_list(DirJcr* jcr, BSOCK* sd, File file, bool keep_newlines) {
-    POOL_MEM line(PM_MESSAGE);
-    sd->start_gathering();
-    while (bfgets(*line.addr(), file.get())) {
-        if (!keep_newlines) {
-            strip_trailing_newline(line.c_str());
-            LOGMSG(AL_DEBUG, "send to sd file:%s", line.c_str());
-        }
-        if (!sd->send_data(line.c_str(), static_cast<int32_t>(strlen(line.c_str())))) break;
-    }
-    bool complete = !ferror(file.get());
-    if (!complete) {
-        berrno error;
-        Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
-    }
-    sd->signal(BNET_EOD);
-    bool sent = sd->stop_gathering();
-    if (jcr->unlink_bsr) {
-        unlink(jcr->RestoreBootstrap);
-        jcr->unlink_bsr = false;
-    }
-    return complete && sent;
-}
-
 bool send_objects(DirJcr* jcr, BSOCK* sd, const ObjectsOfBackup& backup) {
     sd->fsend("cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", backup.VolSessionId, backup.VolSessionTime,
               backup.JobId);
     sd->start_gathering();
     const bool ok = std::all_of(backup.names.begin(), backup.names.end(), [sd](const std::string& name) {
+        LOGMSG(AL_DEBUG, "send to sd file:%s", name.c_str());
         return sd->send_data(name.c_str(), static_cast<int32_t>(name.size()));
     });
     sd->signal(BNET_EOD);
@@ -76,18 +51,9 @@ bool send_objects(DirJcr* jcr, BSOCK* sd, const ObjectsOfBackup& backup) {
 }
 
 bool send_cloud_list(DirJcr* jcr, BSOCK* sd) {
-    if (jcr->restore_check && !jcr->restore_check->backups.empty()) {
-        const std::vector<ObjectsOfBackup>& backups = jcr->restore_check->backups;
-        return std::all_of(backups.begin(), backups.end(),
-                           [&](const ObjectsOfBackup& backup) { return send_objects(jcr, sd, backup); });
-    }
-    sd->fsend("cloudflist VolSessionId=%d VolSessionTime=%d jobid=%d ", jcr->CloudVolSessionId,
-              jcr->CloudVolSessionTime, jcr->CloudJobId);
-    if (!jcr->RestoreBootstrap) return false;
-    LOGMSG(AL_DEBUG, "send_bootstrap_file: %s\n", jcr->RestoreBootstrap);
-    File file = open_bootstrap_file(jcr);
-    return file && send_list(jcr, sd, std::move(file), false) &&
-           response(jcr, sd, "3000 OK cloudflist\n", "Cloudflist", true);
+    const std::vector<ObjectsOfBackup>& backups = restore_check(jcr).backups;
+    return std::all_of(backups.begin(), backups.end(),
+                       [&](const ObjectsOfBackup& backup) { return send_objects(jcr, sd, backup); });
 }
 
 // --- Devices --------------------------------------------------------------------------------------------------------
@@ -267,12 +233,29 @@ bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool se
     return !wstore || reserve_to_write(jcr, sd, wstore);
 }
 
+// Each line becomes a message, the end of the file BNET_EOD. Deletes a file that was made for this job alone.
 bool send_bootstrap_file(DirJcr* jcr, BSOCK* sd) {
     if (!jcr->RestoreBootstrap) return true;
     File file = open_bootstrap_file(jcr);
     if (!file) return false;
     sd->fsend("bootstrap\n");
-    return send_list(jcr, sd, std::move(file), true);
+    POOL_MEM line(PM_MESSAGE);
+    sd->start_gathering();
+    while (bfgets(*line.addr(), file.get()) && sd->fsend("%s", line.c_str())) {
+    }
+    bool complete = !ferror(file.get());
+    if (!complete) {
+        berrno error;
+        Jmsg(jcr, M_FATAL, 0, "Error reading bootstrap file %s: ERR=%s\n", jcr->RestoreBootstrap, error.bstrerror());
+        jcr->setJobStatus(JS_ERROR_TERMINATED);
+    }
+    sd->signal(BNET_EOD);
+    bool sent = sd->stop_gathering();
+    if (jcr->unlink_bsr) {
+        unlink(jcr->RestoreBootstrap);
+        jcr->unlink_bsr = false;
+    }
+    return complete && sent;
 }
 
 bool run_storage_and_start_message_thread(DirJcr* jcr, BSOCK* sd) {
