@@ -97,7 +97,8 @@ let_changes_age() {
 }
 
 # Starts a restore of everything that these jobs have saved, with options for a plug-in, and prints its JobId. Without a
-# folder everything goes to where it was. $items limits it to those of their files, such as "1,3-4".
+# folder everything goes to where it was. $items limits it to those of their files, such as "1,3-4"; $replace is the rule for
+# what is there.
 start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]
     local bootstrap
     bootstrap=$(mktemp "$work/bootstrap.XXXXXX")
@@ -106,7 +107,7 @@ start_plugin_restore() { # JOBID[,JOBID ...] OPTIONS [FOLDER]
                 '\nVolAddr=', (StartFile << 32) + StartBlock, '-', (JobMedia.EndFile << 32) + JobMedia.EndBlock,
                 '\nFileIndex=', IF('${items:-}' = '', CONCAT(FirstIndex, '-', LastIndex), '${items:-}'))
         FROM JobMedia JOIN Job USING (JobId) JOIN Media USING (MediaId) WHERE JobId IN ($1) ORDER BY JobMediaId" >"$bootstrap"
-    start_job "run job=Restore client=$client restoreclient=$client storage=$storage bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" yes"
+    start_job "run job=Restore client=$client restoreclient=$client storage=$storage bootstrap=$bootstrap where=\"${3:-}\" pluginoptions=\"$2\" ${replace:+replace=$replace} yes"
 }
 
 # Asks the file daemon for the management console: see src/tools/ask_client.cc.

@@ -66,6 +66,9 @@ for format in ROW STATEMENT; do
     [[ $(sums shop stock) == "$live" ]] || fail "logged as $format, the restore has changed another database"
 done
 
+id=$(replace=ifnewer start_plugin_restore "$jobid" "mysql:I&A&NO")
+[[ $(end_of_job "$id") == [fE] && $(sums shop orders) == "$good" ]] || fail "replace=ifnewer has changed a database"
+
 sql shop "$update_both"
 backup Incremental
 id=$(start_plugin_restore "$jobid" "mysql:I&A&NO")

@@ -100,6 +100,12 @@ sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME FROM information_s
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
 [[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
 
+# Who asks for what is missing gets no more.
+sql empty "INSERT INTO plain.numbers VALUES (0, ''); DROP DATABASE \`with blank\`"
+[[ $(end_of_job "$(replace=never start_plugin_restore "$whole" mysql:F)") == [fE] ]] || fail "a database that isn't set back is not told"
+[[ $(sql empty "SELECT bytes FROM plain.numbers WHERE number = 0" | wc -l) == 1 ]] || fail "replace=never has set a database back"
+[[ $(sums empty "with blank") == "$(grep -F "with blank" <<<"$saved")" ]] || fail "a missing database hasn't come back"
+
 # The events of a copy don't run beside the original ones.
 job=Again
 backup Full

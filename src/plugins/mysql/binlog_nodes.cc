@@ -186,7 +186,8 @@ bRC log_file_node_t::open_to_restore(mysql_fd_context_t* context, io_pkt* io) {
     strFullPath = own_file_ ? own_file_->path() : folder + "/" + name;
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Open mysql log file to restore. FilePath = [%s].\n",
                 strFullPath.c_str());
-    m_hFile = open(strFullPath.c_str(), io->flags | O_CLOEXEC | O_NOFOLLOW, io->mode);
+    const int rule = context->keeps_existing && !own_file_ ? O_EXCL : 0;
+    m_hFile = open(strFullPath.c_str(), io->flags | O_CLOEXEC | O_NOFOLLOW | rule, io->mode);
     if (m_hFile >= 0) return bRC_OK;
     return fail_io(context, io, errno, "Open [" + strFullPath + "] Error:" + strerror(errno) + ".");
 }

@@ -266,6 +266,16 @@ bool CMySqlWrapper::CreateDatabase(const std::string& name) {
                            [&] { return runSQLCommand2(szSqlCmd_CreateDatabase + quote_identifier(name)); });
 }
 
+bool CMySqlWrapper::IsThere(const std::string& database, const std::string& table, bool& is_there) {
+    constexpr unsigned NO_SUCH_DATABASE = 1049, NO_SUCH_TABLE = 1146;
+    const std::string name = quote_identifier(database);
+    return with_connection("IsThere", [&] {
+        is_there = runSQLCommand(table.empty() ? "show create database " + name
+                                               : "show columns from " + name + "." + quote_identifier(table));
+        return is_there || m_nError == NO_SUCH_DATABASE || m_nError == NO_SUCH_TABLE;
+    });
+}
+
 // An event keeps its owner and the character set of its text only when both are said again.
 bool CMySqlWrapper::EnableEvents(const std::set<std::pair<std::string, std::string>>& events) {
     return with_connection("EnableEvents", [&] {

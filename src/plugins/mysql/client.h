@@ -65,6 +65,8 @@ public:
     // Switches events on, by their databases and names, but for those that are off for good.
     bool EnableEvents(const std::set<std::pair<std::string, std::string>>& events);
     bool FlushPrivileges();
+    // Whether the server has the database, or the table of it when one is named.
+    bool IsThere(const std::string& database, const std::string& table, bool& is_there);
     bool GetCaseRule(int& rule); // the server's lower_case_table_names: unless it is 0, Shop and shop are one database
     // After tables of "mysql" have come from another server: one that writes names of databases in small letters finds
     // routines and events only under these.

@@ -373,10 +373,30 @@ bool database_node_t::create_target(mysql_fd_context_t* context, JobMessageType 
     return false;
 }
 
+// Whether the restore's rule keeps what the server has of that name. Nobody can say which of its rows are newer.
+bool database_node_t::is_kept(mysql_fd_context_t* context, const std::string& table) {
+    if (!context->keeps_existing) return false;
+    const std::string& target = context->strNewDBName.empty() ? database_ : context->strNewDBName;
+    bool is_there = true;
+    const bool is_known = context->m_SqlWrapper.IsThere(target, table, is_there);
+    if (is_known && !is_there) return false;
+    JOB_MESSAGE(context->context, JOB_ERROR, "Mysql_Log: %s%s%s is not restored: %s\n", target.c_str(),
+                table.empty() ? "" : ".", table.c_str(),
+                is_known ? "it is there, and only replace=always sets it back."
+                         : context->m_SqlWrapper.getSqlErrorLog().c_str());
+    return true;
+}
+
 bRC database_node_t::createFile(mysql_fd_context_t* context, restore_pkt* rp) {
     trace_state(context, "createFile_Database_Node", state);
     if (state == FAILED) return bRC_Error;
-    if (const char* table = name_of_child(context)) {
+    const char* table = name_of_child(context);
+    if ((table || !S_ISDIR(rp->statp.st_mode)) && !is_made_up(database_) &&
+        is_kept(context, table ? from_item_name(table) : "")) {
+        rp->create_status = CREATE_SKIP;
+        return bRC_OK;
+    }
+    if (table) {
         if (!create_target(context, JOB_ERROR)) return bRC_Error;
         table_node = std::make_unique<table_node_t>(table, this);
         context->current_node = table_node.get();

@@ -62,6 +62,7 @@ public:
     const std::string& database() const { return database_; }
 
 private:
+    bool is_kept(mysql_fd_context_t* context, const std::string& table);
     bool create_target(mysql_fd_context_t* context, JobMessageType type);
 
     const std::string database_;

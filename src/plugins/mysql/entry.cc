@@ -188,6 +188,7 @@ static bRC startRestoreFile(bpContext* context, const char*) {
 
 static bRC createFile(bpContext* context, restore_pkt* rp) {
     job_of(context)->is_item_whole = false;
+    job_of(context)->keeps_existing = rp->replace == 'n' || rp->replace == 'w' || rp->replace == 'o';
     return walk_createFile(job_of(context), rp, WALK, [](const char* name) { return new root_node_t(name); });
 }
 

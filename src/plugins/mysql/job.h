@@ -66,6 +66,8 @@ public:
     JobEnd at_end;
     std::list<LogClaim> log_claims; // until what the job leaves behind is kept
 
+    bool keeps_existing = false; // as the restore's rule says for what is there already
+
     // From the restore options
     bool res_log = false; // replays the logs
     std::string strNewDBName;

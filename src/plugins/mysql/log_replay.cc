@@ -226,6 +226,10 @@ bool look_at_server(CMySqlWrapper& server, RestoredInstance& restored, ReplayTar
 bool begin_replay(mysql_fd_context_t* context, std::string& error) {
     load_views(context, JOB_ERROR); // the log may change them
     RestoredInstance restored = get_restored(context->strInsName);
+    if (context->keeps_existing && restored.job != get_job_text(context->context, bVarJobName)) {
+        error = "It would change databases that are there: only replace=always does that.";
+        return false;
+    }
     const size_t count = restored.databases.size();
     ReplayTarget target;
     auto replay = std::make_shared<Replay>(context);
