@@ -6,12 +6,17 @@
 #include <set>
 
 #include "cats/helpers.h"
+#include "cats/jobs.h"
 #include "cats/rows.h"
 #include "lib/messages/report.h"
 
 namespace {
 
 constexpr char good_backup[] = "Type='B' AND JobStatus IN ('T','W')";
+
+bool contains(const std::vector<JobId_t>& jobs, JobId_t job) {
+    return std::find(jobs.begin(), jobs.end(), job) != jobs.end();
+}
 
 // A condition for the backups of the client and of any definition of the file set.
 bool describe_backups(B_DB* db, DBId_t ClientId, DBId_t FileSetId, std::string* condition) {
@@ -185,9 +190,7 @@ bool db_get_foundation(JCR* jcr, B_DB* db, const JOB_DBR& job, Foundation* found
     foundation->jobs = state.jobs;
     if (state.jobs.empty()) return true;
     if (job.JobLevel != L_DIFFERENTIAL) {
-        std::erase_if(foundation->jobs, [&](JobId_t id) {
-            return std::find(state.spare.begin(), state.spare.end(), id) != state.spare.end();
-        });
+        std::erase_if(foundation->jobs, [&](JobId_t id) { return contains(state.spare, id); });
         foundation->passed = state.spare;
         return true;
     }
@@ -208,6 +211,65 @@ std::string list_of(const std::vector<JobId_t>& jobs) {
     std::string list;
     for (JobId_t job : jobs) list += (list.empty() ? "" : ",") + std::to_string(job);
     return list;
+}
+
+// --- What isn't known -----------------------------------------------------------------------------------------------
+
+namespace {
+
+int take_job(void* context, int, char** row) {
+    JobId_t job = 0;
+    read_row(row, job);
+    static_cast<std::vector<JobId_t>*>(context)->push_back(job);
+    return 0;
+}
+
+} // namespace
+
+bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted) {
+    unlisted->clear();
+    if (jobs.empty()) return true;
+    const std::string these = "JobId IN (" + list_of(jobs) + ")";
+    const std::string query =
+        "SELECT JobId FROM Job WHERE " + these +
+        " AND PurgedFiles=0 AND (JobFiles=0 OR EXISTS (SELECT 1 FROM File WHERE File.JobId=Job.JobId) OR EXISTS "
+        "(SELECT 1 "
+        "FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId)) AND JobId NOT IN (SELECT Used.JobId FROM (SELECT DISTINCT "
+        "JobId,BaseJobId FROM BaseFiles WHERE " +
+        these + ") AS Used STRAIGHT_JOIN Job AS Base ON (Base.JobId=Used.BaseJobId) WHERE Base.PurgedFiles=1)";
+    std::vector<JobId_t> listed;
+    if (!db_sql_query(db, query.c_str(), take_job, &listed)) return false;
+    std::copy_if(jobs.begin(), jobs.end(), std::back_inserter(*unlisted),
+                 [&](JobId_t job) { return !contains(listed, job); });
+    return true;
+}
+
+bool db_find_unlisted_behind(JCR* jcr, B_DB* db, JobId_t known, const char* before, std::vector<JobId_t>* unlisted) {
+    CatalogLock lock(db);
+    unlisted->clear();
+    JOB_DBR job;
+    job.JobId = known;
+    StateQuestion question;
+    question.before = before;
+    std::string backups;
+    if (!db_get_job_record(jcr, db, &job) || !describe_backups(db, job.ClientId, job.FileSetId, &backups)) return false;
+    const std::string id = std::to_string(known), date = std::to_string(job.JobTDate);
+    const std::string query =
+        "SELECT JobId FROM Job WHERE ((" + backups + ") OR (ClientId=" + std::to_string(job.ClientId) +
+        " AND HasBase=1 AND EXISTS (SELECT 1 FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId AND BaseFiles.BaseJobId=" +
+        id + "))) AND " + good_backup + " AND Level IN ('F','D','I') AND JobTDate>=" + date + " AND (JobTDate>" + date +
+        " OR JobId>" + id + ")" + time_limit(jcr, db, question) + " ORDER BY JobTDate,JobId";
+    std::vector<JobId_t> later;
+    if (!db_sql_query(db, query.c_str(), take_job, &later) || !db_find_unlisted(db, later, unlisted)) return false;
+    if (unlisted->empty()) return true;
+    // What the newest state has of it is newer than all that isn't in that state.
+    question.ClientId = job.ClientId;
+    question.FileSetId = job.FileSetId;
+    ClientState state;
+    if (!db_get_client_state(jcr, db, question, &state)) return false;
+    if (contains(state.jobs, known))
+        std::erase_if(*unlisted, [&](JobId_t other) { return !contains(state.jobs, other); });
+    return true;
 }
 
 // --- What a removal breaks ------------------------------------------------------------------------------------------
@@ -316,7 +378,7 @@ struct Going {
 bool find_losers(B_DB* db, const Going& going, std::vector<Losers>* all) {
     const std::string query =
         "SELECT ClientId,MAX(FileSetId),MIN(JobTDate),MAX(JobTDate) FROM (SELECT JobId FROM Job WHERE " +
-        going.backups + " UNION SELECT Job.JobId FROM Job JOIN BaseFiles USING (JobId) WHERE HasBase=1 AND " +
+        going.backups + " UNION SELECT Job.JobId FROM Job JOIN " + USED_BASES + " USING (JobId) WHERE HasBase=1 AND " +
         going.base_files + ") AS Loser STRAIGHT_JOIN Job USING (JobId) JOIN FileSet USING (FileSetId) WHERE " +
         good_backup + " AND Level IN ('F','D','I') GROUP BY ClientId,FileSet.FileSet";
     return db_sql_query(db, query.c_str(), take_losers, all);

@@ -19,6 +19,7 @@
 // - When a backup is removed, those that stay and build on it get JobMissingFiles: a Full builds on its base jobs, a
 //   Differential on the Full, an Incremental on the backup before it. Nothing is missing where another job has the same
 //   place and is whole. Restores tell of such a gap, no virtual full is made over it, and the next backup is a Full.
+// - What a Full took over from its base jobs is its own, with its time, client and file set.
 #pragma once
 
 #include <optional>
@@ -58,6 +59,14 @@ struct Foundation {
     std::vector<JobId_t> jobs, passed;
 };
 bool db_get_foundation(JCR* jcr, B_DB* db, const JOB_DBR& job, Foundation* foundation);
+
+// Of these jobs, the unlisted ones: the catalog doesn't know all their files, since the records were removed or never came
+// into it, so each may hold any file. Jobs that are gone count as well.
+bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted);
+
+// Unlisted backups, the oldest first, that may have a newer version of a file than the job `known`, the last one that is
+// known to have had it. `before`: as in a StateQuestion.
+bool db_find_unlisted_behind(JCR* jcr, B_DB* db, JobId_t known, const char* before, std::vector<JobId_t>* unlisted);
 
 // A backup that stays when others are removed, and lacks something then.
 struct Gap {

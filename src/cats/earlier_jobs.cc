@@ -261,7 +261,8 @@ bool db_accurate_get_jobids(JCR* jcr, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids
 bool db_get_used_base_jobids(JCR*, B_DB* db, const char* jobids, db_list_ctx* result) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE Job.HasBase = 1 AND Job.JobId IN (%s)",
+         "SELECT DISTINCT BaseJobId FROM (SELECT DISTINCT JobId,BaseJobId FROM BaseFiles WHERE JobId IN (%s)) AS Used "
+         "JOIN Job USING (JobId) JOIN Job AS Base ON (Base.JobId=BaseJobId) WHERE Job.HasBase=1",
          jobids);
     return db_sql_query(db, query.c_str(), db_list_handler, result);
 }

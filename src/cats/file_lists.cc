@@ -111,7 +111,7 @@ bool list_in_order(B_DB* db, const std::vector<Source>& sources, bool use_md5, b
     return true;
 }
 
-// True for jobs that use no base job, and for the usual case of one that is older than them all. With others, which file
+// True for jobs that use no base job, and for the usual case of one that the oldest of them uses. With others, which file
 // is the newest can't be told from one index.
 bool can_list_in_order(const std::vector<Source>& sources) {
     for (size_t i = 1; i < sources.size(); i++) {
@@ -129,9 +129,9 @@ bool db_get_file_list(JCR* jcr, B_DB* db, const char* jobids, bool use_md5, bool
     POOL_MEM query(PM_MESSAGE);
     std::vector<Source> sources;
     Mmsg(query,
-         "SELECT JobId, '', JobTDate FROM Job WHERE JobId IN (%s) UNION ALL SELECT Job.JobId, U.JobId, JobTDate FROM "
-         "(SELECT DISTINCT JobId, BaseJobId FROM BaseFiles WHERE JobId IN (%s)) AS U JOIN Job ON (Job.JobId = "
-         "U.BaseJobId) ORDER BY 3, 1",
+         "SELECT JobId, '' AS TakenBy, JobTDate, JobId AS Holder FROM Job WHERE JobId IN (%s) UNION ALL SELECT "
+         "U.BaseJobId, U.JobId, JobTDate, U.JobId FROM (SELECT DISTINCT JobId, BaseJobId FROM BaseFiles WHERE JobId IN "
+         "(%s)) AS U JOIN Job USING (JobId) ORDER BY JobTDate, Holder, TakenBy DESC",
          jobids, jobids);
     if (!db_sql_query(db, query.c_str(), collect_source, &sources)) return false;
     for (const Source& source : sources) {

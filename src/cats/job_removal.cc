@@ -10,8 +10,7 @@ namespace {
 
 std::vector<std::string> removal_of_files(const std::string& jobs) {
     const std::string which = " WHERE JobId IN (" + jobs + ")";
-    return {"DELETE FROM File" + which, "DELETE FROM BaseFiles" + which, "DELETE FROM PathVisibility" + which,
-            "UPDATE Job SET PurgedFiles=1" + which};
+    return {"DELETE FROM File" + which, "DELETE FROM PathVisibility" + which, "UPDATE Job SET PurgedFiles=1" + which};
 }
 
 // The oldest copy of each backup takes its place: not one that goes as well, so these go first. A base job is in the
@@ -36,11 +35,13 @@ std::vector<std::string> promotion_of_copies(B_DB* db, const std::string& jobs) 
 } // namespace
 
 std::string succession_of_base_files(const std::string& pairs) {
+    // In this order: there are seldom any pairs, and else the server would read all that was ever taken over.
     return "UPDATE (" + pairs +
-           ") AS Pair JOIN Job AS User ON (User.HasBase=1) JOIN BaseFiles ON (BaseFiles.JobId=User.JobId AND "
-           "BaseFiles.BaseJobId=Pair.Gone) JOIN File AS Old ON (Old.FileId=BaseFiles.FileId) JOIN File AS New ON "
-           "(New.JobId=Pair.Heir AND New.PathId=Old.PathId AND New.FilenameId=Old.FilenameId) SET "
-           "BaseFiles.BaseJobId=Pair.Heir,BaseFiles.FileId=New.FileId";
+           ") AS Pair STRAIGHT_JOIN Job AS User ON (User.HasBase=1) STRAIGHT_JOIN BaseFiles ON "
+           "(BaseFiles.JobId=User.JobId AND BaseFiles.BaseJobId=Pair.Gone) STRAIGHT_JOIN File AS Old ON "
+           "(Old.FileId=BaseFiles.FileId) STRAIGHT_JOIN File AS New ON (New.JobId=Pair.Heir AND New.PathId=Old.PathId "
+           "AND New.FilenameId=Old.FilenameId) SET "
+           "BaseFiles.BaseJobId=Pair.Heir,BaseFiles.FileId=New.FileId,BaseFiles.FileIndex=New.FileIndex";
 }
 
 bool db_remove_files_of_jobs(B_DB* db, const std::string& jobs) {
@@ -51,7 +52,8 @@ bool db_remove_jobs(B_DB* db, const std::string& jobs) {
     const std::string which = " WHERE JobId IN (" + jobs + ")";
     std::vector<std::string> all = promotion_of_copies(db, jobs);
     for (const std::string& statement : removal_of_files(jobs)) all.push_back(statement);
-    for (const char* table : {"JobMedia", "Log", "RestoreObject"}) all.push_back("DELETE FROM " + (table + which));
+    for (const char* table : {"BaseFiles", "JobMedia", "Log", "RestoreObject"})
+        all.push_back("DELETE FROM " + (table + which));
     // Last, since the files may take long: no job is set up meanwhile that the marks would miss.
     auto mark_gaps = [&](std::vector<std::string>& more) {
         std::vector<Gap> gaps;

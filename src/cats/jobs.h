@@ -31,6 +31,10 @@ bool db_remove_jobs(B_DB* db, const std::string& jobs);
 // the same files. `pairs`: a SELECT of the JobIds of both, as Gone and Heir.
 std::string succession_of_base_files(const std::string& pairs);
 
+// Which job (JobId) uses which base job (BaseJobId): to be joined in place of BaseFiles, whose rows the server would read
+// one by one.
+inline constexpr char USED_BASES[] = "(SELECT DISTINCT JobId,BaseJobId FROM BaseFiles) AS BaseFiles";
+
 // Copies finished jobs that are older than `age` seconds into the history; the number of rows copied.
 int db_update_stats(JCR* jcr, B_DB* db, utime_t age);
 
@@ -65,5 +69,6 @@ bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr);
 // Virtual Full ('f') also what followed it. No earlier Full: true and an empty list. False: the list says nothing.
 bool db_accurate_get_jobids(JCR* jcr, B_DB* db, JOB_DBR* jr, db_list_ctx* jobids);
 
+// The base jobs that they use, without those that are gone.
 bool db_get_used_base_jobids(JCR* jcr, B_DB* db, const char* jobids, db_list_ctx* result);
 bool db_get_base_jobid(JCR* jcr, B_DB* db, JOB_DBR* jr, JobId_t* jobid); // 0: none

@@ -17,35 +17,38 @@ constexpr SqlByKind but_postgresql(const char* text, const char* postgresql) {
 
 // Which version of a file is the newest: jobs of one second have the same JobTDate, so their JobId decides. Both stand
 // in one number, which a MAX can find and which leads straight to the job's row of the file.
+// What a job took over from a base job has its time, and leads to the base job's row.
 
 const SqlByKind select_recent_version_with_basejob = but_postgresql(
     "SELECT FileId, File.JobId AS JobId, FileIndex, File.PathId AS PathId, File.FilenameId AS FilenameId, LStat, MD5, "
     "File.DeltaSeq AS DeltaSeq, T1.Newest >> 32 AS JobTDate FROM ( SELECT MAX(JobTDate << 32 | JobId) AS Newest, "
     "PathId, FilenameId FROM ( SELECT JobTDate, Job.JobId AS JobId, PathId, FilenameId FROM File JOIN Job USING "
-    "(JobId) WHERE File.JobId IN (%s) UNION ALL SELECT JobTDate, Job.JobId AS JobId, PathId, FilenameId FROM BaseFiles "
-    "JOIN File USING (FileId) JOIN Job ON (BaseJobId = Job.JobId) WHERE BaseFiles.JobId IN (%s) ) AS tmp GROUP BY "
+    "(JobId) WHERE File.JobId IN (%s) UNION ALL SELECT JobTDate, File.JobId AS JobId, PathId, FilenameId FROM "
+    "BaseFiles "
+    "JOIN File USING (FileId) JOIN Job ON (BaseFiles.JobId = Job.JobId) WHERE BaseFiles.JobId IN (%s) ) AS tmp GROUP "
+    "BY "
     "PathId, FilenameId ) AS T1 JOIN File ON (File.JobId = (T1.Newest & 4294967295) AND File.PathId = T1.PathId AND "
     "File.FilenameId = T1.FilenameId)",
-    "SELECT DISTINCT ON (FilenameId, PathId) JobTDate, JobId, FileId, FileIndex, PathId, FilenameId, LStat, MD5, "
-    "DeltaSeq FROM (SELECT FileId, JobId, PathId, FilenameId, FileIndex, LStat, MD5, DeltaSeq FROM File WHERE JobId "
-    "IN (%s) UNION ALL SELECT File.FileId, File.JobId, PathId, FilenameId, File.FileIndex, LStat, MD5, DeltaSeq "
-    "FROM BaseFiles JOIN File USING (FileId) WHERE BaseFiles.JobId IN (%s)) AS T JOIN Job USING (JobId) ORDER BY "
-    "FilenameId, PathId, JobTDate DESC, JobId DESC");
+    "SELECT DISTINCT ON (FilenameId, PathId) JobTDate, T.JobId, FileId, FileIndex, PathId, FilenameId, LStat, MD5, "
+    "DeltaSeq FROM (SELECT JobId AS Holder, FileId, JobId, PathId, FilenameId, FileIndex, LStat, MD5, DeltaSeq FROM "
+    "File WHERE JobId IN (%s) UNION ALL SELECT BaseFiles.JobId, File.FileId, File.JobId, PathId, FilenameId, "
+    "File.FileIndex, LStat, MD5, DeltaSeq FROM BaseFiles JOIN File USING (FileId) WHERE BaseFiles.JobId IN (%s)) AS T "
+    "JOIN Job ON (Job.JobId = Holder) ORDER BY FilenameId, PathId, JobTDate DESC, T.JobId DESC");
 
 const SqlByKind select_recent_version_with_basejob_and_delta = but_postgresql(
     "SELECT FileId, File.JobId AS JobId, FileIndex, File.PathId AS PathId, File.FilenameId AS FilenameId, LStat, MD5, "
     "File.DeltaSeq AS DeltaSeq, T1.Newest >> 32 AS JobTDate FROM ( SELECT MAX(JobTDate << 32 | JobId) AS Newest, "
     "PathId, FilenameId, DeltaSeq FROM ( SELECT JobTDate, Job.JobId AS JobId, PathId, FilenameId, DeltaSeq FROM File "
-    "JOIN Job USING (JobId) WHERE File.JobId IN (%s) UNION ALL SELECT JobTDate, Job.JobId AS JobId, PathId, "
-    "FilenameId, DeltaSeq FROM BaseFiles JOIN File USING (FileId) JOIN Job ON (BaseJobId = Job.JobId) WHERE "
+    "JOIN Job USING (JobId) WHERE File.JobId IN (%s) UNION ALL SELECT JobTDate, File.JobId AS JobId, PathId, "
+    "FilenameId, DeltaSeq FROM BaseFiles JOIN File USING (FileId) JOIN Job ON (BaseFiles.JobId = Job.JobId) WHERE "
     "BaseFiles.JobId IN (%s) ) AS tmp GROUP BY PathId, FilenameId, DeltaSeq ) AS T1 JOIN File ON (File.JobId = "
     "(T1.Newest & 4294967295) AND File.PathId = T1.PathId AND File.FilenameId = T1.FilenameId AND File.DeltaSeq = "
     "T1.DeltaSeq)",
-    "SELECT DISTINCT ON (FilenameId, PathId, DeltaSeq) JobTDate, JobId, FileId, FileIndex, PathId, FilenameId, "
-    "LStat, MD5, DeltaSeq FROM (SELECT FileId, JobId, PathId, FilenameId, FileIndex, LStat, MD5, DeltaSeq FROM File "
-    "WHERE JobId IN (%s) UNION ALL SELECT File.FileId, File.JobId, PathId, FilenameId, File.FileIndex, LStat, MD5, "
-    "DeltaSeq FROM BaseFiles JOIN File USING (FileId) WHERE BaseFiles.JobId IN (%s)) AS T JOIN Job USING (JobId) "
-    "ORDER BY FilenameId, PathId, DeltaSeq, JobTDate DESC, JobId DESC");
+    "SELECT DISTINCT ON (FilenameId, PathId, DeltaSeq) JobTDate, T.JobId, FileId, FileIndex, PathId, FilenameId, "
+    "LStat, MD5, DeltaSeq FROM (SELECT JobId AS Holder, FileId, JobId, PathId, FilenameId, FileIndex, LStat, MD5, "
+    "DeltaSeq FROM File WHERE JobId IN (%s) UNION ALL SELECT BaseFiles.JobId, File.FileId, File.JobId, PathId, "
+    "FilenameId, File.FileIndex, LStat, MD5, DeltaSeq FROM BaseFiles JOIN File USING (FileId) WHERE BaseFiles.JobId IN "
+    "(%s)) AS T JOIN Job ON (Job.JobId = Holder) ORDER BY FilenameId, PathId, DeltaSeq, JobTDate DESC, T.JobId DESC");
 
 const SqlByKind select_recent_version = but_postgresql(
     "SELECT File.JobId AS JobId, FileId, FileIndex, File.PathId AS PathId, File.FilenameId AS FilenameId, LStat, MD5, "
@@ -124,7 +127,7 @@ const SqlByKind sql_bvfs_list_files = but_postgresql(
     "SELECT 'F', T1.PathId, T1.FilenameId, Filename.Name, File.JobId, File.LStat, File.FileId FROM ( SELECT "
     "MAX(JobTDate << 32 | JobId) AS Newest, PathId, FilenameId FROM ( SELECT JobTDate, Job.JobId AS JobId, PathId, "
     "FilenameId FROM File JOIN Job USING (JobId) WHERE File.JobId IN (%s) AND PathId = %s UNION ALL SELECT JobTDate, "
-    "Job.JobId AS JobId, PathId, FilenameId FROM BaseFiles JOIN File USING (FileId) JOIN Job ON (BaseJobId = "
+    "File.JobId AS JobId, PathId, FilenameId FROM BaseFiles JOIN File USING (FileId) JOIN Job ON (BaseFiles.JobId = "
     "Job.JobId) WHERE BaseFiles.JobId IN (%s) AND PathId = %s ) AS tmp GROUP BY PathId, FilenameId ) AS T1 JOIN File "
     "ON (File.JobId = (T1.Newest & 4294967295) AND File.PathId = T1.PathId AND File.FilenameId = T1.FilenameId) JOIN "
     "Filename ON (Filename.FilenameId = T1.FilenameId) WHERE Filename.Name != '' AND File.FileIndex > 0 %s AND "

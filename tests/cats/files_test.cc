@@ -182,12 +182,12 @@ TEST_F(FilesTest, ListsNewestVersions) {
     save(4, 3, "/d/kept", "d5", 1);
     EXPECT_EQ(list("5,4", false, true), "1:5:/d/ 2:5:/d/kept 3:5:/d/changed 1:4:/d/deleted 2:4:/d/back 3:4:/d/kept+1 ");
 
-    // The same through the query for base jobs, forced by a row that supplies nothing new.
-    std::string without = list("5,3,4", true, true), all = list("6,4,3,5");
-    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 5, 3, FileId, FileIndex FROM File WHERE "
-        "JobId=5 AND FileIndex=1");
-    EXPECT_EQ(list("5,3,4", true, true), without);
-    EXPECT_EQ(list("6,4,3,5"), all);
+    // What a job took over from a base job is as new as that job.
+    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 5, 6, FileId, FileIndex FROM File WHERE "
+        "JobId=5 AND FileIndex=3");
+    EXPECT_EQ(list("6,4,3,5"), "1:5:/d/ 2:4:/d/back 3:4:/d/kept+1 3:5:/d/changed 1:6:/d/new ");
+    EXPECT_EQ(list("3,6", true, true), "3:5:/d/changed=d1 1:6:/d/new=0 ");
+    EXPECT_EQ(list("6", true, true), "3:5:/d/changed=d1 1:6:/d/new=0 ");
 
     EXPECT_FALSE(db_get_file_list(jcr_, db_, "", false, false, nullptr, nullptr));
     EXPECT_STREQ(db_strerror(db_), "ERR=JobIds are empty\n");

@@ -30,7 +30,7 @@ INSERT INTO PathVisibility (PathId, JobId) SELECT seq, seq % 6000 + 1 FROM seq_1
 INSERT INTO Path (Path) SELECT CONCAT('/p/', seq, '/') FROM seq_1_to_10000;
 INSERT INTO Filename (Name) SELECT CONCAT('n', seq) FROM seq_1_to_10000;
 INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) SELECT seq DIV 6000, seq % 6000 + 1, seq % 9000 + 1, seq % 8000 + 1, 'x' FROM seq_1_to_60000;
-INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT seq % 100 + 1, seq % 5000 + 1, seq, 1 FROM seq_1_to_10000;
+INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT seq DIV 2000 + 1, seq DIV 500 * 9 + 9, seq, seq FROM seq_1_to_20000;
 ANALYZE TABLE Client, FileSet, Pool, Storage, Counters, Media, Job, JobMedia, Log, RestoreObject, PathVisibility, Path, Filename, File, BaseFiles;
 )";
 

@@ -38,7 +38,7 @@ TEST_F(SqltextsTest, AllRun) {
     text(uar_sel_filesetid, "1");
     text(uar_jobid_fileindex, date, "/", "a", "c");
     text(uar_jobids_fileindex, jobs, date, "/", "a", "c");
-    text(uar_file_versions, "Path.Path='/'", "c", "1", date);
+    text(uar_file_versions, "Path.Path='/'", "c", "1", date, "1", "Path.Path='/'", "c", "1", date);
     text(create_deltabs);
     run(create_delindex);
     for (const char* const* drop = drop_deltabs; *drop; drop++) run(*drop);

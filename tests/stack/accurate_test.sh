@@ -82,3 +82,14 @@ for id in "${states[@]}"; do
     expect_ok "$(start_job "restore client=$client where=$restored all done yes" 12 "$id")" "the restore of a state"
     expect_same "$work/state$id" "$restored$tree" "the state at JobId $id"
 done
+
+# When the catalog has forgotten what was there, only a Full can tell what has gone since.
+mkdir "$tree/remembered"
+printf 'goes\n' >"$tree/remembered/goes"
+backup Incremental
+console "purge files jobid=$jobid" >/dev/null
+rm "$tree/remembered/goes"
+save Incremental
+[[ $(catalog "SELECT Level FROM Job WHERE JobId=$jobid") == F ]] || fail "a job builds on files that the catalog doesn't know"
+restore "select current"
+expect_same "$work/state$jobid" "$restored$tree" "the state after a purge of file records"

@@ -33,6 +33,7 @@ RBSR* record_of(RBSR* head, JobId_t JobId) {
     if (record->JobId != JobId) {
         record = record->next = new_bsr();
         record->JobId = JobId;
+        if (head->fileregex) record->fileregex = bstrdup(head->fileregex);
     }
     head->last_record = record;
     head->last_range = nullptr;
@@ -100,7 +101,6 @@ void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::strin
 
 void add_findex_all(RBSR* bsr, uint32_t JobId) {
     RBSR* record = record_of(bsr, JobId);
-    if (!record->FileIndexes && record != bsr && bsr->fileregex) record->fileregex = bstrdup(bsr->fileregex);
     free_ranges(record->FileIndexes);
     record->FileIndexes = new_range(1, INT_MAX, nullptr);
     bsr->last_range = record->FileIndexes;

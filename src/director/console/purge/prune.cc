@@ -126,7 +126,9 @@ bool keep_newest(UAContext* ua, const ClientFileSet& pair, db_list_ctx& keep) {
 bool spare_base_jobs(UAContext* ua, del_ctx& jobs, const std::string& users) {
     if (jobs.JobId.empty()) return true;
     del_ctx bases;
-    if (!run(ua, "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) WHERE HasBase=1 AND " + users,
+    if (!run(ua,
+             std::string("SELECT DISTINCT BaseJobId FROM Job JOIN ") + USED_BASES +
+                 " USING (JobId) WHERE HasBase=1 AND " + users,
              file_delete_handler, &bases)) {
         return false;
     }
@@ -164,8 +166,9 @@ bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
     // The base jobs of every job that stays, whatever its age.
     db_list_ctx bases;
     return run(ua,
-               "SELECT DISTINCT BaseJobId FROM Job JOIN BaseFiles USING (JobId) LEFT JOIN DelCandidates ON "
-               "(DelCandidates.JobId=Job.JobId) WHERE Job.HasBase=1 AND DelCandidates.JobId IS NULL",
+               std::string("SELECT DISTINCT BaseJobId FROM Job JOIN ") + USED_BASES +
+                   " USING (JobId) LEFT JOIN DelCandidates ON "
+                   "(DelCandidates.JobId=Job.JobId) WHERE Job.HasBase=1 AND DelCandidates.JobId IS NULL",
                db_list_handler, &bases) &&
            (bases.count == 0 || run(ua, std::string("DELETE FROM DelCandidates WHERE JobId IN (") + bases.list + ")"));
 }

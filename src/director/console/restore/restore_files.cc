@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "cats/client_state.h"
 #include "director/console/console.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
@@ -37,9 +38,8 @@ struct LinkedData : SavedFile {
 };
 
 // Row handler for the versions of one or more files, file by file and the newest first: name id, JobId, file index,
-// delta sequence, attributes, file set. Where a backup noticed that the file was gone, the earlier ones of its file set
-// don't count; another file set may have it all the same. Jobs that were chosen are one state, whose base jobs may have file
-// sets of their own.
+// delta sequence, attributes, file set, the job that it belongs to. Where a backup noticed that the file was gone, the
+// earlier ones of its file set don't count; another file set may have it all the same. Jobs that were chosen are one state.
 class NewestVersions {
 public:
     NewestVersions(std::vector<SavedFile>& files, bool is_one_state) : files_(files), is_one_state_(is_one_state) {}
@@ -56,6 +56,9 @@ public:
         }
         parts_.clear();
     }
+
+    // The last job that is known to have had the last file, or to have missed it. 0: none is.
+    JobId_t known_by() const { return known_by_; }
 
     // Files that hold the data of hard links and were asked for themselves.
     const std::vector<SavedFile>& chosen_data() const { return chosen_data_; }
@@ -76,6 +79,7 @@ private:
             name_ = row[0];
             next_part_ = -1;
             is_found_ = false;
+            known_by_ = static_cast<JobId_t>(str_to_uint64(row[6]));
             gone_from_.clear();
         }
         const std::string file_set = row[5] && !is_one_state_ ? row[5] : "";
@@ -86,6 +90,7 @@ private:
         }
         if (!is_found_ && !gone_from_.contains(file_set)) {
             is_found_ = true;
+            known_by_ = static_cast<JobId_t>(str_to_uint64(row[6]));
             next_part_ = static_cast<int32_t>(str_to_int64(row[3]));
         }
         if (next_part_ < 0 || next_part_ != str_to_int64(row[3])) return;
@@ -111,6 +116,7 @@ private:
     std::string name_;
     int32_t next_part_ = -1; // delta sequence that is still missing; -1: none
     bool is_found_ = false;  // the newest version of the current file
+    JobId_t known_by_ = 0;
     std::set<std::string> gone_from_;
 };
 
@@ -211,21 +217,39 @@ bool add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
     return complete;
 }
 
-// Adds the newest versions of what the condition describes.
-void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const char* date, const char* shown) {
+std::vector<JobId_t> jobs_in(const char* list) {
+    std::vector<JobId_t> jobs;
+    for (uint32_t JobId; get_next_jobid_from_list(&list, &JobId) > 0;) jobs.push_back(JobId);
+    return jobs;
+}
+
+// Jobs that may have a newer version than the one that `known_by` has: among those that were chosen, or all. Of a folder any
+// job may have more.
+bool find_unlisted_behind(UAContext* ua, const RESTORE_CTX* rx, JobId_t known_by, const char* date,
+                          std::vector<JobId_t>* unlisted) {
+    if (!*rx->JobIds) return known_by == 0 || db_find_unlisted_behind(ua->jcr, ua->db, known_by, date, unlisted);
+    db_list_ctx later;
+    const std::string id = std::to_string(known_by);
+    const std::string query =
+        std::string("SELECT Job.JobId FROM Job LEFT JOIN Job AS Known ON (Known.JobId=") + id +
+        ") WHERE Job.JobId IN (" + rx->JobIds +
+        ") AND (Known.JobId IS NULL OR Job.JobTDate>Known.JobTDate OR "
+        "(Job.JobTDate=Known.JobTDate AND Job.JobId>Known.JobId)) ORDER BY Job.JobTDate,Job.JobId";
+    return db_sql_query(ua->db, query.c_str(), db_list_handler, &later) &&
+           db_find_unlisted(ua->db, jobs_in(later.list), unlisted);
+}
+
+// Adds the newest versions of what the condition describes: one file, or a folder.
+void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, bool is_folder, const char* date,
+                  const char* shown) {
     EscapedText client(ua->jcr, ua->db, rx->ClientName), before(ua->jcr, ua->db, date);
-    POOL_MEM jobs(PM_MESSAGE);
-    if (*rx->JobIds && *rx->BaseJobIds) {
-        Mmsg(jobs,
-             "Job.JobId IN (%s,%s) AND (Job.JobId IN (%s) OR EXISTS (SELECT 1 FROM BaseFiles WHERE BaseFiles.JobId IN "
-             "(%s) AND BaseFiles.BaseJobId=File.JobId AND BaseFiles.FileIndex=File.FileIndex))",
-             rx->JobIds, rx->BaseJobIds, rx->JobIds, rx->JobIds);
-    } else if (*rx->JobIds) {
-        Mmsg(jobs, "Job.JobId IN (%s)", rx->JobIds);
-    } else {
-        pm_strcpy(jobs, "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')");
+    std::string jobs = "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')", bases = "Base.Level='B'";
+    if (*rx->JobIds) {
+        jobs = std::string("Job.JobId IN (") + rx->JobIds + ")";
+        bases = *rx->BaseJobIds ? std::string("Base.JobId IN (") + rx->BaseJobIds + ")" : "FALSE";
     }
-    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str());
+    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str(), bases.c_str(),
+         condition, client.c_str(), jobs.c_str(), before.c_str());
     std::vector<SavedFile> files;
     NewestVersions versions(files, *rx->JobIds != 0);
     if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
@@ -234,8 +258,22 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, const c
     }
     versions.finish();
     if (files.empty()) ua->error_msg("No database record found for: %s\n", shown);
-    bool complete = add_files(ua, rx, files, versions.unasked(), versions.chosen_data());
-    if (files.empty() || !complete) note_missing(ua, rx, shown);
+    std::vector<JobId_t> unlisted;
+    if (!find_unlisted_behind(ua, rx, is_folder ? 0 : versions.known_by(), date, &unlisted)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return note_missing(ua, rx, shown);
+    }
+    const bool complete = add_files(ua, rx, files, versions.unasked(), versions.chosen_data());
+    if (!unlisted.empty()) {
+        constexpr size_t most = 5; // the newest ones
+        if (unlisted.size() > most) unlisted.erase(unlisted.begin(), unlisted.end() - most);
+        const std::string last = list_of(unlisted);
+        ua->warning_msg("JobId %s may have a newer %s: the catalog doesn't know the files of that backup.\n",
+                        last.c_str(), shown);
+        note_missing(ua, rx, std::string(shown) + " as JobId " + last + " may have it");
+    } else if (files.empty() || !complete) {
+        note_missing(ua, rx, shown);
+    }
 }
 
 } // namespace
@@ -249,7 +287,7 @@ bool insert_file_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* fi
     EscapedText last(ua->jcr, ua->db, name.c_str() + split);
     POOL_MEM condition(PM_MESSAGE);
     Mmsg(condition, "Path.Path='%s' AND Filename.Name='%s'", path.c_str(), last.c_str());
-    insert_files(ua, rx, condition.c_str(), date, name.c_str());
+    insert_files(ua, rx, condition.c_str(), false, date, name.c_str());
     return true;
 }
 
@@ -265,7 +303,7 @@ bool insert_dir_into_findex_list(UAContext* ua, RESTORE_CTX* rx, const char* dir
     EscapedText path(ua->jcr, ua->db, name.c_str());
     POOL_MEM condition(PM_MESSAGE);
     Mmsg(condition, "Path.Path='%s'", path.c_str());
-    insert_files(ua, rx, condition.c_str(), date, name.c_str());
+    insert_files(ua, rx, condition.c_str(), true, date, name.c_str());
     return true;
 }
 
@@ -352,22 +390,6 @@ struct FreeTree {
     void operator()(TREE_ROOT* root) const { free_tree(root); }
 };
 
-// Some files of these jobs may have been purged from the catalog, also while the tree was filled: then a selection would
-// leave them out silently. False: that can't be told.
-bool find_purged_files(UAContext* ua, RESTORE_CTX* rx, bool* purged) {
-    std::set<JobId_t> jobs;
-    const char* position = rx->JobIds;
-    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) jobs.insert(JobId);
-    uint32_t whole = 0;
-    Mmsg(rx->query, "SELECT COUNT(*) FROM Job WHERE JobId IN (%s) AND PurgedFiles=0", rx->JobIds);
-    if (!db_sql_query(ua->db, rx->query, db_int_handler, &whole)) {
-        ua->error_msg("%s\n", db_strerror(ua->db));
-        return false;
-    }
-    *purged = whole < jobs.size();
-    return true;
-}
-
 bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     ua->info_msg("\nBuilding directory tree for JobId(s) %s ...  ", rx->JobIds);
     HeldOutput held(ua); // the rows come with the catalog locked
@@ -377,27 +399,47 @@ bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     return complete;
 }
 
-void add_all_files(RESTORE_CTX* rx) {
-    const char* position = rx->JobIds;
-    for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) add_findex_all(rx->bsr, JobId);
+int take_base_file(void* context, int, char** row) {
+    add_findex(static_cast<RBSR*>(context), static_cast<uint32_t>(str_to_uint64(row[0])),
+               static_cast<int32_t>(str_to_int64(row[1])));
+    return 0;
+}
+
+// What the jobs have saved, and what they took over from base jobs: the rest of these is no part of them.
+bool add_all_files(UAContext* ua, RESTORE_CTX* rx) {
+    Mmsg(rx->query,
+         "SELECT BaseJobId,FileIndex FROM BaseFiles JOIN Job ON (Job.JobId=BaseJobId) WHERE BaseFiles.JobId IN (%s) "
+         "ORDER "
+         "BY BaseFiles.JobId,BaseJobId,FileIndex",
+         rx->JobIds);
+    if (!db_sql_query(ua->db, rx->query, take_base_file, rx->bsr)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return false;
+    }
+    for (JobId_t job : jobs_in(rx->JobIds)) add_findex_all(rx->bsr, job);
+    return true;
 }
 
 bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) {
     std::unique_ptr<TREE_ROOT, FreeTree> root(new_tree(static_cast<int>(std::min<uint32_t>(rx->TotalFiles, INT_MAX))));
     TREE_CTX tree = {root.get(), root.get(), ua, rx->all, 0};
     if (!fill_tree(ua, rx, tree)) return false;
+    // They may also have been purged while the tree was filled: a selection would leave them out silently.
+    std::vector<JobId_t> unlisted;
+    if (!db_find_unlisted(ua->db, jobs_in(rx->JobIds), &unlisted)) {
+        ua->error_msg("%s\n", db_strerror(ua->db));
+        return false;
+    }
+    const bool is_listed = tree.files_inserted > 0 && unlisted.empty();
+    if (!is_listed) {
+        root.reset();
+        if (!ask_for_fileregex(ua, rx) || !add_all_files(ua, rx)) return false;
+    }
     if (*rx->BaseJobIds) {
         pm_strcat(rx->JobIds, ",");
         pm_strcat(rx->JobIds, rx->BaseJobIds);
     }
-    bool purged = tree.files_inserted == 0;
-    if (!purged && !find_purged_files(ua, rx, &purged)) return false;
-    if (purged) {
-        root.reset();
-        if (!ask_for_fileregex(ua, rx)) return false;
-        add_all_files(rx);
-        return true;
-    }
+    if (!is_listed) return true;
     char count[EDIT_BUFFER_SIZE];
     ua->info_msg("\n%s files inserted into the tree%s.\n", edit_uint64_with_commas(tree.files_inserted, count),
                  rx->all ? " and marked for extraction" : "");

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <ctime>
 #include <string>
+#include <vector>
 
 // --- Level ----------------------------------------------------------------------------------------------------------
 
@@ -62,6 +63,21 @@ void upgrade_level(DirJcr* jcr, int level, const EarlierJob& last_full, char* si
     }
 }
 
+// An accurate job compares with what earlier ones had: without their files it would save nearly everything anew, and never
+// tell what is gone. False, with the reason: the catalog doesn't know these files any more.
+bool knows_earlier_files(DirJcr* jcr, std::string* reason) {
+    Foundation foundation;
+    std::vector<JobId_t> unlisted;
+    if (!db_get_foundation(jcr, jcr->db, jcr->jr, &foundation) ||
+        !db_find_unlisted(jcr->db, foundation.jobs, &unlisted)) {
+        *reason = db_strerror(jcr->db);
+        return false;
+    }
+    if (unlisted.empty()) return true;
+    *reason = "The catalog doesn't know the files of JobId " + list_of(unlisted) + ", on which this job would build.\n";
+    return false;
+}
+
 } // namespace
 
 void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
@@ -86,6 +102,7 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
         has_base = false;
         reason = "The last backup began in the future: the clock has been set back since.\n";
     }
+    if (has_base && jcr->accurate) has_base = knows_earlier_files(jcr, &reason);
     EarlierJob last_full(jcr, L_FULL);
     bool full =
         !has_base || !last_full.start || (job->maxfullinterval > 0 && now - last_full.start >= job->maxfullinterval);

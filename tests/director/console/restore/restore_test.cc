@@ -170,6 +170,53 @@ TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
     add_job(3, 'I', 3, {{"/base", 0}});
     sql("UPDATE Job SET FileSetId=2 WHERE JobId=1");
     EXPECT_EQ(selected("client=alpha jobid=2,3 directory=/"), "2:1") << "a file of another file set's base job is gone";
+
+    // The newest Full found it again as the base job has it, which is another client's.
+    add_job(4, 'I', 4, {{"/base", 1}});
+    add_job(5, 'F', 5, {{"/own", 1}}, 1, "HasBase=1, JobFiles=2");
+    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 1, 5, FileId, 1 FROM File WHERE JobId=1 "
+        "AND FileIndex=1; UPDATE Job SET ClientId=2 WHERE JobId=1");
+    for (const char* one : {"file=/base", "select file=/base", "jobid=2,4,5 file=/base"}) {
+        EXPECT_EQ(selected(std::string("client=alpha ") + one), "1:1") << one;
+    }
+    EXPECT_EQ(selected("client=alpha jobid=2,4,5 all done"), "1:1 2:1 5:1");
+    EXPECT_EQ(selected("client=alpha file=/changed"), "2:1") << "that of the base job belongs to nobody here";
+
+    // Without file records all comes that was taken over, and no more.
+    for (const char* purged : {"5", "1"}) {
+        sql(std::string("UPDATE Job SET PurgedFiles=JobId=") + purged);
+        EXPECT_EQ(selected("client=alpha select current all done"), "1:1 5:1-100") << purged;
+    }
+    sql("DELETE FROM Job WHERE JobId=1; DELETE FROM File WHERE JobId=1");
+    EXPECT_EQ(selected("client=alpha select current all done"), "5:1") << "its own files stay when the base job goes";
+}
+
+// A backup whose file records are gone, or never came into the catalog, may have a newer version of any file.
+TEST_F(RestoreCommand, WhatTheCatalogDoesNotKnowIsTold) {
+    add_history();
+    auto told = [this](const std::string& arguments) {
+        selected("client=alpha " + arguments);
+        const std::string words = " as JobId ";
+        const size_t at = shown_.find(words);
+        if (at == shown_.npos) return std::string(shown_.find("can't be restored") == shown_.npos ? "" : "lost");
+        const size_t begin = at + words.size();
+        return shown_.substr(begin, shown_.find(' ', begin) - begin);
+    };
+    sql("UPDATE Job SET PurgedFiles=1 WHERE JobId IN (2,4)");
+    EXPECT_EQ(told("file=/home/x"), "4") << "the Differential behind job 2 has all since the Full";
+    EXPECT_EQ(told("file=/etc/a"), "4");
+    EXPECT_EQ(told("file=/etc/a before=\"2021-03-04 05:06:01\""), "");
+    EXPECT_EQ(told("file=/etc/b"), "") << "the last job has it";
+    EXPECT_EQ(told("select current file=/etc/a"), "4");
+    EXPECT_EQ(told("jobid=1,2 file=/etc/b"), "2");
+    EXPECT_EQ(told("jobid=1,2,3 file=/etc/a"), "");
+    EXPECT_EQ(told("jobid=1,2 directory=/etc/"), "2");
+    sql("UPDATE Job SET PurgedFiles=0; DELETE FROM File WHERE JobId=4");
+    EXPECT_EQ(told("file=/etc/a"), "4") << "of a Pool without records of files";
+    EXPECT_EQ(selected("client=alpha select current all done"), "1:1-100 3:1-100 4:1-100 5:1-100");
+    add_job(6, 'F', 10, {{"/other", 1}});
+    EXPECT_EQ(told("file=/etc/a"), "4") << "it is gone, and its last version may be there";
+    EXPECT_EQ(told("file=/other"), "");
 }
 
 TEST_F(RestoreCommand, JobsByTheirIds) {
