@@ -122,6 +122,7 @@ public:
     int try_autolabel(bool opened);           // AutoLabel
     bool is_eod_valid();
     void mark_volume_in_error();
+    void give_up_unlabelled_volume(); // its label couldn't be written: dev_errno says why
     bool mark_volume_not_inchanger();
     bool is_suitable_volume_mounted();
     void do_unload();

@@ -198,11 +198,12 @@ static Pass position_for_append(DCR* dcr) {
     if (dev->VolHdr.LabelType == PRE_LABEL || recycle) {
         dcr->WroteVol = false;
         if (dcr->PrevVolName[0]) bstrncpy(dev->VolHdr.PrevVolName, dcr->PrevVolName);
-        if ((!recycle && !disk_volume_is_whole(dcr)) || !dcr->rewrite_volume_label(recycle) || !cut_behind_label(dev)) {
-            dcr->mark_volume_in_error();
-            return pass_again;
+        dev->dev_errno = 0;
+        if ((recycle || disk_volume_is_whole(dcr)) && dcr->rewrite_volume_label(recycle) && cut_behind_label(dev)) {
+            return pass_done;
         }
-        return pass_done;
+        dcr->give_up_unlabelled_volume();
+        return pass_again;
     }
     Qmsg(dcr->jcr, M_INFO, 0, "Volume \"%s\" previously written, moving to end of data.\n", dcr->VolumeName);
     if (!dev->eod(dcr)) {

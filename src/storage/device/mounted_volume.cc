@@ -100,7 +100,7 @@ int DCR::try_autolabel(bool opened) {
     if (dev->has_cap(CAP_LABEL) && (recycle || VolCatInfo.VolCatBytes == 0)) {
         if (!may_label_tape(this)) return AUTOLABEL_DEFAULT;
         if (!write_new_volume_label_to_dev(this, VolumeName, pool_name, recycle && opened)) {
-            if (opened) mark_volume_in_error();
+            if (opened) give_up_unlabelled_volume();
             return AUTOLABEL_NEXT;
         }
         VolCatInfo.VolCatBytes = VolCatInfo.VolCatAmetaBytes = 0; // what a recycled one held before is gone
@@ -237,6 +237,14 @@ void DCR::mark_volume_in_error() {
         dev->setVolCatStatus("Error");
         dir_update_volume_info(this, false);
     }
+    volume_unused(this);
+    dev->set_unload();
+}
+
+// A full or read-only disk says nothing about the volume, which will do once that is mended.
+void DCR::give_up_unlabelled_volume() {
+    const int32_t error = dev->dev_errno;
+    if (dev->is_tape() || (error != ENOSPC && error != EDQUOT && error != EROFS)) return mark_volume_in_error();
     volume_unused(this);
     dev->set_unload();
 }

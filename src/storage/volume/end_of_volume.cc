@@ -63,7 +63,9 @@ bool terminate_writing_volume(DCR* dcr) {
         ok = false;
     }
     ok = ok && write_ansi_ibm_labels(dcr, ANSI_WRITE_EOV, dev->VolHdr.VolName);
-    if (strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
+    // One that not even its label fits on is as empty as it was.
+    const bool is_empty = dev->VolCatInfo.VolCatBytes == 0;
+    if (!is_empty && strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
     if (!dir_update_volume_info(dcr, false)) {
         Mmsg(dev->errmsg, "Error sending Volume info to Director.\n");
         ok = false;

@@ -131,9 +131,11 @@ TEST_F(CatalogRequests, TheStorageDaemonGetsItsAnswersWordForWord) {
     EXPECT_EQ(ask("CatReq Job=x GetVolInfo VolName=Tape\1"
                   "1 write=1\n"),
               "1998 Volume \"Tape 1\" catalog status is Append, not in Pool.\n");
-    EXPECT_EQ(ask("CatReq Job=x CreateJobMedia FirstIndex=1 LastIndex=2 StartFile=3 EndFile=4 StartBlock=5 EndBlock=6 "
-                  "Copy=0 Strip=0 MediaId=5\n"),
-              "1000 OK CreateJobMedia\n");
+    for (const char* files : {"FirstIndex=0 LastIndex=0", "FirstIndex=1 LastIndex=2"}) { // only files keep a volume
+        EXPECT_EQ(ask("CatReq Job=x CreateJobMedia " + std::string(files) +
+                      " StartFile=3 EndFile=4 StartBlock=5 EndBlock=6 Copy=0 Strip=0 MediaId=5\n"),
+                  "1000 OK CreateJobMedia\n");
+    }
     EXPECT_EQ(sql("SELECT JobId,MediaId,FirstIndex,LastIndex,StartFile,EndFile,StartBlock,EndBlock FROM JobMedia"),
               "17\t5\t1\t2\t3\t4\t5\t6\n");
     EXPECT_FALSE(jcr->is_job_canceled());

@@ -219,6 +219,7 @@ TEST_F(VolumeEnds, AFullDisk) {
     std::thread job([&] { EXPECT_EQ(backup.store(sent), "3000 OK append data\n"); });
     for (int tries = 0; tries < 6000 && dev->blocked() != BST_WAITING_FOR_SYSOP; tries++) bmicrosleep(0, 10000);
     EXPECT_EQ(dev->blocked(), BST_WAITING_FOR_SYSOP);
+    for (const std::string& volume : catalog.volumes()) EXPECT_NE(catalog.get(volume, "VolStatus"), "Error") << volume;
     fs::remove(small_disk + "/ballast");
     DirectorLink console;
     EXPECT_THAT(console.ask("mount small drive=0"), StartsWith("3001 OK mount requested."));

@@ -64,7 +64,7 @@ bool prune_candidate(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
     constexpr int ARCHIVED = 2;
     if (volume->Enabled == ARCHIVED) return false;
     if (strcmp(volume->VolStatus, "Full") != 0 && strcmp(volume->VolStatus, "Used") != 0) return false;
-    if (is_volume_in_use(jcr, volume, false)) return false;
+    if (is_volume_in_use(jcr, volume, true)) return false;
     LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
     if (!prune_volume(ua, volume)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);

@@ -332,7 +332,7 @@ bool create_jobmedia(DirJcr* jcr, BSOCK* sd) {
         Jmsg(jcr, M_FATAL, 0,
              "The Storage daemon says that the job's data lie on a Volume or in a session of others.\n");
         sd->fsend("1992 Create JobMedia error\n");
-    } else if (db_create_jobmedia_record(jcr, jcr->db, &jm)) {
+    } else if (jm.LastIndex == 0 || db_create_jobmedia_record(jcr, jcr->db, &jm)) { // without a file it keeps no volume
         sd->fsend("1000 OK CreateJobMedia\n");
     } else {
         Jmsg(jcr, M_FATAL, 0, "Catalog error creating JobMedia record. %s", db_strerror(jcr->db));

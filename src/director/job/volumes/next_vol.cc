@@ -113,7 +113,7 @@ bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, ST
     set_storageid_in_mr(store, mr);
     const MEDIA_DBR wanted = *mr;
     for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
-        if (!is_volume_in_use(jcr, mr, false) && recycle_volume(jcr, mr)) {
+        if (!is_volume_in_use(jcr, mr, true) && recycle_volume(jcr, mr)) {
             Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\"\n", mr->VolumeName);
             LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
             LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
@@ -314,23 +314,53 @@ bool find_oldest(const Search& s, MEDIA_DBR* mr) {
     return false;
 }
 
+// The last volume that was purged for the job, when a fault ended it long before it held as much as it had. The disk or the
+// drive is to blame, and others would be given up for nothing.
+bool find_room_left(const Search& s, MEDIA_DBR* mr) {
+    *mr = {};
+    mr->MediaId = s.jcr->purged_MediaId;
+    return mr->MediaId != 0 && db_get_media_record(s.jcr, s.jcr->db, mr) && mr->PoolId == s.wanted.PoolId &&
+           mr->Enabled == 1 && (has_status(mr, "Full") || has_status(mr, "Used") || has_status(mr, "Error")) &&
+           mr->VolErrors > 0 && mr->VolBytes < s.jcr->purged_bytes / 2;
+}
+
+// An empty one is written anew, another one behind what it holds.
+bool use_again(DirJcr* jcr, MEDIA_DBR* mr) {
+    POOL_MEM query(PM_MESSAGE);
+    uint32_t jobs = 0;
+    Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u", mr->MediaId);
+    if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &jobs)) return false;
+    const bool is_empty = jobs == 0 && !is_volume_in_use(jcr, mr, true);
+    if (!is_empty && has_status(mr, "Error")) return false;
+    const char* status = is_empty ? "Purged" : "Append";
+    // Without a job it isn't closed at once by the limit that this one has reached.
+    Mmsg(query, "UPDATE Media SET VolStatus='%s',VolJobs=0 WHERE MediaId=%u AND VolStatus='%s'", status, mr->MediaId,
+         mr->VolStatus);
+    if (!UPDATE_DB(jcr, jcr->db, query.c_str())) return false;
+    bstrncpy(mr->VolStatus, status);
+    mr->VolJobs = 0;
+    return !is_empty || recycle_volume(jcr, mr);
+}
+
 // The last resort, for pools that allow it.
 bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     const POOL* pool = s.jcr->pool;
     LOGMSG(AL_INFO, "No next volume found. PurgeOldest=%d\n RecyleOldest=%d", pool->purgeoldestvolume,
            pool->recycleoldestvolume);
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
+    const bool whole = s.create && pool->purgeoldestvolume;
+    if (whole && find_room_left(s, mr)) return use_again(s.jcr, mr);
     bool found = find_oldest(s, mr);
     LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
     if (!found || !s.prune) return found;
 
     LOGMSG(AL_INFO, "Try purge Volume.");
-    const bool whole = s.create && pool->purgeoldestvolume;
     if (!whole && !pool->recycleoldestvolume) return true;
     const char* what = whole ? "Purging" : "Pruning";
     Qmsg(s.jcr, M_INFO, 0, "%s oldest volume \"%s\"\n", what, mr->VolumeName);
     LOGMSG(AL_INFO, "%s oldest volume \"%s\"", what, mr->VolumeName);
     bool purged;
+    const uint64 room = mr->VolBytes;
     const DBId_t held = s.jcr->MediaId;
     {
         // Its files may be millions, so others go on. One that may be appended to could be given to them meanwhile.
@@ -348,6 +378,10 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     if (purged && moved) *mr = s.wanted;
     bool recycled = purged && (moved ? get_scratch_volume(s.jcr, false, mr, s.store) : recycle_volume(s.jcr, mr));
     LOGMSG(AL_INFO, "Recycle after purge oldest=%d", recycled);
+    if (whole && recycled) {
+        s.jcr->purged_MediaId = mr->MediaId;
+        s.jcr->purged_bytes = room;
+    }
     return recycled;
 }
 

@@ -116,6 +116,36 @@ TEST_F(NextVolume, OnlyWhatMayBeRecycledIsPurgedForSpace) {
     EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Full\nRecycle\n");
 }
 
+// One job onto a disk or a drive that can't be written would destroy one good backup after the other.
+TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
+    jcr->pool->purgeoldestvolume = true;
+    const struct {
+        const char *result, *next; // what the storage daemon reported of the first volume, and what it gets then
+        bool has_data;
+    } results[] = {
+        {"VolStatus='Error',VolErrors=2,VolBytes=0", "First Recycle", false},
+        {"VolStatus='Full',VolErrors=1,VolBytes=200", "First Recycle", false},
+        {"VolStatus='Used',VolErrors=1,VolBytes=2000,VolJobs=1,MaxVolJobs=1", "First Append", true},
+        {"VolStatus='Error',VolErrors=1,VolBytes=2000", "", true},
+        {"VolStatus='Full',VolErrors=1,VolBytes=4000", "Second Recycle", true},
+        {"VolStatus='Full',VolErrors=0,VolBytes=2000", "Second Recycle", true}, // a tape that compresses less
+    };
+    for (const auto& row : results) {
+        SCOPED_TRACE(row.result);
+        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=1 WHERE PoolId=1; REPLACE INTO Job "
+            "(JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',UNIX_TIMESTAMP()), "
+            "(4,'d','d','B','F','T',UNIX_TIMESTAMP())");
+        add_volume(1, "First", "Full", 1, "3");
+        add_volume(2, "Second", "Full", 2, "4");
+        jcr->MediaId = 0;
+        ASSERT_EQ(next_volume(), "First Recycle");
+        sql("UPDATE Media SET LastWritten=NOW()," + std::string(row.result) + " WHERE MediaId=1");
+        if (row.has_data) sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (17,1)");
+        EXPECT_EQ(next_volume(), row.next);
+        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), *row.next == 'S' ? "0\n" : "1\n");
+    }
+}
+
 TEST_F(NextVolume, APurgedVolumeComesBackFromTheScratchPool) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     jcr->pool->purgeoldestvolume = true;
