@@ -152,6 +152,7 @@ expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in th
 # Another Job's first Full is at work while this one's ends, and purges logs: the other one's next backup still needs some.
 # Beside this table it lets the server's tables be changed soon, else one Full would wait for the other.
 sql shop "CREATE TABLE a.held (i INT) ENGINE=MyISAM"
+sql shop "SET GLOBAL net_write_timeout = 1" # nor does a storage that pauses end a dump
 start_half_dump Twin
 # A change of a table is at work when a Full begins: neither waits for the other for good.
 sql shop "CREATE TABLE a.slow (i INT PRIMARY KEY, text TEXT, sum CHAR(32) AS (MD5(REPEAT(text, 1000000))) VIRTUAL);
@@ -163,6 +164,7 @@ backup Full
 wait "$change"
 touch "$work/go"
 expect_ok "$id" "the other Full"
+[[ $(sql shop "SELECT @@net_write_timeout") == 1 ]] || fail "a Full leaves another setting on the server"
 job=Twin
 backup Incremental
 

@@ -12,8 +12,8 @@ source "$(dirname "$0")/mysql_functions.sh"
 } >"$dir/etc/more-director.conf"
 mkdir -p "$dir/data/mysql_replay.killed" # by a daemon that was killed
 echo "$password" | tee "$dir/data/mysql_client.killed" >"$dir/data/mysql_replay.killed/bin.000001"
-mkdir "$work/home" # of a host whose settings know few letters
-printf '[client]\ndefault-character-set=latin1\n' >"$work/home/.my.cnf"
+mkdir "$work/home" # of a host whose settings know few letters, and leave much out of a dump
+printf '[client]\ndefault-character-set=latin1\n[mysqldump]\ncompact\n' >"$work/home/.my.cnf"
 export STACK_ENV_client="HOME=$work/home"
 start_system
 sys=1 start_server shop
@@ -31,7 +31,8 @@ for name in "${names[@]}"; do
     echo "CREATE DATABASE \`${name//\`/\`\`}\`; USE \`${name//\`/\`\`}\`; CREATE TABLE numbers (number INT PRIMARY KEY, bytes BLOB);
         INSERT INTO numbers SELECT seq, CONCAT(CHAR(0), '\\n\\\\! touch $work/executed\\n', RANDOM_BYTES(200)) FROM seq_1_to_300;"
 done | mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root
-letters=$'CREATE TABLE plain.letters (what TEXT) CHARACTER SET utf8mb4; INSERT INTO plain.letters VALUES (\'größe 中 😀\')'
+letters=$'SET sql_mode = \'ALLOW_INVALID_DATES\'; CREATE TABLE plain.letters (what TEXT, day DATE) CHARACTER SET utf8mb4;
+    INSERT INTO plain.letters VALUES (\'größe 中 😀\', \'2024-02-31\')'
 mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root -e "$letters"
 # What isn't data. The view reads a database and a function that come back after its own.
 mariadb --no-defaults --socket="$work/shop/socket" --user=root <<'SQL'
@@ -49,7 +50,9 @@ CREATE TABLE again.gone (i INT); CREATE VIEW again.broken AS SELECT * FROM again
 CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE DEFINER=gone@localhost VIEW later.a AS SELECT * FROM again.done; CREATE VIEW later.b AS SELECT * FROM later.a;
 GRANT SELECT, UPDATE ON again.* TO anna@localhost; CREATE DEFINER=anna@localhost VIEW again.d AS SELECT * FROM again.prices; CREATE VIEW again.c AS SELECT * FROM again.d WHERE price > 0 WITH CHECK OPTION;
 DROP USER gone@localhost;
+CREATE TABLE again.foreign_letters (what TEXT) CHARACTER SET cp1250; INSERT INTO again.foreign_letters VALUES (_cp1250 0xC381);
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
+ALTER DATABASE again COMMENT "it's */ here";
 SQL
 saved=$(sums shop "${names[@]}")
 [[ $(wc -l <<<"$saved") == "$((${#names[@]} + 1))" ]] || fail "the test's own tables are missing: $saved"
@@ -60,6 +63,10 @@ job=Shop
 backup Full
 whole=$jobid
 grep -q "JobId $jobid: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
+grep -q "JobId $jobid: Warning: .*again.foreign_letters.what" "$dir/log/director.log" || fail "nobody hears of letters that aren't saved"
+sql shop "SET GLOBAL sql_select_limit = 100"
+[[ $(end_of_job "$(start_job "run job=Shop level=Full yes")") == [fE] ]] || fail "a server that cuts its answers is saved"
+sql shop "SET GLOBAL sql_select_limit = DEFAULT"
 job=Table
 backup Full
 table=$jobid
@@ -95,7 +102,7 @@ mariadb --no-defaults --socket="$work/empty/socket" --user=anna --password="her 
 all_prices="SELECT *, ROW_START, ROW_END FROM again.prices FOR SYSTEM_TIME ALL ORDER BY 1, 2"
 [[ $(sql empty "$all_prices" | wc -l) == 3 && $(sql empty "$all_prices") == "$(sql shop "$all_prices")" ]] || fail "the history of a table differs"
 [[ $(sql empty "SELECT COUNT(*) FROM again.counted") == 2 ]] || fail "a table is empty whose numbers come from another database"
-sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME IN ('again', 'plain', 'copy') ORDER BY 1"; }
+sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME, SCHEMA_COMMENT FROM information_schema.SCHEMATA WHERE SCHEMA_NAME IN ('again', 'plain', 'copy') ORDER BY 1"; }
 [[ $(sets empty) == "$(sets shop)" ]] || fail "the databases' character sets differ: $(sets empty)"
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
 [[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
@@ -111,7 +118,7 @@ job=Again
 backup Full
 sql empty "ALTER DATABASE again CHARACTER SET utf8mb4"
 expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
-[[ $(sets empty) == $'again\tutf8mb4_general_ci\ncopy\tlatin2_general_ci\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
+[[ $(sets empty) == $'again\tutf8mb4_general_ci\tit\'s */ here\ncopy\tlatin2_general_ci\tit\'s */ here\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
 [[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED' ]] || fail "events beside a copy: $(events)"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
 

@@ -405,6 +405,41 @@ bool CMySqlWrapper::GetSequenceUsers(std::vector<std::pair<std::string, std::str
     });
 }
 
+bool CMySqlWrapper::CutsResults(bool& cuts) {
+    return with_connection("CutsResults", [&] {
+        if (!runSQLCommand("select @@global.sql_select_limit < 18446744073709551615")) return false;
+        cuts = m_resultList[0][0] != "0";
+        return true;
+    });
+}
+
+bool CMySqlWrapper::GetStrangeLetters(const std::string& database, std::vector<std::string>& columns) {
+    static constexpr char FIRST_ROWS[] = "10000";
+    columns.clear();
+    return with_connection("GetStrangeLetters", [&] {
+        if (!runSQLCommand("select table_schema, table_name, column_name, character_set_name from "
+                           "information_schema.columns where " +
+                           (database.empty() ? NOT_MADE_UP : "table_schema = " + quote(database)) +
+                           // Each byte is a letter of these.
+                           " and character_set_name not regexp '^(utf|ucs|latin|koi8|cp8|mac|keybcs)' and "
+                           "(table_schema, table_name) not in (select table_schema, table_name from "
+                           "information_schema.views)"))
+            return false;
+        const std::vector<std::vector<std::string>> all = std::move(m_resultList);
+        if (!runSQLCommand2("set session lock_wait_timeout = 1")) return false;
+        for (const auto& row : all) {
+            const std::string column = quote_identifier(row[2]);
+            if (runSQLCommand("select 1 from (select left(" + column + ", 1000) as " + column + " from " +
+                              quote_identifier(row[0]) + "." + quote_identifier(row[1]) + " limit " + FIRST_ROWS +
+                              ") rows_ where binary " + column + " <> convert(convert(" + column +
+                              " using utf8mb4) using " + row[3] + ") limit 1") &&
+                !m_resultList.empty())
+                columns.push_back(row[0] + "." + row[1] + "." + row[2]);
+        }
+        return true;
+    });
+}
+
 bool CMySqlWrapper::GetRoundedTables(std::vector<std::string>& names) {
     names.clear();
     return get_names("GetRoundedTables",
@@ -417,9 +452,15 @@ bool CMySqlWrapper::GetRoundedTables(std::vector<std::string>& names) {
 bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
     return with_connection("GetCharacterSets", [&] {
         if (!runSQLCommand("select schema_name, default_character_set_name, default_collation_name "
-                           "from information_schema.schemata"))
+                           "/*M!100502 , schema_comment */ from information_schema.schemata"))
             return false;
-        for (const auto& row : m_resultList) sets[row[0]] = "CHARACTER SET " + row[1] + " COLLATE " + row[2];
+        for (const auto& row : m_resultList) {
+            sets[row[0]] = "/*!40101 ALTER DATABASE CHARACTER SET " + row[1] + " COLLATE " + row[2] + " */;\n";
+            if (row.size() < 4 || row[3].empty()) continue;
+            std::string comment = quote(row[3]);
+            for (size_t end; (end = comment.find("*/")) != comment.npos;) comment.insert(end + 1, "\\");
+            sets[row[0]] += "/*M!100502 ALTER DATABASE COMMENT " + comment + " */;\n";
+        }
         return true;
     });
 }

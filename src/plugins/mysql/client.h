@@ -71,8 +71,9 @@ public:
     // After tables of "mysql" have come from another server: one that writes names of databases in small letters finds
     // routines and events only under these.
     bool FoldRoutines();
-    bool GetTime(int64_t& seconds);                                  // by the server's clock
-    bool GetCharacterSets(std::map<std::string, std::string>& sets); // "CHARACTER SET ... COLLATE ..." of each database
+    bool GetTime(int64_t& seconds); // by the server's clock
+    // What gives each database its character set again, and its comment.
+    bool GetCharacterSets(std::map<std::string, std::string>& sets);
 
     bool GetBinLogs(BinLogList& logs);
     bool GetAllBinLogFiles(std::vector<std::string>& names); // but the current one
@@ -92,6 +93,11 @@ public:
     bool GetVersionedTables(const std::string& database, std::vector<std::string>& names, bool& by_transactions);
     // The databases whose tables take numbers from sequences, each with the sequence's database.
     bool GetSequenceUsers(std::vector<std::pair<std::string, std::string>>& users);
+    // Whether the server's own settings end the answers to the dump tool early, which can't tell it otherwise.
+    bool CutsResults(bool& cuts);
+    // Columns of a database, or of all for an empty name, with bytes that aren't letters of their character set: the dump
+    // tool saves these as "?". It looks at the beginning of each table.
+    bool GetStrangeLetters(const std::string& database, std::vector<std::string>& columns);
     // Tables with numbers that the dump tool rounds, each with its database.
     bool GetRoundedTables(std::vector<std::string>& names);
 

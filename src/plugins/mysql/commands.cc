@@ -14,12 +14,14 @@ const char szAdminCmd_FlushLogs_NoPwd[] = "%b/mysqladmin %c flush-logs";
 const char szDumpCmd_Help[] = "%b/mysqldump --no-defaults --help";
 const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 // Without these two a database would come back without its procedures and events. Options behind them may say otherwise.
-// The host's own settings may name a character set that lacks letters of the data, and a row may be as large as a server takes.
+// The host's own settings may name a character set that lacks letters of the data, or leave out of a dump what a restore needs,
+// and a row may be as large as a server takes.
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
-#define DUMP "%b/mysqldump %c " LETTERS " --routines --events %o"
+#define DUMP_TOOL "%b/mysqldump %c --skip-compact --opt --comments " LETTERS
+#define DUMP DUMP_TOOL " --routines --events %o"
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
-const char szDumpCmd_Table_NoPwd[] = "%b/mysqldump %c " LETTERS " %o -- %d %t";
+const char szDumpCmd_Table_NoPwd[] = DUMP_TOOL " %o -- %d %t";
 // The plug-in holds the locks that these would take.
 #define UNLOCKED " --skip-lock-all-tables --skip-lock-tables"
 const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY

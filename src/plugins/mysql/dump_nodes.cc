@@ -98,8 +98,7 @@ std::string DumpPipe::preface(mysql_fd_context_t* context) const {
     if (!item_.table.empty() || !context->m_SqlWrapper.GetCharacterSets(sets) || !sets.count(item_.database)) return "";
     std::set<std::string> tables;
     context->m_SqlWrapper.GetTableNames(item_.database, tables); // if not, a restore notices it later
-    return "/*!40101 ALTER DATABASE " + sets[item_.database] + " */;\n" +
-           describe_twins(item_.database, tables, context->dump_options);
+    return sets[item_.database] + describe_twins(item_.database, tables, context->dump_options);
 }
 
 // In a dump of one database the tool sees to the moment, as its options say.
@@ -178,6 +177,7 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", text.c_str());
     PLUGIN_LOG(PL_DEBUG, "Begin to Execute cmd = [%s].", text.c_str());
     tool_ = context->new_tool();
+    if (backup && !context->instance_dump) login_ = std::make_unique<PatientLogin>(context->sConf_Item);
     const auto variables = backup ? large_writes() : std::vector<std::string>();
     if (command_->is_ready() && tool_->start(command_->pipeline(), backup ? Tool::READ : Tool::WRITE, "", variables))
         return bRC_OK;
@@ -209,6 +209,7 @@ ssize_t DumpPipe::read_some(mysql_fd_context_t* context, char* buffer, size_t si
         return static_cast<ssize_t>(size);
     }
     ssize_t count = tool_->read(buffer, size);
+    login_.reset();
     if (count < 0) error = std::string("Database_Pipe read error: ERR=") + strerror(errno);
     return count;
 }

@@ -9,6 +9,7 @@
 #include "plugins/mysql/instance_dump.h"
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_state.h"
+#include "plugins/mysql/patient_login.h"
 
 // The end of a restore: views, events, and last of all the restored accounts, since the plug-in's own login may change.
 void finish_restore(mysql_fd_context_t* context);
@@ -39,9 +40,10 @@ private:
     Item item_;
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> tool_;
-    std::string preface_;  // not yet read
-    bool is_part_ = false; // of the dump of a whole instance
-    std::string head_;     // of a dump that is loaded: it may tell a position in the logs
+    std::unique_ptr<PatientLogin> login_; // until the tool has said something
+    std::string preface_;                 // not yet read
+    bool is_part_ = false;                // of the dump of a whole instance
+    std::string head_;                    // of a dump that is loaded: it may tell a position in the logs
     std::unique_ptr<DumpText> text_;
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read

@@ -16,8 +16,9 @@ constexpr std::string_view VIEWS = "\n-- Final view structure for view ";
 constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
 constexpr std::string_view ALTER = "\nALTER DATABASE ";
 constexpr std::string_view TABLE = "\nCREATE TABLE `";
-constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, TABLE};
-constexpr size_t LONGEST = VIEWS.size();
+constexpr std::string_view HEAD_MODE = "\n/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='";
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, TABLE, HEAD_MODE};
+constexpr size_t LONGEST = HEAD_MODE.size();
 
 size_t find(std::string_view text, std::string_view mark) {
     const void* at = memmem(text.data(), text.size(), mark.data(), mark.size());
@@ -87,6 +88,11 @@ bool DumpText::pass_line() {
         ready_.append(BODIES);
         text_.erase(0, BODIES.size());
         in_bodies_ = true;
+        return true;
+    }
+    if (text_.starts_with(HEAD_MODE)) {
+        ready_.append(HEAD_MODE).append("ALLOW_INVALID_DATES,");
+        text_.erase(0, HEAD_MODE.size());
         return true;
     }
     size_t end = text_.find(";\n", 1);

@@ -3,6 +3,7 @@
 //   views              are cut out: they may read databases that come back only later
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
 //   ALTER DATABASE     loses the name: a dump is also loaded under another one, while the first database lives
+//   the SQL mode       takes any date that the saved server has taken: the dump tool's own would make some of them zero
 //
 // Procedures and triggers hold whatever their authors wrote, also lines that look like the dump tool's own. So the text
 // between the tool's two DELIMITER lines is read as the client reads it.

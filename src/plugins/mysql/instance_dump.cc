@@ -14,6 +14,7 @@
 #include "plugins/common/plugin_util.h"
 #include "plugins/mysql/binlog_nodes.h"
 #include "plugins/mysql/log_filter.h"
+#include "plugins/mysql/patient_login.h"
 
 static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
 
@@ -346,6 +347,7 @@ bool InstanceDump::find_moment(const std::string& log, std::string& error) {
 
 // What has to happen while writes stand still.
 bool InstanceDump::keep_moment(std::string& error) {
+    const PatientLogin login(context_->sConf_Item);
     if ((!is_guarded_ && !list_all(error)) || !start_main(error) || !query("select unix_timestamp()", error))
         return false;
     position_ = MOMENT + context_->m_SqlWrapper.getResult()[0][0] + "\n";
@@ -411,7 +413,7 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
 
 std::string InstanceDump::preface(const std::string& database) const {
     auto set = character_sets_.find(database);
-    return position_ + (set == character_sets_.end() ? "" : "/*!40101 ALTER DATABASE " + set->second + " */;\n");
+    return position_ + (set == character_sets_.end() ? "" : set->second);
 }
 
 // --- What is set aside --------------------------------------------------------------------------------------------------

@@ -156,13 +156,34 @@ void instance_node_t::save_history(mysql_fd_context_t* context, const std::strin
                 tables.empty() ? "" : ", such as ", tables.empty() ? "" : tables[0].c_str());
 }
 
+// What the dump tool can't be told: true when its dump would be one.
+bool instance_node_t::check_settings(mysql_fd_context_t* context, const std::string& database) {
+    CMySqlWrapper& server = context->m_SqlWrapper;
+    if (bool cuts = false; !server.CutsResults(cuts) || cuts) {
+        fail_node(context, this,
+                  cuts ? "The server's global sql_select_limit would cut the dump of each table. Set it to DEFAULT."
+                       : server.getSqlErrorLog());
+        return false;
+    }
+    std::vector<std::string> columns;
+    if (!server.GetStrangeLetters(database, columns) || columns.empty()) return true;
+    std::string names;
+    for (const std::string& column : columns) names += (names.empty() ? "" : ", ") + column;
+    JOB_MESSAGE(context->context, JOB_WARNING,
+                "Mysql_Log: What isn't a letter of its column's character set is saved as \"?\", here in %s.\n",
+                names.c_str());
+    return true;
+}
+
 bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
     if (!find_instance(context)) return bRC_Error;
     context->instance_dump.reset(); // of an earlier command
     const char* database = name_of_child(context);
     m_bSelectAllDBs = !database;
     if (database || context->job_level == 'F') {
-        save_history(context, database ? from_item_name(database) : "");
+        const std::string name = database ? from_item_name(database) : "";
+        if (!check_settings(context, name)) return bRC_Error;
+        save_history(context, name);
         // A table that the dump locks while it is loaded can't reach its sequence.
         if (!context->m_SqlWrapper.GetSequenceUsers(context->sequence_users) || !context->sequence_users.empty())
             context->dump_options.push_back("--skip-add-locks");

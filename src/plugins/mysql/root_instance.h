@@ -41,6 +41,7 @@ private:
     bool flush_logs(mysql_fd_context_t* context, BinLogList& logs);
     bRC begin_backup(mysql_fd_context_t* context);
     void save_history(mysql_fd_context_t* context, const std::string& database);
+    bool check_settings(mysql_fd_context_t* context, const std::string& database);
     bRC begin_full(mysql_fd_context_t* context);
     bRC begin_logs(mysql_fd_context_t* context);
     void when_saved(mysql_fd_context_t* context, const BinLogList& logs, bool purge);

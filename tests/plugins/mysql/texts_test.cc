@@ -137,11 +137,12 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n";
     const std::string first = "-- Final view structure for view `v`\n--\nCREATE VIEW v;\n\n--\n",
                       second = "-- Final view structure for view `w`\n--\nCREATE VIEW w;\n";
-    const std::string dump = head + tables + "ALTER DATABASE `sh``op` CHARACTER SET latin1 ;\n" + bodies("ENABLE") +
-                             mode + plain + first + second +
+    const std::string begin = "/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='", end = "NO_AUTO_VALUE_ON_ZERO' */;\n";
+    const std::string dump = head + tables + begin + end + "ALTER DATABASE `sh``op` CHARACTER SET latin1 ;\n" +
+                             bodies("ENABLE") + mode + plain + first + second +
                              "/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
-    const std::string loaded =
-        head + tables + "ALTER DATABASE  CHARACTER SET latin1 ;\n" + bodies("DISABLE") + mode + plain;
+    const std::string loaded = head + tables + begin + "ALLOW_INVALID_DATES," + end +
+                               "ALTER DATABASE  CHARACTER SET latin1 ;\n" + bodies("DISABLE") + mode + plain;
     for (size_t size = 1; size <= dump.size(); size++) {
         DumpText text("DISABLE");
         std::string written;
