@@ -156,6 +156,8 @@ int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int) {
     if (!jcr->plugin_ctx || jcr->is_job_canceled()) return CF_ERROR;
     if (attr->type == FT_ACCESSERR) { // the backup couldn't read it to its end
         Jmsg(jcr, M_ERROR, 0, "Original file %s not saved: type=%d\n", attr->fname, attr->type);
+        restore_pkt file = describe(jcr, attr); // which the plug-in has taken for whole
+        call_entry(functions_of(jcr->plugin)->setFileAttributes, jcr->plugin_ctx, &file);
         return CF_ERROR;
     }
     set_cmd_plugin(bfd, jcr);

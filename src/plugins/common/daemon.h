@@ -39,8 +39,9 @@ inline bRC setPluginValue(bpContext*, pVariable, void*) {
             setFileAttributes, checkFile, browse, nullptr                                                              \
     }
 
-// Types and results of the daemon's packets that plug-ins use.
-enum FileType : int { FT_REG_FILE = 3, FT_DIR_END = 5 };
+// Types and results of the daemon's packets that plug-ins use. An item whose data the backup couldn't read to their end gets
+// its attributes (setFileAttributes) a second time, as FT_TAKEN_BACK.
+enum FileType : int { FT_REG_FILE = 3, FT_DIR_END = 5, FT_TAKEN_BACK = 7 };
 enum CreateStatus : int { CREATE_SKIP = 1, CREATE_ERROR = 2, CREATE_WITH_DATA = 3, CREATE_DONE = 4 };
 
 int get_job_number(bpContext* context, bVariable variable); // 0 when the daemon has none

@@ -125,9 +125,9 @@ static bRC createFile(bpContext* context, restore_pkt* rp) {
     return fits(context, rp, "restore_pkt") ? job_of(context)->restore->createFile(rp) : bRC_Error;
 }
 
-// Comes only behind the last data of an item that has all of it.
-static bRC setFileAttributes(bpContext* context, restore_pkt*) {
-    job_of(context)->restore->set_whole();
+// Comes only behind the last data of an item that has all of it, and when the backup has taken the item back.
+static bRC setFileAttributes(bpContext* context, restore_pkt* rp) {
+    job_of(context)->restore->set_whole(rp->type != FT_TAKEN_BACK);
     return bRC_OK;
 }
 

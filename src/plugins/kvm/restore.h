@@ -32,7 +32,7 @@ public:
     bRC pluginIoOpen(io_pkt* io);
     bRC pluginIoWrite(io_pkt* io);
     bRC pluginIoClose(io_pkt* io);
-    void set_whole() { is_whole_ = true; } // the current file has all its data
+    void set_whole(bool is_whole) { is_whole_ = is_whole; } // the current file has all its data
     bRC endRestoreFile();
 
     bool EndRestoreOpt(); // false after a message

@@ -169,8 +169,10 @@ static bRC createFile(bpContext* context, restore_pkt* rp) {
     return call_node(context, "createFile done - retval = ", &ObjectNodeInfo::createFile, rp);
 }
 
-static bRC setFileAttributes(bpContext* context, restore_pkt*) {
+static bRC setFileAttributes(bpContext* context, restore_pkt* rp) {
     trace(context, "setFileAttributes");
+    ObjectNodeInfo* node = job_of(context)->root_node.get();
+    if (node && rp->type == FT_TAKEN_BACK) node->drop_restore();
     return bRC_OK;
 }
 

@@ -28,6 +28,8 @@ public:
     bRC endBackupFile();
     // Refuses another place than the object's own, and skips one that the job's replace rule keeps.
     bRC createFile(restore_pkt* rp);
+    // The backup took the object back behind its data, which may belong to two different ones.
+    void drop_restore() { is_created_ = false; }
     // Only now the object is in the store, and only if all of it has come. A cancelled job leaves the old one.
     bRC endRestoreFile();
 

@@ -83,9 +83,8 @@ show_all | diff "$work/saved" - || fail "the objects of the Incremental differ"
 
 # --- What isn't an object's content must not count as a backup
 expect_failure() { # WHAT COMMAND
-    local id
-    id=$(start_job "$2")
-    [[ $(end_of_job "$id") == [fE] ]] || fail "$1: the job isn't shown as failed"
+    failed=$(start_job "$2")
+    [[ $(end_of_job "$failed") == [fE] ]] || fail "$1: the job isn't shown as failed"
 }
 expect_failure "an object that isn't there" "run job=One yes"
 for size in 10 20000000; do
@@ -93,6 +92,9 @@ for size in 10 20000000; do
     ask trouble replaced 1 "GET /data/one" >/dev/null
     expect_failure "$size bytes, replaced while they are read" "run job=One yes"
 done
+live=$(ask show one) # a restore of that job would make one of two
+[[ $(end_of_job "$(start_plugin_restore "$failed" "objstore:none")") == [fE] ]] || fail "half an object is restored"
+[[ $(ask show one) == "$live" ]] || fail "half an object took the place of a whole one"
 grep -q "/@OBJSTORE/shop 1/data/one: The object changed while it was being saved" "$dir/log/director.log" ||
     fail "nobody says why"
 expect_failure "an unknown instance" "run job=Unknown yes"

@@ -124,9 +124,9 @@ static bRC pluginIO(bpContext* context, io_pkt* io) {
 static bRC createFile(bpContext* context, restore_pkt* rp) {
     return walk_createFile(job_of(context), rp, build::RESTORE, [](const char* name) { return new root_node_t(name); });
 }
-// Comes only behind the last data of an item that has all of it.
-static bRC setFileAttributes(bpContext* context, restore_pkt*) {
-    job_of(context)->item_is_whole = true;
+// Comes only behind the last data of an item that has all of it, and when the backup has taken the item back.
+static bRC setFileAttributes(bpContext* context, restore_pkt* rp) {
+    job_of(context)->item_is_whole = rp->type != FT_TAKEN_BACK;
     return bRC_OK;
 }
 
