@@ -126,14 +126,21 @@ size_t FileBody::read(char* to, size_t room) {
 
 // --- Replies --------------------------------------------------------------------------------------------------------
 
+static bool names_one_of(std::initializer_list<std::string_view> names, std::string_view text) {
+    return std::any_of(names.begin(), names.end(), [text](auto name) { return text.find(name) != text.npos; });
+}
+
 bool names_passing_trouble(std::string_view text) {
-    static constexpr std::string_view names[] = {"RequestTimeout", "OperationAborted", "SlowDown"};
-    return std::any_of(std::begin(names), std::end(names), [text](auto name) { return text.find(name) != text.npos; });
+    return names_one_of({"RequestTimeout", "OperationAborted", "SlowDown"}, text);
+}
+
+bool names_damage(std::string_view text) {
+    return names_one_of({"BadDigest", "InvalidDigest", "XAmzContentSHA256Mismatch"}, text);
 }
 
 bool StoreReply::is_passing_trouble() const {
     return code == NO_CONNECTION || code == BROKEN_OFF || code == WRONG_RANGE || code >= 500 || code == 429 ||
-           names_passing_trouble(error_code);
+           names_passing_trouble(error_code) || names_damage(error_code);
 }
 
 std::string StoreReply::header(const char* name) const {

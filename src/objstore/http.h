@@ -106,6 +106,8 @@ struct StoreReply {
 // Whether a store's name for its trouble, or a text that holds it, says that the same request may succeed later although
 // the code of HTTP puts the blame on the request.
 bool names_passing_trouble(std::string_view text);
+// The same for what arrived there otherwise than it was sent.
+bool names_damage(std::string_view text);
 
 // A request that has failed from a passing trouble may be tried again, MOST_TRIES times in all. The second try follows at
 // once, the third and the fourth after a pause that grows. Returns whether the try `number` may begin: false when there

@@ -164,10 +164,9 @@ const std::string& ObjectReader::current_name() const {
 }
 
 bool ObjectReader::skip() {
-    if (!error_.empty() && !is_only_object_) return false;
+    const bool has_failed = !error_.empty();
     std::unique_lock lock(mutex_);
-    const bool has_failed = !error_.empty() && !ranges_.empty();
-    const size_t index = has_failed ? ranges_.front()->index : current_ ? current_->index : 0;
+    const size_t index = has_failed && !ranges_.empty() ? ranges_.front()->index : current_ ? current_->index : 0;
     while (!ranges_.empty() && ranges_.front()->index == index) {
         Range& range = *ranges_.front();
         changed_.wait(lock, [&range] { return range.state != Range::running; });
@@ -182,7 +181,7 @@ bool ObjectReader::skip() {
     error_.clear();
     current_.reset();
     position_ = 0;
-    return true;
+    return !has_failed || is_only_object_;
 }
 
 ObjectReader::~ObjectReader() {

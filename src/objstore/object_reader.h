@@ -28,7 +28,9 @@ public:
     bool open(bool as_folder);
     // Takes `length` bytes, or what is left of the current object; 0: there is nothing more, -1: it can't be read.
     int read(char* to, uint32_t length);
-    // Goes on behind the current object, after a failure behind the one that failed. False: others would fail as well.
+    bool is_at_end() const { return current_ && current_->ends_object && position_ == current_->data.size(); }
+    // Goes on behind the current object, after a failure behind the one that failed. False: that was no matter of this object
+    // alone.
     bool skip();
     const std::string& current_name() const;                // of the object that was read last, or the place's
     const std::string& error() const { return error_; }     // of the last failure

@@ -45,17 +45,16 @@ bool is_missing(const HttpStatus& status) {
     return code_of(status) == 404;
 }
 
-bool concerns_object(const HttpStatus& status) {
-    const int code = code_of(status);
-    return code == 404 || code == 416 || code == WRONG_RANGE ||
-           (status.getErrorCode() + status.getErrorMsg()).find("InvalidObjectState") != std::string::npos;
-}
-
 // The store understood the request and won't have it.
 static bool is_refused(const HttpStatus& status) {
     const int code = code_of(status);
-    return code >= 400 && code < 500 && code != 408 && code != 429 &&
-           !names_passing_trouble(status.getErrorCode() + status.getErrorMsg());
+    const std::string words = status.getErrorCode() + status.getErrorMsg();
+    return code >= 400 && code < 500 && code != 408 && code != 429 && !names_passing_trouble(words) &&
+           !names_damage(words);
+}
+
+bool concerns_object(const HttpStatus& status) {
+    return is_refused(status) || code_of(status) == WRONG_RANGE;
 }
 
 bool is_store_away(const HttpStatus& status) {
@@ -67,15 +66,22 @@ bool is_store_away(const HttpStatus& status) {
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
              const std::function<void(int number)>& failed) {
     const StopCheck is_stopped = [&link] { return link.is_stopped(); };
+    AskingJob& job = *link.job;
     std::chrono::steady_clock::time_point first_failure;
     for (int number = 1;; number++) {
         status = {};
         if (request()) return true;
         if (number == 1) first_failure = std::chrono::steady_clock::now();
         if (failed) failed(number);
-        if (is_refused(status)) return false;
-        const bool goes_on = number < tries ? wait_for_try(number + 1, is_stopped)
-                                            : is_store_away(status) && wait_for_store(first_failure, is_stopped);
-        if (!goes_on) return false;
+        if (is_refused(status) || job.has_waited) return false;
+        if (number < tries) {
+            if (!wait_for_try(number + 1, is_stopped)) return false;
+            continue;
+        }
+        if (!is_store_away(status)) return false;
+        if (number == tries && job.waits && job.thread == std::this_thread::get_id()) job.waits(reason_of(status));
+        if (wait_for_store(first_failure, is_stopped)) continue;
+        if (!is_stopped()) job.has_waited = true;
+        return false;
     }
 }

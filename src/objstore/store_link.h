@@ -6,7 +6,9 @@
 #include <cstdlib>
 #include <ctime>
 #include <functional>
+#include <memory>
 #include <string>
+#include <thread>
 
 #include "objstore/http.h"
 #include "objstore/oss/oss_helper.h"
@@ -34,11 +36,20 @@ struct ObjectPlace {
         __attribute__((format(printf, 5, 6)));
 };
 
+// Who asks: a job, on whose thread this is made. Its links to one account share it.
+struct AskingJob {
+    StopCheck should_stop; // any thread may ask
+    // Hears on the job's thread that its request waits for a store that is away, and what the trouble is.
+    std::function<void(const std::string& why)> waits;
+    const std::thread::id thread = std::this_thread::get_id();
+    std::atomic<bool> has_waited = false; // to the end, and in vain: from then on each request gets one try
+};
+
 // Every call sends its request and returns whether it succeeded; `status` says what the store told. Calls for ranges may
 // overlap.
 class StoreLink {
 public:
-    StoreLink(StopCheck should_stop, int tries) : tries(tries), should_stop_(std::move(should_stop)) {}
+    StoreLink(std::shared_ptr<AskingJob> job, int tries) : job(std::move(job)), tries(tries) {}
     virtual ~StoreLink() = default;
     virtual bool begin_upload(HttpStatus& status) = 0;
     virtual bool send_part(int number, const std::string& data, HttpStatus& status) = 0;
@@ -54,30 +65,28 @@ public:
 
     // Requests end when this turns true: the job is cancelled, or nobody wants their results any more. What has to be said
     // to the store even then gets some seconds.
-    bool is_stopped() const {
-        return time(nullptr) >= goes_on_until_ && (is_given_up_ || (should_stop_ && should_stop_()));
-    }
+    bool is_stopped() const { return time(nullptr) >= goes_on_until_ && (is_given_up_ || job->should_stop()); }
     void give_up() { is_given_up_ = true; }
     void go_on_for(int seconds) { goes_on_until_ = time(nullptr) + seconds; }
 
+    const std::shared_ptr<AskingJob> job;
     const int tries; // in short order, but for a part, which has MOST_TRIES; 1: the client itself tries again
 
 private:
-    const StopCheck should_stop_;
     std::atomic<bool> is_given_up_ = false;
     std::atomic<time_t> goes_on_until_ = 0;
 };
 
-// What a failed request's status says; and whether other objects can be read all the same: this one is missing, lies in an
-// archive, or isn't what its size promised.
+// What a failed request's status says; and whether other objects can be read all the same: the store won't give this one, or it
+// isn't what its size promised.
 std::string reason_of(const HttpStatus& status);
 bool concerns_object(const HttpStatus& status);
 bool is_missing(const HttpStatus& status);    // there is no such object
 bool is_store_away(const HttpStatus& status); // it isn't reached, or has too much to do
 
 // Sends a request up to `tries` times, unless the store refuses it for good, and again for some minutes while the store is
-// away. `request` gets an empty status; `failed` hears of every failure, with the number of the try. Returns whether a try
-// succeeded.
+// away. A job waits so long in vain only once. `request` gets an empty status; `failed` hears of every failure, with the
+// number of the try. Returns whether a try succeeded.
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
              const std::function<void(int number)>& failed = nullptr);
 
@@ -85,8 +94,8 @@ template<class Helper>
 class HelperLink : public StoreLink {
 public:
     // `place` must outlive the link.
-    HelperLink(const OssUserInfo& user, const ObjectPlace& place, StopCheck should_stop)
-        : StoreLink(std::move(should_stop), std::is_same_v<Helper, OssHelper> ? MOST_TRIES : 1),
+    HelperLink(const OssUserInfo& user, const ObjectPlace& place, std::shared_ptr<AskingJob> job)
+        : StoreLink(std::move(job), std::is_same_v<Helper, OssHelper> ? MOST_TRIES : 1),
           helper_(user, [this] { return is_stopped(); }), place_(place) {}
 
     bool begin_upload(HttpStatus& status) override {

@@ -67,7 +67,7 @@ entries "$tree" >"$work/saved"
 
 last_restore() { catalog "SELECT COALESCE(MAX(JobId), 0) FROM Job WHERE Type = 'R'"; }
 
-restore_names() { # JOBID LIST: into $work/back
+restore_names() { # JOBID LIST [STATUS]: into $work/back
     rm -rf "$work"/{back,target}
     local before
     before=$(last_restore)
@@ -76,11 +76,11 @@ restore_names() { # JOBID LIST: into $work/back
         restore_option: \"sample:$work/target\" restoreinfo: \"$2\" }") || fail "no restore of job $1"
     is_there() { (($(last_restore) > before)); }
     wait_until 60 "the restore of job $1" is_there
-    expect_ok "$(last_restore)" "the restore of '$2' of job $1"
+    [[ $(end_of_job "$(last_restore)") == "${3:-T}" ]] || fail "the restore of '$2' of job $1 didn't end with '${3:-T}'"
 }
 
-restore_tree() { # JOBID: everything that it has saved
-    restore_names "$1" "*"
+restore_tree() { # JOBID [STATUS]: everything that it has saved
+    restore_names "$1" "*" "${2:-T}"
     expect_same "$work/saved" "$work/back$tree" "the tree from the $kind store"
     diff -r "$work/items" "$work/target" || fail "the plug-in's items from the $kind store differ"
 }
@@ -121,6 +121,14 @@ for kind in oss s3; do
     (cd "$work/back$tree" && find . -type f -print0 | sort -z | xargs -0 sha1sum) >"$work/found"
     (cd "$tree" && sha1sum "./links/z1" "./links/z2" $'./x/line\nend' "./x;/in") | diff - "$work/found" ||
         fail "some names from the $kind store"
+
+    # One object that can't be read costs no other one, whichever comes last.
+    ask trouble denied -1 "GET /backup/$whole$tree/x/?#" >/dev/null
+    cp "$work/saved" "$work/all"
+    sed -i '/x\/?#/d' "$work/saved"
+    restore_tree "$whole" E
+    mv "$work/all" "$work/saved"
+    ask calm >/dev/null
 
     console "purge files jobid=$whole" >/dev/null
     restore_tree "$whole"

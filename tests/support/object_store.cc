@@ -344,6 +344,7 @@ struct ObjectStore::Inside {
 private:
     bool has_fault(const string& line, Fault& fault);
     bool is_cut(const Request& head);
+    bool fits_digest(const Request& request);
     bool is_signed(const Request& request);
     bool is_signed_for_oss(const Request& request);
     bool is_signed_for_s3(const Request& request);
@@ -434,7 +435,7 @@ bool ObjectStore::Inside::is_cut(const Request& head) {
 }
 
 Reply ObjectStore::Inside::answer(Request& request) {
-    bool is_known = limits.is_measured || is_signed(request);
+    bool is_known = limits.is_measured || is_signed(request), is_whole = limits.is_measured || fits_digest(request);
     std::unique_lock guard(mutex);
     requests.push_back(request.line());
     Fault fault{};
@@ -451,12 +452,20 @@ Reply ObjectStore::Inside::answer(Request& request) {
             std::this_thread::sleep_for(limits.slowness);
             guard.lock();
             break;
+        case Trouble::damaged: {
+            string body = *request.body;
+            if (!body.empty()) body.back() ^= 1;
+            request.body = std::make_shared<string>(body);
+            is_whole = fits_digest(request);
+            break;
+        }
         case Trouble::whole_object: request.headers.erase("range"); break;
         case Trouble::other_range: request.headers["range"].replace(6, 1, "1"); break; // "bytes=3..." as "bytes=1..."
         default: break;
         }
     }
     if (!is_known) return error(403, "SignatureDoesNotMatch");
+    if (!is_whole) return error(400, kind == Kind::s3 ? "XAmzContentSHA256Mismatch" : "InvalidDigest");
     if (request.key.size() > (kind == Kind::s3 ? 1024 : 1023)) return error(400, "KeyTooLongError");
     if (!is_utf8(request.key)) return error(400, "InvalidURI");
     Reply reply = answer_for_bucket(request);
@@ -480,6 +489,12 @@ Reply ObjectStore::Inside::answer(Request& request) {
 }
 
 // --- Who asks -------------------------------------------------------------------------------------------------------
+
+bool ObjectStore::Inside::fits_digest(const Request& request) {
+    if (kind == Kind::s3) return request.header("x-amz-content-sha256") == in_hex(hash(EVP_sha256(), *request.body));
+    const string given = request.header("content-md5");
+    return given.empty() || given == in_base64(hash(EVP_md5(), *request.body));
+}
 
 bool ObjectStore::Inside::is_signed(const Request& request) {
     return kind == Kind::oss ? is_signed_for_oss(request) : is_signed_for_s3(request);
@@ -526,9 +541,7 @@ bool ObjectStore::Inside::is_signed_for_s3(const Request& request) {
         text += name + ":" + request.header(name.c_str()) + "\n";
         i = end + 1;
     }
-    const string body = request.header("x-amz-content-sha256");
-    if (body != in_hex(hash(EVP_sha256(), *request.body))) return false;
-    text += "\n" + names + "\n" + body;
+    text += "\n" + names + "\n" + request.header("x-amz-content-sha256");
 
     tm sent{};
     if (!strptime(when.c_str(), "%Y%m%dT%H%M%SZ", &sent) || std::abs(timegm(&sent) - time(nullptr)) > 900) return false;
@@ -573,7 +586,7 @@ Reply ObjectStore::Inside::answer_for_bucket(const Request& request) {
         return bucket.lifecycle.empty() ? error(404, "NoSuchLifecycle") : document(bucket.lifecycle);
     }
     if (request.asks("delete")) {
-        if (request.header("content-md5") != in_base64(hash(EVP_md5(), *request.body))) return error(400, "BadDigest");
+        if (request.header("content-md5").empty()) return error(400, "MissingArgument");
         for (size_t i = 0; (i = request.body->find("<Key>", i)) != string::npos; i++) {
             bucket.objects.erase(between(*request.body, "<Key>", "</Key>", i));
         }
@@ -640,6 +653,10 @@ Reply ObjectStore::Inside::answer_for_object(const Request& request, Bucket& buc
         return {};
     }
     if (request.method == "PUT") {
+        // One make answers so.
+        if (kind == Kind::s3 && request.body->empty() && request.header("content-type").empty()) {
+            return error(500, "InternalError");
+        }
         const string source = decode(request.header("x-oss-copy-source"), false);
         Object object{{request.body}, kept_headers(request)};
         if (!source.empty()) {

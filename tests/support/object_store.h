@@ -64,6 +64,7 @@ public:
         slow,         // a good reply, after `slowness`
         cut_request,  // the connection ends while the request's body is on its way
         blanks,       // a document behind blanks, which kept the connection alive while the store was busy
+        damaged,      // a bit of the request's body changes on its way: a store that gets a digest refuses it
         lost,         // all is done, and then the connection ends without a reply: clients may ask again by themselves
     };
     // The next `times` requests that hold `part` go wrong; -1: all of them. The troubles are looked through in order.

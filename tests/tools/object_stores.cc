@@ -3,7 +3,7 @@
 // lines "oss COMMAND" or "s3 COMMAND" with a line of answer each, until its input ends:
 //    trouble KIND TIMES TEXT   the next TIMES requests that hold TEXT go wrong (-1: all). KIND: error denied cut silence
 //                              whole_object short_range other_range late_error lost_part replaced hurried slow cut_request blanks
-//                              lost
+//                              damaged lost
 //    calm                      no more trouble
 //    page SIZE                 lists this many keys or parts at a time
 //    keys TEXT                 the number of objects whose names hold TEXT
@@ -21,9 +21,9 @@
 
 #include "support/object_store.h"
 
-static const char* const kinds[] = {"error",       "denied",      "cut",         "silence",   "whole_object",
-                                    "short_range", "other_range", "late_error",  "lost_part", "replaced",
-                                    "hurried",     "slow",        "cut_request", "blanks",    "lost"};
+static const char* const kinds[] = {"error",       "denied",     "cut",       "silence",  "whole_object", "short_range",
+                                    "other_range", "late_error", "lost_part", "replaced", "hurried",      "slow",
+                                    "cut_request", "blanks",     "damaged",   "lost"};
 
 static std::string show(ObjectStore& store, const std::string& name) {
     const std::string content = store.content("data", name);

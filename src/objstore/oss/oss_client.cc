@@ -61,6 +61,8 @@ ParamMap OssClient::signed_headers(const StoreRequest& request, const Address& a
     const std::string date = http_date(now);
     headers["Date"] = date;
     headers["Host"] = address.host;
+    // TLS notices what changes on the way; without it the store compares the digest.
+    if (request.body && !is_enciphered()) headers["Content-MD5"] = base64(digest(Digest::md5, *request.body));
 
     std::string text = std::string(request.method) + "\n" + headers["Content-MD5"] + "\n" + headers["Content-Type"] +
                        "\n" + date + "\n";

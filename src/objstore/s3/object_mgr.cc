@@ -34,7 +34,9 @@ bool S3ObjectMgr::putObjectFromFile(const std::string& bucket, const std::string
         return false;
     }
     ShownFileBody body(file.fd(), 0, file.size());
-    return set_status(client_.send({.method = "PUT", .bucket = bucket, .object = object, .body = &body}), status);
+    StoreRequest request{.method = "PUT", .bucket = bucket, .object = object, .body = &body};
+    request.headers["Content-Type"] = "application/octet-stream"; // without it some stores take no empty object
+    return set_status(client_.send(request), status);
 }
 
 bool S3ObjectMgr::getObjectToBuffer(const std::string& bucket, const std::string& object, const BlockInfo& range,

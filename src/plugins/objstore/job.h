@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -13,6 +14,7 @@
 #include "plugins/objstore/store_browse.h"
 
 class ObjectNodeInfo;
+struct AskingJob;
 
 inline constexpr char ROOT[] = "/@OBJSTORE/";
 
@@ -27,6 +29,8 @@ struct oss_fd_context_t {
     // A cancel reaches these beside the job's own thread.
     std::atomic<bool> plugin_active = false; // the job has a command for this plug-in, or is a restore
     std::atomic<bool> jobcancel = false;
+
+    std::map<std::string, std::shared_ptr<AskingJob>> asking; // by the instance whose store is asked
 
     // From the current command
     Conf_Item sConf_Item;

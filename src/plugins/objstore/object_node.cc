@@ -58,10 +58,23 @@ static int64_t content_length(const MetaInfoMap& headers) {
 
 // --- What goes wrong ----------------------------------------------------------------------------------------------------
 
+static std::shared_ptr<AskingJob> asking_job(oss_fd_context_t* job) {
+    std::shared_ptr<AskingJob>& asking = job->asking[job->strInsName];
+    if (asking) return asking;
+    asking = std::make_shared<AskingJob>();
+    asking->should_stop = [job] { return job->jobcancel.load(); };
+    asking->waits = [job, name = job->strInsName](const std::string& why) {
+        JOB_MESSAGE(job->context, JOB_INFO,
+                    "Oss_Log: The store of %s doesn't answer. The job tries again for some minutes. ERR=%s\n",
+                    name.c_str(), why.c_str());
+    };
+    return asking;
+}
+
 ObjectNodeInfo::ObjectNodeInfo(oss_fd_context_t* job)
     : job_(job), name_(ROOT + job->strInsName + "/" + job->strBucketName + "/" + job->strObjectName),
       place_{"ObjectNodeInfo", job->strBucketName, get_job_number(job->context, bVarJobId), job->strObjectName},
-      link_(job->sConf_Item.user(), place_, [job] { return job->jobcancel.load(); }) {}
+      link_(job->sConf_Item.user(), place_, asking_job(job)) {}
 
 ObjectNodeInfo::~ObjectNodeInfo() = default;
 

@@ -11,6 +11,7 @@ ali_dev::~ali_dev() {
     OssHelper::uninitialize();
 }
 
-std::unique_ptr<StoreLink> ali_dev::new_link(const OssUserInfo& user, const ObjectPlace& place, StopCheck should_stop) {
-    return std::make_unique<HelperLink<OssHelper>>(user, place, std::move(should_stop));
+std::unique_ptr<StoreLink> ali_dev::new_link(const OssUserInfo& user, const ObjectPlace& place,
+                                             std::shared_ptr<AskingJob> job) {
+    return std::make_unique<HelperLink<OssHelper>>(user, place, std::move(job));
 }

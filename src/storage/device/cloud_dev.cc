@@ -128,8 +128,14 @@ ObjectPlace cloud_dev::place_of(uint32_t JobId, const std::string& name) const {
 }
 
 std::unique_ptr<StoreLink> cloud_dev::link_for(const ObjectPlace& place) {
-    return new_link(OssUserInfo(endpoint_, key_id_, key_secret_), place,
-                    [jcr = get_jcr_from_tsd()] { return jcr && jcr->is_job_canceled(); });
+    auto job = std::make_shared<AskingJob>();
+    job->should_stop = [jcr = get_jcr_from_tsd()] { return jcr && jcr->is_job_canceled(); };
+    job->waits = [this](const std::string& why) {
+        Jmsg(nullptr, M_INFO, 0,
+             "The store of device %s doesn't answer. The job tries again for some minutes. ERR=%s\n", print_name(),
+             why.c_str());
+    };
+    return new_link(OssUserInfo(endpoint_, key_id_, key_secret_), place, std::move(job));
 }
 
 // No path holds the character that begins it, which stands for a zero byte.
@@ -145,19 +151,12 @@ bool cloud_dev::take_number(uint32_t JobId, const std::string& number) {
     HttpStatus status;
     bool found = false;
     ObjectList objects;
-    auto tell = [&](int count) {
-        if (count != link->tries || !is_store_away(status)) return;
-        Jmsg(nullptr, M_INFO, 0,
-             "The store of device %s doesn't answer. The job tries again for some minutes. ERR=%s\n", print_name(),
-             reason_of(status).c_str());
-    };
     auto list = [&] {
         objects.clear();
         return link->list(objects, status);
     };
     const bool is_known =
-        persist(
-            *link, link->tries, status, [&] { return link->find_any(found, status); }, tell) &&
+        persist(*link, link->tries, status, [&] { return link->find_any(found, status); }) &&
         (found || (persist(*link, MOST_TRIES, status, [&] { return mark_link->make_empty(status); }) &&
                    persist(*link, link->tries, status, list)));
     if (!is_known) {
@@ -271,6 +270,11 @@ int cloud_dev::cloud_read(uint32_t JobId, const char* path, char* buffer, uint32
     if (!object || !object->reader) return fail("the object isn't open for reading");
     int count = object->reader->read(buffer, length);
     return count < 0 ? fail(object->reader->error()) : count;
+}
+
+bool cloud_dev::cloud_ends(uint32_t JobId, const char* path) {
+    const OpenObject* object = getOssObject(makeObjectName(JobId, path), "cloud_read");
+    return object && object->reader && object->reader->is_at_end();
 }
 
 int cloud_dev::cloud_skip(uint32_t JobId, const char* path) {

@@ -52,8 +52,9 @@ public:
     void cloud_prepare(uint32_t JobId, const char* path) override;
     int cloud_read(uint32_t JobId, const char* path, char* buffer, uint32_t length) override; // 0 at the end
     int cloud_write(uint32_t JobId, const char* path, const char* buffer, uint32_t length) override;
+    bool cloud_ends(uint32_t JobId, const char* path) override;
     // After a failed read, or records that are damaged: the next read begins the next object of the folder, or finds the
-    // end. -1: the trouble is with the store, and the others can't be read either.
+    // end. -1: the trouble is with the store, so that it may meet the others as well.
     int cloud_skip(uint32_t JobId, const char* path) override;
     std::string cloud_object(uint32_t JobId, const char* path);   // in a folder, the one that was read last
     int cloud_close(uint32_t JobId, const char* path) override;   // -1: an object that was written isn't there
@@ -68,7 +69,7 @@ protected:
     explicit cloud_dev(const char* device_class) : device_class_(device_class) {}
     ~cloud_dev() override;
     virtual std::unique_ptr<StoreLink> new_link(const OssUserInfo& user, const ObjectPlace& place,
-                                                StopCheck should_stop) = 0;
+                                                std::shared_ptr<AskingJob> job) = 0;
 
 private:
     struct OpenObject {

@@ -260,11 +260,13 @@ public:
     virtual bool reposition(DCR* dcr, uint32_t file, uint32_t block);
     virtual int init_device(const char* node, const char* key_id, const char* key_info, const char* bucket);
     virtual void cloud_prepare(uint32_t /*JobId*/, const char* /*name*/) {}
+    // Whether the next read would begin another object of the folder.
+    virtual bool cloud_ends(uint32_t /*JobId*/, const char* /*name*/) { return false; }
     virtual int cloud_open(uint32_t JobId, const char* name, int mode); // the four: -1 is a failure
     virtual int cloud_read(uint32_t JobId, const char* name, char* buffer, uint32_t length);
     virtual int cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length);
     virtual int cloud_close(uint32_t JobId, const char* name);
-    virtual int cloud_skip(uint32_t JobId, const char* name);    // leaves out the object that can't be read; -1: no use
+    virtual int cloud_skip(uint32_t JobId, const char* name);    // leaves out the object; -1: the store is in trouble
     virtual int cloud_abandon(uint32_t JobId, const char* name); // closes an object that won't be complete
     virtual int cloud_finish(bool has_failed); // waits for what the calling job has closed; has it failed otherwise?
 

@@ -11,6 +11,7 @@ s3_dev::~s3_dev() {
     S3Helper::uninitialize();
 }
 
-std::unique_ptr<StoreLink> s3_dev::new_link(const OssUserInfo& user, const ObjectPlace& place, StopCheck should_stop) {
-    return std::make_unique<HelperLink<S3Helper>>(user, place, std::move(should_stop));
+std::unique_ptr<StoreLink> s3_dev::new_link(const OssUserInfo& user, const ObjectPlace& place,
+                                            std::shared_ptr<AskingJob> job) {
+    return std::make_unique<HelperLink<S3Helper>>(user, place, std::move(job));
 }

@@ -11,7 +11,7 @@ public:
 
 protected:
     std::unique_ptr<StoreLink> new_link(const OssUserInfo& user, const ObjectPlace& place,
-                                        StopCheck should_stop) override;
+                                        std::shared_ptr<AskingJob> job) override;
 
 private:
     s3_dev() : cloud_dev("s3_dev") {}

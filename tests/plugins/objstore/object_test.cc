@@ -144,6 +144,25 @@ TEST_F(Objects, StayAsTheyAreWhenNotAllComesBack) {
     EXPECT_EQ(store.unfinished_uploads(), 0u);
 }
 
+// Of 1,000 objects each would wait as long as the first one, one after the other.
+TEST_F(Objects, WaitOnceForAStoreThatIsAway) {
+    pause_between_tries = 1;
+    store.trouble(ObjectStore::Trouble::error, "HEAD", -1);
+    auto job = new_job(BACKUP_JOB);
+    save_pkt item = {};
+    EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
+    EXPECT_THAT(messages, HasSubstr("The store of shop doesn't answer. The job tries again for some minutes."));
+    const size_t first = store.count_requests("HEAD");
+    EXPECT_GT(first, 4u);
+    job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
+    EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
+    EXPECT_EQ(store.count_requests("HEAD"), first + 1);
+    store.no_more_trouble();
+    store.put("data", "one", "1");
+    job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
+    EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_OK); // it is back
+}
+
 // A restore may only touch what its rule gives it: the object in the store may be newer than the saved one, or its owner
 // expects the copy elsewhere.
 TEST_F(Objects, ObeyTheRulesOfTheRestore) {

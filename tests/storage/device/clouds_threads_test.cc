@@ -2,11 +2,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <random>
 
+#include "lib/messages/deliver.h"
 #include "storage/device/ali_dev.h"
 #include "storage/device/s3_dev.h"
 #include "storage/storage.h"
+#include "storage/volume/record.h"
 #include "support/object_store.h"
 
 using std::string;
@@ -140,7 +143,8 @@ TYPED_TEST(Clouds, WhatFailsOnceCostsOnlyTime) {
     this->server.trouble(Trouble::error, "partNumber=3&", 3);
     this->server.trouble(Trouble::hurried, "partNumber=4&", 2);
     this->server.trouble(Trouble::cut_request, "partNumber=5&");
-    this->server.trouble(Trouble::blanks, "?uploads"); // the store kept the connection alive while it was busy
+    this->server.trouble(Trouble::damaged, "partNumber=1&", 3); // nobody would notice before the restore
+    this->server.trouble(Trouble::blanks, "?uploads");          // the store kept the connection alive while it was busy
     this->server.trouble(Trouble::cut, "POST /bucket/7/file?uploadId"); // done, but the answer gets lost
     EXPECT_TRUE(this->store("/file", content)) << this->jcr->errmsg;
     EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
@@ -164,6 +168,22 @@ TYPED_TEST(Clouds, AStoreMayBeAwayForAWhile) {
     EXPECT_TRUE(this->server.content("bucket", "7/file") == content);
     this->server.trouble(Trouble::error, "GET /bucket/7/file", 8);
     EXPECT_TRUE(this->fetch("/file", 1000) == content);
+}
+
+// Whichever of its first requests it is that gets no answer.
+TYPED_TEST(Clouds, AJobSaysFromTheBeginningThatItWaits) {
+    static int times;
+    register_message_callback([](int, const char* text) { times += strstr(text, "doesn't answer") != nullptr; });
+    for (const char* request : {"max-keys=1&", "PUT /bucket/7/\xEF\x9C\x80", "encoding-type"}) {
+        this->server.remove_bucket("bucket");
+        this->server.create_bucket("bucket");
+        this->jcr->VolSessionId++; // another job
+        this->server.trouble(Trouble::error, request, 5);
+        times = 0;
+        EXPECT_TRUE(this->store("/file", "1")) << request << ": " << this->jcr->errmsg;
+        EXPECT_EQ(times, 1) << request;
+    }
+    register_message_callback(nullptr);
 }
 
 TYPED_TEST(Clouds, ASlowStoreGetsMoreTime) {
@@ -261,7 +281,7 @@ TYPED_TEST(Clouds, AFolderReadsAsOneStream) {
     EXPECT_EQ(this->fetch("/missing", 100), "failed");
 }
 
-// What one object lacks keeps nobody from reading the others, while a store that refuses everything isn't asked for long.
+// What one object lacks keeps nobody from reading the others, while a store that is in trouble isn't asked for long.
 TYPED_TEST(Clouds, OneBadObjectIsLeftOut) {
     for (const char* name : {"7/dir/a", "7/dir/b", "7/dir/c"}) this->server.put("bucket", name, string(50, name[6]));
     auto fetch_past_failures = [&] {
@@ -279,10 +299,12 @@ TYPED_TEST(Clouds, OneBadObjectIsLeftOut) {
         this->dev->cloud_close(7, "/dir/");
         return all;
     };
-    this->server.trouble(Trouble::short_range, "GET /bucket/7/dir/b", -1);
-    EXPECT_EQ(fetch_past_failures(), string(50, 'a') + "failed" + string(50, 'c'));
-    this->server.no_more_trouble();
-    this->server.trouble(Trouble::denied, "GET /bucket/7/dir/", -1);
+    for (Trouble trouble : {Trouble::short_range, Trouble::denied}) {
+        this->server.trouble(trouble, "GET /bucket/7/dir/b", -1);
+        EXPECT_EQ(fetch_past_failures(), string(50, 'a') + "failed" + string(50, 'c'));
+        this->server.no_more_trouble();
+    }
+    this->server.trouble(Trouble::error, "GET /bucket/7/dir/", -1);
     EXPECT_EQ(fetch_past_failures(), "failed");
 
     // Records that make no sense: whoever reads them goes on behind the object.
@@ -294,6 +316,26 @@ TYPED_TEST(Clouds, OneBadObjectIsLeftOut) {
     EXPECT_EQ(this->dev->cloud_read(7, "/dir/", piece, 30), 30);
     EXPECT_EQ(piece[0], 'b');
     EXPECT_EQ(this->dev->cloud_close(7, "/dir/"), 1);
+}
+
+// The next object's first bytes aren't taken for the data that one lacks behind its record's header.
+TYPED_TEST(Clouds, ACutRecordTakesNothingFromTheNextObject) {
+    const string head({0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 2, 0, 0, 0, 4});
+    this->server.put("bucket", "7/dir/a", head);
+    this->server.put("bucket", "7/dir/b", head + "data");
+    DCR dcr{};
+    dcr.dev = this->dev;
+    DEV_RECORD* record = new_record();
+    record->VolSessionId = 1;
+    record->VolSessionTime = 2;
+    EXPECT_EQ(this->dev->cloud_open(7, "/dir/", OPEN_READ_ONLY), 1);
+    EXPECT_EQ(dcr.read_cloud_record(7, "/dir/", record), -1);
+    EXPECT_EQ(this->dev->cloud_object(7, "/dir/"), "7/dir/a");
+    EXPECT_EQ(this->dev->cloud_skip(7, "/dir/"), 1);
+    EXPECT_EQ(dcr.read_cloud_record(7, "/dir/", record), 4);
+    EXPECT_EQ(string(record->data, 4), "data");
+    EXPECT_EQ(this->dev->cloud_close(7, "/dir/"), 1);
+    free_record(record);
 }
 
 // Reads go on over the ends of ranges, and a store that lies isn't believed.

@@ -39,6 +39,11 @@ int DEVICE::cloud_abandon(uint32_t JobId, const char* name) {
     objects.erase(key);
     return 1;
 }
+int DEVICE::cloud_skip(uint32_t JobId, const char* name) {
+    const std::string key = key_of(JobId, name);
+    positions[key] = objects[key].size();
+    return 1;
+}
 int DEVICE::cloud_write(uint32_t JobId, const char* name, const char* buffer, uint32_t length) {
     std::string key = key_of(JobId, name);
     if (broken == "write" || !positions.contains(key)) return -1;
@@ -97,7 +102,7 @@ protected:
         file.ask("read open session = DummyVolume 1 2 0 0 0 0\n");
         EXPECT_EQ(file.ask("read data 1\n"), "3000 OK data\n");
         back = fetch_records(file);
-        file.ask("read close session 1\n");
+        closed = file.ask("read close session 1\n");
         file.close();
         job.wait_for_end();
         messages = testing::PrintToString(job.messages);
@@ -105,7 +110,7 @@ protected:
     }
 
     Catalog catalog;
-    std::string messages; // of the last restore
+    std::string messages, closed; // of the last restore
 };
 
 static std::string attributes(int32_t index, const std::string& name, const std::string& type = "3") {
@@ -166,6 +171,13 @@ TEST_F(Buckets, EachFileIsAnObject) {
     expected.insert(expected.end(), sent.begin(), sent.begin() + 2);
     expected.push_back(sent.back()); // a link needs the file that it names
     EXPECT_EQ(back, expected);
+
+    // One that isn't there costs no other one. The client has to hear that the last one has come whole.
+    EXPECT_THAT(this->restore("bucket.3", {{"bucket.1", JobId, {"/b", "/none", "/a"}}}, back),
+                HasSubstr(" JobStatus=69 JobFiles=2 "));
+    expected.pop_back();
+    EXPECT_EQ(back, expected);
+    EXPECT_EQ(closed, "3000 OK close Status = 69\n");
 
     std::string& first = objects.begin()->second;
     const std::string whole = first;

@@ -59,5 +59,6 @@ struct ChosenObjects {
 
 int saved_file_type(const DEV_RECORD* record); // FT_REG and the like, from a record of attributes
 
-// Reads the objects of jcr->cloudflist, which holds all these messages, in order and hands their records to `send` (cloud_read.cc).
+// Reads the objects of jcr->cloudflist, which holds all these messages, in order and hands their records to `send`. False:
+// something stopped the job. With jcr->read_incomplete all went on, but an object is missing or damaged (cloud_read.cc).
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record));

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "applog/clog.h"
@@ -103,7 +104,7 @@ public:
     BackupReader(const BackupReader&) = delete;
     BackupReader& operator=(const BackupReader&) = delete;
 
-    // False: nothing more can be read or sent.
+    // False: nothing more can be read or sent. One object that can't be read costs no other one.
     bool read() {
         bool ok = true;
         size_t next = 0, prepared = 1;
@@ -128,6 +129,8 @@ private:
     bool read_records(const char* name);
     bool has_its_name(const char* name);
     bool pass(const char* name);
+    // After the store itself was in trouble the next object is tried. When that meets it, too, there is no use in going on.
+    bool may_go_on() { return !std::exchange(is_in_trouble_, true); }
     // The one that is being read, also below a folder.
     std::string current_object(const char* name) const {
         auto* bucket = dynamic_cast<cloud_dev*>(dcr_->dev);
@@ -142,6 +145,7 @@ private:
     DataDigest digest_;
     int32_t plugins_index_ = 0; // the last file that belongs to a plug-in
     bool is_whole_ = true;
+    bool is_in_trouble_ = false;
 };
 
 } // namespace
@@ -182,7 +186,7 @@ bool BackupReader::read_records(const char* name) {
                              has_reason      ? nullptr
                              : is_other_file ? "what it holds is a file of another name"
                                              : "what it holds are no records of this backup");
-            if (dcr_->dev->cloud_skip(chosen_.JobId, name) == -1) return false;
+            if (dcr_->dev->cloud_skip(chosen_.JobId, name) == -1 && !may_go_on()) return false;
             is_empty = false;
             continue;
         }
@@ -190,7 +194,7 @@ bool BackupReader::read_records(const char* name) {
             if (is_empty) is_whole_ = fail(dcr_, name, "it is empty");
             return true;
         }
-        is_empty = false;
+        is_empty = is_in_trouble_ = false;
         if (record_->FileIndex < 0) {
             LOGMSG(AL_DEBUG, "rec->FileIndex < 0");
             continue;
@@ -207,7 +211,8 @@ bool BackupReader::read_name(const char* name) {
     LOGMSG(AL_DEBUG, "cloud_open. resjobid:%d, filename:%s.", backup_id, name);
     if (dcr_->dev->cloud_open(chosen_.JobId, name, OPEN_READ_ONLY) == -1) {
         LOGMSG(AL_ERROR, "cloud_open. resjobid:%d,filename:%s failed.", backup_id, name);
-        return fail(dcr_, name);
+        is_whole_ = fail(dcr_, name);
+        return may_go_on();
     }
     const bool ok = read_records(name);
     LOGMSG(AL_DEBUG, "cloud_close. resjobid:%d, filename:%s.", backup_id, name);
@@ -239,15 +244,15 @@ static std::vector<ChosenObjects> chosen_objects(const SD_JCR* jcr) {
 bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record)) {
     SD_JCR* jcr = dcr->jcr;
     LinksLast records;
-    bool ok = true, is_whole = true;
+    bool ok = true;
     for (const ChosenObjects& chosen : chosen_objects(jcr)) {
         BackupReader backup(dcr, chosen, records, send);
         ok = backup.read();
-        is_whole = is_whole && backup.is_whole();
+        if (!backup.is_whole()) jcr->read_incomplete = true;
         if (!ok) break;
     }
     ok = ok && records.send_kept(dcr, send);
     delete jcr->cloudflist;
     jcr->cloudflist = nullptr;
-    return ok && is_whole;
+    return ok;
 }

@@ -54,7 +54,8 @@ int DCR::read_cloud_record(uint32_t JobId, const char* name, DEV_RECORD* record)
     }
     if (record->piece_len == 0) return 0;
     record->data = check_pool_memory_size(record->data, static_cast<int32_t>(record->piece_len));
-    count = dev->cloud_read(JobId, name, record->data, record->piece_len);
+    // Below a folder the next object's bytes would take the place of those that this one lacks.
+    count = dev->cloud_ends(JobId, name) ? 0 : dev->cloud_read(JobId, name, record->data, record->piece_len);
     if (count != static_cast<int>(record->piece_len)) {
         LOGMSG(AL_ERROR, "Invalid Record data readlen:%d.", count);
         return -1;
