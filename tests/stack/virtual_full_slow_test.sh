@@ -36,6 +36,8 @@ job() { # NAME POOL MORE
     pool single Single single single
     pool kept2 Single kept2 other
     job Exact changes "Accurate = yes"
+    job Upon changes "Accurate = yes; Base = Upon"
+    sed -n '/^Client {/,/}/p' "$dir/etc/director.conf" | sed 's/Name = client/Name = other/'
     job Single single "Accurate = yes"
     job Plain changes ""
     job Again changes "Accurate = yes; Reschedule On Error = yes; Reschedule Interval = 1; Reschedule Times = 1
@@ -87,6 +89,17 @@ entries "$tree" >"$work/state"
 backup VirtualFull "jobid=$without_folder nextpool=changes"
 restore "select current"
 expect_same "$work/state" "$restored$tree" "the newest state on an earlier one"
+
+# A list brings the state of this client at its last job, or nothing.
+expect_error "$(start_job "run job=$job level=VirtualFull jobid=$full,$last nextpool=changes yes")" "The list lacks JobId "
+printf 'of another host' >"$tree/secret"
+other=$(start_job "run job=$job restoreclient=other level=Full yes")
+expect_ok "$other" "the backup of another client"
+rm "$tree/secret"
+backup VirtualFull "jobid=$full-$other nextpool=changes"
+restore "jobid=$jobid"
+expect_same "$work/state" "$restored$tree" "the virtual full of a list"
+console "delete jobid=$jobid yes" >/dev/null
 
 # Volumes outlive the name of their Storage.
 catalog "UPDATE Storage SET Name='formerly' WHERE Name='changes'"
@@ -153,6 +166,19 @@ expect_ok "$(start_job "run job=$job level=VirtualFull alljobid=$one,$two nextpo
 entries "$tree" >"$work/state"
 restore "jobid=$(newest_backup)"
 expect_same "$work/state" "$restored$tree" "the virtual full of two that ran at once"
+
+# A Full that has taken every file from its base job.
+job=Upon
+backup Base
+backup Full
+console "run job=Moves jobid=$jobid yes" >/dev/null
+grep -q "JobId $((jobid + 1)): Fatal error: Cannot Copy/Migrate job using BaseJob" "$dir/log/director.log" || fail "nobody says why"
+printf 'new' >"$tree/on top"
+backup Incremental
+backup VirtualFull
+entries "$tree" >"$work/state"
+restore "jobid=$jobid"
+expect_same "$work/state" "$restored$tree" "the virtual full on a base job"
 
 # One that fails before it begins runs again as what it was.
 job=Again

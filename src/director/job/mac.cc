@@ -78,6 +78,15 @@ int find_earlier_job(DirJcr* jcr) {
         Jmsg(jcr, M_FATAL, 0, "JobId %u is no backup that has ended well.\n", earlier.JobId);
         return -1;
     }
+    db_list_ctx bases;
+    if (!db_get_used_base_jobids(jcr, jcr->db, std::to_string(earlier.JobId).c_str(), &bases)) {
+        Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
+        return -1;
+    }
+    if (bases.count > 0) {
+        Jmsg(jcr, M_FATAL, 0, "Cannot Copy/Migrate job using BaseJob.\n");
+        return -1;
+    }
     if (!is_backup_whole(jcr, earlier.JobId, earlier.BackupLocation, earlier.JobFiles)) return -1;
     if (create_restore_bootstrap_file(jcr) < 0) {
         Jmsg(jcr, M_FATAL, 0, "Create bootstrap file failed.\n");

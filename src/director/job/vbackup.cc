@@ -82,12 +82,58 @@ bool choose_state_at(DirJcr* jcr, JobId_t JobId, Sources& sources) {
     return db_accurate_get_jobids(jcr, jcr->db, &job, &sources.jobs) || fail(jcr);
 }
 
-int note_level(void* context, int, char** row) {
-    static_cast<std::string*>(context)->append(row[0] ? row[0] : "");
+// A backup that the operator has listed, itself or by its copy.
+struct Listed {
+    JobId_t JobId = 0, backup = 0;
+    char level = 0;
+};
+
+int take_listed(void* context, int, char** row) {
+    auto number = [row](int column) { return static_cast<JobId_t>(str_to_uint64(row[column])); };
+    static_cast<std::vector<Listed>*>(context)->push_back({number(0), number(1), *row[2]});
     return 0;
 }
 
-// Backups that have ended well; of this Job's name, unless the operator wants all.
+// Backups of this client and file set that have ended well; of this Job's name, unless the operator wants all.
+bool read_listed(DirJcr* jcr, const std::string& selection, std::vector<Listed>& jobs) {
+    EscapedText name(jcr, jcr->db, jcr->job->hdr.name);
+    std::string query =
+        "SELECT JobId,IF(Type='C',PriorJobId,JobId),Level FROM Job WHERE JobId IN (" + selection +
+        ") AND Type IN ('B','C') AND JobStatus IN ('T','W') AND ClientId=" + std::to_string(jcr->jr.ClientId) +
+        " AND FileSetId IN (SELECT Other.FileSetId FROM FileSet JOIN FileSet AS Other USING (FileSet) "
+        "WHERE FileSet.FileSetId=" +
+        std::to_string(jcr->jr.FileSetId) + ")";
+    if (!jcr->alljobid) query += std::string(" AND Name='") + name.c_str() + "'";
+    return db_sql_query(jcr->db, (query + " ORDER BY JobTDate,JobId").c_str(), take_listed, &jobs) || fail(jcr);
+}
+
+// Leaves of the list what the client's state at its last job lies in. Older ones would bring deleted files back, and one that
+// is left out would be missed by all that build on the new job.
+bool keep_state(DirJcr* jcr, std::vector<Listed>& jobs) {
+    JOB_DBR last;
+    last.JobId = jobs.back().JobId;
+    ClientState state;
+    const StateQuestion question = {.ClientId = jcr->jr.ClientId, .FileSetId = jcr->jr.FileSetId, .at = &last};
+    if (!db_get_job_record(jcr, jcr->db, &last) || !db_get_client_state(jcr, jcr->db, question, &state)) {
+        return fail(jcr);
+    }
+    if (state.jobs.empty()) return true; // the Full below them is gone
+    const bool has_full = std::any_of(jobs.begin(), jobs.end(), [](const Listed& job) { return job.level == L_FULL; });
+    std::vector<Listed> kept;
+    for (JobId_t JobId : state.jobs) {
+        auto job = std::find_if(jobs.begin(), jobs.end(), [JobId](const Listed& each) { return each.backup == JobId; });
+        if (job != jobs.end()) {
+            kept.push_back(*job);
+        } else if (has_full || !kept.empty()) {
+            Jmsg(jcr, M_FATAL, 0, "The list lacks JobId %u, which belongs to the state at JobId %u.\n", JobId,
+                 last.JobId);
+            return false;
+        }
+    }
+    jobs = std::move(kept);
+    return true;
+}
+
 bool choose_listed(DirJcr* jcr, Sources& sources) {
     sellist selection;
     if (!selection.set_string(jcr->JobIds, true) || selection.is_all()) return true; // chooses nothing
@@ -95,19 +141,18 @@ bool choose_listed(DirJcr* jcr, Sources& sources) {
         Jmsg(jcr, M_FATAL, 0, "The list of JobIds is too long: %s\n", jcr->JobIds);
         return false;
     }
-    EscapedText name(jcr, jcr->db, jcr->job->hdr.name);
-    std::string condition = std::string(" FROM Job WHERE JobId IN (") + selection.get_expanded_list() +
-                            ") AND Type IN ('B','C') AND JobStatus IN ('T','W')";
-    if (!jcr->alljobid) condition += std::string(" AND Name='") + name.c_str() + "'";
-    std::string levels;
-    if (!db_sql_query(jcr->db, ("SELECT JobId" + condition + " ORDER BY JobTDate,JobId").c_str(), db_list_handler,
-                      &sources.jobs) ||
-        !db_sql_query(jcr->db, ("SELECT DISTINCT Level" + condition).c_str(), note_level, &levels)) {
-        return fail(jcr);
+    std::vector<Listed> jobs;
+    if (!read_listed(jcr, selection.get_expanded_list(), jobs) || (!jobs.empty() && !keep_state(jcr, jobs))) {
+        return false;
     }
-    if (sources.jobs.count == 0) {
+    if (jobs.empty()) {
         Jmsg(jcr, M_FATAL, 0, "No valid Jobs found from user selection.\n");
         return false;
+    }
+    std::string levels;
+    for (const Listed& job : jobs) {
+        sources.jobs.add(std::to_string(job.JobId).c_str());
+        levels += job.level;
     }
     sources.choice = {std::string("Using user supplied JobIds=") + sources.jobs.list};
     if (levels.find(L_FULL) != levels.npos) return true;
@@ -135,7 +180,8 @@ bool are_complete(DirJcr* jcr, const Sources& sources) {
     Mmsg(query,
          "SELECT JobId,Job,BackupLocation IN (%d,%d),JobMissingFiles>0 AND %d FROM Job WHERE JobId IN (%s) AND "
          "((JobMissingFiles>0 AND %d) OR (JobFiles>0 AND (PurgedFiles<>0 OR BackupLocation IN (%d,%d) OR (NOT EXISTS "
-         "(SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS (SELECT 1 FROM RestoreObject WHERE "
+         "(SELECT 1 FROM File WHERE File.JobId=Job.JobId) AND NOT EXISTS (SELECT 1 FROM BaseFiles WHERE "
+         "BaseFiles.JobId=Job.JobId) AND NOT EXISTS (SELECT 1 FROM RestoreObject WHERE "
          "RestoreObject.JobId=Job.JobId))))) ORDER BY JobId DESC",
          LOCATION_OSS, LOCATION_S3, is_full, sources.all_jobs.list, is_full, LOCATION_OSS, LOCATION_S3);
     if (!db_sql_query(jcr->db, query.c_str(), take_unusable, &job)) return fail(jcr);
