@@ -398,6 +398,11 @@ TEST_F(CatalogRequests, TheLevelFollowsFromEarlierJobs) {
     add_job("D", 2, "E");
     check({L_INCREMENTAL, 0, 0, true, L_DIFFERENTIAL, "F5", " (upgraded from Incremental)"});
     check({L_INCREMENTAL, 0, 0, false, L_INCREMENTAL, "I3", ", since=2"});
+    // Another Job saved the same files meanwhile: a restore takes what it had read before the Full saw something newer.
+    add_job("F", 6, "T");
+    sql("UPDATE Job SET Name='Other',JobTDate=" + std::to_string(now - 4 * day) + " WHERE Job='F6'");
+    check({L_INCREMENTAL, 0, 4 * day, false, L_DIFFERENTIAL, "F5", " (upgraded from Incremental)"});
+    EXPECT_EQ(str_to_utime(jcr->stime), now - 6 * day);
 }
 
 // Cuts a record at every byte, with the length in its header left as it was or corrected.

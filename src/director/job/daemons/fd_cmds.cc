@@ -39,28 +39,24 @@ constexpr LevelWord level_words[] = {
 
 constexpr char LEVEL_COMMAND[] = "level = %s%s%s mtime_only=%d %s%s\n";
 
-// The last job of a level that this one may build on.
-struct EarlierJob {
-    POOL_MEM stime{PM_MESSAGE};
-    char job[MAX_NAME_LENGTH] = "";
-    utime_t start = 0; // 0: there is none
-
-    EarlierJob(DirJcr* jcr, int level) {
-        if (db_find_last_job_start_time(jcr, jcr->db, &jcr->jr, stime.addr(), job, level)) {
-            start = str_to_utime(stime.c_str());
-        }
-    }
-};
+// When the last job of this level began; 0: there is none.
+utime_t last_start(DirJcr* jcr, int level) {
+    POOL_MEM stime(PM_MESSAGE);
+    char job[MAX_NAME_LENGTH];
+    return db_find_last_job_start_time(jcr, jcr->db, &jcr->jr, stime.addr(), job, level) ? str_to_utime(stime.c_str())
+                                                                                         : 0;
+}
 
 // A Differential holds everything since the Full, whatever Incrementals came between.
-void upgrade_level(DirJcr* jcr, int level, const EarlierJob& last_full, char* since, int since_len) {
-    bsnprintf(since, since_len, " (upgraded from %s)", level_to_str(jcr->getJobLevel()));
+void upgrade_level(DirJcr* jcr, int level, char* since, int since_len) {
+    const int from = jcr->getJobLevel();
     jcr->jr.JobLevel = level;
-    jcr->setJobLevel(level);
-    if (level == L_DIFFERENTIAL) {
-        pm_strcpy(jcr->stime, last_full.stime.c_str());
-        bstrncpy(jcr->PrevJob, last_full.job);
+    if (level == L_DIFFERENTIAL && !db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob)) {
+        Jmsg(jcr, M_INFO, 0, "%sDoing FULL backup.\n", db_strerror(jcr->db));
+        jcr->jr.JobLevel = level = L_FULL;
     }
+    jcr->setJobLevel(level);
+    bsnprintf(since, since_len, " (upgraded from %s)", level_to_str(from));
 }
 
 // An accurate job compares with what earlier ones had: without their files it would save nearly everything anew, and never
@@ -103,25 +99,24 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
         reason = "The last backup began in the future: the clock has been set back since.\n";
     }
     if (has_base && jcr->accurate) has_base = knows_earlier_files(jcr, &reason);
-    EarlierJob last_full(jcr, L_FULL);
-    bool full =
-        !has_base || !last_full.start || (job->maxfullinterval > 0 && now - last_full.start >= job->maxfullinterval);
+    const utime_t last_full = last_start(jcr, L_FULL);
+    bool full = !has_base || !last_full || (job->maxfullinterval > 0 && now - last_full >= job->maxfullinterval);
     bool differential = false;
     if (!full && level == L_INCREMENTAL && job->maxdiffinterval > 0) {
-        differential = now - std::max(last_full.start, EarlierJob(jcr, L_DIFFERENTIAL).start) >= job->maxdiffinterval;
+        differential = now - std::max(last_full, last_start(jcr, L_DIFFERENTIAL)) >= job->maxdiffinterval;
     }
 
     int failed_level = 0;
     if (full) {
         if (!reason.empty()) Jmsg(jcr, M_INFO, 0, "%s", reason.c_str());
         Jmsg(jcr, M_INFO, 0, "No prior or suitable Full backup found in catalog. Doing FULL backup.\n");
-        upgrade_level(jcr, L_FULL, last_full, since, since_len);
+        upgrade_level(jcr, L_FULL, since, since_len);
     } else if (differential) {
         Jmsg(jcr, M_INFO, 0, "No prior or suitable Differential backup found in catalog. Doing Differential backup.\n");
-        upgrade_level(jcr, L_DIFFERENTIAL, last_full, since, since_len);
+        upgrade_level(jcr, L_DIFFERENTIAL, since, since_len);
     } else if (job->rerunfailedlevels && db_find_failed_job_since(jcr, jcr->db, &jcr->jr, jcr->stime, failed_level)) {
         Jmsg(jcr, M_INFO, 0, "Prior failed job found in catalog. Upgrading to %s.\n", level_to_str(failed_level));
-        upgrade_level(jcr, failed_level, last_full, since, since_len);
+        upgrade_level(jcr, failed_level, since, since_len);
     } else {
         bsnprintf(since, since_len, ", since=%s", jcr->stime);
     }
