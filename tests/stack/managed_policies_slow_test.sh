@@ -25,6 +25,7 @@ row folders "Wild='0-1-*/cache;0-2-*/a.log'"
 row regex "Regex='0-0-\\\\.log\$;0-1-/cache\$'"
 row scripts "RunBeforeScript='$work/script one two', RunAfterScript='\"$work/script three\"'"
 row again "RunBeforeScript='$work/script fail', RescheduleTimes=1, RescheduleInterval=1"
+row exact "Accurate=1"
 row limits "ExternValue='365-100-0'"
 row channels "ExternValue=''" O 'a$x#y#z#1-1-1-1-1-1-1-1-1-3-2-1-1-1'
 row streams "ExternValue='0-0-0-2'" v x
@@ -49,6 +50,11 @@ saves regex b.txt
 saves scripts a.log b.txt cache/d.txt keep/c.log
 [[ $(<"$work/ran") == $'2:one two\n1:three' ]] || fail "the scripts have got: $(<"$work/ran")"
 saves again a.log b.txt cache/d.txt keep/c.log
+saves exact a.log b.txt cache/d.txt keep/c.log
+rm "$tree/b.txt"
+answers 0 "an Incremental" 'RunBackupPolicyReq { backuppolicyname: "exact" level: 73 }'
+is_missed() { (($(catalog "SELECT COUNT(*) FROM File JOIN Job USING (JobId) WHERE Job.Name='exact' AND FileIndex=0") == 1)); }
+wait_until 100 "the backup that notes a deleted file" is_missed
 
 show=$(console "show jobs")
 lines_of() { sed -n "/^Job: name=$1 /,/^Job: /p" <<<"$show" | grep -c -- "$2" || true; }

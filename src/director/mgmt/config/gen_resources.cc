@@ -214,6 +214,7 @@ void backup_job(std::string& out, const BACKUPPOLICY_DBR* policy) {
     value(out, "Schedule = ", quoted(policy->Name + std::string("_Schedule")));
     value(out, "Pool = ", quoted(policy->Pool));
     value(out, "Storage = ", quoted(policy->StorageUnit));
+    if (policy->Accurate) line(out, "   Accurate = yes");
     line(out, "   Priority = %d", policy->Priority);
     number_above_zero(out, "   Max Run Time = %d hours", policy->MaxRunTime);
     rescheduling(out, policy->RescheduleTimes, policy->RescheduleInterval);
