@@ -59,8 +59,12 @@ answers 1005 "a program to run on the client" "${plan/\*.tmp/"$program"}"
 restore="RestoreReq { jobid: $(catalog "SELECT MIN(JobId) FROM Job WHERE Type='B'") resname: \"back\" srcclient: \"host\" desclient: \"host\" where: \"$work/back\"
     replace: \"always\" before_script: \"\" after_script: \"\" unit_name: \"unit\" restore_option: \"\" restoreinfo: \"*\" }"
 answers 0 "a restore" "$restore"
-restored() { (($(catalog "SELECT COUNT(*) FROM Job WHERE Type='R' AND JobStatus='T'") == 1)); }
-wait_until 100 "the restore" restored
+restored() { (($(catalog "SELECT COUNT(*) FROM Job WHERE Type='R' AND JobStatus='T'") == $1)); }
+wait_until 100 "the restore" restored 1
+catalog "UPDATE Storage SET Name='formerly' WHERE Name='unit'"
+answers 0 "a restore from a unit that had another name" "${restore/unit_name: \"unit\"/unit_name: \"\"}"
+wait_until 100 "the restore from a unit that had another name" restored 2
+catalog "UPDATE Storage SET Name='unit' WHERE Name='formerly'"
 answers 1005 "a restore below the client's program" "${restore/$work\//}"
 
 # A device whose name the daemon couldn't read again isn't taken.

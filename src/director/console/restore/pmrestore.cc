@@ -66,17 +66,18 @@ public:
 
     bool lies_in_cloud() const { return is_bucket(jr.BackupLocation); }
 
-    // The storage that is read: `wanted`, which then holds for every volume, or that of the volumes.
-    std::string settle_storage(const std::string& wanted) {
-        std::string storage = wanted;
-        if (!wanted.empty()) read_all_from(rx.bsr, wanted.c_str());
-        for (RBSR* bsr = rx.bsr; bsr; bsr = bsr->next) {
+    // The number of files. They are read by `storage`; when it is empty it becomes that of the volumes, or one that has the
+    // same media when that has another name by now.
+    uint32_t write_bootstrap(std::string& storage) {
+        if (!storage.empty()) read_all_from(rx.bsr, storage.c_str());
+        for (const RBSR* bsr = rx.bsr; bsr; bsr = bsr->next) {
             for (int i = 0; i < bsr->NumVolParams; i++) {
-                storage = bsr->VolParams[i].Storage;
-                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, storage.c_str());
+                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, bsr->VolParams[i].Storage);
             }
         }
-        return storage;
+        rx.selected_files = write_bsr_file(ua_, rx);
+        if (storage.empty() && rx.store) storage = rx.store->hdr.name;
+        return rx.selected_files;
     }
 
     // Starts the job. The JobId, or 0.
@@ -199,9 +200,8 @@ int restore_for_console(UAContext* ua, ProgramRestore& restore, const RestoreInf
         if (request.storage.empty()) return refuse("Restore from alicloud must select unitname.", PM_NOTHING_WRITTEN);
     } else {
         if (int error = select_files(ua, restore, selection)) return error;
-        request.storage = restore.settle_storage(request.storage);
-        rx.selected_files = write_bsr_file(ua, rx);
-        if (rx.selected_files == 0) return refuse("No files selected to be restored.", PM_NOTHING_WRITTEN);
+        if (restore.write_bootstrap(request.storage) == 0)
+            return refuse("No files selected to be restored.", PM_NOTHING_WRITTEN);
     }
     LOGMSG(AL_DEBUG, "Restore real use unitname:%s.", request.storage.c_str());
     return restore.start(request) ? 0 : PM_NOT_STARTED;
@@ -304,10 +304,9 @@ bool write_files(UAContext* ua, ProgramRestore& restore, RestoreRequest& request
         return false;
     }
     if (request.storage == "*") request.storage.clear();
-    request.storage = restore.settle_storage(request.storage);
-    rx.selected_files = rx.bsr->JobId != 0 ? write_bsr_file(ua, rx) : 0;
-    if (rx.selected_files == 0) ua->warning_msg("No files selected to be restored.\n");
-    return rx.selected_files > 0;
+    if (rx.bsr->JobId != 0 && restore.write_bootstrap(request.storage) > 0) return true;
+    ua->warning_msg("No files selected to be restored.\n");
+    return false;
 }
 
 // --- One item of a plug-in ------------------------------------------------------------------------------------------------
