@@ -267,6 +267,8 @@ bool add_unread_files(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
     return true;
 }
 
+constexpr char NO_FOLDER[] = " AND FALSE";
+
 // The files below the chosen folders; "" when everything was chosen.
 std::string below_folders(DirJcr* jcr, const std::vector<std::string>& objects) {
     std::string any;
@@ -279,7 +281,7 @@ std::string below_folders(DirJcr* jcr, const std::vector<std::string>& objects) 
                EscapedText(jcr, jcr->db, name.c_str()).c_str() + "' AND Path.Path<'" +
                EscapedText(jcr, jcr->db, behind.c_str()).c_str() + "')";
     }
-    return any.empty() ? " AND FALSE" : " AND (" + any + ")";
+    return any.empty() ? NO_FOLDER : " AND (" + any + ")";
 }
 
 // What hasn't changed since a base job lies among the objects of that one.
@@ -290,6 +292,11 @@ bool add_missing_base_objects(DirJcr* jcr, RestoreCheck& check, const std::strin
         if (base.JobId != jcr->CloudJobId && !sent.empty())
             condition += " AND NOT (" + files_with_indexes(base.JobId, sent) + ")";
     }
+    db_int64_ctx nameless; // no object of the base job can be asked for
+    const std::string count = "SELECT COUNT(*) FROM BaseFiles LEFT JOIN File USING (FileId) WHERE BaseFiles.JobId=" +
+                              std::to_string(jcr->CloudJobId) + " AND File.FileId IS NULL";
+    if (chosen != NO_FOLDER && !db_sql_query(jcr->db, count.c_str(), db_int64_handler, &nameless)) return false;
+    lost.count += static_cast<uint64>(nameless.value);
     return add_listed_files(jcr->db, "BaseFiles JOIN File ON (File.FileId=BaseFiles.FileId)", condition, lost);
 }
 

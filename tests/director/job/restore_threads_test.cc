@@ -350,6 +350,9 @@ TEST_F(Restore, EndsWellOnlyWhenAllThatWasChosenHasCome) {
     }
     EXPECT_THAT(told(), HasSubstr("1 of the files that were to be restored are missing: the catalog doesn't have their "
                                   "names any more\n"));
+    sql("INSERT INTO BaseFiles (BaseJobId,JobId,FileId,FileIndex) VALUES (901,900,99,11)");
+    sent_files = {"1-10"};
+    EXPECT_EQ(row(restore("/\n", in_bucket)), "E\t1\n") << "what lies in a base job can't be named either";
 }
 
 TEST_F(Restore, NoFailureOfADaemonEndsWell) {
