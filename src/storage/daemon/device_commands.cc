@@ -148,9 +148,15 @@ static bool open_tape(DeviceCommand& command) {
     return ok;
 }
 
+// Somebody may have changed the disk by hand: its Mount Command runs again.
+static void forget_mounted_disk(DEVICE* dev) {
+    if (dev->is_unmountable()) dev->set_mounted(false);
+}
+
 // The volumes of other devices are opened by name, when a job needs one. False: its file system can't be mounted.
 static bool mount_file_system(DeviceCommand& command) {
     DEVICE* dev = command.dev;
+    forget_mounted_disk(dev);
     if (!dev->is_unmountable()) {
         command.answer("3906 File device \"%s\" is always mounted.\n", dev->print_name());
         command.wake_job();
@@ -218,6 +224,7 @@ static bool mount_device(DeviceCommand& command, int slot, bool keep_loaded) {
     case BST_UNMOUNTED:
     case BST_UNMOUNTED_WAITING_FOR_SYSOP: return mount_unmounted_device(command, slot, keep_loaded);
     case BST_WAITING_FOR_SYSOP:
+        forget_mounted_disk(dev);
         dev->set_blocked(BST_MOUNT);
         command.answer("3001 OK mount requested. %sDevice=%s\n", slot > 0 ? "Specified slot ignored. " : "",
                        dev->print_name());

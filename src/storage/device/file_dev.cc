@@ -260,7 +260,7 @@ static bool any_entry(DEVICE* dev, const char* folder, F visit) {
 bool DEVICE::do_file_mount(bool mount, int timeout) {
     POOL_MEM command(PM_FNAME);
     edit_mount_codes(command, mount ? device->mount_command : device->unmount_command);
-    const char* already = mount ? "is already mounted on" : " not mounted";
+    const char* already = mount ? "already mounted on" : " not mounted";
     POOLMEM* output = get_memory(4000);
     int tries = timeout ? 10 : 1;
     int status;

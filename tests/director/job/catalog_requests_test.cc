@@ -300,6 +300,9 @@ TEST_F(CatalogRequests, SavedFilesReachTheCatalogByConnectionAndBySpoolFile) {
     EXPECT_FALSE(despool_attributes_from_file(jcr, spool.c_str()));
     EXPECT_FALSE(jcr->is_job_canceled());
     std::filesystem::remove(spool);
+    std::ofstream{spool}; // the daemon then sends what it has
+    EXPECT_FALSE(despool_attributes_from_file(jcr, spool.c_str()));
+    EXPECT_FALSE(jcr->is_job_canceled());
     for (size_t cut : {size_t{2}, size_t{30}, whole.size() - 1}) {
         jcr->forceJobStatus(JS_RUNNING);
         std::ofstream(spool) << whole.substr(0, cut);

@@ -12,11 +12,12 @@ int bmicrosleep(int32_t seconds, int32_t microseconds) {
     return usleep(seconds > 0 ? 1000 : static_cast<useconds_t>(microseconds));
 }
 
-TEST(MountCommand, NothingIsWrittenIntoAnEmptyMountPoint) {
+TEST(MountCommand, WhatLiesInTheMountPointIsWhatTheCommandHasMounted) {
     start_storage_daemon(
         "", "Device { Name = removable; Media Type = Disk; Device Type = File; Archive Device = FOLDER/point\n"
-            "  Mount Point = FOLDER/point; Requires Mount = yes; Mount Command = \"test -e FOLDER/disk\"\n"
+            "  Mount Point = FOLDER/point; Requires Mount = yes; Mount Command = \"sh FOLDER/mount.sh\"\n"
             "  Unmount Command = true; LabelMedia = yes; AlwaysOpen = no; Random Access = yes }\n");
+    write_file(folder + "/mount.sh", "cd " + folder + " && test -e disk && { mv other/* point; true; }");
     fs::create_directory(folder + "/point");
     const Records sent = files(1, 10, 3000);
     Catalog catalog;
@@ -34,5 +35,24 @@ TEST(MountCommand, NothingIsWrittenIntoAnEmptyMountPoint) {
     EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
     Restore restore(catalog, catalog.bootstrap("mounted", {{1, 10}}), "removable");
     EXPECT_TRUE(restore.fetch() == sent);
+
+    // A job waits beside the wrong disk. Somebody pulls that out and puts in the right one.
+    fs::create_directory(folder + "/pulled");
+    fs::rename(folder + "/point/Vol-0001", folder + "/pulled/Vol-0001");
+    catalog.has_operator = true;
+    std::thread job([&] {
+        Backup late(catalog, "late", "removable");
+        late.store(sent);
+        EXPECT_TRUE(late.end.find(" JobStatus=84 ") != std::string::npos)
+            << late.end << testing::PrintToString(late.messages);
+    });
+    DEVICE* dev = nullptr;
+    for (DEVRES* next = next_device(nullptr); next; next = next_device(next)) dev = next->dev;
+    while (dev->blocked() != BST_WAITING_FOR_SYSOP) usleep(1000);
+    fs::rename(folder + "/pulled", folder + "/other");
+    catalog.has_operator = false;
+    EXPECT_THAT(DirectorLink().ask("mount removable drive=0"), testing::StartsWith("3001 OK mount requested."));
+    job.join();
+    EXPECT_TRUE(fs::exists(folder + "/point/Vol-0001"));
     EXPECT_TRUE(daemon_is_idle());
 }

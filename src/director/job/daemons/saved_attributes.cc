@@ -279,12 +279,14 @@ bool store_attribute_file(DirJcr* jcr, const char* path) {
     if (!file) return false;
     POOL_MEM record(PM_MESSAGE);
     int32_t length;
+    bool is_empty = true;
     errno = 0;
     while ((length = read_record(file.get(), record)) > 0) {
+        is_empty = false;
         update_attribute(jcr, *record.addr(), length);
         if (jcr->is_job_canceled() || (jcr->wjcr && jcr->wjcr->is_job_canceled())) return false;
     }
-    if (length == 0) return true;
+    if (length == 0) return !is_empty; // an empty one isn't the daemon's, which sends what it has, perhaps nothing
     berrno error;
     Jmsg(jcr, M_FATAL, 0, "fread attr spool error. ERR=%s\n",
          ferror(file.get()) ? error.bstrerror() : "the file is cut short");
