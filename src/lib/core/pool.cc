@@ -37,8 +37,8 @@ constexpr bool KEEP_FREE_BUFFERS = false;
 constexpr bool KEEP_FREE_BUFFERS = true;
 #endif
 
-constexpr int MOST_OF_A_THREAD = 16;           // free buffers of one pool that a thread keeps to itself
-constexpr int32_t LARGEST_OF_A_THREAD = 65536; // larger ones are shared, lest an idle thread sits on much memory
+constexpr int MOST_OF_A_THREAD = 16;    // free buffers of one pool that a thread keeps to itself
+constexpr int32_t LARGEST_KEPT = 65536; // larger ones are freed: a moment with many callers would cost memory for ever
 
 struct s_pool_ctl {
     int32_t size;                       // of a new buffer
@@ -172,7 +172,7 @@ abufhead* take_free_buffer(int pool) {
 void keep_free_buffer(abufhead* buffer) {
     int pool = buffer->pool;
     ThreadPools* mine = pools_of_thread();
-    if (mine && buffer->ablen <= LARGEST_OF_A_THREAD) {
+    if (mine) {
         MutexGuard guard(mine->mutex);
         if (mine->free_count[pool] < MOST_OF_A_THREAD) {
             mine->free_count[pool]++;
@@ -254,7 +254,7 @@ void sm_free_pool_memory(const char* file, int line, POOLMEM* obuf) {
     DMSG(DT_MEMORY | 800, "free_pool_memory %p pool=%d from %s:%d\n", head, pool, file, line);
     count(pool, -1);
     bool shrunk = head->ablen < pool_ctl[pool].size; // its next user may count on the pool's size
-    if (pool == PM_NOPOOL || shrunk || !KEEP_FREE_BUFFERS) {
+    if (pool == PM_NOPOOL || shrunk || head->ablen > LARGEST_KEPT || !KEEP_FREE_BUFFERS) {
         sm_free(file, line, head);
     } else {
         keep_free_buffer(head);

@@ -28,6 +28,7 @@ void BSOCK::init() {
     set_closed();
     set_terminated();
     m_blocking = 1;
+    m_longest = MAX_RECV_LENGTH;
     msg = get_pool_memory(PM_BSOCK);
     errmsg = get_pool_memory(PM_MESSAGE);
     msg[0] = errmsg[0] = 0;

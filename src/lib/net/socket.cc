@@ -17,6 +17,7 @@
 #include "lib/messages/report.h"
 #include "lib/net/socket_link.h"
 #include "lib/net/tls.h"
+#include "lib/net/visitors.h"
 
 // --- The shared part of a connection --------------------------------------------------------------------------------
 
@@ -439,11 +440,13 @@ int32_t BSOCK::read_head() {
         in_msg_no++;
         return 0;
     }
-    if (length < 0 || length > MAX_RECV_LENGTH) {
+    if (length < 0 || length > m_longest) {
         if (length > 0) {
-            Qmsg(m_jcr, M_FATAL, 0, "Packet size=%d too big from \"%s:%s:%d. Terminating connection.%s\n", length,
-                 m_who, m_host, m_port,
-                 is_tls_record(length) ? " The other side speaks TLS here, and this one doesn't." : "");
+            if (!m_suppress_error_msgs || may_report_visitor()) {
+                Qmsg(m_jcr, M_FATAL, 0, "Packet size=%d too big from \"%s:%s:%d. Terminating connection.%s\n", length,
+                     m_who, m_host, m_port,
+                     is_tls_record(length) ? " The other side speaks TLS here, and this one doesn't." : "");
+            }
             length = BNET_TERMINATE;
         }
         if (length == BNET_TERMINATE) set_terminated();

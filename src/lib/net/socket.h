@@ -177,6 +177,7 @@ struct BSOCK : public SMARTALLOC {
     // For programs that share a socket between threads: whole messages of a socket exclude each other in any case.
     bool set_locking() { return true; }
     void clear_locking() {}
+    void set_longest_message(int32_t length) { m_longest = length; } // that is received; MAX_RECV_LENGTH unless set
     void set_bwlimit(int64 bytes_per_second) { m_bwlimit = bytes_per_second; }
     bool use_bwlimit() const { return m_bwlimit > 0; }
     void control_bwlimit(int bytes);
@@ -246,6 +247,7 @@ struct BSOCK : public SMARTALLOC {
     bool m_spool;
     bool m_gathering;
     int32_t m_body_left;
+    int32_t m_longest;
     POOLMEM* m_spare; // fsend formats here first, since its arguments may lie in msg
     bool (*m_release)(void* context);
     void* m_release_context;

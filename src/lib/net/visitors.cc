@@ -91,6 +91,7 @@ Visitor::Visitor(BSOCK* socket, size_t most)
     : record_(new Record{socket, socket->host(), network_of(socket), fcntl(socket->m_fd, F_DUPFD_CLOEXEC, 0),
                          socket->m_suppress_error_msgs}) {
     socket->suppress_error_messages(true);
+    socket->set_longest_message(LONGEST_OF_STRANGERS);
     current = record_.get();
     std::lock_guard lock(strangers_mutex);
     if (record_->fd < 0) return;
@@ -116,6 +117,7 @@ bool let_visitor_in(Places* places, const std::function<bool()>& is_over) {
     if (!current) return true;
     end_strangeness(current);
     current->socket->suppress_error_messages(current->was_suppressed);
+    current->socket->set_longest_message(MAX_RECV_LENGTH);
     if (!places || current->places) return true;
     if (!places->take(is_over)) return false;
     current->places = places;

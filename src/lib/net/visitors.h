@@ -31,9 +31,11 @@ private:
     int free_;
 };
 
+inline constexpr int32_t LONGEST_OF_STRANGERS = 4000; // no message of a login is longer
+
 // One connection and the thread that serves it: on the stack of its handler, which may close and destroy the socket. Of
 // too many, the oldest is cut off of the address with the most in the network with the most: his receives fail and his
-// pauses end. Socket errors of strangers aren't reported. `most`: not less than may honestly log in at the same moment.
+// pauses end. A stranger's messages are short, and errors of his socket aren't reported. `most`: not less than may honestly log in at the same moment.
 class Visitor {
 public:
     Visitor(BSOCK* socket, size_t most);

@@ -191,7 +191,8 @@ TEST(Pool, BuffersKeepTheirGrownSize) {
         POOLMEM* again = get_pool_memory(PM_EMSG);
         EXPECT_EQ(again, buffer);
         EXPECT_EQ(sizeof_pool_memory(again), 2000);
-        free_pool_memory(again);
+        free_pool_memory(check_pool_memory_size(again, 100000));
+        EXPECT_EQ(sm_buffers, blocks) << "a large one is kept";
     }
 
     POOLMEM* exact = get_memory(33);

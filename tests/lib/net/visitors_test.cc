@@ -95,6 +95,22 @@ TEST(Visitors, ANetworkWithManyAddressesTakesNoPlaceFromOthersNorAHostFromItsNei
     for (Call* call : {&elsewhere, &mapped, &other, &neighbour}) EXPECT_FALSE(call->is_over);
 }
 
+// Many strangers who announce large messages would cost the daemon all its memory.
+TEST(Visitors, OnlyWhoHasLoggedInMaySendMuch) {
+    const std::string message(100000, 'x');
+    for (bool logs_in : {false, true}) {
+        std::atomic<int> received = 0;
+        Call call("10.0.0.5", [&](BSOCK* socket) {
+            if (logs_in) let_visitor_in();
+            received = socket->recv();
+        });
+        call.peer->suppress_error_messages(true);
+        call.peer->send_data(message.data(), static_cast<int32_t>(message.size()));
+        wait_for(call.is_over);
+        EXPECT_EQ(received, logs_in ? 100000 : -1);
+    }
+}
+
 TEST(Visitors, OnlyTheFirstOfAnAddressAreReported) {
     std::atomic<int> reported = 0;
     for (int i = 0; i < 50; i++) {
