@@ -112,11 +112,14 @@ private:
     }
     bool fail(int error) { return fail(reason_of(error)); }
 
+    // Looked at in front of everything that adds steps or moves them.
+    bool has_room() { return steps_.size() <= MAX_STEPS || fail(REG_ESIZE); }
+
     bool read_alternatives(int depth) {
         std::vector<size_t> ends; // jumps behind the last alternative
         for (;;) {
             size_t begin = steps_.size();
-            if (!read_sequence(depth)) return false;
+            if (!has_room() || !read_sequence(depth)) return false;
             if (*p_ != '|') break;
             p_++;
             insert(begin, {BoundedPattern::try_next, distance(begin, steps_.size()) + 2});
@@ -131,13 +134,12 @@ private:
 
     bool read_sequence(int depth) {
         while (*p_ && *p_ != '|' && !(*p_ == ')' && depth > 0)) {
-            if (steps_.size() > MAX_STEPS) return fail(REG_ESIZE);
             size_t begin = steps_.size();
             bool is_place = false;
-            if (!read_item(depth, is_place)) return false;
+            if (!has_room() || !read_item(depth, is_place)) return false;
             if (is_place && strchr("*+?{", *p_) && *p_) return fail(REG_BADRPT);
             while (*p_ && strchr("*+?{", *p_)) {
-                if (!read_repetition(begin)) return false;
+                if (!has_room() || !read_repetition(begin)) return false;
             }
         }
         return true;

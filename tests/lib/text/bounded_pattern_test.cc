@@ -139,7 +139,8 @@ TEST(BoundedPattern, CostsWhatItIsLong) {
     BoundedPattern pattern;
     EXPECT_THAT(pattern.compile("(a*)\\1b"), testing::HasSubstr("back reference"));
     EXPECT_THAT(pattern.compile("((a{100}){100}){100}"), testing::HasSubstr("repetitions are too large"));
-    for (const std::string& large : {std::string(25000, '('), std::string(2000000, 'a')}) {
+    for (const std::string& large : {std::string(25000, '('), std::string(2000000, 'a'), "a" + std::string(900000, '*'),
+                                     std::string(900000, '|')}) {
         EXPECT_NE(pattern.compile(large.c_str()), "") << large.substr(0, 10);
     }
 }
