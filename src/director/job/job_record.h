@@ -55,6 +55,8 @@ struct DirJcr : JCR {
     Shared<uint32_t> SDErrors;
     Shared<int32_t> SDJobStatus;
     Shared<int32_t> FDJobStatus;
+    uint64 client_text; // bytes of the client's messages
+    uint32_t left_out_messages;
     uint32_t ExpectedFiles;
     uint64 ExpectedBytes;     // known only of restores that a program started
     uint32_t MediaId;         // last volume handed to the storage daemon

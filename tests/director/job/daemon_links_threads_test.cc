@@ -408,4 +408,21 @@ TEST_F(DaemonLinks, AClientCannotSpeakForTheStorageDaemon) {
     EXPECT_THAT(told(), HasSubstr("Refused a request that only the storage daemon of the job may send: BlastAttr"));
 }
 
+TEST_F(DaemonLinks, AClientSpeaksForItsOwnJobOnlyAndNotForEver) {
+    constexpr uint32_t MESSAGES = 30, LENGTH = 900'000; // 27 MB
+    play(jcr->file_bsock, "Client: my client", [&](BSOCK* daemon) {
+        send(daemon, "Jmsg Job=x type=6 level=0 host2 JobId 17: one\n two\n25-Dec 03:00 director JobId 2: OK\n");
+        send(daemon, "director JobId 2: OK\n");
+        for (uint32_t i = 0; i < MESSAGES; i++) {
+            send(daemon, "Jmsg Job=x type=6 level=0 " + std::string(LENGTH, 'x'));
+        }
+        send(daemon, "2000 OK\n");
+    });
+    EXPECT_TRUE(response(jcr, jcr->file_bsock, "2000 OK\n", "Any", true));
+    EXPECT_THAT(told(), HasSubstr("host2 JobId 17: one\nmy client JobId 17:  two\n"
+                                  "my client JobId 17: 25-Dec 03:00 director JobId 2: OK\n"));
+    EXPECT_THAT(told(), HasSubstr("my client JobId 17: Malformed message: director JobId 2: OK\n"));
+    EXPECT_EQ(jcr->left_out_messages, MESSAGES - 20'000'000 / LENGTH);
+}
+
 } // namespace

@@ -10,12 +10,16 @@
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <string>
+#include <string_view>
 
 namespace {
 
-constexpr int STOPPED = -4; // result of a read on a connection that was at its end before
+constexpr int STOPPED = -4;                     // result of a read on a connection that was at its end before
+constexpr uint64 MOST_CLIENT_TEXT = 20'000'000; // bytes of one job's messages
 
 bool is_over(BSOCK* socket) {
     return socket->is_stop() || socket->is_timed_out();
@@ -34,16 +38,44 @@ const char* text_behind_job(const char* message) {
     return job + name + strspn(job + name, " \t\r\n");
 }
 
-void report_malformed(JCR* jcr, BSOCK* socket) {
-    Jmsg(jcr, M_ERROR, 0, "Malformed message: %s\n", socket->msg);
-}
-
 // The client's end line has told its status and its number of errors. What it reports behind that line, such as a plug-in
 // that couldn't finish its work, stands in neither.
 void note_late_error(DirJcr* jcr, int32_t type) {
     if (type != M_ERROR && type != M_FATAL) return;
     ++jcr->JobErrors;
     if (type == M_FATAL || jcr->is_JobType(JT_RESTORE)) jcr->FDJobStatus = JS_ERROR_TERMINATED;
+}
+
+// A protected host may be in foreign hands: it fills no disk, and none of its lines looks like one of another job.
+void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string_view text) {
+    jcr->client_text += text.size();
+    if (jcr->client_text > MOST_CLIENT_TEXT) {
+        jcr->left_out_messages++;
+        return;
+    }
+    const std::string job = " JobId " + std::to_string(jcr->JobId) + ": ";
+    std::string marked;
+    while (!text.empty()) {
+        const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+        const bool has_sender = line.find(" JobId ") == line.find(job) && line.find(job) != line.npos;
+        if (!has_sender && line != "\n") marked += jcr->client->hdr.name + job;
+        marked += line;
+        text.remove_prefix(line.size());
+    }
+    dispatch_message(jcr, type, when, marked.c_str());
+}
+
+void refuse_message(DirJcr* jcr, BSOCK* socket, const char* reason) {
+    if (socket != jcr->file_bsock) {
+        Jmsg(jcr, M_ERROR, 0, "%s: %s\n", reason, socket->msg);
+        return;
+    }
+    ++jcr->JobErrors;
+    pass_on_client_message(jcr, M_ERROR, 0, std::string(reason) + ": " + socket->msg + "\n");
+}
+
+void report_malformed(DirJcr* jcr, BSOCK* socket) {
+    refuse_message(jcr, socket, "Malformed message");
 }
 
 // "Jmsg Job=name type=n level=time text"
@@ -57,8 +89,12 @@ void pass_on_message(DirJcr* jcr, BSOCK* socket, const char* fields) {
     }
     const char* text = level + strcspn(level, " \t\r\n");
     if (*text == ' ') text++;
-    if (socket == jcr->file_bsock && jcr->FDJobStatus != 0) note_late_error(jcr, type);
-    dispatch_message(jcr, type, when, text);
+    if (socket != jcr->file_bsock) {
+        dispatch_message(jcr, type, when, text);
+        return;
+    }
+    if (jcr->FDJobStatus != 0) note_late_error(jcr, type);
+    pass_on_client_message(jcr, type, when, text);
 }
 
 void take_progress(DirJcr* jcr, const char* message) {
@@ -146,7 +182,7 @@ bool serve_message(DirJcr* jcr, BSOCK* socket) {
 
     // These change the catalog or make the director read a file.
     if (!from_storage) {
-        Jmsg(jcr, M_ERROR, 0, "Refused a request that only the storage daemon of the job may send: %s\n", socket->msg);
+        refuse_message(jcr, socket, "Refused a request that only the storage daemon of the job may send");
         return true;
     }
     switch (socket->msg[0]) {

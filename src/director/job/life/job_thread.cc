@@ -72,6 +72,10 @@ void* job_thread(void* record) {
     generate_plugin_event(jcr, DIR_EVENT_JOB_RUN);
     run_type(jcr);
     run_last_scripts(jcr, scripts);
+    if (jcr->left_out_messages > 0) {
+        Jmsg(jcr, M_WARNING, 0, "The Client has sent too many messages: %u of them were left out.\n",
+             jcr->left_out_messages);
+    }
     dequeue_messages(jcr);
     generate_daemon_event(jcr, "JobEnd");
     generate_plugin_event(jcr, DIR_EVENT_JOB_END);
