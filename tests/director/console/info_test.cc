@@ -273,6 +273,12 @@ TEST_F(Info, QueriesTakeAnswersAsValues) {
     EXPECT_THAT(output, HasSubstr("word: last\n"));
     EXPECT_THAT(type("query", {"2", "x", "1 OR 1=1"}), testing::AllOf(HasSubstr("word"), Not(HasSubstr("| 2"))))
         << "an answer outside quotes is a value too";
+    std::ofstream(file) << ":All\nSELECT Job.Name,VolumeName FROM Job JOIN JobMedia USING (JobId) JOIN Media USING "
+                           "(MediaId);\nSELECT COUNT(*) AS stretches FROM JobMedia;\n";
+    limit();
+    EXPECT_THAT(type("query", {"1"}),
+                testing::AllOf(HasSubstr("| Often | VolA"), HasSubstr(" 1 |"), Not(HasSubstr("VolX"))));
+    ua->console_res = nullptr;
     EXPECT_THAT(type("sqlquery", {"SELECT 41", "+1 AS sum;", "SELECT wrong", "", "unused"}),
                 testing::AllOf(HasSubstr("42"), HasSubstr("Add to SQL query: <-27>End query mode.\n")));
 }

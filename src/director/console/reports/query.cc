@@ -1,5 +1,6 @@
 // Commands that run SQL for an operator: "query" offers the administrator's ready-made questions from the query file,
-// "sqlquery" takes statements as they are typed. Both work on a connection of the session's own.
+// "sqlquery" takes statements as they are typed. Both work on a connection of their own; ready-made questions see what the
+// console may see, and typed ones everything.
 //
 // The query file, line by line:
 //
@@ -10,6 +11,7 @@
 //      USING (ClientId) WHERE Client.Name='%1';
 //    !SELECT ...;                        with '!' one line for each column; %% is one '%'
 #include "director/console/commands.h"
+#include "director/console/reports/catalog_view.h"
 #include "director/director.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
@@ -142,14 +144,14 @@ std::string substitute_prompts(UAContext* ua, const std::string& statement, cons
     return result;
 }
 
-void run_query(UAContext* ua, const Query& query) {
+void run_query(UAContext* ua, B_DB* db, const Query& query) {
     if (query.too_many_prompts) ua->error_msg("Too many prompts in query, max is 9.\n");
     for (const std::string& text : query.statements) {
         std::string statement = query.prompts.empty() ? text : substitute_prompts(ua, text, query.prompts);
         if (statement.empty()) continue;
         if (statement[0] == '!') {
-            db_list_sql_query(ua->jcr, ua->db, statement.c_str() + 1, prtit, ua, false, VERT_LIST);
-        } else if (db_list_sql_query(ua->jcr, ua->db, statement.c_str(), prtit, ua, true, HORZ_LIST)) {
+            db_list_sql_query(ua->jcr, db, statement.c_str() + 1, prtit, ua, false, VERT_LIST);
+        } else if (db_list_sql_query(ua->jcr, db, statement.c_str(), prtit, ua, true, HORZ_LIST)) {
             continue;
         } else if (query.unfinished && &text == &query.statements.back()) {
             ua->error_msg("%s\n", statement.c_str());
@@ -162,7 +164,7 @@ void run_query(UAContext* ua, const Query& query) {
 } // namespace
 
 int querycmd(UAContext* ua, const char*) {
-    if (!open_new_client_db(ua)) return 1;
+    if (!open_client_db(ua)) return 1;
     std::string file = director->queryfile;
     std::vector<Query> queries;
     if (!read_queries(file.c_str(), &queries)) {
@@ -170,7 +172,10 @@ int querycmd(UAContext* ua, const char*) {
         ua->error_msg("Could not open %s: ERR=%s\n", file.c_str(), be.bstrerror());
         return 1;
     }
-    if (const Query* query = choose_query(ua, queries)) run_query(ua, *query);
+    const Query* query = choose_query(ua, queries);
+    if (!query) return 1;
+    CatalogView view(ua);
+    if (view.db() && view.hide_stretches()) run_query(ua, view.db(), *query);
     return 1;
 }
 
