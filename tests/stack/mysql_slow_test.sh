@@ -45,6 +45,7 @@ CREATE TABLE again.prices (id INT PRIMARY KEY, price INT) WITH SYSTEM VERSIONING
 INSERT INTO again.prices VALUES (1, 10), (2, 20); UPDATE again.prices SET price = 11 WHERE id = 1; DELETE FROM again.prices WHERE id = 2;
 CREATE DATABASE later; CREATE SEQUENCE later.ids; CREATE TABLE again.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(later.ids), what INT);
 INSERT INTO again.counted (what) VALUES (1), (2);
+CREATE SEQUENCE again.own; CREATE TABLE again.owned (id INT DEFAULT NEXTVAL(again.own));
 CREATE TABLE again.gone (i INT); CREATE VIEW again.broken AS SELECT * FROM again.gone; DROP TABLE again.gone;
 -- Views upon views: of an account, of one that is gone, and one that checks rows.
 CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE DEFINER=gone@localhost VIEW later.a AS SELECT * FROM again.done; CREATE VIEW later.b AS SELECT * FROM later.a;
@@ -54,6 +55,11 @@ CREATE TABLE again.foreign_letters (what TEXT) CHARACTER SET cp1250; INSERT INTO
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 ALTER DATABASE again COMMENT "it's */ here";
 SQL
+# What a server with the usual settings has taken, or would refuse. Their text is twice as long as the rows.
+many_columns=$(printf ', c%s CHAR(100)' {1..100})
+sql shop "CREATE DATABASE hard; USE hard; CREATE TABLE large (i INT, b LONGBLOB); INSERT INTO large VALUES (1, REPEAT(CHAR(0), 12000000));
+    SET innodb_strict_mode = 0, check_constraint_checks = 0; CREATE TABLE wide (i INT $many_columns) CHARACTER SET latin1;
+    CREATE TABLE checked (i INT CHECK (i > 0)); INSERT INTO checked VALUES (0)"
 saved=$(sums shop "${names[@]}")
 [[ $(wc -l <<<"$saved") == "$((${#names[@]} + 1))" ]] || fail "the test's own tables are missing: $saved"
 [[ $(request GD shop) == *'{"strDatabase":"back`quote"}'* ]] || fail "the databases can't be listed"
@@ -62,8 +68,12 @@ saved=$(sums shop "${names[@]}")
 job=Shop
 backup Full
 whole=$jobid
-grep -q "JobId $jobid: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
-grep -q "JobId $jobid: Warning: .*again.foreign_letters.what" "$dir/log/director.log" || fail "nobody hears of letters that aren't saved"
+sql shop "SET binlog_format = ROW, innodb_strict_mode = 0; USE hard; INSERT INTO large VALUES (2, REPEAT('a', 13000000));
+    UPDATE large SET i = 3 WHERE i = 2; CREATE TABLE wider (i INT $many_columns) CHARACTER SET latin1"
+backup Incremental
+chain=$whole,$jobid
+grep -q "JobId $whole: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
+grep -q "JobId $whole: Warning: .*again.foreign_letters.what" "$dir/log/director.log" || fail "nobody hears of letters that aren't saved"
 sql shop "SET GLOBAL sql_select_limit = 100"
 [[ $(end_of_job "$(start_job "run job=Shop level=Full yes")") == [fE] ]] || fail "a server that cuts its answers is saved"
 sql shop "SET GLOBAL sql_select_limit = DEFAULT"
@@ -90,7 +100,9 @@ expect_ok "$(start_plugin_restore "$table" "mysql:F&new na\`me")" "the restore u
 
 request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
     "strLogPath=$work/empty/data" || fail "the instance can't be moved to another server"
-expect_ok "$(start_plugin_restore "$whole" mysql:F)" "the restore to an empty server"
+expect_ok "$(start_plugin_restore "$chain" "mysql:I&A")" "the restore to an empty server"
+[[ $(sums empty hard | wc -l) == 4 && $(sums empty hard) == "$(sums shop hard)" ]] || fail "what another server has taken differs"
+[[ $(sql empty "SELECT @@max_allowed_packet") == "$(sql shop "SELECT @@max_allowed_packet")" ]] || fail "a restore has changed a setting for good"
 [[ $(sums empty "${names[@]}") == "$saved" ]] || fail "what was restored to an empty server differs"
 [[ ! -e $work/executed ]] || fail "a restored row was executed"
 [[ $(sql empty "SELECT SUM(number) FROM again.doubled; CALL again.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing"
@@ -121,6 +133,8 @@ expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a co
 [[ $(sets empty) == $'again\tutf8mb4_general_ci\tit\'s */ here\ncopy\tlatin2_general_ci\tit\'s */ here\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
 [[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED' ]] || fail "events beside a copy: $(events)"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
+[[ $(sql empty "SELECT COLUMN_DEFAULT FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = 'copy' AND COLUMN_NAME = 'id' AND TABLE_NAME = 'owned'") == \
+    'nextval(`copy`.`own`)' ]] || fail "the copy takes its numbers from the original database"
 
 [[ $(wc -l <"$work/calls") -ge 20 ]] || fail "the tools' calls were not seen"
 secret=$(grep -rlF -e "$password" "$work/calls" "$dir/log" "$dir/working" "$dir/data") && fail "the password stands in $secret"

@@ -16,7 +16,6 @@ extern char** environ;
 
 namespace {
 
-constexpr int PIPE_SIZE = 1 << 20;  // fewer switches between the program and the daemon
 constexpr ssize_t ENOUGH = 1 << 15; // bytes for one read of data
 constexpr useconds_t PAUSE = 1000;  // us, in which no program fills the pipe
 
@@ -85,7 +84,7 @@ struct Descriptors {
 bool make_pipe(Descriptors& descriptors, int (&ends)[2]) {
     if (pipe2(ends, O_CLOEXEC) != 0) return false;
     for (int& end : ends) end = descriptors.add(end);
-    fcntl(ends[1], F_SETPIPE_SZ, PIPE_SIZE);
+    fcntl(ends[1], F_SETPIPE_SZ, Tool::PIPE_SIZE);
     return ends[0] >= 0 && ends[1] >= 0;
 }
 

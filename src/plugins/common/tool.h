@@ -11,6 +11,7 @@
 class Tool {
 public:
     enum Direction { READ, READ_ALL, WRITE };
+    static constexpr int PIPE_SIZE = 1 << 20; // at most; fewer switches between the program and the daemon
 
     Tool() = default;
     ~Tool(); // stops what still runs

@@ -32,13 +32,17 @@ const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create
 const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host. The next data may come late, from a tape that somebody has to load. No log says that tables which keep
-// their history were allowed to be changed.
+// their history were allowed to be changed, and rows are there that a check would refuse. With a failed statement, which may
+// be long, nobody would see the error. The second SET may fail: not every server has that engine.
 #define SETTINGS                                                                                                       \
-    "SET@@wait_timeout=2147483/*M!100300,@@system_versioning_alter_history=KEEP*/" // an argument without blanks
-#define CLIENT "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --init-command=" SETTINGS
+    "SET@@wait_timeout=2147483/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,"          \
+    "@@max_statement_time=0*/;SET@@innodb_strict_mode=0" // an argument without blanks
+#define CLIENT                                                                                                         \
+    "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --loose-skip-print-query-on-error "                        \
+    "--init-command=" SETTINGS
 const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
 const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
-const char szMysqlCmd_Res_Views_NoPwd[] = CLIENT " --force";
+const char szMysqlCmd_Res_Views_NoPwd[] = CLIENT " --force --loose-print-query-on-error";
 // The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it
 // has done.
 const char szMyqlCmd_Res_Binlog_NoPwd[] =

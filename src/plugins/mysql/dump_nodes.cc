@@ -137,6 +137,7 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     item_ = item;
     head_.clear();
     preface_.clear();
+    written_ = 0;
     failed_ = ended_ = false;
     is_part_ = backup && context->instance_dump && context->instance_dump->has(item.database);
     if (is_part_) return bRC_OK;
@@ -167,7 +168,7 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
                 return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
         }
         // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
-        text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE");
+        text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item.source);
     }
     const char* form = !backup              ? szMysqlCmd_Res_ADatabase_NoPwd
                        : item.table.empty() ? szDumpCmd_Database_NoPwd
@@ -177,11 +178,13 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", text.c_str());
     PLUGIN_LOG(PL_DEBUG, "Begin to Execute cmd = [%s].", text.c_str());
     tool_ = context->new_tool();
-    if (backup && !context->instance_dump) login_ = std::make_unique<PatientLogin>(context->sConf_Item);
+    if (!backup || !context->instance_dump)
+        login_ = std::make_unique<LoginLimit>(context->sConf_Item, backup ? LoginLimit::DUMP : LoginLimit::LOAD);
     const auto variables = backup ? large_writes() : std::vector<std::string>();
     if (command_->is_ready() && tool_->start(command_->pipeline(), backup ? Tool::READ : Tool::WRITE, "", variables))
         return bRC_OK;
     int error = errno;
+    login_.reset();
     tool_.reset();
     return fail_io(context, io, error, "Execute cmd = [" + text + "] failed. " + strerror(error));
 }
@@ -189,6 +192,7 @@ bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
 // Waits for the tool. False when it wasn't content.
 bool DumpPipe::finish(mysql_fd_context_t* context, std::string& error) {
     int result = tool_->finish();
+    login_.reset();
     ended_ = true;
     if (result == 0) return true;
     error = "The tool for " + item_.database + (item_.table.empty() ? "" : "." + item_.table) + " ended with " +
@@ -282,6 +286,8 @@ bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
         if (std::string why = find_lost_table(context, text_->twins()); !why.empty()) return refuse(context, io, why);
     }
     if (tool_->write_all(text.data(), text.size())) {
+        written_ += text.size();
+        if (written_ > Tool::PIPE_SIZE) login_.reset(); // it has begun to read
         io->status = io->count;
         io->io_errno = 0;
         return bRC_OK;
@@ -429,7 +435,7 @@ bRC database_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     if (restore && check_open(context, io) == bRC_OK)
         create_target(context, JOB_WARNING); // if not, the load will say so
     const std::string& target = restore && !context->strNewDBName.empty() ? context->strNewDBName : database_;
-    return pipe_.open(context, io, {target, "", !restore && is_made_up(database_)});
+    return pipe_.open(context, io, {target, "", !restore && is_made_up(database_), database_});
 }
 
 bRC database_node_t::pluginIoRead(mysql_fd_context_t* context, io_pkt* io) {
@@ -478,5 +484,5 @@ bRC table_node_t::endRestoreFile(mysql_fd_context_t* context) {
 
 bRC table_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     bool renamed = context->job_type == RESTORE_JOB && !context->strNewDBName.empty();
-    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), false});
+    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), false, ""});
 }

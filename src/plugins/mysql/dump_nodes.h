@@ -9,7 +9,7 @@
 #include "plugins/mysql/instance_dump.h"
 #include "plugins/mysql/job.h"
 #include "plugins/mysql/log_state.h"
-#include "plugins/mysql/patient_login.h"
+#include "plugins/mysql/login_limit.h"
 
 // The end of a restore: views, events, and last of all the restored accounts, since the plug-in's own login may change.
 void finish_restore(mysql_fd_context_t* context);
@@ -21,6 +21,7 @@ public:
         std::string database; // that is dumped, or loaded into
         std::string table;    // empty for the whole database
         bool may_fail;        // a part of the server itself, of which a cut dump is no loss
+        std::string source;   // the whole database whose dump is loaded
     };
     bRC open(mysql_fd_context_t* context, io_pkt* io, const Item& item);
     bRC read(mysql_fd_context_t* context, io_pkt* io);
@@ -40,11 +41,12 @@ private:
     Item item_;
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> tool_;
-    std::unique_ptr<PatientLogin> login_; // until the tool has said something
-    std::string preface_;                 // not yet read
-    bool is_part_ = false;                // of the dump of a whole instance
-    std::string head_;                    // of a dump that is loaded: it may tell a position in the logs
+    std::unique_ptr<LoginLimit> login_; // until the tool has said or taken something
+    std::string preface_;               // not yet read
+    bool is_part_ = false;              // of the dump of a whole instance
+    std::string head_;                  // of a dump that is loaded: it may tell a position in the logs
     std::unique_ptr<DumpText> text_;
+    size_t written_ = 0; // of it
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read
 };

@@ -45,6 +45,20 @@ std::string without_name(const std::string& statement) {
     return statement.substr(0, name.begin) + statement.substr(name.end);
 }
 
+// A table with its default values, of which some are numbers of sequences.
+std::string without_database(const std::string& statement, const std::string& database, bool escapes) {
+    const std::string owner = "(" + quote_identifier(database) + ".";
+    std::string text;
+    size_t done = 0;
+    Words words(statement, 0, escapes);
+    for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (!word.is("nextval") || statement.compare(word.end, owner.size(), owner) != 0) continue;
+        text += statement.substr(done, word.end - done) + "(";
+        done = word.end + owner.size();
+    }
+    return text + statement.substr(done);
+}
+
 } // namespace
 
 std::string_view DumpText::pass(std::string_view piece) {
@@ -135,6 +149,7 @@ std::string DumpText::changed(const std::string& statement) {
         const std::string name = words.next().text;
         const std::string& first = tables_.try_emplace(lower_case(name), name).first->second;
         if (first != name) twins_ = first + ", " + name;
+        return without_database(statement, database_, escapes_);
     }
     return with_event_state(statement, event_state_, held_, escapes_);
 }

@@ -2,7 +2,8 @@
 //
 //   views              are cut out: they may read databases that come back only later
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
-//   ALTER DATABASE     loses the name: a dump is also loaded under another one, while the first database lives
+//   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is
+//                      also loaded under another one, while the first database lives
 //   the SQL mode       takes any date that the saved server has taken: the dump tool's own would make some of them zero
 //
 // Procedures and triggers hold whatever their authors wrote, also lines that look like the dump tool's own. So the text
@@ -24,7 +25,9 @@ struct View {
 
 class DumpText {
 public:
-    explicit DumpText(std::string event_state) : event_state_(std::move(event_state)) {}
+    // `database`: that was dumped as a whole.
+    explicit DumpText(std::string event_state, std::string database = "")
+        : event_state_(std::move(event_state)), database_(std::move(database)) {}
 
     // Returns what has to be written after this piece: valid until the next call, or as long as the piece is.
     std::string_view pass(std::string_view piece);
@@ -43,7 +46,7 @@ private:
     bool pass_bodies();
     std::string changed(const std::string& statement);
 
-    const std::string event_state_;
+    const std::string event_state_, database_;
     std::string text_, ready_; // still to be looked at, and done with
     bool in_bodies_ = false;   // between the DELIMITER lines
     bool in_views_ = false;

@@ -14,7 +14,7 @@
 #include "plugins/common/plugin_util.h"
 #include "plugins/mysql/binlog_nodes.h"
 #include "plugins/mysql/log_filter.h"
-#include "plugins/mysql/patient_login.h"
+#include "plugins/mysql/login_limit.h"
 
 static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
 
@@ -347,7 +347,7 @@ bool InstanceDump::find_moment(const std::string& log, std::string& error) {
 
 // What has to happen while writes stand still.
 bool InstanceDump::keep_moment(std::string& error) {
-    const PatientLogin login(context_->sConf_Item);
+    const LoginLimit login(context_->sConf_Item, LoginLimit::DUMP);
     if ((!is_guarded_ && !list_all(error)) || !start_main(error) || !query("select unix_timestamp()", error))
         return false;
     position_ = MOMENT + context_->m_SqlWrapper.getResult()[0][0] + "\n";

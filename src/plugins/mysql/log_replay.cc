@@ -12,6 +12,7 @@
 #include "plugins/mysql/commands.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
+#include "plugins/mysql/login_limit.h"
 #include "plugins/mysql/views.h"
 
 time_t parse_stop_time(const std::string& text) {
@@ -119,6 +120,7 @@ bool Replay::start(std::string& error) {
         error = strerror(errno);
         return false;
     }
+    const LoginLimit login(context_->sConf_Item, LoginLimit::LOAD);
     bool started = client_->start({command_.pipeline()[1]}, Tool::WRITE, "", {}, ends[1]);
     if (!started) error = strerror(errno);
     close(ends[1]);
