@@ -82,6 +82,9 @@ public:
     // Sizes and numbers of the files in and below each folder of the one job set.
     bool fv_update_cache();
     bool fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files);
+    // Lists FilenameId, name and size of the folder's larger files, the largest first; for programs that show what fills a
+    // disk.
+    void fv_get_big_files(DBId_t PathId, int64 min_size);
 
 private:
     void filter_jobid();

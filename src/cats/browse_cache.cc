@@ -200,6 +200,17 @@ bool Bvfs::fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* file
     return !jobids_.empty() && db_sql_query(db_, query.c_str(), take, &totals) && *size > 0;
 }
 
+void Bvfs::fv_get_big_files(DBId_t PathId, int64 min_size) {
+    if (jobids_.empty()) return;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query,
+         "SELECT FilenameId, Name, Size FROM (SELECT FilenameId, base64_decode_lstat(8,LStat) AS Size FROM File WHERE "
+         "PathId=%u AND JobId IN (%s)) AS Sizes JOIN Filename USING (FilenameId) WHERE Size>%lld ORDER BY Size DESC "
+         "LIMIT %d",
+         PathId, jobids_.c_str(), min_size, limit_);
+    list(query.c_str());
+}
+
 bool bvfs_update_fv_cache(JCR* jcr, B_DB* db, const char* jobids) {
     Bvfs browser(jcr, db);
     bool complete = true;

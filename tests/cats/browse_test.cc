@@ -111,4 +111,11 @@ TEST_F(BrowseTest, Sizes) {
     ASSERT_TRUE(browser.fv_get_current_size_and_count(browser.get_pwd(), &size, &files));
     EXPECT_EQ(size, 128);
     EXPECT_EQ(files, 2);
+    std::string larger;
+    browser.set_handler(
+        [](void* names, int, char** row) { return static_cast<std::string*>(names)->append(row[1]), 0; }, &larger);
+    browser.fv_get_big_files(browser.get_pwd(), 64);
+    EXPECT_EQ(larger, "");
+    browser.fv_get_big_files(browser.get_pwd(), 63);
+    EXPECT_EQ(larger, "other");
 }

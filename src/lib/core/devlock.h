@@ -24,6 +24,7 @@ public:
     int init(int priority = 0);
     int destroy();
     int readlock();
+    int readtrylock();
     int readunlock();
     int writelock(int reason, bool can_take = false); // the reason is recorded for the first lock, not for nested ones
     int writetrylock();

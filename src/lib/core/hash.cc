@@ -253,6 +253,25 @@ void* htable::next() {
     return item_of(walkptr);
 }
 
+void htable::stats() {
+    constexpr uint32_t rows = 20;
+    int hits[rows] = {};
+    int max = 0;
+    for (uint32_t i = 0; i < buckets; i++) {
+        int length = 0;
+        for (const hlink* link = table[i]; link; link = link->next) length++;
+        max = std::max(max, length);
+        if (length < static_cast<int>(rows)) hits[length]++;
+    }
+    printf("\n\nNumItems=%u\nTotal buckets=%u\n", num_items, buckets);
+    printf("Hits/bucket: buckets\n");
+    for (uint32_t i = 0; i < rows; i++) printf("%2u:           %d\n", i, hits[i]);
+    printf("buckets=%u num_items=%u max_items=%u\n", buckets, num_items, max_items);
+    printf("max hits in a bucket = %d\n", max);
+    printf("total bytes malloced = %lld\n", static_cast<int64>(total_size));
+    printf("total blocks malloced = %u\n", blocks);
+}
+
 void htable::destroy() {
     if (!table) return;
     for (h_mem* block = mem_block; block;) {

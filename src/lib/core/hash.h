@@ -59,6 +59,8 @@ public:
     void* next();
     uint32_t size() const { return num_items; }
 
+    void stats(); // prints how well the items are spread, for whoever chooses a size or a key
+
     // Uninitialised memory that is freed with the table.
     void* hash_malloc(int size);
 

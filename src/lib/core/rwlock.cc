@@ -209,6 +209,9 @@ int devlock::destroy() {
 int devlock::readlock() {
     return read_lock(this, DEVLOCK_VALID);
 }
+int devlock::readtrylock() {
+    return read_trylock(this, DEVLOCK_VALID);
+}
 int devlock::readunlock() {
     return read_unlock(this, DEVLOCK_VALID);
 }
