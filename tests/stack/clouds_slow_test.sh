@@ -121,6 +121,11 @@ for kind in oss s3; do
     (cd "$work/back$tree" && find . -type f -print0 | sort -z | xargs -0 sha1sum) >"$work/found"
     (cd "$tree" && sha1sum "./links/z1" "./links/z2" $'./x/line\nend' "./x;/in") | diff - "$work/found" ||
         fail "some names from the $kind store"
+    touch -r "$tree/x;" "$work/time"
+    rm "$tree/x;/in"
+    expect_ok "$(start_job "orarestore restoreclient=$client backupclient=$client storage=$type include=\"$tree/x;/in\"")" "the restore of one file"
+    [[ $(<"$tree/x;/in") == in ]] || fail "one file from the $kind store"
+    touch -r "$work/time" "$tree/x;"
 
     # One object that can't be read costs no other one, whichever comes last.
     ask trouble denied -1 "GET /backup/$whole$tree/x/?#" >/dev/null

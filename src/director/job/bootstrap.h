@@ -84,8 +84,9 @@ struct BootstrapFile {
 // Reads jcr->RestoreBootstrap. Nothing: the job has failed and has a message.
 std::optional<BootstrapFile> read_bsr_file(DirJcr* jcr);
 
-// For a backup in a bucket: the names that the list has, a line for each. The number of names.
+// For a backup in a bucket: a line for each name, which a list may hold (next_listed_name). The number of names.
 uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest& request, const char* list);
+uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest& request, const std::vector<std::string>& names);
 std::optional<std::vector<std::string>> read_cloud_bsr_file(DirJcr* jcr); // as read_bsr_file
 
 // Takes the first name out of a list in which ';' ends each. In a full path a ';' stands for itself unless another full

@@ -381,7 +381,10 @@ private:
                 block_.volumes + "))";
         }
         if (!jobs.empty()) file_.jobs.insert(jobs.substr(strlen(" AND ")));
-        if (block_.VolSessionId.size() == 1 && block_.VolSessionTime.size() == 1) {
+        auto is_one = [](const std::vector<Range>& ranges) {
+            return ranges.size() == 1 && ranges[0].first == ranges[0].last;
+        };
+        if (is_one(block_.VolSessionId) && is_one(block_.VolSessionTime)) {
             const uint32_t id = block_.VolSessionId[0].first, time = block_.VolSessionTime[0].first;
             if (block_.is_counted && !block_.chooses_names) {
                 for (const auto& [first, last] : block_.FileIndex) file_.files[{time, id}].add(first, last);
@@ -431,22 +434,27 @@ std::string_view next_listed_name(std::string_view& list) {
     return name;
 }
 
-uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest&, const char* list) {
-    File file = create_file(ua);
-    if (!file) return 0;
-    uint32_t count = 0;
+uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest& request, const char* list) {
     std::string_view rest = list ? list : "";
     if (LogWanted(AL_DEBUG)) {
         for (char character : rest) LOGMSG(AL_DEBUG, "*p:%c", character);
     }
+    std::vector<std::string> names;
     while (!rest.empty()) {
         const std::string_view name = next_listed_name(rest);
-        if (name.empty()) continue;
-        const bool is_plain = name[0] != '%' && name.find_first_of("\r\n") == name.npos;
-        fprintf(file.get(), "%s\n", is_plain ? std::string(name).c_str() : ("%" + coded_name(name)).c_str());
-        count++;
+        if (!name.empty()) names.emplace_back(name);
     }
-    return finish(ua, std::move(file)) ? count : 0;
+    return write_cloud_bsr_file(ua, request, names);
+}
+
+uint32_t write_cloud_bsr_file(UAContext* ua, BootstrapRequest&, const std::vector<std::string>& names) {
+    File file = create_file(ua);
+    if (!file) return 0;
+    for (const std::string& name : names) {
+        const bool is_plain = name[0] != '%' && name.find_first_of("\r\n") == name.npos;
+        fprintf(file.get(), "%s\n", is_plain ? name.c_str() : ("%" + coded_name(name)).c_str());
+    }
+    return finish(ua, std::move(file)) ? static_cast<uint32_t>(names.size()) : 0;
 }
 
 std::optional<std::vector<std::string>> read_cloud_bsr_file(DirJcr* jcr) {

@@ -339,7 +339,7 @@ bool restore_item(UAContext* ua) {
         return false;
     }
     if (restore.lies_in_cloud()) {
-        rx.selected_files = write_cloud_bsr_file(ua, rx, item.c_str());
+        rx.selected_files = write_cloud_bsr_file(ua, rx, std::vector{item});
         if (rx.selected_files == 0) return refuse("No files selected to be restored.", false);
         if (request.storage.empty()) return refuse("Restore from alicloud must select unitname.", false);
     } else {
