@@ -88,6 +88,8 @@ shown() { console "show jobs" | grep "name=policy "; }
 for state in 0 1; do
     answers 0 "state $state" "ChangeBackupPolicyStateReq { backuppolicyname: \"policy\" state: $state }"
     [[ $(shown) == *"Enabled=$state"* ]] || fail "a policy with a mistake can't be switched to $state: $(shown)"
+    answers 1005 "a change with another mistake" "$(policy_request Mod policy typo "$tree")"
+    [[ $(shown) == *"Enabled=$state"* ]] || fail "a refused change switches a policy on: $(shown)"
 done
 answers 0 "a change behind them" "$(pool_request Add other 30)"
 kill_daemon director

@@ -252,18 +252,19 @@ private:
     const std::string& in_force_;
 };
 
-// Gives a policy's earlier Job the state that the row has now: whoever switches it off means it.
-void keep_state(std::string& earlier, const std::string& now) {
-    constexpr char STATE[] = "\n   enabled = ";
-    size_t old_state = earlier.rfind(STATE), state = now.rfind(STATE);
-    if (old_state == earlier.npos || state == now.npos) return;
-    earlier.replace(old_state, earlier.find('\n', old_state + 1) - old_state,
-                    now.substr(state, now.find('\n', state + 1) - state));
-}
-
+// A policy's Job stays as it is, also when it was switched off or on since that text was written.
 std::string Rebuild::earlier_text(const Part& part) {
+    constexpr std::string_view STATE = "\n   enabled = ";
     std::string earlier = text_in(in_force_, part);
-    keep_state(earlier, part.text);
+    const size_t state = earlier.rfind(STATE);
+    if (state == earlier.npos) return earlier;
+    ConfigGeneration* generation = pin_configuration();
+    RES* job = find_resource(generation, R_JOB, part.defines.front().second.c_str());
+    if (job) {
+        const size_t begin = state + STATE.size();
+        earlier.replace(begin, earlier.find('\n', begin) - begin, reinterpret_cast<JOB*>(job)->enabled ? "yes" : "no");
+    }
+    unpin_configuration(generation);
     return earlier;
 }
 
