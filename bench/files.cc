@@ -79,6 +79,7 @@ int main() {
             binit(&file);
             for (int i = 0; i < small_files; i++) {
                 pm_strcpy(attr->ofname, name(i).c_str());
+                attr->fname = attr->ofname;
                 if (create_file(jcr, attr, &file, 'a') != CF_OPEN_FOR_DATA) abort();
                 bwrite(&file, content.data(), content.size());
                 set_attributes(jcr, attr, &file);

@@ -173,8 +173,11 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     }
     // The owner first: changing it clears the set-id bits of the mode.
     const int owned = set_owner(fd, saved.st_uid, saved.st_gid);
+    if (owned != 0) {
+        ofd->berrno = errno;
+        mode &= ~SET_ID_BITS;
+    }
     check(owned, "Unable to set file owner %s: ERR=%s\n");
-    if (owned != 0) mode &= ~SET_ID_BITS;
     check(set_mode(fd, mode), "Unable to set file modes %s: ERR=%s\n");
     check(set_times(fd, times), "Unable to set file times %s: ERR=%s\n");
     return ok;
@@ -210,17 +213,14 @@ bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
         ok = set_mod_own_time(jcr, ofd, attr);
     }
 
-    if (is_bopen(ofd) && !take_place(jcr, attr, ofd)) {
-        bclose(ofd);
-        ok = false;
-    }
+    // Its owner may have no room for two.
+    if (is_bopen(ofd)) ok = take_place(jcr, attr, ofd, !ok && ofd->berrno == EDQUOT) && ok;
     if (is_bopen(ofd)) check_size(jcr, attr, ofd);
     // Quotas and network file systems report a failed write only here.
     if (is_bopen(ofd) && bclose(ofd) != 0) {
         berrno error;
         error.set_errno(ofd->berrno);
         Jmsg(jcr, M_ERROR, 0, "Could not finish writing file %s: ERR=%s\n", attr->ofname, error.bstrerror());
-        if (ofd->berrno != EINTR) remove_unfinished_file(jcr, attr, ofd);
         ok = false;
     }
     pm_strcpy(attr->ofname, "*none*");

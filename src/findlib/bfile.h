@@ -40,7 +40,7 @@ struct BFILE {
     PROCESS_WIN32_BACKUPAPIBLOCK_CONTEXT win32DecompContext;
     bool reparse_point;
     bool cmd_plugin; // served by the plug-in hooks
-    // Of a new version that has no name yet: the rule by which it replaces the other one (create_file.h). Else 0.
+    // Of a restored file that hasn't taken its place yet: the rule by which it does (create_file.h). Else 0.
     int replaces;
     WriteBehind* behind; // writes the data, or null; it belongs to whoever lent it
 };

@@ -12,13 +12,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
-#include "findlib/streams.h"
 #include "findlib/system_name.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
@@ -30,77 +26,6 @@ static constexpr uint32_t FIFO_TIMEOUT = 60; // seconds in which somebody must r
 static bool is_folder(const ATTR* attr) {
     return attr->type == FT_DIREND || attr->type == FT_DIRSTART || attr->type == FT_REPARSEPT ||
            attr->type == FT_JUNCTIONPT;
-}
-
-// --- Replacing ------------------------------------------------------------------------------------------------------
-
-// The rules protect what was there before the restore: a directory made a moment ago for the files in it still gets its
-// owner, mode and times, and a file from an older backup gives way to that of a later one.
-static bool is_own(JCR* jcr, const ATTR* attr) {
-    return is_folder(attr) ? path_list_lookup(jcr, attr->ofname)
-                           : path_list_lookup_file(jcr, attr->ofname) || path_list_lookup_link(jcr, attr->ofname);
-}
-
-static void note_own(JCR* jcr, const ATTR* attr, int replace) {
-    if (attr->type == FT_LNK && is_restored_elsewhere(jcr, attr)) {
-        path_list_add_link(jcr, attr->ofname, attr->olname);
-    } else if (replace == 'w' || replace == 'o' || replace == 'n' || attr->statp.st_nlink > 1) {
-        path_list_add_file(jcr, attr->ofname);
-    }
-}
-
-// Of a file until it is whole, while it is the daemon's own. No file of a user has such a mode and that owner: what a
-// restore has left that was killed in the middle of a file is known by it, and no rule protects that.
-static constexpr mode_t UNFINISHED = S_ISVTX | S_ISGID | S_IRUSR | S_IWUSR;
-
-static bool is_unfinished(const struct stat& existing) {
-    return existing.st_mode == (S_IFREG | UNFINISHED) && existing.st_uid == geteuid();
-}
-
-static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
-    if (is_unfinished(existing)) return false;
-    switch (replace) {
-    case 'w':
-        if (existing.st_mtime < attr->statp.st_mtime || is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not newer: %s\n", attr->ofname);
-        return true;
-    case 'o':
-        if (attr->statp.st_mtime < existing.st_mtime || is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not older: %s\n", attr->ofname);
-        return true;
-    case 'n':
-        if (is_own(jcr, attr)) return false;
-        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Already exists: %s\n", attr->ofname);
-        return true;
-    default: return false;
-    }
-}
-
-// The data of a hard link may come under a name that had gone by the time of a later backup, which has something else
-// where its folder was. Whether the folder `name` of `above` holds nothing but such data; with `remove`, takes it away.
-// False with errno.
-static bool is_linked_data(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
-    errno = EISDIR;
-    if (!path_list_lookup(jcr, path.c_str())) return false;
-    const int fd = openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    const std::unique_ptr<DIR, int (*)(DIR*)> list(fd < 0 ? nullptr : fdopendir(fd), closedir);
-    if (!list) return false;
-    std::vector<std::string> names;
-    while (const dirent* entry = readdir(list.get())) {
-        if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0) names.push_back(entry->d_name);
-    }
-    for (const std::string& entry : names) {
-        const std::string entry_path = path + "/" + entry;
-        struct stat status;
-        if (fstatat(fd, entry.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
-        errno = ENOTEMPTY;
-        const bool is_data = S_ISDIR(status.st_mode)
-                                 ? is_linked_data(jcr, fd, entry.c_str(), entry_path, remove)
-                                 : status.st_nlink > 1 && path_list_lookup_file(jcr, entry_path.c_str());
-        if (!is_data) return false;
-        if (remove && !S_ISDIR(status.st_mode) && unlinkat(fd, entry.c_str(), 0) != 0) return false;
-    }
-    return !remove || unlinkat(above, name, AT_REMOVEDIR) == 0;
 }
 
 // --- Places ---------------------------------------------------------------------------------------------------------
@@ -141,74 +66,85 @@ static bool has_status(const Place& place, struct stat* status) {
     return place.folder >= 0 && fstatat(place.folder, place.name, status, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
+// --- Replacing ------------------------------------------------------------------------------------------------------
+
+// Of a small file until it is whole, while it is the daemon's own: no file of a user has such a mode and that owner.
+static constexpr mode_t UNFINISHED = S_ISVTX | S_ISGID | S_IRUSR | S_IWUSR;
+
+// What a record finds in its place is this restore's own (a directory made a moment ago for the files in it, or what an older
+// backup had there), what one before it has left that broke off, or somebody's. The rules protect the last only.
+static bool is_somebodys(JCR* jcr, const ATTR* attr, const struct stat& existing) {
+    if (existing.st_mode == (S_IFREG | UNFINISHED) && existing.st_uid == geteuid()) return false;
+    if (!is_folder(attr)) return !path_list_lookup_file(jcr, attr->ofname) && !path_list_lookup_link(jcr, attr->ofname);
+    return !path_list_lookup(jcr, attr->ofname) &&
+           !is_made_on_the_way(find_target_folder(jcr, name_of_folder(jcr, attr)));
+}
+
+static void note_own(JCR* jcr, const ATTR* attr, int replace) {
+    if (attr->type == FT_LNK && is_restored_elsewhere(jcr, attr)) {
+        path_list_add_link(jcr, attr->ofname, attr->olname);
+    } else if (replace == 'w' || replace == 'o' || replace == 'n' || attr->statp.st_nlink > 1) {
+        path_list_add_file(jcr, attr->ofname);
+    }
+}
+
+static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
+    switch (replace) {
+    case 'w':
+        if (existing.st_mtime < attr->statp.st_mtime || !is_somebodys(jcr, attr, existing)) return false;
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not newer: %s\n", attr->ofname);
+        return true;
+    case 'o':
+        if (attr->statp.st_mtime < existing.st_mtime || !is_somebodys(jcr, attr, existing)) return false;
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not older: %s\n", attr->ofname);
+        return true;
+    case 'n':
+        if (!is_somebodys(jcr, attr, existing)) return false;
+        Jmsg(jcr, M_SKIPPED, 0, "File skipped. Already exists: %s\n", attr->ofname);
+        return true;
+    default: return false;
+    }
+}
+
+// The data of a hard link may come under a name that had gone by the time of a later backup, which has something else
+// where its folder was. Whether the folder `name` of `above` holds nothing but such data; with `remove`, takes it away.
+// False with errno.
+static bool is_linked_data(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
+    errno = EISDIR;
+    if (!path_list_lookup(jcr, path.c_str())) return false;
+    const int fd = openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(fd < 0 ? nullptr : fdopendir(fd), closedir);
+    if (!list) return false;
+    std::vector<std::string> names;
+    while (const dirent* entry = readdir(list.get())) {
+        if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0) names.push_back(entry->d_name);
+    }
+    for (const std::string& entry : names) {
+        const std::string entry_path = path + "/" + entry;
+        struct stat status;
+        if (fstatat(fd, entry.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
+        errno = ENOTEMPTY;
+        const bool is_data = S_ISDIR(status.st_mode)
+                                 ? is_linked_data(jcr, fd, entry.c_str(), entry_path, remove)
+                                 : status.st_nlink > 1 && path_list_lookup_file(jcr, entry_path.c_str());
+        if (!is_data) return false;
+        if (remove && !S_ISDIR(status.st_mode) && unlinkat(fd, entry.c_str(), 0) != 0) return false;
+    }
+    return !remove || unlinkat(above, name, AT_REMOVEDIR) == 0;
+}
+
 void report_refused(JCR* jcr, const ATTR* attr) {
     Jmsg(jcr, M_ERROR, 0, "Not restored, since %s: %s\n", why_refused(jcr), static_cast<const char*>(attr->ofname));
 }
 
-static bool remove_existing(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
-    DMSG(400, "remove %s\n", attr->ofname);
-    bool removed;
-    if (S_ISDIR(existing.st_mode)) {
-        removed = is_linked_data(jcr, place.folder, place.name, attr->ofname, false) &&
-                  is_linked_data(jcr, place.folder, place.name, attr->ofname, true);
-    } else {
-        removed = unlinkat(place.folder, place.name, 0) == 0;
+static bool clear_folder(JCR* jcr, const ATTR* attr, const Place& place) {
+    if (is_linked_data(jcr, place.folder, place.name, attr->ofname, false) &&
+        is_linked_data(jcr, place.folder, place.name, attr->ofname, true)) {
+        return true;
     }
-    if (!removed) {
-        berrno error;
-        Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,
-             error.bstrerror());
-    }
-    return removed;
-}
-
-static bool has_plenty_of_room(int folder, int64 bytes) {
-    constexpr int64 plenty = 1 << 20; // others write as well
-    constexpr fsfilcnt_t few_files = 100;
-    struct statvfs disk;
-    if (fstatvfs(folder, &disk) != 0) return true;
-    const bool takes_files = disk.f_files == 0 || disk.f_favail > few_files; // some disks have no limit
-    return takes_files && disk.f_bavail * disk.f_frsize >= static_cast<uint64>(std::max<int64>(bytes, 0) + plenty);
-}
-
-// A subvolume may have a limit that the disk's numbers don't show.
-static bool may_have_limit(int folder) {
-    struct statfs disk;
-    return fstatfs(folder, &disk) == 0 && disk.f_type == BTRFS_SUPER_MAGIC;
-}
-
-// Whether the disk can take one more file and so many bytes more. Only the disk itself knows what it keeps for root and for
-// its own use, so one that is nearly full is asked for a file of that size. The place of a removed one may not be free yet:
-// it may have other names, or somebody has it open.
-static bool has_room(int folder, int64 bytes) {
-    if (has_plenty_of_room(folder, bytes) && !may_have_limit(folder)) return true;
-    auto is_full = [] { return errno == ENOSPC || errno == EDQUOT; };
-    const int file = openat(folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR);
-    if (file < 0) return !is_full();
-    const bool has = bytes <= 0 || fallocate(file, 0, 0, bytes) == 0 || !is_full();
-    close(file);
-    return has;
-}
-
-static constexpr int64 BLOCK_UNIT = 512; // of st_blocks
-
-// What the file takes on the disk, as far as its record tells. A backup that keeps holes leaves out whole blocks only, and
-// never the last one.
-static int64 needed_room(const ATTR* attr) {
-    constexpr int64 more = 2 * 65'536, most = INT64_MAX / 4; // nothing is that long but in a damaged record
-    if (attr->type != FT_REG) return 0;
-    const bool keeps_holes = attr->data_stream == STREAM_SPARSE_DATA || attr->data_stream == STREAM_SPARSE_GZIP_DATA ||
-                             attr->data_stream == STREAM_SPARSE_COMPRESSED_DATA;
-    const int64 size = std::clamp<int64>(attr->statp.st_size, 0, most);
-    if (!keeps_holes) return size;
-    return std::min(size, std::clamp<int64>(attr->statp.st_blocks, 0, size / BLOCK_UNIT) * BLOCK_UNIT + more);
-}
-
-// On a full disk a file would be removed for one that can't be written.
-static bool may_replace(JCR* jcr, const ATTR* attr, const Place& place, const struct stat& existing) {
-    const int64 freed = existing.st_nlink == 1 ? existing.st_blocks * BLOCK_UNIT : 0;
-    if (attr->type == FT_LNKSAVED || has_room(place.folder, needed_room(attr) - freed)) return true;
-    Jmsg(jcr, M_ERROR, 0, "Not restored, since the disk has no room for it; what is there stays: %s\n", attr->ofname);
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,
+         error.bstrerror());
     return false;
 }
 
@@ -251,67 +187,141 @@ int open_restored(JCR* jcr, const ATTR* attr) {
     return -1;
 }
 
+// --- Taking a place -------------------------------------------------------------------------------------------------
+// What a restore creates is made beside its place and takes that in one step once it is whole, so whatever fails before
+// leaves alone what stands there. A file has no name until then, or one of its own where the disk doesn't know such files. What
+// a restore that was killed has left under that name is removed by the next one that comes to the same file.
+
+static std::string name_beside(const Place& place) {
+    return ".restored-" + std::to_string(std::hash<std::string_view>()(place.name));
+}
+
+static bool remove_leftover(const Place& place) {
+    return unlinkat(place.folder, name_beside(place).c_str(), 0) == 0;
+}
+
+// Whether the folder only takes new names (chattr +a): it would keep the other one as well.
+static bool keeps_all_names(int folder) {
+    struct statx status;
+    return statx(folder, "", AT_EMPTY_PATH, 0, &status) == 0 && status.stx_attributes & STATX_ATTR_APPEND;
+}
+
+// `make` creates something by the name that it is given in that folder. False with errno, of this as of the others.
+template<typename Make>
+static bool make_beside(const Place& place, const Make& make) {
+    const std::string name = name_beside(place);
+    errno = EPERM;
+    if (keeps_all_names(place.folder)) return false;
+    return make(name.c_str()) || (errno == EEXIST && remove_leftover(place) && make(name.c_str()));
+}
+
+static bool replace_by_beside(const Place& place) {
+    if (renameat(place.folder, name_beside(place).c_str(), place.folder, place.name) == 0) return true;
+    const int error = errno;
+    remove_leftover(place);
+    errno = error;
+    return false;
+}
+
+template<typename Make>
+static bool make_in_place(const Place& place, const Make& make) {
+    if (make(place.name)) return true;
+    return errno == EEXIST && make_beside(place, make) && replace_by_beside(place);
+}
+
+static constexpr int NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
+
+static int open_beside_by_name(const Place& place) {
+    int file = -1;
+    make_beside(place, [&](const char* name) {
+        file = openat(place.folder, name, NEW_FILE, S_IRUSR | S_IWUSR);
+        return file >= 0;
+    });
+    return file;
+}
+
+static int open_beside(const Place& place) {
+    const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    return file >= 0 ? file : open_beside_by_name(place);
+}
+
+static bool has_name(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 && status.st_nlink > 0;
+}
+
+// Whether the system has taken all data: file servers, which know no files without a name, report a failed write only when a
+// file is closed.
+static bool is_written(int file) {
+    const int copy = fcntl(file, F_DUPFD_CLOEXEC, 0);
+    return copy < 0 || close(copy) == 0;
+}
+
+static bool move_into_place(int file, const Place& place) {
+    if (has_name(file)) return is_written(file) && replace_by_beside(place);
+    return make_in_place(place, [&](const char* name) {
+        return linkat(file, "", place.folder, name, AT_EMPTY_PATH) == 0 || // for root alone, but without /proc
+               (errno != EEXIST && linkat(AT_FDCWD, DescriptorName(file), place.folder, name, AT_SYMLINK_FOLLOW) == 0);
+    });
+}
+
+bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd, bool is_damaged) {
+    if (!bfd->replaces) return true;
+    const Place place = restored_place(jcr, attr);
+    struct stat existing;
+    if ((is_damaged || blseek(bfd, 0, SEEK_END) < attr->statp.st_size) && has_status(place, &existing)) {
+        remove_unfinished_file(jcr, attr, bfd);
+        return false;
+    }
+    if (!move_into_place(bfd->fid, place)) {
+        berrno error;
+        checked_format<const char*, const char*> message = "Could not create %s: ERR=%s\n";
+        if (has_status(place, &existing)) message = "File %s already exists and could not be replaced. ERR=%s.\n";
+        Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
+        remove_leftover(place);
+        bclose(bfd);
+        return false;
+    }
+    note_own(jcr, attr, std::exchange(bfd->replaces, 0));
+    return true;
+}
+
+void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd) {
+    const bool is_beside = bfd->replaces;
+    bclose(bfd);
+    if (!is_beside) return;
+    remove_leftover(restored_place(jcr, attr));
+    Jmsg(jcr, M_ERROR, 0, "Not restored, since it isn't whole: %s\n", attr->ofname);
+}
+
 // --- Files, links and nodes -----------------------------------------------------------------------------------------
 
-static int open_for_data(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, uint64 flags, mode_t mode,
-                         checked_format<const char*, const char*> message) {
-    if (is_bopen(bfd)) {
-        Jmsg(jcr, M_ERROR, 0, "bpkt already open fid=%d\n", bfd->fid);
-        bclose(bfd);
-    }
-    if (bopenat(bfd, place.folder, place.name, attr->ofname, flags | O_NOFOLLOW, mode) >= 0) return CF_OPEN_FOR_DATA;
-    berrno error;
-    error.set_errno(bfd->berrno);
-    Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
-    return CF_ERROR;
+static void close_last(JCR* jcr, BFILE* bfd) {
+    if (!is_bopen(bfd)) return;
+    Jmsg(jcr, M_ERROR, 0, "bpkt already open fid=%d\n", bfd->fid);
+    bclose(bfd);
 }
 
-static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
-    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL;
+static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, const Place& place) {
     DMSG(100, "Create=%s\n", attr->ofname);
-    int result = CF_OPEN_FOR_DATA;
-    if (is_bopen(bfd) || bopenat(bfd, place.folder, place.name, attr->ofname, flags, UNFINISHED) < 0) {
-        // Some file servers refuse such modes.
-        result = open_for_data(jcr, attr, bfd, place, flags, S_IRUSR | S_IWUSR, "Could not create %s: ERR=%s\n");
+    close_last(jcr, bfd);
+    if (btake(bfd, open_beside(place), O_WRONLY) < 0) {
+        berrno error;
+        Jmsg(jcr, M_ERROR, 0, "Could not create %s: ERR=%s\n", attr->ofname, error.bstrerror(bfd->berrno));
+        return CF_ERROR;
     }
-    if (result == CF_OPEN_FOR_DATA && !bfd->cmd_plugin && passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
-    return result;
-}
-
-// Whether names can't be taken away there (chattr +i, +a). With an empty name it is about the folder itself.
-static bool is_locked(int folder, const char* name) {
-    struct statx status;
-    return statx(folder, name, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW, 0, &status) == 0 &&
-           status.stx_attributes & (STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND);
-}
-
-// A large file whose data are still to come leaves the one that stands there alone until it is whole: only then it gets its
-// name (take_place), so nothing is left of it when the restore breaks off. False: it couldn't take that place, the disk may
-// have too little room for both, or it knows no files without a name.
-static bool create_beside(JCR* jcr, const ATTR* attr, BFILE* bfd, int replace, const Place& place,
-                          const struct stat& existing) {
-    constexpr off_t small = 128 * 1024; // such files come in a record or two, and many of them would take longer so
-    const bool is_large = attr->type == FT_REG && attr->statp.st_size > small;
-    if (!is_large || S_ISDIR(existing.st_mode) || is_bopen(bfd)) return false;
-    if (is_locked(place.folder, place.name) || is_locked(place.folder, "")) return false;
-    if (!has_plenty_of_room(place.folder, 2 * needed_room(attr))) return false; // others write as well
-    const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (file < 0) return false;
-    DMSG(100, "Create beside=%s\n", attr->ofname);
-    if (passes_list_on(jcr)) drop_inherited_lists(file);
-    btake(bfd, file, O_WRONLY);
+    if (passes_list_on(jcr)) drop_inherited_lists(bfd->fid);
     bfd->replaces = replace;
-    return true;
+    return CF_OPEN_FOR_DATA;
 }
 
 bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
                        std::span<const FileAttribute> attributes) {
-    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-    int fd = openat(folder, name, flags, UNFINISHED);
-    if (fd < 0 && errno == EEXIST && has_plenty_of_room(folder, static_cast<int64>(data.size())) &&
-        !may_have_limit(folder) && unlinkat(folder, name, 0) == 0) {
-        fd = openat(folder, name, flags, UNFINISHED);
-    }
+    // Where nothing stands it gets its name at once: the other ways would make a whole restore a tenth slower.
+    const Place place = {folder, name};
+    int fd = openat(folder, name, NEW_FILE, UNFINISHED);
+    const bool is_beside = fd < 0;
+    if (is_beside) fd = open_beside_by_name(place);
     if (fd < 0) return false;
     if (may_inherit) drop_inherited_lists(fd);
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
@@ -319,9 +329,10 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
     bool ok = write(fd, data.data(), data.size()) == static_cast<ssize_t>(data.size()) &&
               fchown(fd, saved.st_uid, saved.st_gid) == 0 && // first: it clears the set-id bits of the mode
               fchmod(fd, saved.st_mode & 07777) == 0 && futimens(fd, times) == 0 &&
-              std::ranges::all_of(attributes, set); // last: owner and mode take such rights away again
+              std::ranges::all_of(attributes, set) && // last: owner and mode take such rights away again
+              (!is_beside || move_into_place(fd, place));
     ok = close(fd) == 0 && ok;
-    if (!ok) unlinkat(folder, name, 0);
+    if (!ok) is_beside ? remove_leftover(place) : unlinkat(folder, name, 0) == 0;
     return ok;
 }
 
@@ -329,46 +340,49 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
 // system would go on with what it has in memory of the old data, and mix both. A file that stands there instead keeps nothing
 // of what it had; but one with more names is somebody's under the others.
 static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
-    const int result = open_for_data(jcr, attr, bfd, place, O_WRONLY | O_EXCL, 0, "Could not open %s: ERR=%s\n");
+    close_last(jcr, bfd);
     struct stat status;
-    if (result != CF_OPEN_FOR_DATA || bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) {
-        return result;
+    if (bopenat(bfd, place.folder, place.name, attr->ofname, O_WRONLY | O_EXCL | O_NOFOLLOW, 0) >= 0) {
+        if (bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) return CF_OPEN_FOR_DATA;
+        errno = EMLINK;
+        if (status.st_nlink == 1 && ftruncate(bfd->fid, 0) == 0) return CF_OPEN_FOR_DATA;
     }
-    errno = EMLINK;
-    if (status.st_nlink == 1 && ftruncate(bfd->fid, 0) == 0) return result;
     berrno error;
     Jmsg(jcr, M_ERROR, 0, "Could not open %s: ERR=%s\n", attr->ofname, error.bstrerror());
     bclose(bfd);
     return CF_ERROR;
 }
 
+// Closed to others, also to those whom the folder's list would let in, until it gets its own mode.
+static bool make_node(JCR* jcr, int folder, const char* name, const struct stat& saved) {
+    if (mknodat(folder, name, (saved.st_mode & S_IFMT) | S_IRUSR | S_IWUSR, saved.st_rdev) != 0) return false;
+    const int node = passes_list_on(jcr) ? openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC) : -1;
+    if (node < 0) return true;
+    drop_inherited_lists(node);
+    close(node);
+    return true;
+}
+
 static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, bool exists) {
     const mode_t mode = attr->statp.st_mode;
-    if (S_ISFIFO(mode)) {
-        DMSG(400, "Restore fifo: %s\n", attr->ofname);
-        if (mkfifoat(place.folder, place.name, mode) != 0 && errno != EEXIST) {
-            berrno error;
-            Jmsg(jcr, M_ERROR, 0, "Cannot make fifo %s: ERR=%s\n", attr->ofname, error.bstrerror());
-            return CF_ERROR;
-        }
-    } else if (S_ISSOCK(mode)) {
-        DMSG(200, "Skipping restore of socket: %s\n", attr->ofname);
-    } else {
+    const bool is_fifo = S_ISFIFO(mode);
+    if (!is_fifo && attr->type != FT_SPEC && !exists && is_restored_elsewhere(jcr, attr)) {
         // A new node would lead to the device itself, whose data somebody wanted to keep: he restores elsewhere.
-        if (attr->type != FT_SPEC && !exists && is_restored_elsewhere(jcr, attr)) {
-            Jmsg(jcr, M_ERROR, 0, "Not restored, since its data would go to the device itself: %s\n", attr->ofname);
-            return CF_ERROR;
-        }
-        DMSG(400, "Restore node: %s\n", attr->ofname);
-        if (mknodat(place.folder, place.name, mode, attr->statp.st_rdev) != 0 && errno != EEXIST) {
+        Jmsg(jcr, M_ERROR, 0, "Not restored, since its data would go to the device itself: %s\n", attr->ofname);
+        return CF_ERROR;
+    } else if (attr->type == FT_SPEC || !exists) {
+        DMSG(400, "Restore %s: %s\n", is_fifo ? "fifo" : "node", attr->ofname);
+        const auto make = [&](const char* name) { return make_node(jcr, place.folder, name, attr->statp); };
+        if (!make_in_place(place, make)) {
             berrno error;
-            Jmsg(jcr, M_ERROR, 0, "Cannot make node %s: ERR=%s\n", attr->ofname, error.bstrerror());
+            Jmsg(jcr, M_ERROR, 0, "Cannot make %s %s: ERR=%s\n", is_fifo ? "fifo" : "node", attr->ofname,
+                 error.bstrerror());
             return CF_ERROR;
         }
     }
     if (attr->type == FT_SPEC) return CF_CREATED;
 
-    btimer_t* timer = S_ISFIFO(mode) ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
+    btimer_t* timer = is_fifo ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
     int result = open_in_place(jcr, attr, bfd, place);
     stop_thread_timer(timer);
     return result;
@@ -376,12 +390,11 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
 
 static int create_symbolic_link(JCR* jcr, ATTR* attr, const Place& place) {
     DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
-    if (symlinkat(attr->olname, place.folder, place.name) != 0 && errno != EEXIST) {
-        berrno error;
-        Jmsg(jcr, M_ERROR, 0, "Could not symlink %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
-        return CF_ERROR;
-    }
-    return CF_CREATED;
+    const auto make = [&](const char* name) { return symlinkat(attr->olname, place.folder, name) == 0; };
+    if (make_in_place(place, make)) return CF_CREATED;
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, "Could not symlink %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
+    return CF_ERROR;
 }
 
 // Whether the file that stands there is still the one that was saved.
@@ -394,16 +407,19 @@ static bool is_saved_file(const ATTR* attr, const struct stat& there) {
 static int create_hard_link(JCR* jcr, ATTR* attr, const Place& place, const Place& target) {
     DMSG(130, "Hard link %s => %s\n", attr->ofname, attr->olname);
     errno = ENOENT;
-    if (target.folder < 0 || linkat(target.folder, target.name, place.folder, place.name, 0) != 0) {
-        berrno error;
-        Jmsg(jcr, M_ERROR, 0, "Could not hard link %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
-        return CF_ERROR;
-    }
-    return CF_CREATED;
+    const auto make = [&](const char* name) { return linkat(target.folder, target.name, place.folder, name, 0) == 0; };
+    if (target.folder >= 0 && make_in_place(place, make)) return CF_CREATED;
+    berrno error;
+    Jmsg(jcr, M_ERROR, 0, "Could not hard link %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
+    return CF_ERROR;
 }
 
 static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Place place,
                                const struct stat* existing) {
+    if (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) {
+        DMSG(200, "Skipping restore of socket: %s\n", attr->ofname);
+        return CF_CREATED;
+    }
     bool is_ours = true;
     Place target = {FOLDER_MISSING, ""};
     if (attr->type == FT_LNKSAVED) {
@@ -421,19 +437,13 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
         }
         if (existing && existing->st_ino == status.st_ino && existing->st_dev == status.st_dev) return CF_CREATED;
     }
-    bool written_in_place = attr->type == FT_RAW || attr->type == FT_FIFO;
-    bool creates_nothing = S_ISSOCK(attr->statp.st_mode) && attr->type == FT_SPEC;
-    const bool takes_place = existing && !written_in_place && !creates_nothing;
-    if (takes_place && create_beside(jcr, attr, bfd, replace, place, *existing)) return CF_OPEN_FOR_DATA;
-    if (takes_place && (!may_replace(jcr, attr, place, *existing) || !remove_existing(jcr, attr, place, *existing))) {
-        return CF_ERROR;
-    }
+    if (existing && S_ISDIR(existing->st_mode) && !clear_folder(jcr, attr, place)) return CF_ERROR;
     if (!make_folder_above(jcr, attr, place)) return CF_ERROR;
 
     int result;
     switch (attr->type) {
     case FT_REGE:
-    case FT_REG: result = create_regular(jcr, attr, bfd, place); break;
+    case FT_REG: return create_regular(jcr, attr, bfd, replace, place);
     case FT_LNK: result = create_symbolic_link(jcr, attr, place); break;
     case FT_LNKSAVED: result = create_hard_link(jcr, attr, place, target); break;
     default: result = create_node(jcr, attr, bfd, place, existing != nullptr);
@@ -468,7 +478,10 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     }
     struct stat existing;
     const bool exists = look_at_existing(jcr, attr, place, &existing);
-    if (exists && skipped_by_rule(jcr, attr, replace, existing)) return CF_SKIPPED;
+    if (exists && skipped_by_rule(jcr, attr, replace, existing)) {
+        if (!is_folder(attr)) remove_leftover(place);
+        return CF_SKIPPED;
+    }
 
     switch (attr->type) {
     case FT_LNKSAVED:
@@ -508,66 +521,4 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
         PMSG(0, "Unknown file type %d; not restored: %s\n", attr->type, attr->fname);
         return CF_ERROR;
     }
-}
-
-void mark_finished(const BFILE* bfd) {
-    struct stat now;
-    if (fstat(bfd->fid, &now) == 0 && is_unfinished(now)) fchmod(bfd->fid, S_IRUSR | S_IWUSR);
-}
-
-// Whether the system has taken all data: quotas and network file systems report a failed write only when a file is closed.
-static bool is_written(int file) {
-    const int copy = fcntl(file, F_DUPFD_CLOEXEC, 0);
-    return copy < 0 || close(copy) == 0;
-}
-
-static bool give_name(int file, int folder, const char* name) {
-    return linkat(file, "", folder, name, AT_EMPTY_PATH) == 0 || // for root alone, but without /proc
-           (errno != EEXIST && linkat(AT_FDCWD, DescriptorName(file), folder, name, AT_SYMLINK_FOLLOW) == 0);
-}
-
-// Puts the file without a name into the place. The system names such a file only where there is none yet, so it comes in by
-// another name. That is made of the other file's number: it is free unless a restore was killed at this very moment before.
-// False with errno.
-static bool move_into_place(int file, const Place& place) {
-    struct stat other;
-    if (!is_written(file)) return false;
-    if (!has_status(place, &other)) return give_name(file, place.folder, place.name);
-    errno = EISDIR;
-    if (S_ISDIR(other.st_mode)) return false;
-    const std::string name = ".restored-" + std::to_string(other.st_ino);
-    if (!give_name(file, place.folder, name.c_str())) {
-        if (errno != EEXIST || unlinkat(place.folder, name.c_str(), 0) != 0) return false;
-        if (!give_name(file, place.folder, name.c_str())) return false;
-    }
-    if (renameat(place.folder, name.c_str(), place.folder, place.name) == 0) return true;
-    const int error = errno;
-    unlinkat(place.folder, name.c_str(), 0);
-    errno = error;
-    return false;
-}
-
-bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd) {
-    if (!bfd->replaces) return true;
-    if (blseek(bfd, 0, SEEK_END) < attr->statp.st_size) {
-        remove_unfinished_file(jcr, attr, bfd);
-        return false;
-    }
-    if (!move_into_place(bfd->fid, restored_place(jcr, attr))) {
-        berrno error;
-        Jmsg(jcr, M_ERROR, 0, "File %s already exists and could not be replaced. ERR=%s.\n", attr->ofname,
-             error.bstrerror());
-        return false;
-    }
-    note_own(jcr, attr, std::exchange(bfd->replaces, 0));
-    return true;
-}
-
-void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd) {
-    const bool has_name = !bfd->replaces;
-    bclose(bfd);
-    if (attr->type != FT_REG && attr->type != FT_REGE) return; // written in place
-    const Place place = restored_place(jcr, attr);
-    if (has_name && (place.folder < 0 || unlinkat(place.folder, place.name, 0) != 0)) return;
-    Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n", attr->ofname);
 }

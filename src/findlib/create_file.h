@@ -30,21 +30,17 @@ struct FileAttribute {
 };
 
 // Creates a regular file in the folder with all its data, owner, mode, times and attributes, in the place of anything but a
-// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and nothing of it is
-// there; create_file finds out why. Any thread may call it.
+// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and nothing has changed;
+// create_file finds out why. Any thread may call it.
 bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
                        std::span<const FileAttribute> attributes);
 
-// Says that a file which was opened for its data is whole. set_attributes does so by its mode; for files without it.
-void mark_finished(const BFILE* bfd);
+// A regular file that is open in the BFILE for its data is under its name only after this. What stands there goes in that
+// same step. One that is damaged, or shorter than it was, replaces nothing: it gets a place that is free. False after a
+// message; the file is closed then. Does nothing for others, nor for one that has its place.
+bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd, bool is_damaged = false);
 
-// Where a file stands already, a new version is open in the BFILE without a name, and that file stays as it is until this is
-// called behind the last of the data. False after a message: they aren't all there, or it can't be replaced. Does nothing for
-// other files.
-bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd);
-
-// Closes and removes a regular file that was created for its data and didn't get them all, with a message. The next restore
-// may be told to bring only what is missing or older, and would take what there is for the file.
+// Closes such a file, of which nothing stays, with a message. Closes others only.
 void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd);
 
 // The descriptor (O_PATH) of what has been created as attr->ofname; the caller closes it. -1 with errno when there is
@@ -54,6 +50,10 @@ int open_restored(JCR* jcr, const ATTR* attr);
 // Makes sure that the directory `path` and all above it exist (makepath.cc). False after a message.
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
+
+// Whether a folder was made on the way to something else, and nobody has given it its rights since: not its own record, as
+// the restore broke off, and no user.
+bool is_made_on_the_way(int folder);
 
 // The message for a file whose folder can't be reached (WAY_REFUSED).
 void report_refused(JCR* jcr, const ATTR* attr);

@@ -1,10 +1,13 @@
 // Makes directories with everything above them.
 #include <string>
+#include <string_view>
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "findlib/create_file.h"
+#include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
@@ -25,6 +28,21 @@ static void set_own_mod(ATTR* attr, int folder, const char* path, uid_t owner, g
     }
 }
 
+// Holds the rights that a folder got when it was made on the way. As long as it has them nobody has claimed it.
+static constexpr char MADE_ON_THE_WAY[] = "user.made-on-the-way";
+
+static std::string rights_of(int folder) {
+    struct stat status = {};
+    fstat(folder, &status);
+    return std::to_string(status.st_mode) + " " + std::to_string(status.st_uid) + ":" + std::to_string(status.st_gid);
+}
+
+bool is_made_on_the_way(int folder) {
+    char rights[50];
+    const ssize_t length = getxattr(DescriptorName(folder), MADE_ON_THE_WAY, rights, sizeof(rights));
+    return length > 0 && std::string_view(rights, static_cast<size_t>(length)) == rights_of(folder);
+}
+
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes) {
     JCR* jcr = attr->jcr;
@@ -36,11 +54,13 @@ bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_
         if (is_last || !keep_dir_modes) {
             set_own_mod(attr, made, name.c_str(), owner, group, is_last ? mode : parent_mode);
         }
+        if (!is_last || keep_dir_modes) set_attribute(made, MADE_ON_THE_WAY, rights_of(made));
         is_new = is_new || is_last;
     });
     if (folder == WAY_REFUSED) report_refused(jcr, attr);
     if (folder >= 0 && !is_new && !keep_dir_modes) {
         set_own_mod(attr, folder, std::string(path.path).c_str(), owner, group, mode);
+        removexattr(DescriptorName(folder), MADE_ON_THE_WAY);
     }
     return folder >= 0;
 }

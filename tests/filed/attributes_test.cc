@@ -302,5 +302,5 @@ TEST_F(Attributes, RecordsThatCannotBeAppliedAreNamed) {
         EXPECT_THAT(messages, Contains(AllOf(HasSubstr(file), HasSubstr(cases[i].message))));
         EXPECT_EQ(read_file(file), "data");
     }
-    EXPECT_THAT(attributes_of(target / tree.root), IsEmpty());
+    EXPECT_THAT(attributes_of(target / tree.root), Not(Contains(HasSubstr("user.a"))));
 }

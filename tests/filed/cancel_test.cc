@@ -189,6 +189,14 @@ TEST_F(CancelData, WaitingForRecords) {
 // The next restore may be told to bring only what is missing or older.
 TEST_F(CancelData, InTheMiddleOfARestoredFile) {
     using namespace std::string_literals;
+    const auto is_half_there = [&] { // without a name
+        for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            const std::string name = read_symlink(file, closed);
+            if (name.starts_with(tree.root) && file.is_regular_file() && read_file(file.path()) == "half") return true;
+        }
+        return false;
+    };
     const std::string record = "1 3 /f\0A A IGk B A A A Z A A A A A A A C\0\0\0000\0"s;
     EXPECT_THAT(cancel_while([&](Director& job) {
                     sd = start(job, "restore files=1 replace=a prelinks=0 pluginoptions= where=" + tree.root + "\n",
@@ -197,11 +205,11 @@ TEST_F(CancelData, InTheMiddleOfARestoredFile) {
                          {"rechdr 1 1 1 1 " + std::to_string(record.size()), record, "rechdr 1 1 1 2 4"s, "half"s}) {
                         sd->send(text);
                     }
-                    for (int i = 0; i < 6000 && read_file(tree / "f") != "half"; i++) usleep(10'000);
-                    EXPECT_EQ(read_file(tree / "f"), "half");
+                    for (int i = 0; i < 6000 && !is_half_there(); i++) usleep(10'000);
+                    EXPECT_TRUE(is_half_there());
                 }),
                 StartsWith("2800 End Job TermCode=65 "));
-    EXPECT_FALSE(std::filesystem::exists(tree / "f"));
+    EXPECT_EQ(describe_tree(tree.root).size(), 1u);
 }
 
 TEST_F(CancelData, RestoringIntoAFifoThatNobodyReads) {

@@ -565,7 +565,6 @@ TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
     } files[] = {{"E", "data"}, {"wAA", std::string(196'608, 'x')}};
     for (const auto& file : files) {
         SCOPED_TRACE(file.size);
-        if (file.data.size() > 4 && !target.takes_nameless_files()) return;
         const struct {
             std::string data;
             bool is_volume_damaged;
@@ -574,44 +573,17 @@ TEST_F(Data, ABrokenOffRestoreLeavesTheFileThatItWasAboutToReplace) {
             break_off({attributes("/f", 1, "C", file.size), {1, STREAM_FILE_DATA, 4, {row.data}}}, [&](Peer& client) {
                 if (row.is_volume_damaged) client.signal(BNET_EOD);
             });
-            expect_live_file("Not restored, since its end is missing: ");
+            expect_live_file("Not restored, since it isn't whole: ");
         }
     }
     // A storage daemon may be told to go on behind what is damaged.
     const std::vector<Record> next = {attributes("/next", 2), {2, STREAM_FILE_DATA, 4, {"data"}}};
     restore_below({attributes("/f", 1, "C", "wAA"), {1, STREAM_FILE_DATA, 4, {"da"}}, next[0], next[1]});
-    expect_live_file("Not restored, since its end is missing: ");
+    expect_live_file("Not restored, since it isn't whole: ");
     restore_below({attributes("/f", 1, "E", "wAA"), {1, STREAM_GZIP_DATA, 4, {"no zlib stream"}}, next[0], next[1]});
     expect_live_file("Uncompression error on file ");
     EXPECT_EQ(read_file(target / "next"), "data");
     EXPECT_EQ(describe_tree(target.root).size(), 3u) << "something is left over";
-}
-
-// What one of the threads can't make it removes again. The job's own makes it anew as soon as it hears of that: here the job
-// is cancelled first.
-TEST_F(Data, ACancelledRestoreBringsBackWhatItHasRemoved) {
-    using namespace std::string_literals;
-    struct stat status = {};
-    status.st_mode = S_IFREG;
-    status.st_size = XATTR_SIZE_MAX + 1; // so nobody can set it
-    char packet[STAT_PACKET_SIZE];
-    encode_stat(packet, &status, sizeof(status), 0, 0);
-    const std::string attribute =
-        "/user.x\0"s + packet + "\0\0"s + std::string(static_cast<size_t>(status.st_size), 'x');
-    target.file("f", "of before");
-    target.folder("d");
-    break_off({attributes("/f"),
-               {1, STREAM_FILE_DATA, 4, {"data"}},
-               {1, STREAM_XATTR_SOLARIS, 0, {attribute}},
-               attributes("/d/next", 2)},
-              [&](Peer& client) {
-                  for (int i = 0; i < 6000 && std::filesystem::exists(target / "f"); i++) usleep(10'000);
-                  EXPECT_FALSE(std::filesystem::exists(target / "f"));
-                  Director().list("cancel Job=data.2");
-                  client.receive();
-              });
-    EXPECT_THAT(end, StartsWith("2800 End Job TermCode=65 "));
-    EXPECT_EQ(read_file(target / "f"), "data");
 }
 
 TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
@@ -626,7 +598,6 @@ TEST_F(Data, AFullDiskFailsTheRestoreAndSaysWhy) {
     signal(SIGXFSZ, SIG_IGN);
     for (const auto& row : cases) {
         SCOPED_TRACE(testing::Message() << row.size << " " << row.live);
-        if (*row.live && !target.takes_nameless_files()) break;
         if (*row.live) target.file("large", row.live);
         std::vector<Record> records = {attributes("/large", 1, "C", row.size),
                                        {1, STREAM_FILE_DATA, 4, {}},

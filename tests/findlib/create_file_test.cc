@@ -10,11 +10,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <linux/fs.h>
-#include <linux/magic.h>
 #include <sys/ioctl.h>
-#include <sys/statvfs.h>
 #include <sys/syscall.h>
-#include <sys/vfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "findlib/attribs.h"
@@ -33,29 +31,15 @@ extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, 
     return -1;
 }
 
-// Bytes that the disk has left.
-static int64 room = INT64_MAX;
-
-// What it says to a new file. ENOSPC: it holds as many as it can; EDQUOT: a subvolume is at its limit, which the disk's
-// numbers don't show.
-static int refusal = 0;
-
-extern "C" int fstatvfs(int, struct statvfs* disk) noexcept {
-    *disk = {};
-    disk->f_frsize = 1;
-    disk->f_bavail = static_cast<fsblkcnt_t>(room);
-    disk->f_files = 1'000'000;
-    disk->f_favail = refusal == ENOSPC ? 0 : disk->f_files;
-    return 0;
-}
-
-extern "C" int fstatfs(int, struct statfs* disk) noexcept {
-    *disk = {};
-    disk->f_type = refusal == EDQUOT ? BTRFS_SUPER_MAGIC : EXT4_SUPER_MAGIC;
-    return 0;
-}
-
 static const char* mounted = ""; // the name of a device in use
+
+static bool knows_nameless_files = true; // file servers often don't
+static std::string_view failing;         // the call that a full disk refuses
+
+static bool fails(std::string_view call) {
+    errno = ENOSPC;
+    return call == failing;
+}
 
 extern "C" int openat(int folder, const char* name, int flags, ...) {
     va_list arguments;
@@ -64,14 +48,35 @@ extern "C" int openat(int folder, const char* name, int flags, ...) {
     va_end(arguments);
     errno = EBUSY;
     if (flags & O_EXCL && !(flags & O_CREAT) && strcmp(name, mounted) == 0) return -1;
-    errno = refusal;
-    if (refusal != 0 && ((flags & O_TMPFILE) == O_TMPFILE || flags & O_CREAT)) return -1;
+    const bool is_nameless = (flags & O_TMPFILE) == O_TMPFILE;
+    if ((is_nameless || flags & O_CREAT) && fails("open")) return -1;
+    errno = EOPNOTSUPP;
+    if (is_nameless && !knows_nameless_files) return -1;
     return static_cast<int>(syscall(SYS_openat, folder, name, flags, mode));
 }
 
-extern "C" int fallocate(int, int, off_t, off_t length) {
-    errno = ENOSPC;
-    return length > room ? -1 : 0;
+// Quotas and file servers may refuse data only here.
+extern "C" int close(int fd) {
+    struct stat status;
+    const bool is_late = failing == "close" && fstat(fd, &status) == 0 && S_ISREG(status.st_mode);
+    const auto result = static_cast<int>(syscall(SYS_close, fd));
+    return is_late && fails("close") ? -1 : result;
+}
+
+extern "C" int linkat(int from, const char* old, int to, const char* name, int flags) noexcept {
+    return fails("link") ? -1 : static_cast<int>(syscall(SYS_linkat, from, old, to, name, flags));
+}
+
+extern "C" int symlinkat(const char* target, int folder, const char* name) noexcept {
+    return fails("link") ? -1 : static_cast<int>(syscall(SYS_symlinkat, target, folder, name));
+}
+
+extern "C" int mknodat(int folder, const char* name, mode_t mode, dev_t device) noexcept {
+    return fails("link") ? -1 : static_cast<int>(syscall(SYS_mknodat, folder, name, mode, device));
+}
+
+extern "C" int renameat(int from, const char* old, int to, const char* name) noexcept {
+    return fails("rename") ? -1 : static_cast<int>(syscall(SYS_renameat2, from, old, to, name, 0));
 }
 
 namespace {
@@ -155,24 +160,45 @@ TEST_F(Restore, replaces_by_the_rule) {
     EXPECT_EQ(jcr->JobErrors, 0u);
 }
 
-TEST_F(Restore, protects_nothing_that_was_left_half_restored) {
-    const std::string path = tree / "f", odd = tree.file("odd", "somebody's");
-    chmod(odd.c_str(), 01600);
-    EXPECT_EQ(file(odd, 'n'), CF_SKIPPED);
-    attr->type = FT_REG;
-    attr->statp.st_mode = S_IFREG | 0644;
-    attr->fname = const_cast<char*>(path.c_str());
-    for (char rule : {'n', 'w', 'o'}) {
-        pm_strcpy(attr->ofname, path.c_str());
-        ASSERT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_OPEN_FOR_DATA);
-        bwrite(&bfd, "rest", 4);
-        bclose(&bfd); // here the daemon was killed
-        free_path_list(jcr);
-        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
-        EXPECT_EQ(read_file(path), "restored");
-        EXPECT_EQ(status_of(path).st_mode, S_IFREG | 0644u);
-        unlink(path.c_str());
+// What a restore has left that was killed in the middle.
+TEST_F(Restore, takes_nothing_half_restored_for_somebodys) {
+    for (const bool nameless : {true, false}) {
+        knows_nameless_files = nameless;
+        for (const char rule : {'n', 'w', 'o'}) {
+            SCOPED_TRACE(rule);
+            const std::string folder = tree / "folder", path = folder + "/f";
+            attr->type = FT_REG;
+            attr->statp.st_mode = S_IFREG | 0644;
+            attr->statp.st_uid = 1234;
+            attr->fname = const_cast<char*>(path.c_str());
+            pm_strcpy(attr->ofname, path.c_str());
+            ASSERT_EQ(create_file(jcr, attr, &bfd, rule), CF_OPEN_FOR_DATA);
+            bwrite(&bfd, "rest", 4);
+            bclose(&bfd); // here it was killed
+            free_path_list(jcr);
+            EXPECT_NE(access(path.c_str(), F_OK), 0);
+            attr->statp.st_uid = getuid();
+            EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA);
+            EXPECT_EQ(read_file(path), "restored");
+            EXPECT_EQ(describe_tree(folder).size(), 2u) << "something is left over";
+
+            free_path_list(jcr);
+            for (const mode_t mode : {01600, 03600}) { // the second one is that of small files until they are whole
+                chmod(path.c_str(), mode);
+                set_time(path, SAVED);
+                EXPECT_EQ(file(path, rule), mode == 01600 ? CF_SKIPPED : CF_OPEN_FOR_DATA);
+            }
+
+            EXPECT_EQ(this->folder(folder + "/", rule), CF_CREATED);
+            EXPECT_EQ(status_of(folder).st_mode, S_IFDIR | 0755u);
+            EXPECT_EQ(status_of(folder).st_uid, getuid());
+            free_path_list(jcr);
+            set_time(folder, rule == 'o' ? SAVED - 1 : SAVED + 1);
+            EXPECT_EQ(this->folder(folder + "/", rule), CF_SKIPPED) << "by now it is somebody's";
+            std::filesystem::remove_all(folder);
+        }
     }
+    knows_nameless_files = true;
 }
 
 TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
@@ -218,6 +244,17 @@ TEST_F(Restore, makes_links_and_nodes) {
     EXPECT_EQ(jcr->JobErrors, 2u) << "what a base job has is no error";
 }
 
+TEST_F(Restore, opens_nothing_to_those_whom_the_folder_lets_in) {
+    const std::string folder = tree.folder("folder");
+    if (system(("setfacl -m d:u:1234:rwx " + folder).c_str()) != 0) GTEST_SKIP() << "no lists on this file system";
+    EXPECT_EQ(file(folder + "/f"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(restore(FT_SPEC, S_IFIFO | 0660, folder + "/p"), CF_CREATED);
+    for (const char* name : {"/f", "/p"}) {
+        EXPECT_LT(lgetxattr((folder + name).c_str(), "system.posix_acl_access", nullptr, 0), 0) << name;
+    }
+    EXPECT_EQ(status_of(folder + "/p").st_mode, S_IFIFO | 0660u);
+}
+
 // The live file may have been replaced since, or its owner and mode changed.
 TEST_F(Restore, makes_no_second_name_for_another_file_than_the_saved_one) {
     for (char rule : {'a', 'n', 'w', 'o'}) {
@@ -243,37 +280,37 @@ TEST_F(Restore, makes_no_second_name_for_another_file_than_the_saved_one) {
 
 TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     const std::string live = tree.file("live", "mine"), other = tree.file("other", "mine too");
-    const struct {
-        int data_stream;
-        int64 room;
-        int expected;
-    } cases[] = {
-        {STREAM_FILE_DATA, 500'000, CF_ERROR}, // its holes are written
-        {STREAM_SPARSE_DATA, 500'000, CF_OPEN_FOR_DATA},
-        {STREAM_SPARSE_DATA, 50'000, CF_ERROR}, // a block that isn't empty is written whole
-    };
-    for (const auto& row : cases) {
-        SCOPED_TRACE(row.room);
-        attr->data_stream = row.data_stream;
-        attr->statp.st_size = 1'000'000;
-        attr->statp.st_blocks = 8;
-        room = row.room;
-        EXPECT_EQ(file(live), row.expected);
-        EXPECT_EQ(read_file(live), row.expected == CF_ERROR ? "mine" : "restored");
-        tree.file("live", "mine");
-    }
-    room = INT64_MAX;
-
-    attr->statp.st_size = 8;
     const int above = open(tree.root.c_str(), O_PATH);
-    for (const int error : {ENOSPC, EDQUOT}) {
-        refusal = error;
-        EXPECT_EQ(file(live), CF_ERROR);
-        EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, live, 'a', "elsewhere"), CF_ERROR);
-        EXPECT_FALSE(create_whole_file(above, false, "live", attr->statp, "restored", {}));
-        refusal = 0;
-        EXPECT_EQ(read_file(live), "mine") << error;
+    attr->statp.st_size = 8;
+    for (const bool nameless : {true, false}) {
+        knows_nameless_files = nameless;
+        for (const char* call : {"open", "close", "link", "rename"}) {
+            SCOPED_TRACE(call);
+            failing = call;
+            if (nameless && failing == "close") continue; // only file servers are late, and they know no nameless files
+            const bool works = !nameless && failing == "link"; // one that has a name isn't linked
+            EXPECT_EQ(create_whole_file(above, false, "live", attr->statp, "restored", {}), failing == "link");
+            EXPECT_EQ(read_file(live), failing == "link" ? "restored" : "mine");
+            tree.file("live", "mine");
+            attr->type = FT_REG;
+            attr->statp.st_mode = S_IFREG | 0644;
+            attr->fname = const_cast<char*>(live.c_str());
+            pm_strcpy(attr->ofname, live.c_str());
+            if (create_file(jcr, attr, &bfd, 'a') == CF_OPEN_FOR_DATA) {
+                bwrite(&bfd, "restored", 8);
+                EXPECT_EQ(set_attributes(jcr, attr, &bfd), works);
+            }
+            if (failing == "link" || failing == "rename") {
+                EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, live, 'a', "elsewhere"), CF_ERROR);
+                EXPECT_EQ(restore(FT_SPEC, S_IFIFO | 0600, live), CF_ERROR);
+            }
+            failing = "";
+            EXPECT_EQ(read_file(live), works ? "restored" : "mine");
+            tree.file("live", "mine");
+            EXPECT_EQ(describe_tree(tree.root).size(), 3u) << "something is left over";
+        }
     }
+    knows_nameless_files = true;
     close(above);
 
     // A folder that only takes new names (chattr +a) would keep whatever else a restore makes there.
@@ -281,9 +318,8 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     tree.file("folder/f", "mine");
     const int locked = open(folder.c_str(), O_RDONLY);
     int flags = FS_APPEND_FL;
-    attr->statp.st_size = 1'000'000;
     if (ioctl(locked, FS_IOC_SETFLAGS, &flags) == 0) {
-        EXPECT_EQ(file(folder + "/f"), CF_ERROR);
+        EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, folder + "/f", 'a', "elsewhere"), CF_ERROR);
         flags = 0;
         EXPECT_EQ(ioctl(locked, FS_IOC_SETFLAGS, &flags), 0);
         EXPECT_EQ(describe_tree(folder).size(), 2u);
@@ -291,7 +327,6 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     }
     close(locked);
 
-    if (!tree.takes_nameless_files()) return;
     // One that breaks off isn't the file that the next record wants to link to.
     attr->type = FT_REG;
     attr->statp.st_size = 1'000'000;

@@ -32,11 +32,6 @@ public:
         std::filesystem::create_directories(path);
         return path;
     }
-    // Whether files can be written here that get their names later. Else a restore removes what it replaces first.
-    bool takes_nameless_files() const {
-        const int file = open(root.c_str(), O_TMPFILE | O_WRONLY, 0600);
-        return file >= 0 && close(file) == 0;
-    }
     std::string root;
 };
 

@@ -11,10 +11,7 @@ fi
 source "$(dirname "$0")/functions.sh"
 mkdir -p "$dir/volumes"
 mount -t tmpfs -o size=40m none "$dir/volumes"
-small=$work/small
-mkdir "$small"
-mount -t tmpfs -o size=3m none "$small"
-trap 'status=$?; set +e; umount --lazy "$dir/volumes" "$small"; (exit $status); finish' EXIT
+trap 'status=$?; set +e; umount --lazy "$dir/volumes"; (exit $status); finish' EXIT
 start_system
 
 random_files "$tree" 300 20
@@ -41,14 +38,4 @@ backup Full
 for id in "$whole" "$jobid"; do
     restore "jobid=$id"
     expect_same "$work/saved" "$restored$tree" "JobId $id"
-done
-
-# A restore over live files, which the full disk has no room for: what it can't write it doesn't remove.
-mkdir -p "$small$tree"
-for name in {0..299} large; do echo live >"$small$tree/$name"; done
-head -c 10000000 /dev/zero >"$small/other" 2>/dev/null || true
-jobid=$(start_job "restore client=$client where=$small jobid=$whole all done yes")
-[[ $(end_of_job "$jobid") == E ]] || fail "the restore onto a full disk has said OK"
-for name in {0..299} large; do
-    cmp -s "$small$tree/$name" "$tree/$name" || [[ $(<"$small$tree/$name") == live ]] || fail "the live file $name is lost"
 done

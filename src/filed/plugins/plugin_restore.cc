@@ -170,7 +170,6 @@ bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
     DMSG(debug, "plugin_set_attributes\n");
     if (!jcr->plugin_ctx) return false;
     if (!take_place(jcr, attr, ofd)) { // the plug-in looks for it under its name
-        bclose(ofd);
         pm_strcpy(attr->ofname, "*none*");
         return false;
     }
@@ -179,7 +178,6 @@ bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
         Jmsg(jcr, M_ERROR, 0, "Plugin=%s could not set the attributes of %s\n", jcr->plugin->file, attr->ofname);
     }
     const bool by_daemon = file.create_status == CF_BY_DAEMON;
-    if (is_bopen(ofd) && !ofd->cmd_plugin && !by_daemon) mark_finished(ofd);
     // One that the plug-in has open is closed first: that may change its times, and its size is the plug-in's affair.
     if (is_bopen(ofd) && (ofd->cmd_plugin || !by_daemon) && bclose(ofd) != 0) {
         berrno error;

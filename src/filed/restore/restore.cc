@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <string_view>
@@ -39,14 +40,12 @@ struct Unsupported {
 };
 
 struct Restore : r_ctx {
-    explicit Restore(FD_JCR* job)
-        : r_ctx{}, small_files(job, disks, [this](const SmallFile& file) { restore_small_file(file); }) {
+    explicit Restore(FD_JCR* job) : r_ctx{}, small_files(job, disks) {
         jcr = job;
         binit(&bfd);
         binit(&forkbfd);
         fork_size = -1;
         attr = new_attr(job);
-        other_attr = new_attr(job);
         lists_files = message_wanted(job, M_RESTORED);
     }
     ~Restore() {
@@ -57,19 +56,16 @@ struct Restore : r_ctx {
         free_signature(*this);
         free_session(*this);
         free_attr(attr);
-        free_attr(other_attr);
     }
     Restore(const Restore&) = delete;
     Restore& operator=(const Restore&) = delete;
 
-    void restore_small_file(const SmallFile& file); // that no thread could make
-
-    ATTR* other_attr; // for these files, so that the current one keeps its own
     bool lists_files; // a line for each
     Unsupported ignored;
     WrittenDisks disks;
     WriteBehind behind; // for large files
     SmallFiles small_files;
+    bool comes_again = false;              // the current record was with the small files before
     RecordHead head;                       // of the current record
     std::pair<uint32_t, uint32_t> session; // of the current file
 };
@@ -136,13 +132,14 @@ static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
     jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
 }
 
-// Leaves a file that can't be completed as it is, without its owner, mode and times.
-static void give_up_file(r_ctx& rctx) {
+// Leaves a file that can't be completed as it is, without its owner, mode and times, but never in the place of another.
+static void give_up_file(FD_JCR* jcr, r_ctx& rctx) {
+    if (rctx.extract) take_place(jcr, rctx.attr, &rctx.bfd, true);
     rctx.extract = false;
     bclose(&rctx.bfd);
 }
 
-// The same for one that has to go: the backup has its data whole, or it would replace a file that is whole.
+// The same for one that has to go, since the backup has its data whole.
 static void remove_unfinished(FD_JCR* jcr, r_ctx& rctx) {
     if (!rctx.extract || rctx.bfd.cmd_plugin) return;
     rctx.extract = false;
@@ -186,7 +183,9 @@ bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
 }
 
 // --- Records --------------------------------------------------------------------------------------------------------
-// Each takes the record in the connection's buffer. False: the restore can't go on.
+// Each takes the current record. False: the restore can't go on.
+
+static bool take_record(FD_JCR* jcr, Restore& rctx, const RecordHead& head, char* data);
 
 static int create_output(FD_JCR* jcr, Restore& rctx) {
     if (!jcr->plugin) return create_file(jcr, rctx.attr, &rctx.bfd, jcr->replace);
@@ -248,38 +247,38 @@ static void write_data(FD_JCR* jcr, Restore& rctx, int32_t stream, char* data, i
     const int32_t written =
         extract_data(jcr, &rctx.bfd, data, length, &rctx.fileAddr, rctx.flags, stream, &rctx.cipher_ctx);
     rctx.disks.begin_to_store(jcr->JobBytes);
-    if (written == UNWRITTEN || (written == DAMAGED && rctx.bfd.replaces)) remove_unfinished(jcr, rctx);
-    if (written < 0) give_up_file(rctx);
+    if (written == UNWRITTEN) remove_unfinished(jcr, rctx);
+    if (written < 0) give_up_file(jcr, rctx);
 }
 
-// The ordinary way for a file that was kept: it is the current one then, with all the data that have come.
-static void open_small_file(Restore& rctx, const SmallFile& file) {
-    rctx.attr->type = file.type;
-    rctx.attr->statp = file.saved;
-    rctx.attr->fname = file.saved_name;
-    pm_strcpy(rctx.attr->ofname, file.name);
-    restore_entry(fd(rctx.jcr), rctx);
-    rctx.flags = data_stream_flags(file.stream);
-    rctx.delayed_streams = file.attributes;
-    if (rctx.extract && file.length > 0) write_data(fd(rctx.jcr), rctx, file.stream, file.data, file.length);
-}
-
-static void take_back_small_file(Restore& rctx) {
-    if (rctx.small_files.is_keeping()) open_small_file(rctx, rctx.small_files.take_back());
+// What no thread could make goes the ordinary way: its records come again.
+static bool restore_returned(FD_JCR* jcr, Restore& rctx) {
+    std::vector<SmallFiles::Returned> records = rctx.small_files.take_returned();
+    rctx.comes_again = true;
+    const bool ok = std::ranges::all_of(
+        records, [&](auto& record) { return take_record(jcr, rctx, record.head, record.data.data()); });
+    rctx.comes_again = false;
+    return ok;
 }
 
 static bool close_file(FD_JCR* jcr, Restore& rctx) {
-    if (rctx.small_files.is_keeping() && !rctx.small_files.complete()) take_back_small_file(rctx);
+    rctx.small_files.end_file();
     return close_previous_stream(jcr, rctx);
 }
 
-// Which small files must be there before the current one is created.
+static bool finish_small_files(FD_JCR* jcr, Restore& rctx) {
+    rctx.small_files.finish();
+    return restore_returned(jcr, rctx) && close_file(jcr, rctx);
+}
+
+// Waits for the small files that must be there before the current one is created.
 static void wait_for_small_files(Restore& rctx) {
     const std::pair session(rctx.head.session_id, rctx.head.session_time);
     // A later backup may have something else in the place of a file, and a folder's owner be unable to add files to it.
     const bool is_later = std::exchange(rctx.session, session) != session;
     const bool is_closed = rctx.attr->type == FT_DIREND && (rctx.attr->statp.st_mode & 0300) != 0300;
     is_later || is_closed ? rctx.small_files.finish() : rctx.small_files.settle();
+    rctx.small_files.finish_before(rctx.attr->ofname);
 }
 
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
@@ -287,7 +286,6 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
     ATTR* attr = rctx.attr;
     if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
-    wait_for_small_files(rctx);
     rctx.created = false;
     if (!is_data_supported(jcr, rctx)) return true;
     if (jcr->file_list && !jcr->plugin && take_name_of_link(jcr, rctx)) {
@@ -301,13 +299,19 @@ static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t l
         if (attr->type == FT_LNKSAVED) resolve_parents(attr->lname);
     }
     build_attr_output_fnames(jcr, attr);
-    ++jcr->num_files_examined;
-    rctx.small_files.finish_before(attr->ofname);
-    if (!rctx.lists_files && rctx.small_files.keep(attr)) {
-        note_last_file(jcr, attr);
-    } else {
-        restore_entry(jcr, rctx);
+    if (!rctx.comes_again) {
+        wait_for_small_files(rctx);
+        if (rctx.small_files.has_returned()) { // they come first
+            const RecordHead head = rctx.head;
+            return restore_returned(jcr, rctx) && take_record(jcr, rctx, head, data);
+        }
+        if (!rctx.lists_files && rctx.small_files.keep(attr, rctx.head, data)) {
+            note_last_file(jcr, attr);
+            return true;
+        }
     }
+    ++jcr->num_files_examined;
+    restore_entry(jcr, rctx);
     return true;
 }
 
@@ -318,7 +322,7 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
     if (!rctx.extract || !follows) return;
     rctx.flags = data_stream_flags(rctx.stream);
     if (rctx.flags & FO_COMPRESS) rctx.comp_stream = rctx.stream;
-    if (rctx.flags & FO_ENCRYPT_DATA && !start_decryption(jcr, rctx)) return give_up_file(rctx);
+    if (rctx.flags & FO_ENCRYPT_DATA && !start_decryption(jcr, rctx)) return give_up_file(jcr, rctx);
     if (rctx.flags & FO_WIN32_SPLIT) {
         if (have_win32_api()) {
             rctx.flags &= ~FO_WIN32_SPLIT;
@@ -349,10 +353,6 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
     const int32_t stream = rctx.stream;
     const auto size = static_cast<uint32_t>(length);
     if (stream != rctx.prev_stream) close_fork(jcr, rctx);
-    if (rctx.small_files.is_keeping()) {
-        if (rctx.small_files.add(stream, data, size)) return true;
-        if (!is_digest_stream(stream) && !is_attribute_stream(stream)) take_back_small_file(rctx);
-    }
     if (data_stream_flags(stream) >= 0) {
         restore_data(jcr, rctx, data, length);
         return true;
@@ -376,11 +376,10 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
     case STREAM_HFSPLUS_ATTRIBUTES: rctx.ignored.finfo++; return true;
     case STREAM_SIGNED_DIGEST: decode_signature(jcr, rctx, data, size); return true;
     case STREAM_ENCRYPTED_SESSION_DATA:
-        if (!decode_session(jcr, rctx, data, size)) give_up_file(rctx);
+        if (!decode_session(jcr, rctx, data, size)) give_up_file(jcr, rctx);
         return true;
     case STREAM_PLUGIN_NAME:
-        if (!close_previous_stream(jcr, rctx)) return false;
-        rctx.small_files.finish(); // the plug-in may want to see them
+        if (!close_file(jcr, rctx) || !finish_small_files(jcr, rctx)) return false; // the plug-in may want to see them
         plugin_name_stream(jcr, data);
         return true;
     case STREAM_RESTORE_OBJECT: return true; // plug-ins get theirs from the director
@@ -391,11 +390,20 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
     }
 }
 
-void Restore::restore_small_file(const SmallFile& file) {
-    std::swap(attr, other_attr);
-    open_small_file(*this, file);
-    close_previous_stream(fd(jcr), *this);
-    std::swap(attr, other_attr);
+// Restores what has come behind the last record.
+static bool take_record(FD_JCR* jcr, Restore& rctx, const RecordHead& head, char* data) {
+    const int32_t stream = head.stream & STREAMMASK_TYPE;
+    if (rctx.small_files.is_keeping() && !is_attribute_stream(stream)) {
+        if (is_digest_stream(stream) || rctx.small_files.add(head, data)) return true;
+        rctx.small_files.take_back();
+        if (!restore_returned(jcr, rctx)) return false;
+    }
+    rctx.head = head;
+    rctx.prev_stream = rctx.stream;
+    rctx.full_stream = head.stream;
+    rctx.stream = stream;
+    rctx.size = head.size;
+    return restore_record(jcr, rctx, data, static_cast<int32_t>(head.size));
 }
 
 // --- The run --------------------------------------------------------------------------------------------------------
@@ -448,17 +456,12 @@ Received receive_record(FD_JCR* jcr, RecordHead* head) {
 
 // Reads and restores records until they end. False: something went wrong, or the job was cancelled.
 static bool restore_records(FD_JCR* jcr, Restore& rctx) {
-    BSOCK* sd = jcr->store_bsock;
-    RecordHead& head = rctx.head;
+    RecordHead head;
     for (;;) {
         if (Received received = receive_record(jcr, &head); received != Received::record) {
             return received == Received::end_of_data;
         }
-        rctx.prev_stream = rctx.stream;
-        rctx.full_stream = head.stream;
-        rctx.stream = head.stream & STREAMMASK_TYPE;
-        rctx.size = head.size;
-        if (!restore_record(jcr, rctx, sd->msg, sd->msglen)) return false;
+        if (!take_record(jcr, rctx, head, jcr->store_bsock->msg)) return false;
     }
 }
 
@@ -489,14 +492,12 @@ static int32_t close_read_session(FD_JCR* jcr) {
     return bget_msg(sd) >= 0 && bsscanf(sd->msg, "3000 OK close Status = %d", &status) == 1 ? status : 0;
 }
 
-// Whether the volume ends or is damaged within the last file, while nothing has taken the place of what stands there: behind
-// its data there may have been a list that gives others fewer rights than its mode.
-static bool is_cut_off(FD_JCR* jcr, Restore& rctx) {
-    const bool is_kept = rctx.small_files.is_keeping();
-    if (!is_kept && !rctx.bfd.replaces) return false;
+// Whether the storage daemon has hung up within the last file, since it couldn't read on: behind its data there may have been
+// a list that gives others fewer rights than its mode.
+static bool is_cut_off(FD_JCR* jcr, const Restore& rctx) {
+    if (!rctx.small_files.is_keeping() && !rctx.bfd.replaces) return false;
     jcr->store_bsock->suppress_error_messages(true);
-    const int32_t status = close_read_session(jcr);
-    return status == 0 || (status == JS_ERROR_TERMINATED && is_kept && !rctx.small_files.complete());
+    return close_read_session(jcr) == 0;
 }
 
 void do_restore(FD_JCR* jcr) {
@@ -515,15 +516,13 @@ void do_restore(FD_JCR* jcr) {
         bool ok = restore_records(jcr, rctx);
         close_fork(jcr, rctx);
         if (!ok || is_cut_off(jcr, rctx)) {
-            // Nothing has been made of a file that is kept, so what stands in its place stays.
-            if (rctx.small_files.is_keeping()) {
-                Jmsg(jcr, M_ERROR, 0, "Not restored, since its end is missing: %s\n",
-                     shown_name(rctx.small_files.take_back().name));
-            }
-            remove_unfinished(jcr, rctx);
+            if (rctx.small_files.is_keeping()) rctx.small_files.take_back();
+            ok = restore_returned(jcr, rctx) && ok;
+            if (!ok) remove_unfinished(jcr, rctx);
+            if (rctx.extract) rctx.extract = take_place(jcr, rctx.attr, &rctx.bfd, true);
         }
         ok = close_file(jcr, rctx) && ok;
-        jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : rctx.small_files.finish();
+        jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : void(ok = finish_small_files(jcr, rctx) && ok);
         set_folder_lists(jcr);
         if (ok && jcr->folder_times) jcr->folder_times->put_back(jcr);
         if (ok) rctx.disks.store(jcr);

@@ -23,9 +23,6 @@ static constexpr uint32_t MOST_BYTES = LARGEST_FILE + 1024;
 static constexpr size_t BATCH_FILES = 100;
 static constexpr size_t BATCH_BYTES = 256 * 1024;
 
-SmallFiles::SmallFiles(FD_JCR* jcr, WrittenDisks& disks, std::function<void(const SmallFile&)> restore)
-    : jcr_(jcr), disks_(disks), restore_(std::move(restore)) {}
-
 void SmallFiles::stop() {
     {
         std::lock_guard lock(mutex_);
@@ -35,7 +32,7 @@ void SmallFiles::stop() {
     for (std::thread& thread : threads_) thread.join();
     threads_.clear();
     filling_.reset();
-    for (const BatchPtr& batch : std::exchange(made_, {})) take_results(*batch); // may have removed what stood there
+    for (const BatchPtr& batch : std::exchange(made_, {})) take_results(*batch);
     makers_.clear();
 }
 
@@ -52,30 +49,24 @@ bool SmallFiles::start() {
     return !threads_.empty();
 }
 
-// What becomes of each kind of data record: the stream of what is behind a sparse record's position, or STREAM_NONE.
-static int32_t stream_of_data(int32_t stream) {
-    switch (stream) {
-    case STREAM_FILE_DATA:
-    case STREAM_SPARSE_DATA: return STREAM_FILE_DATA;
-    case STREAM_GZIP_DATA:
-    case STREAM_SPARSE_GZIP_DATA: return STREAM_GZIP_DATA;
-    default: return STREAM_NONE;
-    }
-}
-
 // --- The current file -----------------------------------------------------------------------------------------------
 
-// Whether nothing but a new file, its data and its attributes is to be expected.
+static bool is_plain_data(int32_t stream) {
+    return stream == STREAM_FILE_DATA || stream == STREAM_SPARSE_DATA || stream == STREAM_GZIP_DATA ||
+           stream == STREAM_SPARSE_GZIP_DATA;
+}
+
+// Whether nothing but a file, its data and its attributes is to be expected.
 static bool is_plain(FD_JCR* jcr, const ATTR* attr) {
     const bool is_small = (attr->type == FT_REG || attr->type == FT_REGE) && attr->statp.st_nlink == 1 &&
                           attr->statp.st_size >= 0 && attr->statp.st_size <= LARGEST_FILE;
-    const bool has_plain_data = stream_of_data(attr->data_stream) != STREAM_NONE;
+    const bool has_plain_data = is_plain_data(attr->data_stream);
     const bool has_rule = jcr->replace == 'w' || jcr->replace == 'o' || jcr->replace == 'n';
     return is_small && has_plain_data && !has_rule && !jcr->plugin && !jcr->where_bregexp && !jcr->crypto.pki_sign &&
            attr->uid == 0;
 }
 
-bool SmallFiles::keep(const ATTR* attr) {
+bool SmallFiles::keep(const ATTR* attr, const RecordHead& head, const char* record) {
     if (!is_plain(jcr_, attr)) return false;
     const std::string_view name = attr->ofname;
     const size_t slash = name.rfind('/');
@@ -86,14 +77,12 @@ bool SmallFiles::keep(const ATTR* attr) {
     if (!filling_ && !open_batch(attr, folder)) return false;
 
     std::string& bytes = filling_->bytes;
-    const size_t saved_name = bytes.size();
-    bytes.append(attr->fname, strlen(attr->fname) + 1);
     const size_t begin = bytes.size();
     bytes.append(attr->ofname, name.size() + 1);
     names_.insert(std::hash<std::string_view>()(name));
-    filling_->files.push_back({attr->statp, attr->type, stream_of_data(attr->data_stream), false, saved_name, begin,
-                               begin + slash + 1, bytes.size(), 0});
+    filling_->files.push_back({attr->statp, begin, begin + slash + 1, filling_->records.size(), 0, false});
     keeping_ = true;
+    add_record(*filling_, head, record);
     return true;
 }
 
@@ -124,59 +113,32 @@ static bool is_attribute(const FD_JCR* jcr, int32_t stream) {
            jcr->acl_data->nr_errors + jcr->xattr_data->nr_errors < MANY;
 }
 
-bool SmallFiles::add(int32_t stream, const char* data, uint32_t length) {
-    File& file = filling_->files.back();
-    std::string& bytes = filling_->bytes;
-    if (is_attribute(jcr_, stream)) {
-        if (bytes.size() - file.data + length > MOST_BYTES) return false;
-        file.attributes.push_back({stream, bytes.size(), length});
-        bytes.append(data, length);
-        return true;
-    }
-    if (stream_of_data(stream) != file.stream || !file.attributes.empty()) return false;
-    if (stream != file.stream) {
-        constexpr uint32_t POSITION_SIZE = 8;
-        if (length < POSITION_SIZE) return false;
-        auto* position = reinterpret_cast<uint8_t*>(const_cast<char*>(data));
-        if (unserial_uint64(&position) != static_cast<uint64>(file.length)) return false;
-        data += POSITION_SIZE;
-        length -= POSITION_SIZE;
-    }
-    if (file.stream == STREAM_FILE_DATA) {
-        if (length > file.saved.st_size - file.length) return false;
-    } else if (file.length > 0 || length > MOST_BYTES) {
-        return false; // each record is compressed by itself
-    }
-    bytes.append(data, length);
-    file.length += static_cast<int32_t>(length);
+void SmallFiles::add_record(Batch& batch, const RecordHead& head, const char* data) {
+    batch.records.push_back({head, batch.bytes.size()});
+    batch.bytes.append(data, head.size);
+    batch.files.back().count++;
+}
+
+bool SmallFiles::add(const RecordHead& head, const char* data) {
+    const int32_t stream = head.stream & STREAMMASK_TYPE;
+    const size_t taken = filling_->bytes.size() - filling_->files.back().name;
+    if (!(is_plain_data(stream) || is_attribute(jcr_, stream)) || taken + head.size > MOST_BYTES) return false;
+    add_record(*filling_, head, data);
     return true;
 }
 
-bool SmallFiles::complete() {
-    const File& file = filling_->files.back();
-    // How long compressed data become is seen when they are expanded.
-    const bool is_whole = file.stream == STREAM_FILE_DATA ? file.length == file.saved.st_size
-                                                          : (file.length > 0) == (file.saved.st_size > 0);
-    if (is_whole) keeping_ = false;
-    return is_whole;
-}
-
-SmallFile SmallFiles::look_at(Batch& batch, const File& file) {
-    char* bytes = batch.bytes.data();
-    SmallFile whole = {file.saved,        file.type,  bytes + file.saved_name, bytes + file.name, file.stream,
-                       bytes + file.data, file.length};
-    for (const Attribute& record : file.attributes) {
-        whole.attributes.push_back({record.stream, batch.bytes.substr(record.begin, record.length)});
+void SmallFiles::give_back(const Batch& batch, const File& file) {
+    for (size_t i = file.records; i < file.records + file.count; i++) {
+        const Record& record = batch.records[i];
+        returned_.push_back({record.head, batch.bytes.substr(record.begin, record.head.size)});
     }
-    return whole;
+    names_.erase(std::hash<std::string_view>()(&batch.bytes[file.name]));
 }
 
-SmallFile SmallFiles::take_back() {
-    const SmallFile file = look_at(*filling_, filling_->files.back());
+void SmallFiles::take_back() {
+    give_back(*filling_, filling_->files.back());
     filling_->files.pop_back();
-    names_.erase(std::hash<std::string_view>()(file.name));
     keeping_ = false;
-    return file;
 }
 
 // --- Making them ----------------------------------------------------------------------------------------------------
@@ -197,33 +159,63 @@ void SmallFiles::hand_over() {
     under_way_++;
 }
 
-// `expanded` is a buffer of the thread's.
-bool SmallFiles::make(const Batch& batch, const File& file, std::string& expanded) {
-    const char* bytes = batch.bytes.data();
-    const char* data = bytes + file.data;
+// All data of the file: those of a single plain record as they are, else in the buffer. False: that isn't what was saved.
+bool SmallFiles::read_data(const Batch& batch, const File& file, std::string& buffer, std::string_view& data) {
+    constexpr uint32_t POSITION_SIZE = 8;
     const auto size = static_cast<size_t>(file.saved.st_size);
-    if (file.stream == STREAM_GZIP_DATA && size > 0) {
-        expanded.resize(LARGEST_FILE);
-        auto length = static_cast<int>(size);
-        const int status = Zinflate(data, file.length, expanded.data(), length);
-        if (status != Z_STREAM_END || static_cast<size_t>(length) != size) return false;
-        data = expanded.data();
+    data = {};
+    for (size_t i = file.records + 1; i < file.records + file.count; i++) {
+        const Record& record = batch.records[i];
+        const int32_t stream = record.head.stream & STREAMMASK_TYPE;
+        if (!is_plain_data(stream)) continue;
+        std::string_view part(&batch.bytes[record.begin], record.head.size);
+        if (stream == STREAM_SPARSE_DATA || stream == STREAM_SPARSE_GZIP_DATA) {
+            if (part.size() < POSITION_SIZE) return false;
+            auto* position = reinterpret_cast<uint8_t*>(const_cast<char*>(part.data()));
+            if (unserial_uint64(&position) != data.size()) return false;
+            part.remove_prefix(POSITION_SIZE);
+        }
+        const bool is_plain = stream == STREAM_FILE_DATA || stream == STREAM_SPARSE_DATA;
+        if (is_plain && part.size() == size && data.empty()) {
+            data = part;
+            continue;
+        }
+        buffer.resize(LARGEST_FILE);
+        auto length = static_cast<int>(size - data.size());
+        if (!is_plain) {
+            if (Zinflate(part.data(), static_cast<int>(part.size()), &buffer[data.size()], length) != Z_STREAM_END)
+                return false;
+        } else {
+            if (part.size() > size - data.size()) return false;
+            length = static_cast<int>(part.copy(&buffer[data.size()], part.size()));
+        }
+        data = {buffer.data(), data.size() + static_cast<size_t>(length)};
     }
+    return data.size() == size;
+}
+
+// `buffer` is the thread's.
+bool SmallFiles::make(const Batch& batch, const File& file, std::string& buffer) {
+    std::string_view data;
+    if (!read_data(batch, file, buffer, data)) return false;
     struct stat saved = file.saved;
     bool may_inherit = batch.passes_list;
     std::vector<FileAttribute> attributes;
-    for (const Attribute& record : file.attributes) {
-        const std::string_view content(bytes + record.begin, record.length);
-        const bool is_list = record.stream == STREAM_ACL_SOLARIS_POSIX;
+    for (size_t i = file.records + 1; i < file.records + file.count; i++) {
+        const Record& record = batch.records[i];
+        const int32_t stream = record.head.stream & STREAMMASK_TYPE;
+        if (is_plain_data(stream)) continue;
+        const std::string_view content(&batch.bytes[record.begin], record.head.size);
+        const bool is_list = stream == STREAM_ACL_SOLARIS_POSIX;
         may_inherit = may_inherit || is_list; // it may say that the file has none
         const bool is_usual = is_list ? add_acl(content, saved.st_mode, attributes) : add_xattr(content, attributes);
         if (!is_usual) return false;
     }
-    return create_whole_file(batch.folder, may_inherit, bytes + file.entry, saved, {data, size}, attributes);
+    return create_whole_file(batch.folder, may_inherit, &batch.bytes[file.entry], saved, data, attributes);
 }
 
 void SmallFiles::work(Maker& maker) {
-    std::string expanded;
+    std::string buffer;
     std::unique_lock lock(mutex_);
     for (;;) {
         maker.more.wait(lock, [&] { return over_ || !maker.waiting.empty(); });
@@ -233,7 +225,7 @@ void SmallFiles::work(Maker& maker) {
         maker.folder_name = batch->folder_name;
         maker.is_busy = true;
         lock.unlock();
-        for (File& file : batch->files) file.is_made = make(*batch, file, expanded);
+        for (File& file : batch->files) file.is_made = make(*batch, file, buffer);
         lock.lock();
         maker.is_busy = false;
         made_.push_back(std::move(batch));
@@ -261,18 +253,23 @@ void SmallFiles::collect(size_t most) {
 void SmallFiles::take_results(Batch& batch) {
     batch.leave_folder();
     for (const File& file : batch.files) {
-        names_.erase(std::hash<std::string_view>()(&batch.bytes[file.name]));
         if (!file.is_made) {
-            restore_(look_at(batch, file));
+            give_back(batch, file);
             continue;
         }
+        names_.erase(std::hash<std::string_view>()(&batch.bytes[file.name]));
         ++jcr_->JobFiles;
-        jcr_->ReadBytes += static_cast<uint64>(file.length);
+        ++jcr_->num_files_examined;
         jcr_->JobBytes += static_cast<uint64>(file.saved.st_size);
+        for (size_t i = file.records + 1; i < file.records + file.count; i++) {
+            const RecordHead& head = batch.records[i].head;
+            if (is_plain_data(head.stream & STREAMMASK_TYPE)) jcr_->ReadBytes += head.size;
+        }
     }
     report_progress(jcr_);
     disks_.begin_to_store(jcr_->JobBytes);
     batch.files.clear();
+    batch.records.clear();
     batch.bytes.clear();
 }
 

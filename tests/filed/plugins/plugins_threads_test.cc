@@ -284,7 +284,6 @@ TEST_F(Plugins, AnOptionPluginReadsTheFilesThatItWants) {
 
 // The volume is damaged where the end of each file was.
 TEST_F(Plugins, AFileThatAnOptionPluginLeavesToTheDaemonIsReplacedByAWholeOneOnly) {
-    if (!beside.takes_nameless_files()) GTEST_SKIP() << "not on this file system";
     const std::string large(200'000, 'x');
     for (const char* name : {"large", "large.own"}) beside.file(name, large);
     Job saved = back_up(1, {"I", "O M", "G sample:", "N", "F " + beside.root, "N"});
@@ -299,7 +298,7 @@ TEST_F(Plugins, AFileThatAnOptionPluginLeavesToTheDaemonIsReplacedByAWholeOneOnl
     const Job job = restore(3, saved.records, "sample::attributes");
     EXPECT_THAT(job.end, StartsWith(WITH_ERRORS));
     for (const char* name : {"large", "large.own"}) {
-        EXPECT_THAT(job.messages, Contains(HasSubstr("Not restored, since its end is missing: " + (beside / name))));
+        EXPECT_THAT(job.messages, Contains(HasSubstr("Not restored, since it isn't whole: " + (beside / name))));
         EXPECT_THAT(job.messages, testing::Not(Contains(HasSubstr("attributes of " + (beside / name)))));
         EXPECT_EQ(read_file(beside / name), "of now");
     }
