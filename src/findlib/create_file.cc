@@ -75,9 +75,10 @@ static constexpr mode_t UNFINISHED = S_ISVTX | S_ISGID | S_IRUSR | S_IWUSR;
 // backup had there), what one before it has left that broke off, or somebody's. The rules protect the last only.
 static bool is_somebodys(JCR* jcr, const ATTR* attr, const struct stat& existing) {
     if (existing.st_mode == (S_IFREG | UNFINISHED) && existing.st_uid == geteuid()) return false;
-    if (!is_folder(attr)) return !path_list_lookup_file(jcr, attr->ofname) && !path_list_lookup_link(jcr, attr->ofname);
-    return !path_list_lookup(jcr, attr->ofname) &&
-           !is_made_on_the_way(find_target_folder(jcr, name_of_folder(jcr, attr)));
+    const std::string name(without_slashes(attr->ofname));
+    return !path_list_lookup(jcr, name.c_str()) && !path_list_lookup_file(jcr, name.c_str()) &&
+           !path_list_lookup_link(jcr, name.c_str()) &&
+           !(is_folder(attr) && is_made_on_the_way(find_target_folder(jcr, name_of_folder(jcr, attr))));
 }
 
 static void note_own(JCR* jcr, const ATTR* attr, int replace) {
@@ -106,12 +107,12 @@ static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struc
     }
 }
 
-// The data of a hard link may come under a name that had gone by the time of a later backup, which has something else
-// where its folder was. Whether the folder `name` of `above` holds nothing but such data; with `remove`, takes it away.
-// False with errno.
-static bool is_linked_data(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
+// A later backup may have something else where an older one had a folder, also one that came only for the data of a hard link.
+// Whether the folder `name` of `above` holds nothing but what this restore has made; with `remove`, takes it away. False with
+// errno.
+static bool holds_only_ours(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
     errno = EISDIR;
-    if (!path_list_lookup(jcr, path.c_str())) return false;
+    if (!path_list_lookup(jcr, path.c_str()) && !is_made_by_restore(jcr, above, name)) return false;
     const int fd = openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> list(fd < 0 ? nullptr : fdopendir(fd), closedir);
     if (!list) return false;
@@ -124,10 +125,11 @@ static bool is_linked_data(JCR* jcr, int above, const char* name, const std::str
         struct stat status;
         if (fstatat(fd, entry.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return false;
         errno = ENOTEMPTY;
-        const bool is_data = S_ISDIR(status.st_mode)
-                                 ? is_linked_data(jcr, fd, entry.c_str(), entry_path, remove)
-                                 : status.st_nlink > 1 && path_list_lookup_file(jcr, entry_path.c_str());
-        if (!is_data) return false;
+        const bool is_ours = S_ISDIR(status.st_mode) ? holds_only_ours(jcr, fd, entry.c_str(), entry_path, remove)
+                                                     : path_list_lookup_file(jcr, entry_path.c_str()) ||
+                                                           path_list_lookup_link(jcr, entry_path.c_str()) ||
+                                                           is_made_by_restore(jcr, fd, entry.c_str());
+        if (!is_ours) return false;
         if (remove && !S_ISDIR(status.st_mode) && unlinkat(fd, entry.c_str(), 0) != 0) return false;
     }
     return !remove || unlinkat(above, name, AT_REMOVEDIR) == 0;
@@ -138,8 +140,8 @@ void report_refused(JCR* jcr, const ATTR* attr) {
 }
 
 static bool clear_folder(JCR* jcr, const ATTR* attr, const Place& place) {
-    if (is_linked_data(jcr, place.folder, place.name, attr->ofname, false) &&
-        is_linked_data(jcr, place.folder, place.name, attr->ofname, true)) {
+    if (holds_only_ours(jcr, place.folder, place.name, attr->ofname, false) &&
+        holds_only_ours(jcr, place.folder, place.name, attr->ofname, true)) {
         return true;
     }
     berrno error;

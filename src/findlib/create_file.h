@@ -78,9 +78,22 @@ bool path_list_lookup(JCR* jcr, const char* name);
 void free_path_list(JCR* jcr);
 TargetFolders* path_list_folders(JCR* jcr); // what target_folder.cc keeps for the job
 
+// Records come in the order of their backups. Call this between two of them: what is newer wins, so whatever an older one had
+// in its place gives way.
+void path_list_next_backup(JCR* jcr);
+
 // The symbolic links that this restore has created elsewhere than in their old place, with what they lead to.
 void path_list_add_link(JCR* jcr, const char* name, const char* target);
 const char* path_list_lookup_link(JCR* jcr, const char* name); // null: no such link
+
+// Whether the way to what the current backup has leads through such a link. One of an older backup may have become a folder
+// since; but where that backup has gone through it itself, which path_list_pass_link notes, it was a way for both.
+bool path_list_is_way(JCR* jcr, const char* name);
+void path_list_pass_link(JCR* jcr, const char* name);
+
+// Whether a file or folder came with this restore, without a list of them all: it was made since, and is dated before. Not
+// every disk tells.
+bool is_made_by_restore(JCR* jcr, int folder, const char* name);
 
 // The files that this restore has created, where a replace rule or a hard link asks for it.
 void path_list_add_file(JCR* jcr, const char* name);

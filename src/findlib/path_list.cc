@@ -1,7 +1,11 @@
 // What a restore has made so far: the directories, whose own records may come later, the symbolic links below its prefix,
 // and the files that get more names or give way to later versions.
 #include <cstring>
+#include <ctime>
 #include <string_view>
+
+#include <fcntl.h>
+#include <sys/stat.h>
 
 #include "findlib/create_file.h"
 #include "lib/core/hash.h"
@@ -16,6 +20,8 @@ enum class Made : char { folder, symbolic_link, file };
 struct PathEntry {
     hlink link;
     Made kind;
+    bool is_way;        // of a symbolic link
+    uint32_t backup;    // that it came from: the first of this restore, the second ...
     const char* target; // of a symbolic link
     char name[1];
 };
@@ -24,7 +30,25 @@ struct PathList : htable {
     explicit PathList(JCR* jcr) : htable(&PathEntry::link, 10000), folders(new_target_folders(jcr)) {}
     ~PathList() { free_target_folders(folders); }
     TargetFolders* folders;
+    uint32_t backup = 0;
+    timespec began = next_tick(); // what is there by now is older
+    // Files are dated by a clock that moves on every few milliseconds.
+    static timespec next_tick() {
+        timespec before, now;
+        clock_gettime(CLOCK_REALTIME_COARSE, &before);
+        do {
+            constexpr timespec moment = {0, 500'000};
+            nanosleep(&moment, nullptr);
+            clock_gettime(CLOCK_REALTIME_COARSE, &now);
+        } while (now.tv_sec == before.tv_sec && now.tv_nsec == before.tv_nsec);
+        return now;
+    }
 };
+
+PathList* list_of(JCR* jcr) {
+    if (!jcr->path_list) path_list_init(jcr);
+    return static_cast<PathList*>(jcr->path_list);
+}
 
 // What stands for a name in the list: the name itself or, since those of nested folders together would take endless memory,
 // the digest of a long one, which doesn't begin with a slash.
@@ -65,16 +89,20 @@ PathEntry* find(JCR* jcr, const char* name) {
 }
 
 PathEntry* add(JCR* jcr, size_t length, const char* name, Made kind) {
-    if (!jcr->path_list) path_list_init(jcr);
+    const uint32_t backup = list_of(jcr)->backup;
     const Key key({name, length});
     if (PathEntry* known = find(jcr, key)) {
         known->kind = kind;
+        known->is_way = false;
+        known->backup = backup;
         return known;
     }
     DMSG(50, "add fname=<%s>\n", name);
     auto* entry =
         static_cast<PathEntry*>(jcr->path_list->hash_malloc(static_cast<int>(sizeof(PathEntry) + key.size())));
     entry->kind = kind;
+    entry->is_way = false;
+    entry->backup = backup;
     memcpy(entry->name, key.text(), key.size() + 1);
     jcr->path_list->insert(entry->name, entry);
     return entry;
@@ -95,8 +123,24 @@ void free_path_list(JCR* jcr) {
 }
 
 TargetFolders* path_list_folders(JCR* jcr) {
-    if (!jcr->path_list) path_list_init(jcr);
-    return static_cast<PathList*>(jcr->path_list)->folders;
+    return list_of(jcr)->folders;
+}
+
+void path_list_next_backup(JCR* jcr) {
+    PathList* list = list_of(jcr);
+    list->backup++;
+    free_target_folders(list->folders); // some may have been found through links of the last one
+    list->folders = new_target_folders(jcr);
+}
+
+bool is_made_by_restore(JCR* jcr, int folder, const char* name) {
+    struct statx status;
+    if (statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME | STATX_MTIME, &status) != 0) return false;
+    const auto is_before = [](const auto& one, const auto& other) {
+        return one.tv_sec != other.tv_sec ? one.tv_sec < other.tv_sec : one.tv_nsec < other.tv_nsec;
+    };
+    return status.stx_mask & STATX_BTIME && !is_before(status.stx_btime, list_of(jcr)->began) &&
+           is_before(status.stx_mtime, status.stx_btime);
 }
 
 bool path_list_add(JCR* jcr, uint32_t len, const char* name) {
@@ -125,6 +169,15 @@ void path_list_add_link(JCR* jcr, const char* name, const char* target) {
 const char* path_list_lookup_link(JCR* jcr, const char* name) {
     const PathEntry* entry = find(jcr, name);
     return entry && entry->kind == Made::symbolic_link ? entry->target : nullptr;
+}
+
+bool path_list_is_way(JCR* jcr, const char* name) {
+    const PathEntry* entry = find(jcr, name);
+    return entry && (entry->is_way || entry->backup == list_of(jcr)->backup);
+}
+
+void path_list_pass_link(JCR* jcr, const char* name) {
+    if (PathEntry* entry = find(jcr, name)) entry->is_way = true;
 }
 
 void path_list_add_file(JCR* jcr, const char* name) {

@@ -248,7 +248,10 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
         if (part.begin < path.size() - below) return follow(path, below, part, there.st_uid);
         const char* target = path_list_lookup_link(jcr_, name.c_str());
         if (!target) return refuse("the link " + name + " isn't followed");
-        if (leads_inside(path, below, part, target)) return Ahead::other_way;
+        if (path_list_is_way(jcr_, name.c_str()) && leads_inside(path, below, part, target)) {
+            path_list_pass_link(jcr_, name.c_str());
+            return Ahead::other_way;
+        }
         // The look at the link has taken another way.
         std::string back = path.substr(0, part.begin - 1);
         size_t back_below = back.size() - std::min(back.size(), path.size() - below);
@@ -260,7 +263,8 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
     if (exists && !S_ISDIR(there.st_mode)) {
         // A later backup has a folder there. What this restore has made gives way: it is an older backup's, or came for
         // its data alone, which have another name by now.
-        if (!is_link && !path_list_lookup_file(jcr_, name.c_str())) {
+        if (!is_link && !path_list_lookup_file(jcr_, name.c_str()) &&
+            !is_made_by_restore(jcr_, part.folder, part.name.c_str())) {
             Jmsg(jcr_, M_ERROR, 0, "%s exists but is not a directory.\n", name.c_str());
             return Ahead::missing;
         }

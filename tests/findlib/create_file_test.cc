@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstring>
+#include <functional>
+#include <map>
 #include <string>
 #include <utility>
 
@@ -217,6 +219,7 @@ TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
 
         std::string before = tree.folder("before");
         set_time(before, SAVED + 1);
+        free_path_list(jcr); // as if by a new restore
         EXPECT_EQ(folder(before + "/", rule), CF_SKIPPED);
     }
     EXPECT_EQ(jcr->JobErrors, 0u);
@@ -350,6 +353,54 @@ TEST_F(Restore, puts_a_later_version_in_the_place_of_its_own) {
         EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
         EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, path, rule, "elsewhere"), CF_CREATED) << rule;
         EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA) << rule;
+    }
+}
+
+// Without file records nobody chooses before which backup has the newest of each name.
+TEST_F(Restore, has_in_each_place_what_the_last_backup_had_there) {
+    const std::string top = tree.folder("top"), place = top + "/place", other = top + "/other/f";
+    const std::map<std::string, std::function<void(char)>> kinds = {
+        {"file", [&](char rule) { EXPECT_EQ(file(place, rule), CF_OPEN_FOR_DATA); }},
+        {"link", [&](char rule) { EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, place, rule, "other"), CF_CREATED); }},
+        {"folder",
+         [&](char rule) {
+             EXPECT_EQ(file(place + "/f", rule), CF_OPEN_FOR_DATA);
+             EXPECT_EQ(folder(place + "/", rule), CF_CREATED);
+         }},
+        {"empty folder", [&](char rule) { EXPECT_EQ(folder(place + "/", rule), CF_CREATED); }},
+    };
+    for (const bool in_place : {true, false}) {
+        if (!in_place) go_below(top);
+        for (const char rule : {'a', 'n', 'w', 'o'}) {
+            for (const auto& [older, restore_older] : kinds) {
+                for (const auto& [newer, restore_newer] : kinds) {
+                    SCOPED_TRACE(older + ", then " + newer + " " + rule);
+                    if (in_place && older == "link" && newer.ends_with("folder")) continue; // root's links are followed
+                    free_path_list(jcr);                                                    // as if by a new restore
+                    jcr->keep_path_list = rule != 'a';
+                    EXPECT_EQ(file(other, rule), CF_OPEN_FOR_DATA);
+                    tree.file("top/other/f", "of the other folder");
+                    restore_older(rule);
+                    path_list_next_backup(jcr);
+                    restore_newer(rule);
+                    const mode_t kind = newer == "file" ? S_IFREG : newer == "link" ? S_IFLNK : S_IFDIR;
+                    EXPECT_EQ(status_of(place).st_mode & S_IFMT, kind);
+                    EXPECT_EQ(read_file(other), "of the other folder");
+                    std::filesystem::remove_all(place);
+                    std::filesystem::remove_all(top + "/other");
+                }
+            }
+        }
+    }
+    EXPECT_EQ(jcr->JobErrors, 0u);
+
+    // A file set may name a folder behind a link.
+    EXPECT_EQ(restore(FT_LNK, S_IFLNK | 0777, place, 'a', "other"), CF_CREATED);
+    for (const char* name : {"/first", "/second"}) {
+        EXPECT_EQ(folder(top + "/other/"), CF_CREATED);
+        EXPECT_EQ(file(place + name), CF_OPEN_FOR_DATA);
+        path_list_next_backup(jcr);
+        EXPECT_EQ(read_file(top + "/other" + name), "restored");
     }
 }
 

@@ -43,20 +43,20 @@ expect_live_files() { # WHEN
     for name in "${files[@]}"; do is_whole "$name" || fail "$1: the live file $name is lost"; done
 }
 
-expect_no_leftover() { # WHEN
-    [[ ! $(find "$live" -name '.restored*') ]] || fail "$1: something is left over"
-}
+has_no_leftover() { [[ ! $(find "$live" -name '.restored*') ]]; }
+expect_no_leftover() { wait_until 60 "nothing left over: $1" has_no_leftover; } # the client ends after its cancelled job
 
 start_restore() { start_job "restore client=$client where=$live jobid=$jobid all done yes"; }
 is_writing() { ls -l "/proc/$(<"$dir/client.pid")/fd" | grep -E "$live.*${sign[$kind]}"; }
 
-declare -A sign=([nameless]="[(]deleted[)]" [named]=restored-)
+declare -A sign=([nameless]="([(]deleted[)]|restored-)" [named]=restored-)
 for kind in "${!sign[@]}"; do
     [[ $kind == named ]] && touch "$work/named" || rm -f "$work/named"
     put_live_files
     exec {service}<"$live$tree/database" # so that its place isn't free when it goes
+    head -c 4000000 /dev/zero >"$live/room"
     head -c 100000000 /dev/zero >"$live/other" 2>/dev/null || true
-    truncate -s -4000000 "$live/other"
+    rm "$live/room"
     id=$(start_restore)
     [[ $(end_of_job "$id") == E ]] || fail "the restore onto a full disk has said OK ($kind)"
     expect_live_files "full disk, $kind"

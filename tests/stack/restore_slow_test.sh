@@ -86,3 +86,23 @@ for kept in "${names[@]}"; do
     done
     ln -f "$tree/${lost[0]}/letter" "$tree/$kept/letter"
 done
+
+# By a bootstrap file everything comes that the backups hold, the oldest first: names that have changed their kind since are
+# what they were last.
+mkdir -p "$tree"/{target,folder}
+ln -s target "$tree/link"
+echo target >"$tree/target/conf"
+echo file >"$tree/file"
+echo old >"$tree/folder/old"
+backup Full
+full=$jobid
+rm -r "$tree"/{link,file,folder}
+mkdir "$tree"/{link,file}
+echo link >"$tree/link/conf"
+echo in >"$tree/file/in"
+echo folder >"$tree/folder"
+let_changes_age
+backup Incremental
+cp -a "$tree" "$work/changed"
+expect_ok "$(start_plugin_restore "$full,$jobid" "" "$work/by_bootstrap")" "the restore by a bootstrap file"
+diff -r --no-dereference "$work/changed" "$work/by_bootstrap$tree" || fail "the restore by a bootstrap file isn't the newest state"

@@ -275,10 +275,13 @@ static bool finish_small_files(FD_JCR* jcr, Restore& rctx) {
 static void wait_for_small_files(Restore& rctx) {
     const std::pair session(rctx.head.session_id, rctx.head.session_time);
     // A later backup may have something else in the place of a file, and a folder's owner be unable to add files to it.
-    const bool is_later = std::exchange(rctx.session, session) != session;
+    const bool is_later = rctx.session != session;
     const bool is_closed = rctx.attr->type == FT_DIREND && (rctx.attr->statp.st_mode & 0300) != 0300;
     is_later || is_closed ? rctx.small_files.finish() : rctx.small_files.settle();
     rctx.small_files.finish_before(rctx.attr->ofname);
+    if (!is_later || rctx.small_files.has_returned()) return;
+    rctx.session = session;
+    path_list_next_backup(rctx.jcr);
 }
 
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
@@ -648,7 +651,7 @@ static bool set_up_restore(FD_JCR* jcr) {
     jcr->ExpectedFiles = line.files;
     jcr->replace = line.replace;
     jcr->prefix_links = line.prelinks != 0;
-    if (line.replace == 'w' || line.replace == 'n') jcr->keep_path_list = true;
+    if (line.replace == 'w' || line.replace == 'o' || line.replace == 'n') jcr->keep_path_list = true;
     if (!line.has_rules) {
         jcr->where = bstrdup(where);
         return true;
