@@ -24,10 +24,18 @@
 #include "lib/job/jcr.h"
 #include "lib/text/rename.h"
 
+static std::string_view failing; // the call that a full disk or a quota refuses
+
+static bool fails(std::string_view call) {
+    errno = EDQUOT;
+    return call == failing;
+}
+
 // Stands for a host that doesn't know the owner's number, as a container may.
 static bool owners_refused = false;
 
 extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, int flags) noexcept {
+    if (fails("owner")) return -1;
     if (!owners_refused) return static_cast<int>(syscall(SYS_fchownat, folder, name, owner, group, flags));
     errno = EINVAL;
     return -1;
@@ -36,11 +44,8 @@ extern "C" int fchownat(int folder, const char* name, uid_t owner, gid_t group, 
 static const char* mounted = ""; // the name of a device in use
 
 static bool knows_nameless_files = true; // file servers often don't
-static std::string_view failing;         // the call that a full disk refuses
-
-static bool fails(std::string_view call) {
-    errno = ENOSPC;
-    return call == failing;
+extern "C" int fchown(int fd, uid_t owner, gid_t group) noexcept {
+    return fails("owner") ? -1 : static_cast<int>(syscall(SYS_fchown, fd, owner, group));
 }
 
 extern "C" int openat(int folder, const char* name, int flags, ...) {
@@ -287,10 +292,11 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     attr->statp.st_size = 8;
     for (const bool nameless : {true, false}) {
         knows_nameless_files = nameless;
-        for (const char* call : {"open", "close", "link", "rename"}) {
+        for (const char* call : {"open", "close", "link", "rename", "owner"}) {
             SCOPED_TRACE(call);
             failing = call;
             if (nameless && failing == "close") continue; // only file servers are late, and they know no nameless files
+            if (getuid() != 0 && failing == "owner") continue;
             const bool works = !nameless && failing == "link"; // one that has a name isn't linked
             EXPECT_EQ(create_whole_file(above, false, "live", attr->statp, "restored", {}), failing == "link");
             EXPECT_EQ(read_file(live), failing == "link" ? "restored" : "mine");
