@@ -56,16 +56,17 @@ bool terminate_writing_volume(DCR* dcr) {
     check_stored_data(dcr);
     dev->VolCatInfo.VolCatFiles = dev->get_file();
     bool ok = record_range(dcr, dev->getVolCatName());
-    if (dev->can_append() && !dev->weof(1)) {
+    // One that not even its label went to is as it was: on a tape the old label is still needed.
+    const bool is_written = dev->VolCatInfo.VolCatBytes != 0;
+    const bool needs_marks = is_written && dev->can_append();
+    if (needs_marks && !dev->weof(1)) {
         dev->VolCatInfo.VolCatErrors++;
         Qmsg(dcr->jcr, M_ERROR, 0, "Error writing final EOF to tape. This Volume may not be readable.\n%s",
              dev->errmsg);
         ok = false;
     }
-    ok = ok && write_ansi_ibm_labels(dcr, ANSI_WRITE_EOV, dev->VolHdr.VolName);
-    // One that not even its label fits on is as empty as it was.
-    const bool is_empty = dev->VolCatInfo.VolCatBytes == 0;
-    if (!is_empty && strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
+    ok = ok && (!is_written || write_ansi_ibm_labels(dcr, ANSI_WRITE_EOV, dev->VolHdr.VolName));
+    if (is_written && strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
     if (!dir_update_volume_info(dcr, false)) {
         Mmsg(dev->errmsg, "Error sending Volume info to Director.\n");
         ok = false;
@@ -74,7 +75,7 @@ bool terminate_writing_volume(DCR* dcr) {
 
     dev->notify_newvol_in_attached_dcrs(nullptr);
     set_new_file_parameters(dcr);
-    if (ok && dev->has_cap(CAP_TWOEOF) && dev->can_append() && !dev->weof(1)) {
+    if (ok && dev->has_cap(CAP_TWOEOF) && needs_marks && !dev->weof(1)) {
         dev->VolCatInfo.VolCatErrors++;
         Qmsg(dcr->jcr, M_ERROR, 0, "%s", dev->errmsg);
     }

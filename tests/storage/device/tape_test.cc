@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/syscall.h>
 
 #include "storage/device/vtape.h"
 #include "support/sd_jobs.h"
@@ -10,6 +11,15 @@ using namespace sd_harness;
 using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
+
+// A virtual tape ends where it is written: so often the drive refuses that.
+static std::atomic<int> refusals = 0;
+extern "C" int ftruncate(int fd, off_t size) noexcept {
+    if (refusals <= 0) return static_cast<int>(syscall(SYS_ftruncate, fd, size));
+    refusals--;
+    errno = EIO;
+    return -1;
+}
 
 static vtape* tape_device(const std::string& name) {
     for (DEVRES* res = next_device(nullptr); res; res = next_device(res)) {
@@ -256,6 +266,23 @@ TEST_F(Tape, BackupsAndSingleFilesOfThem) {
             expect_back(catalog, job_name(i), sent[i], {{3, 3}, {17, 18}, {40, 40}}, device);
         }
     }
+}
+
+TEST_F(Tape, ALabelThatTheDriveRefusesLeavesTheOldOne) {
+    Catalog catalog;
+    catalog.prefix = "Old";
+    catalog.has_operator = false;
+    const Records sent = files(6, 40, 9000);
+    Backup backup(catalog, "old.1", "drive");
+    backup.store(sent);
+    ASSERT_TRUE(backup.is_flawless());
+    catalog.set("Old-0001", "VolStatus", "Recycle");
+    refusals = 4; // all tries of one block
+    Backup refused(catalog, "old.2", "drive");
+    refused.file->close();
+    refused.wait_for_end();
+    EXPECT_EQ(refusals, 0);
+    expect_back(catalog, "old.1", sent, {{1, 40}}, "drive");
 }
 
 // The tape ends too early, but in a whole block.
