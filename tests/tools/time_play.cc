@@ -70,11 +70,16 @@ private:
     void note_backup(const JobEnd& end, SavedJob job, bool disturbed);
     uint64_t place_of(int JobId) const;
     void make_full();
+    void make_base();
     void remove_backups();
     void upset();
+    void forget_files();
+    bool is_listed(int JobId) const;
+    bool lacks_base(int JobId) const;
     void purge_volume();
     void prune_jobs();
     void prune_volumes();
+    void run_if_possible(const std::string& command);
     void copy_backups();
     void move_backup();
     void make_earlier_full();
@@ -94,7 +99,8 @@ private:
     void restore_part(const State& state);
     void restore_in_place(const State& state, char letter, const std::string& rule);
     bool leads_elsewhere(const SavedTree& saved, const TreeState& live) const;
-    void compare(const SavedTree& expected, const std::string& found, const std::string& what) const;
+    void compare(const SavedTree& expected, const std::string& folder, const std::string& what,
+                 bool may_have_more = false) const;
 
     const std::string folder_, tree_, locks_, neighbour_, clock_;
     Random random_;
@@ -103,6 +109,7 @@ private:
     const bool is_calm_ = getenv("CALM") != nullptr;
     const bool removes_backups_ = getenv("REMOVE") != nullptr;
     const bool is_upset_ = getenv("UPSET") != nullptr;
+    const bool has_bases_ = getenv("BASES") != nullptr;
     const bool moves_clock_ = getenv("CLOCKS") != nullptr;
     int devices_ = 0;
     StackSystem system_;
@@ -132,9 +139,15 @@ std::map<std::string, std::string> Play::conditions() {
         << "Job { Name = Neighbour; Type = Backup; Agent Type = file_system; Level = Full; Client = client\n"
         << "  FileSet = Neighbour; Storage = storage; Pool = Small; Messages = Standard }\n"
         << "Pool { Name = Kept; Pool Type = Backup; Label Format = Kept-; Storage = storage }\n"
-        << "JobDefs { Name = Same; Client = client; FileSet = Listed; Storage = storage\n"
+        << "FileSet { Name = Played; Include { Options { signature = SHA1; sparse = yes; Base Job = pmugs1 }\n"
+        << "  File = \"<" << folder_ << "/system/fileset.list\" } }\n"
+        << "JobDefs { Name = Same; Client = client; FileSet = Played; Storage = storage\n"
         << "  Pool = Small; Messages = Standard }\n"
-        << "Job { Name = Other; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental }\n"
+        << "Job { Name = Base; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Base }\n"
+        << "Job { Name = Own; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental; Base = "
+           "Base }\n"
+        << "Job { Name = Other; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental; Base = "
+           "Base }\n"
         << "Job { Name = Copies; JobDefs = Same; Agent Type = file_system; Type = Copy; Selection Type = "
            "PoolUncopiedJobs }\n"
         << "Job { Name = Moves; JobDefs = Same; Agent Type = file_system; Type = Migrate; Selection Type = Job; Purge "
@@ -154,9 +167,12 @@ std::map<std::string, std::string> Play::conditions() {
     return settings;
 }
 
-void Play::compare(const SavedTree& expected, const std::string& found, const std::string& what) const {
+void Play::compare(const SavedTree& expected, const std::string& folder, const std::string& what,
+                   bool may_have_more) const {
     std::string text;
-    for (const std::string& line : differences(expected, read_tree(found))) text += "\n  " + line;
+    TreeState found = read_tree(folder);
+    if (may_have_more) std::erase_if(found, [&](const auto& entry) { return !expected.entries.contains(entry.first); });
+    for (const std::string& line : differences(expected, found)) text += "\n  " + line;
     if (!text.empty()) throw Fault(what + ":" + text);
 }
 
@@ -250,13 +266,14 @@ void Play::back_up() {
     changes_.show_moves(chain_.last_seen(), accurate_jobs_ == 100);
     // What a Differential couldn't read lies in the backups before it, which may go.
     const bool needs_others = (is_upset_ || removes_backups_) && job.level == 'D';
-    if (!disturbed && !needs_others && random_.chance(30)) job.unreadable = lock_files();
+    const bool takes_over = has_bases_ && job.accurate; // a Full has what it can't read from its base job
+    if (!disturbed && !needs_others && !takes_over && random_.chance(30)) job.unreadable = lock_files();
 
     const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
     const std::string how =
         std::string(" level=") + level + " accurate=" + (job.accurate ? "yes" : "no") + " pool=Small";
     const bool other_saves = is_upset_ && random_.chance(40); // the same file set
-    const std::string command = std::string("run job=") + (other_saves ? "Other" : "Backup") + how;
+    const std::string command = std::string("run job=") + (other_saves ? "Other" : "Own") + how;
     JobEnd end, twin;
     if (random_.chance(25) && !is_calm_) {
         end = run_and_cancel(command + " yes");
@@ -271,7 +288,7 @@ void Play::back_up() {
         const int JobId = system_.start_job(command + " yes");
         if (is_upset_ && random_.chance(25)) // both Jobs at once
             twin = system_.wait_for(
-                system_.start_job("run job=" + std::string(other_saves ? "Backup" : "Other") + how + " yes"));
+                system_.start_job("run job=" + std::string(other_saves ? "Own" : "Other") + how + " yes"));
         end = system_.wait_for(JobId);
     }
     job.seen = read_tree(tree_);
@@ -308,11 +325,20 @@ void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed) {
     states_.push_back({end.JobId, chain_.newest(), job.level, chain_});
 }
 
+// Accurate Fulls take over from it what hasn't changed since.
+void Play::make_base() {
+    const JobEnd end = system_.wait_for(system_.start_job("run job=Base level=Base yes"));
+    tell(std::to_string(end.JobId) + ": Base");
+    if (end.status != 'T')
+        throw Fault("the base job ended with " + std::string(1, end.status) + "\n" + end.complaints());
+}
+
 // Out of the earlier jobs, without the client: the state stays as it was.
 void Play::make_full() {
     const JobEnd end =
-        system_.wait_for(system_.start_job("run job=Backup level=VirtualFull accurate=yes nextpool=Default yes"));
+        system_.wait_for(system_.start_job("run job=Own level=VirtualFull accurate=yes nextpool=Default yes"));
     tell(std::to_string(end.JobId) + ": Virtual Full");
+    if (end.status == 'f' && !is_listed(states_.back().JobId)) return;
     if (end.status != 'T' && end.status != 'W')
         throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
     chain_.add_virtual_full(chain_);
@@ -339,10 +365,10 @@ void Play::remove_backups() {
 }
 
 void Play::follow_removals(const std::set<int>& removed) {
-    if (removed.empty()) return;
+    if (removed.empty() && !has_bases_) return;
     bool is_whole = true;
     for (State& state : states_) {
-        is_whole = !removed.contains(state.JobId) && (is_whole || state.level == 'F');
+        is_whole = !removed.contains(state.JobId) && (state.level == 'F' ? !lacks_base(state.JobId) : is_whole);
         state.is_whole &= is_whole;
     }
     std::erase_if(states_, [&](const State& state) { return removed.contains(state.JobId); });
@@ -388,6 +414,48 @@ std::vector<std::string> Play::volumes() {
     return all;
 }
 
+// The catalog forgets what some backups hold, or all that are older than a second. They can be restored all the same.
+void Play::forget_files() {
+    std::string jobs;
+    if (random_.chance(50)) {
+        usleep(2'000'000);
+        tell("forgot all files");
+        for (const char* period : {"1 sec", "60 days"})
+            system_.ask("prune files client=client", {"mod", period, "yes"});
+    } else {
+        std::istringstream lines(system_.catalog("SELECT JobId FROM Job WHERE Type='B' AND Name<>'Neighbour'"));
+        for (std::string id; std::getline(lines, id);) {
+            if (random_.chance(30)) jobs += (jobs.empty() ? "" : ",") + id;
+        }
+        if (jobs.empty()) return;
+        tell("forgot the files of " + jobs);
+        system_.ask("purge files jobid=" + jobs);
+    }
+    restore_beside(states_.back(), true, !states_.back().is_whole);
+}
+
+// Whether the catalog knows all files of that state.
+bool Play::is_listed(int JobId) const {
+    const std::string place = "(JobTDate<<32|JobId)",
+                      at = "(SELECT " + place + " FROM Job WHERE JobId=" + std::to_string(JobId) + ")";
+    const std::string same =
+        " FROM Job WHERE Type='B' AND JobStatus IN ('T','W') AND Name<>'Neighbour' AND Level<>'B' AND " + place +
+        "<=" + at;
+    const std::string full = system_.catalog("SELECT MAX" + place + same + " AND Level='F'");
+    const std::string behind = same + " AND " + place + ">=" + full;
+    return system_.catalog("SELECT (SELECT COUNT(*)" + behind +
+                           " AND PurgedFiles=1)+(SELECT COUNT(*) FROM Job WHERE "
+                           "PurgedFiles=1 AND JobId IN (SELECT BaseJobId FROM BaseFiles WHERE JobId=" +
+                           full + "&0xffffffff))")[0] == '0';
+}
+
+bool Play::lacks_base(int JobId) const {
+    return system_.catalog(
+               "SELECT COUNT(*) FROM BaseFiles LEFT JOIN Job ON (Job.JobId=BaseJobId) WHERE Job.JobId IS NULL "
+               "AND BaseFiles.JobId=" +
+               std::to_string(JobId))[0] != '0';
+}
+
 void Play::purge_volume() {
     const std::string volume = random_.one_of(volumes());
     tell("purged: " + volume);
@@ -426,9 +494,15 @@ void Play::prune_volumes() {
     follow_catalog();
 }
 
+// What builds on a base job can't be copied or moved.
+void Play::run_if_possible(const std::string& command) {
+    const int JobId = StackSystem::job_in(system_.ask(command));
+    if (JobId != 0) system_.wait_for(JobId);
+}
+
 void Play::copy_backups() {
     tell("copied");
-    system_.wait_for(system_.start_job("run job=Copies yes"));
+    run_if_possible("run job=Copies yes");
     await_quiet();
     follow_catalog();
 }
@@ -436,7 +510,7 @@ void Play::copy_backups() {
 void Play::move_backup() {
     const std::string id = std::to_string(random_.one_of(states_).JobId);
     tell("moved: " + id);
-    system_.wait_for(system_.start_job("run job=Moves jobid=" + id + " yes"));
+    run_if_possible("run job=Moves jobid=" + id + " yes");
     await_quiet();
     follow_catalog();
 }
@@ -450,10 +524,10 @@ void Play::make_earlier_full() {
     const State earlier = states_[at];
     const std::string id = std::to_string(earlier.JobId);
     const JobEnd end = system_.wait_for(
-        system_.start_job("run job=Backup level=VirtualFull accurate=yes nextpool=Default jobid=" + id + " yes"));
+        system_.start_job("run job=Own level=VirtualFull accurate=yes nextpool=Default jobid=" + id + " yes"));
     tell(std::to_string(end.JobId) + ": Virtual Full of " + id);
     if (end.status != 'T' && end.status != 'W') {
-        if (!earlier.is_whole) return;
+        if (!earlier.is_whole || !is_listed(earlier.JobId)) return;
         throw Fault("the virtual full ended with " + std::string(1, end.status) + "\n" + end.complaints());
     }
     if (!earlier.is_whole) tell("though backups were removed");
@@ -476,7 +550,7 @@ void Play::upset() {
     constexpr void (Play::*WAYS[])() = {&Play::remove_backups, &Play::purge_volume, &Play::prune_volumes,
                                         &Play::prune_jobs,     &Play::copy_backups, &Play::move_backup,
                                         &Play::disable_volume, &Play::copy_backups, &Play::make_earlier_full,
-                                        &Play::move_backup};
+                                        &Play::move_backup,    &Play::forget_files, &Play::forget_files};
     for (uint64_t count = random_.below(3); count > 0 && !states_.empty(); count--) (this->*random_.one_of(WAYS))();
 }
 
@@ -490,9 +564,9 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     std::vector<std::string> answers;
     const std::string date = !is_newest && is_upset_ && random_.chance(50) ? time_behind(state.JobId) : "";
     if (is_newest) {
-        command += " fileset=Listed select current";
+        command += " fileset=Played select current";
     } else if (!date.empty()) {
-        command += " fileset=Listed select before=\"" + date + "\"";
+        command += " fileset=Played select before=\"" + date + "\"";
     } else {
         answers = {"12", id};
     }
@@ -506,8 +580,13 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     if (JobId == 0) throw Fault("the state of job " + id + " isn't restored:\n" + said);
     const JobEnd end = system_.wait_for(JobId);
     const std::string what = "restore " + std::to_string(end.JobId) + " of the state of job " + id;
+    // Without its file records a backup brings back also what was deleted later.
+    const bool is_listed = said.find("no files were found") == said.npos;
     is_told |= may_lack && !end.is_clean();
-    if (!is_told) compare(state.tree, where + tree_, what);
+    // What a backup could read of a file only in part takes the place of the earlier one then.
+    is_told |= !is_listed && end.report.find("not saved: type=") != end.report.npos;
+    if (!is_listed && this->is_listed(state.JobId)) throw Fault(what + " forgets what the catalog knows");
+    if (!is_told) compare(state.tree, where + tree_, what, !is_listed);
     if (!is_told && !end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
     std::filesystem::remove_all(where);
 }
@@ -534,9 +613,11 @@ void Play::restore_part(const State& state) {
     }
     if (names.empty()) return;
     const std::string part = random_.one_of(names), where = folder_ + "/restored";
-    const std::string command = "restore client=client where=" + where + " fileset=Listed ";
+    const std::string command = "restore client=client where=" + where + " fileset=Played ";
     // By its name the newest version comes, whichever state that belongs to: another one where nobody notices what is gone.
     const bool by_name = accurate_jobs_ == 100 && !state.tree.entries.at(part).is_folder() && random_.chance(50);
+    const bool is_listed = this->is_listed(state.JobId);
+    if (!is_listed && !by_name) return; // there is nothing to choose from
     const JobEnd end =
         system_.wait_for(by_name ? system_.start_job(command + "file=\"" + tree_ + "/" + part + "\" done yes")
                                  : system_.start_job(command + "select current",
@@ -548,8 +629,10 @@ void Play::restore_part(const State& state) {
     TreeState found = read_tree(where + tree_);
     std::erase_if(found, [&](const auto& entry) { return entry.first != part && is_below(part, entry.first); });
     const std::vector<std::string> lines = differences(expected, found);
-    if (!lines.empty()) throw Fault(what + ":\n  " + lines.front());
-    if (!end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
+    // An older version may come, or none, but not as if all were well.
+    const bool is_told = !is_listed && end.report.find("may have it") != end.report.npos;
+    if (!lines.empty() && !is_told) throw Fault(what + ":\n  " + lines.front());
+    if (!end.is_clean() && !is_told) throw Fault(what + " complains:\n" + end.complaints());
     std::filesystem::remove_all(where);
 }
 
@@ -564,6 +647,7 @@ bool Play::leads_elsewhere(const SavedTree& saved, const TreeState& live) const 
 
 void Play::restore_in_place(const State& state, char letter, const std::string& rule) {
     const TreeState live = read_tree(tree_);
+    if (!is_listed(state.JobId)) return; // what was deleted since would come as well
     if (!state.tree.is_certain() || leads_elsewhere(state.tree, live)) return;
     std::optional<bool> conflict;
     const SavedTree expected = restored_over(live, state.tree, letter, &conflict);
@@ -582,6 +666,7 @@ void Play::run() {
     changes_.change(60);
     for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
         if (moves_clock_ && random_.chance(50)) move_clock();
+        if (has_bases_ && (states_.empty() || random_.chance(30))) make_base();
         back_up();
         if (moves_clock_ && random_.chance(20)) move_clock();
         if (random_.chance(15) && devices_ > 1) make_full(); // one device can't read and write at once

@@ -48,6 +48,8 @@ RBSR* new_bsr();
 void free_bsr(RBSR* bsr);
 void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
 void add_findex_all(RBSR* bsr, uint32_t JobId);
+// What the jobs took over from these base jobs; the rest of them is none of theirs. False: see db_strerror.
+bool add_base_files(B_DB* db, RBSR* bsr, const char* jobs, const char* bases);
 // The first link counts, unless the file itself was chosen: then `link` is empty.
 void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::string& link);
 bool complete_bsr(UAContext* ua, RBSR* bsr); // session ids and volume stretches from the catalog

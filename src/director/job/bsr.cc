@@ -5,6 +5,7 @@
 #include "director/console/console.h"
 #include "director/job/bootstrap.h"
 #include "lib/core/memory.h"
+#include "lib/text/numbers.h"
 
 namespace {
 
@@ -104,6 +105,19 @@ void add_findex_all(RBSR* bsr, uint32_t JobId) {
     free_ranges(record->FileIndexes);
     record->FileIndexes = new_range(1, INT_MAX, nullptr);
     bsr->last_range = record->FileIndexes;
+}
+
+static int take_base_file(void* context, int, char** row) {
+    add_findex(static_cast<RBSR*>(context), static_cast<uint32_t>(str_to_uint64(row[0])),
+               static_cast<int32_t>(str_to_int64(row[1])));
+    return 0;
+}
+
+bool add_base_files(B_DB* db, RBSR* bsr, const char* jobs, const char* bases) {
+    if (!*bases) return true;
+    const std::string query = std::string("SELECT BaseJobId,FileIndex FROM BaseFiles WHERE JobId IN (") + jobs +
+                              ") AND BaseJobId IN (" + bases + ") ORDER BY JobId,BaseJobId,FileIndex";
+    return db_sql_query(db, query.c_str(), take_base_file, bsr);
 }
 
 bool complete_bsr(UAContext* ua, RBSR* bsr) {

@@ -110,33 +110,33 @@ private:
     std::string name_;
 };
 
-// What a restore needs, the oldest job first. Base jobs come before those that use them. Jobs of plug-ins have levels of
-// their own, and no state beyond themselves.
-bool find_jobs(DirJcr* jcr, db_list_ctx* jobs) {
+// What a restore needs, the oldest job first, and the base jobs that it builds on. Jobs of plug-ins have levels of their own,
+// and no state beyond themselves.
+bool find_jobs(DirJcr* jcr, std::string* jobs, db_list_ctx* bases) {
     const JOB_DBR& jr = jcr->jr;
-    if (jr.JobLevel != L_FULL && jr.JobLevel != L_DIFFERENTIAL && jr.JobLevel != L_INCREMENTAL) {
-        jobs->add(std::to_string(jr.JobId).c_str());
-        return true;
-    }
+    *jobs = std::to_string(jr.JobId);
+    if (jr.JobLevel != L_FULL && jr.JobLevel != L_DIFFERENTIAL && jr.JobLevel != L_INCREMENTAL) return true;
     ClientState state;
     const StateQuestion newest = {.ClientId = jr.ClientId, .FileSetId = jr.FileSetId};
     if (!db_get_client_state(jcr, jcr->db, newest, &state)) return false;
-    const std::string list = list_of(state.jobs);
-    if (list.empty()) return true;
-    if (!db_get_used_base_jobids(jcr, jcr->db, list.c_str(), jobs)) return false;
-    for (JobId_t job : state.jobs) jobs->add(std::to_string(job).c_str());
-    return true;
+    *jobs = list_of(state.jobs);
+    return jobs->empty() || db_get_used_base_jobids(jcr, jcr->db, jobs->c_str(), bases);
 }
 
 // Those that lie on volumes. What is in a bucket can't be named here.
-bool add_jobs(DirJcr* jcr, const db_list_ctx& jobs, RBSR* bsr) {
-    const char* position = jobs.list;
+bool add_jobs(DirJcr* jcr, const std::string& jobs, const db_list_ctx& bases, RBSR* bsr) {
+    const std::string all = bases.list + std::string(bases.count > 0 ? "," : "") + jobs;
+    const char* position = all.c_str();
+    uint32_t count = 0;
     for (uint32_t JobId; get_next_jobid_from_list(&position, &JobId) > 0;) {
+        const bool is_base = count++ < bases.count;
         JOB_DBR job;
         job.JobId = JobId;
         if (!db_get_job_record(jcr, jcr->db, &job)) return false;
         if (is_bucket(job.BackupLocation)) {
             Jmsg(jcr, M_WARNING, 0, "JobId %u lies in a bucket: the WriteBootstrap file can't bring it back.\n", JobId);
+        } else if (is_base) {
+            if (!add_base_files(jcr->db, bsr, jobs.c_str(), std::to_string(JobId).c_str())) return false;
         } else if (job.JobFiles > 0) {
             add_findex_all(bsr, JobId);
         }
@@ -150,8 +150,9 @@ bool write_lines(DirJcr* jcr, FILE* file) {
     BootstrapRequest request = {};
     request.bsr = new_bsr();
     request.store = reinterpret_cast<STORE*>(first_resource(jcr->config, R_STORAGE)); // nobody is to be asked
-    db_list_ctx jobs;
-    const bool complete = find_jobs(jcr, &jobs) && add_jobs(jcr, jobs, request.bsr) &&
+    std::string jobs;
+    db_list_ctx bases;
+    const bool complete = find_jobs(jcr, &jobs, &bases) && add_jobs(jcr, jobs, bases, request.bsr) &&
                           (request.bsr->JobId == 0 || complete_bsr(ua, request.bsr));
     if (complete) {
         fprintf(file, "# %s - %s - %s%s\n", time_text(time(nullptr)).c_str(), jcr->jr.Job,

@@ -69,7 +69,9 @@ run FromChain
 rm "$dir/restore$tree/goes" # a bootstrap file only adds
 diff -r --no-dereference "$tree" "$dir/restore$tree" || fail "the chain came back changed"
 
+echo "the base job's own" >"$tree/goes"
 run Base
+rm "$tree/goes"
 echo new >"$tree/new"
 run OnBase
 saved="FROM File JOIN Filename USING (FilenameId) JOIN Job USING (JobId) WHERE Job.Name='OnBase'"
@@ -77,4 +79,4 @@ saved="FROM File JOIN Filename USING (FilenameId) JOIN Job USING (JobId) WHERE J
 [[ $(sql "SELECT (SELECT COUNT(*) $saved)+(SELECT COUNT(*) FROM BaseFiles)") == $(find "$tree" -printf x | wc -c) ]] ||
     fail "the Full and its base job lack files"
 run FromBase
-diff -r --no-dereference "$tree" "$dir/based$tree" || fail "the bootstrap of a Full lacks what its base job has"
+diff -r --no-dereference "$tree" "$dir/based$tree" || fail "the bootstrap of a Full doesn't hold just what it took from its base job"

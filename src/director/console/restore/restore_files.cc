@@ -399,20 +399,8 @@ bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     return complete;
 }
 
-int take_base_file(void* context, int, char** row) {
-    add_findex(static_cast<RBSR*>(context), static_cast<uint32_t>(str_to_uint64(row[0])),
-               static_cast<int32_t>(str_to_int64(row[1])));
-    return 0;
-}
-
-// What the jobs have saved, and what they took over from base jobs: the rest of these is no part of them.
 bool add_all_files(UAContext* ua, RESTORE_CTX* rx) {
-    Mmsg(rx->query,
-         "SELECT BaseJobId,FileIndex FROM BaseFiles JOIN Job ON (Job.JobId=BaseJobId) WHERE BaseFiles.JobId IN (%s) "
-         "ORDER "
-         "BY BaseFiles.JobId,BaseJobId,FileIndex",
-         rx->JobIds);
-    if (!db_sql_query(ua->db, rx->query, take_base_file, rx->bsr)) {
+    if (!add_base_files(ua->db, rx->bsr, rx->JobIds, rx->BaseJobIds)) {
         ua->error_msg("%s\n", db_strerror(ua->db));
         return false;
     }
