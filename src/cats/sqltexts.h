@@ -86,23 +86,23 @@ inline constexpr char uar_jobids_fileindex[] =
     "Job.StartTime DESC LIMIT 1";
 
 // Every saved version of some files of a client: what names them ("Path.Path='%s' AND Filename.Name='%s'", or the path
-// alone), the client, which jobs ("Job.JobId IN (...)"), and a time; the same four again behind a condition for the base
-// jobs ("Base.Level='B'"), from which these jobs may have taken files over: such a file counts as theirs. File by file, the
-// newest first, in the order of the jobs that client_state.h tells; a copy has the place of its original, which goes first.
-// Of several file sets the one goes first whose last job with the file began last: a long job ends behind short ones that
-// have seen a newer version. The last column is the job that the version belongs to.
+// alone), the client, which jobs ("Job.JobId IN (...)"), and a time; then a list of base jobs and the same four again: what
+// these jobs took over from them counts as theirs. File by file, the newest first, in the order of the jobs that
+// client_state.h tells; a copy has the place of its original, which goes first. Of several file sets the one goes first
+// whose last job with the file began last: a long job ends behind short ones that have seen a newer version. The last column
+// is the job that the version belongs to.
 inline constexpr char uar_file_versions[] =
     "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat,FileSet.FileSet,Job.JobId FROM (SELECT "
     "Version.FileId,Job.JobId AS Holder FROM Path JOIN File AS Version USING (PathId) JOIN Filename USING (FilenameId) "
     "JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s' "
     "UNION ALL SELECT Version.FileId,Job.JobId FROM Path JOIN File AS Version USING (PathId) JOIN Filename USING "
-    "(FilenameId) JOIN Job AS Base ON (Base.JobId=Version.JobId) JOIN File AS Saved ON (Saved.FileId=Version.FileId) "
-    "JOIN BaseFiles ON (BaseFiles.BaseJobId=Base.JobId AND BaseFiles.FileIndex=Saved.FileIndex AND "
-    "BaseFiles.FileId=Saved.FileId) JOIN Job ON (Job.JobId=BaseFiles.JobId AND Job.HasBase=1) JOIN Client ON "
-    "(Client.ClientId=Job.ClientId) WHERE %s AND %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s') AS Known JOIN "
-    "File USING (FileId) JOIN Job ON (Job.JobId=Known.Holder) LEFT JOIN FileSet ON (FileSet.FileSetId=Job.FileSetId) "
-    "ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY File.FilenameId,FileSet.FileSet) DESC,"
-    "FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex DESC";
+    "(FilenameId) JOIN BaseFiles ON (BaseFiles.BaseJobId=Version.JobId AND BaseFiles.FileIndex=Version.FileIndex AND "
+    "BaseFiles.FileId=Version.FileId) JOIN Job ON (Job.JobId=BaseFiles.JobId AND Job.HasBase=1) JOIN Client USING "
+    "(ClientId) WHERE Version.JobId IN (%s) AND %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s') AS Known "
+    "STRAIGHT_JOIN File USING (FileId) STRAIGHT_JOIN Job ON (Job.JobId=Known.Holder) LEFT JOIN FileSet ON "
+    "(FileSet.FileSetId=Job.FileSetId) ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY "
+    "File.FilenameId,FileSet.FileSet) DESC,FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex "
+    "DESC";
 
 // Every row of a restore list (table name).
 inline constexpr char uar_jobid_fileindex_from_table[] = "SELECT JobId,FileIndex FROM %s ORDER BY JobId, FileIndex ASC";

@@ -139,8 +139,8 @@ void IndexesTest::restore() {
     run(uar_jobid_fileindex_from_dir[0], "55,56", "/p/5/", "7");
     const char *one = "Path.Path='/p/5/' AND Filename.Name='n5'", *good = "Job.JobStatus IN ('T','W')";
     const char *folder = "Path.Path='/p/5/'", *chosen = "Job.JobId IN (55,56)", *date = "2030-01-01 00:00:00";
-    run(uar_file_versions, one, "7", good, date, "Base.Level='B'", one, "7", good, date);
-    run(uar_file_versions, folder, "7", chosen, date, "Base.JobId IN (5,6)", folder, "7", chosen, date);
+    run(uar_file_versions, one, "7", good, date, "5", one, "7", good, date);
+    run(uar_file_versions, folder, "7", chosen, date, "5,6", folder, "7", chosen, date);
     std::vector<JobId_t> unlisted;
     EXPECT_TRUE(db_find_unlisted_behind(jcr_, db_, 206, date, &unlisted)) << db_strerror(db_);
 }

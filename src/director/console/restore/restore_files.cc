@@ -239,20 +239,31 @@ bool find_unlisted_behind(UAContext* ua, const RESTORE_CTX* rx, JobId_t known_by
            db_find_unlisted(ua->db, jobs_in(later.list), unlisted);
 }
 
+// The base jobs from which the jobs in question, or all of the client, have taken files over.
+bool find_bases(UAContext* ua, RESTORE_CTX* rx, const char* client, db_list_ctx* bases) {
+    bases->add("0"); // no list is empty then
+    if (*rx->BaseJobIds) bases->add(rx->BaseJobIds);
+    if (*rx->JobIds) return true;
+    Mmsg(rx->query,
+         "SELECT DISTINCT BaseJobId FROM Job JOIN %s USING (JobId) JOIN Client USING (ClientId) WHERE HasBase=1 AND "
+         "Client.Name='%s'",
+         USED_BASES, client);
+    return db_sql_query(ua->db, rx->query, db_list_handler, bases);
+}
+
 // Adds the newest versions of what the condition describes: one file, or a folder.
 void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, bool is_folder, const char* date,
                   const char* shown) {
     EscapedText client(ua->jcr, ua->db, rx->ClientName), before(ua->jcr, ua->db, date);
-    std::string jobs = "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')", bases = "Base.Level='B'";
-    if (*rx->JobIds) {
-        jobs = std::string("Job.JobId IN (") + rx->JobIds + ")";
-        bases = *rx->BaseJobIds ? std::string("Base.JobId IN (") + rx->BaseJobIds + ")" : "FALSE";
-    }
-    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str(), bases.c_str(),
-         condition, client.c_str(), jobs.c_str(), before.c_str());
+    const std::string jobs = *rx->JobIds ? std::string("Job.JobId IN (") + rx->JobIds + ")"
+                                         : "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')";
+    db_list_ctx bases;
+    const bool has_bases = find_bases(ua, rx, client.c_str(), &bases);
+    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str(), bases.list, condition,
+         client.c_str(), jobs.c_str(), before.c_str());
     std::vector<SavedFile> files;
     NewestVersions versions(files, *rx->JobIds != 0);
-    if (!db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
+    if (!has_bases || !db_sql_query(ua->db, rx->query, NewestVersions::take_row, &versions)) {
         ua->error_msg("Query failed: %s. ERR=%s\n", rx->query, db_strerror(ua->db));
         return note_missing(ua, rx, shown);
     }
