@@ -177,7 +177,8 @@ static void end_connection(FD_JCR* jcr, BSOCK* dir) {
     generate_daemon_event(jcr, "JobEnd");
     generate_plugin_event(jcr, bEventJobEnd);
     dequeue_messages(jcr);
-    dir->signal(BNET_TERMINATE);
+    // Of a backup the director may have more to say, which plug-ins wait for.
+    dir->signal(jcr->saves_data ? BNET_EOD : BNET_TERMINATE);
 
     free_plugins(jcr);
     free_and_null_pool_memory(jcr->job_metadata);

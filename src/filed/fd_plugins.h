@@ -67,6 +67,7 @@ enum bVariable : int32_t {
     bVarPrevJobName = 20,
     bVarPrefixLinks = 21,
     bVarParentJobId = 22,
+    bVarIsInCatalog = 23, // int; for freePlugin of a backup: waits until the director has noted its end, or won't
 };
 
 enum pVariable : int32_t { pVarName = 1, pVarDescription = 2 };

@@ -16,7 +16,6 @@ input=$(cat)
 [[ $input == *$'\nDELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES '* ]] || exec "$0.real" "$@" <<<"$input"
 home=${0%/bin/rman}
 database=$home/oradata/$ORACLE_SID
-[[ ! -e $home/hang ]] || { touch "$home/hangs"; sleep 1000; }
 awk '$4 == "archive" { print $6 }' "$database/pieces" | while read -r log; do rm -f "$database/archive/$log"; done
 SCRIPT
 chmod +x "$home/bin/rman"
@@ -105,7 +104,7 @@ expect_backup() { # WHAT
     expect_saved "$parent" "$1"
     expect_saved "$clone" "$1, in the clone"
     expect_no_remains "$1"
-    [[ ! $(ls "$database/archive") ]] || fail "$1 leaves archived logs that are saved"
+    wait_until 60 "the deletion of archived logs after $1" eval '[[ ! $(ls "$database/archive") ]]'
 }
 
 # Every piece that rman believes to be saved is in one of the jobs, and in one only.
@@ -153,14 +152,16 @@ start_daemon storage
 
 rm "$home/faults"
 
-# Who is cancelled while saved logs are deleted keeps nothing in the catalog.
-touch "$home/hang"
+# The director is lost before the catalog has the backup.
+catalog "LOCK TABLES File WRITE; SELECT SLEEP(1000)" >/dev/null 2>&1 &
+wait_until 60 "a locked catalog" eval 'catalog "SHOW PROCESSLIST" | grep "User sleep"'
 start_both
-wait_until 300 "the deletion of logs" test -e "$home/hangs"
-for id in "$parent" "$clone"; do console "cancel jobid=$id yes" >/dev/null; done
-[[ $(end_of_job "$parent")$(end_of_job "$clone") == *A* ]] || fail "nothing was cancelled while logs were deleted"
-expect_no_remains "a cancel while logs are deleted"
-rm "$home/hang"
+wait_until 300 "a director that stores what was saved" eval 'catalog "SHOW PROCESSLIST" | grep "Waiting for table metadata lock"'
+for id in "$parent" "$clone"; do wait_until 60 "the end of its data" grep -q "JobId $id: Elapsed time=" "$dir/log/director.log"; done
+kill_daemon director
+catalog "$(catalog "SELECT CONCAT('KILL ', ID) FROM information_schema.PROCESSLIST WHERE INFO = 'SELECT SLEEP(1000)'")"
+start_daemon director
+expect_failure "a lost director"
 
 # For rman the lost pieces are a backup to build on.
 expect_files() { # COUNT WHAT: the next backup saves so many of the database's files

@@ -103,6 +103,7 @@ void backup_cleanup(DirJcr* jcr, int TermCode) {
     int32_t stored = jcr->getJobStatus();
     update_bootstrap_file(jcr);
     if (!jcr->is_JobStatus(stored)) update_job_end_record(jcr); // the row must not tell of a better end than the report
+    confirm_backup(jcr);
     if (jcr->is_job_canceled()) end_storage_connection(jcr);
     send_report(jcr, volume);
 }

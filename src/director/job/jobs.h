@@ -135,6 +135,9 @@ bool send_accurate_current_files(DirJcr* jcr);
 // bounds the wait for the file daemon (0: none). A job that has failed already is ended in both.
 int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
 
+// Takes leave of the client once the catalog has its backup: a client may wait for that before it deletes what it has saved.
+void confirm_backup(DirJcr* jcr);
+
 // For a failed or cancelled job at its end: takes leave of the storage daemon, and wakes the message thread if one still
 // waits for it.
 void end_storage_connection(DirJcr* jcr);

@@ -39,6 +39,16 @@ static void give(void* value, int number) {
     *static_cast<int*>(value) = number;
 }
 
+// The director takes leave of a backup that is in the catalog.
+static bool is_in_catalog(FD_JCR* jcr) {
+    BSOCK* dir = jcr->dir_bsock;
+    while (dir && !jcr->is_job_canceled() && !dir->is_stop()) {
+        dir->recv();
+        if (dir->msglen == BNET_TERMINATE) return true;
+    }
+    return false;
+}
+
 static bRC dozuzeGetValue(bpContext* context, bVariable variable, void* value) {
     if (!value) return bRC_Error;
     switch (variable) { // what is the same for all jobs is there without one
@@ -71,6 +81,7 @@ static bRC dozuzeGetValue(bpContext* context, bVariable variable, void* value) {
         give(value, static_cast<int>(jcr->ParentJobId));
         LOGMSG(AL_DEBUG, "Dozuze: return ParentJobId=%u", jcr->ParentJobId);
         break;
+    case bVarIsInCatalog: give(value, int{is_in_catalog(jcr)}); break;
     default: break;
     }
     DMSG(debug, "Dozuze: return variable %d\n", int{variable});

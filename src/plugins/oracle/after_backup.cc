@@ -13,11 +13,20 @@
 
 namespace {
 
-// It is there while a backup of the instance's database isn't whole, and holds the JobId of each such one, a line each.
-std::string mark_of(const std::string& instance) {
+std::string file_of(const std::string& instance, const char* end) {
     std::string base;
     GetClientBasePath(base);
-    return base + "data/ora_scripts/" + instance + ".unsaved";
+    return base + "data/ora_scripts/" + instance + end;
+}
+
+// It is there while a backup of the instance's database isn't whole, and holds the JobId of each such one, a line each.
+std::string mark_of(const std::string& instance) {
+    return file_of(instance, ".unsaved");
+}
+
+// Why logs couldn't be deleted, for the next job to tell.
+std::string complaint_of(const std::string& instance) {
+    return file_of(instance, ".undeleted");
 }
 
 std::mutex mark_lock; // held from the reading of a mark to its replacement
@@ -55,18 +64,26 @@ void take_from_mark(const std::string& instance, const std::set<uint32_t>& jobs)
     }
 }
 
-void delete_logs(const std::string& instance, sbtlink_fd_context_t* last) {
+void delete_logs(const std::string& instance) {
+    Tool rman;
     std::string text, output;
     char buffer[4096];
     int result = make_log_deletion(instance, text);
-    if (result == SCRIPT_WRITTEN && last->log_deletion.start({{"/bin/sh"}}, Tool::READ_ALL, text)) {
-        for (ssize_t count; (count = last->log_deletion.read(buffer, sizeof buffer)) > 0;)
+    if (result == SCRIPT_WRITTEN && rman.start({{"/bin/sh"}}, Tool::READ_ALL, text)) {
+        for (ssize_t count; (count = rman.read(buffer, sizeof buffer)) > 0;)
             output.assign(buffer, static_cast<size_t>(count));
-        result = last->log_deletion.finish();
+        result = rman.finish();
     }
-    if (result == 0) return;
-    JOB_MESSAGE(last->context, JOB_WARNING, "The archived logs of %s are saved, but could not be deleted: %s\n",
-                instance.c_str(), output.c_str());
+    if (result != 0) ReplaceFile(complaint_of(instance), output);
+}
+
+void pass_on_complaint(const sbtlink_fd_context_t* context, const std::string& instance) {
+    std::string output;
+    if (!ReadFile(complaint_of(instance), output)) return;
+    JOB_MESSAGE(context->context, JOB_WARNING,
+                "The archived logs of %s that an earlier backup has saved could not be deleted: %s\n", instance.c_str(),
+                output.c_str());
+    unlink(complaint_of(instance).c_str());
 }
 
 } // namespace
@@ -86,11 +103,11 @@ WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     const Options options(context->path_bits[3]);
     const bool has_database = options.has(SAVE_DATABASE);
     const bool deletes_logs = options.has(SAVE_LOGS) && options.has(DELETE_LOGS);
+    pass_on_complaint(context, instance);
     std::set<uint32_t> jobs;
     if (has_database) jobs = add_to_mark(instance, context->jobid);
-    return [=](sbtlink_fd_context_t* last) {
-        if (deletes_logs) delete_logs(instance, last);
-        // A job that is cancelled meanwhile keeps no pieces: the next one must not build on it.
-        if (has_database && !is_job_stopped(last->context)) take_from_mark(instance, jobs);
+    return [=] {
+        if (has_database) take_from_mark(instance, jobs);
+        if (deletes_logs) delete_logs(instance);
     };
 }

@@ -1,5 +1,5 @@
-// What the next backup of an instance may build on, and what may be deleted: nothing of a backup before the storage daemon has
-// confirmed every job that has a part in it. RMAN itself believes its pieces to be safe as soon as they are written.
+// What the next backup of an instance may build on, and what may be deleted: nothing of a backup before the catalog has every job
+// that has a part in it. RMAN itself believes its pieces to be safe as soon as they are written.
 #pragma once
 
 #include "plugins/oracle/piece_map.h"

@@ -48,7 +48,6 @@ struct sbtlink_fd_context_t {
     time_t parent_deadline = 0;
     bool first_parent_check = true; // a child job hasn't seen its parent yet
 
-    Tool log_deletion; // after the backup
     std::atomic<bool> jobend = false;
     std::atomic<bool> jobcancel = false; // set by the thread of the cancel command
 

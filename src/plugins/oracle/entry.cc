@@ -37,12 +37,18 @@ bRC newPlugin(bpContext* context) {
     return bRC_OK;
 }
 
+// At the end of the backup, when the storage daemon has said its last word.
+bool is_saved(const sbtlink_fd_context_t* job) {
+    return job->jobend && !job->job_end.has_failed() && !is_job_stopped(job->context);
+}
+
 bRC freePlugin(bpContext* context) {
     sbtlink_fd_context_t* job = job_of(context);
     PLUGIN_LOG(PL_DEBUG, "freePlugin JobId=%d.", static_cast<int>(job->jobid));
     if (job->job_type == BACKUP_JOB) {
         if (!job->piece_name.empty()) lose_piece(job, job->piece_name, false);
-        end_part(job->script_jobid(), job->jobid, false);
+        const bool is_kept = is_saved(job) && get_job_number(context, bVarIsInCatalog) != 0;
+        if (WhenWhole work = end_part(job->script_jobid(), job->jobid, is_kept)) work();
     }
     delete job->root_node;
     job->root_node = job->current_node = nullptr;
@@ -77,17 +83,11 @@ void cancel(sbtlink_fd_context_t* job) {
     if (!job->plugin_active) return;
     job->jobcancel = true;
     if (job->parent_jobid == 0) stopRmanScript(job->jobid);
-    job->log_deletion.stop();
     wake_all();
 }
 
 bool names_this_plugin(const char* command) {
     return std::string_view(command).substr(0, strcspn(command, ":")) == COMMAND_NAME;
-}
-
-// By now the storage daemon has said its last word.
-bool is_saved(const sbtlink_fd_context_t* job) {
-    return !job->job_end.has_failed() && !is_job_stopped(job->context);
 }
 
 bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
@@ -106,7 +106,7 @@ bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventEndBackupJob:
         if (!job->plugin_active) break;
         job->jobend = true;
-        if (WhenWhole work = end_part(job->script_jobid(), job->jobid, is_saved(job))) work(job);
+        if (!is_saved(job)) end_part(job->script_jobid(), job->jobid, false);
         break;
     case bEventStartRestoreJob:
         job->job_type = RESTORE_JOB;

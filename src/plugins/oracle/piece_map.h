@@ -21,9 +21,9 @@ void delPieceNameFromMap(uint32_t jobid);
 
 enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };
 
-// Work that must wait until the storage daemon has confirmed all jobs that have a part in the backup. It is done once, on the
-// thread of the last of them.
-using WhenWhole = std::function<void(sbtlink_fd_context_t* last)>;
+// Work that must wait until the catalog has all jobs that have a part in the backup. It is done once, on the thread of the last of
+// them, which can't tell the job anything any more.
+using WhenWhole = std::function<void()>;
 
 void script_began(uint32_t jobid, WhenWhole when_whole = {});
 void script_ended(uint32_t jobid, bool well); // pieces that are left have been announced for nothing

@@ -73,7 +73,7 @@ TEST_F(Callbacks, VariablesOfTheDaemonAreThereWithoutAJob) {
     EXPECT_EQ(bfuncs.getDozuzeValue(&nobody, bVarFDName, &text), bRC_Error);
     EXPECT_STREQ(text, "test-fd");
     EXPECT_EQ(bfuncs.getDozuzeValue(&nobody, bVarJobId, &number), bRC_Error);
-    EXPECT_EQ(bfuncs.getDozuzeValue(&context, static_cast<bVariable>(23), &number), bRC_OK);
+    EXPECT_EQ(bfuncs.getDozuzeValue(&context, static_cast<bVariable>(99), &number), bRC_OK);
     EXPECT_EQ(number, -1);
     EXPECT_EQ(bfuncs.getDozuzeValue(&context, bVarJobId, &number), bRC_OK);
     EXPECT_EQ(number, 7);

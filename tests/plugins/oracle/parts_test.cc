@@ -121,7 +121,7 @@ TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
 
 TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     for (uint32_t failing : {0u, 7u, 8u}) {
-        script_began(7, [](sbtlink_fd_context_t*) {});
+        script_began(7, [] {});
         take_part(7, 8);
         EXPECT_FALSE(end_part(7, 9, false)) << "it has no part";
         if (failing == 8) {
@@ -143,7 +143,6 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
         return bRC_OK;
     };
     daemon_functions = &functions;
-    sbtlink_fd_context_t last(nullptr);
     fs::create_directories(base / "data" / "ora_scripts");
     const fs::path mark = base / "data" / "ora_scripts" / "ORCL.unsaved";
     auto begin = [](uint32_t jobid) {
@@ -155,12 +154,12 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     };
     WhenWhole first = begin(1), second = begin(2);
     running.erase(2);
-    second(&last);
+    second();
     EXPECT_TRUE(fs::exists(mark)) << "the first may be lost yet";
     running.erase(1); // and is
     WhenWhole third = begin(3);
     EXPECT_TRUE(fs::exists(mark));
-    third(&last);
+    third();
     EXPECT_FALSE(fs::exists(mark));
 }
 

@@ -75,7 +75,7 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
             Jmsg(jcr, M_FATAL, 0, "Network error with FD during %s: ERR=%s\n", job_type_to_str(jcr->getJobType()),
                  fd->bstrerror());
         }
-        if (!jcr->is_job_canceled()) take_leave(fd);
+        if (!jcr->is_job_canceled() && !jcr->is_JobType(JT_BACKUP)) take_leave(fd);
     }
     if (jcr->is_job_canceled() || !end) cancel_storage_daemon_job(jcr);
     wait_for_storage_daemon_termination(jcr);
@@ -96,6 +96,10 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
     if (!jcr->is_JobStatus(JS_TERMINATED)) return jcr->getJobStatus();
     if (jcr->FDJobStatus != JS_TERMINATED) return jcr->FDJobStatus;
     return jcr->SDJobStatus;
+}
+
+void confirm_backup(DirJcr* jcr) {
+    if (jcr->file_bsock && !jcr->end_record_missing && !jcr->is_job_canceled()) take_leave(jcr->file_bsock);
 }
 
 void end_storage_connection(DirJcr* jcr) {
