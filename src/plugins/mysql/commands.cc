@@ -17,7 +17,7 @@ const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 // The host's own settings may name a character set that lacks letters of the data, or leave out of a dump what a restore needs,
 // and a row may be as large as a server takes.
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
-#define DUMP_TOOL "%b/mysqldump %c --skip-compact --opt --comments " LETTERS
+#define DUMP_TOOL "%b/mysqldump %c --skip-compact --opt --comments --no-tablespaces " LETTERS
 #define DUMP DUMP_TOOL " --routines --events %o"
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";

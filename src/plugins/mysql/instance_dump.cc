@@ -18,10 +18,9 @@
 
 static constexpr long long MOST_ASIDE = 1LL << 30; // bytes of tables without transactions
 
-// The server ends a session with a lock, and so the lock, when it hears nothing for that long: this host may be gone, or the
-// storage may wait for an operator. See keep_locks().
-#define LONGEST_STOP "60" // seconds, of all writes for the moment; doc/mysql.md names it
-#define PATIENT_SESSION "set session wait_timeout = 300"
+// The server ends a session with a lock, and so the lock, when it hears nothing for five minutes: this host may be gone, the
+// storage may wait for an operator, or the moment may take too long, for which doc/mysql.md names the limit. See keep_locks().
+#define LOCK_SESSION "set session wait_timeout = 300, lock_wait_timeout = "
 static constexpr auto LOCK_SIGN_INTERVAL = std::chrono::seconds(10);
 
 // A tool that is silent for so many seconds waits for a table: somebody is about to change it, and waits for a transaction,
@@ -187,9 +186,7 @@ bool InstanceDump::weigh_uncovered(std::string& error) {
 // While this waits for a statement that writes, all others wait for it: so it gives up soon.
 bool InstanceDump::stop_writes(std::string& error) {
     CMySqlWrapper& lock = context_->writes_lock;
-    if (lock.getConnectionStatus() ||
-        (lock.openConnection() &&
-         lock.runSQLCommand2("set session wait_timeout = " LONGEST_STOP ", lock_wait_timeout = 3"))) {
+    if (lock.getConnectionStatus() || (lock.openConnection() && lock.runSQLCommand2(LOCK_SESSION "3"))) {
         stopped_since_ = std::chrono::steady_clock::now();
         if (lock.runSQLCommand2("flush tables with read lock")) return true;
         is_busy_ = lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -212,7 +209,7 @@ void InstanceDump::keep_locks() {
     if (now - last_sign_ < LOCK_SIGN_INTERVAL) return;
     last_sign_ = now;
     for (CMySqlWrapper* lock : {&context_->writes_lock, &context_->tables_lock}) {
-        if (lock->getConnectionStatus()) lock->runSQLCommand2(PATIENT_SESSION);
+        if (lock->getConnectionStatus()) lock->runSQLCommand2("do 0");
     }
 }
 
@@ -238,8 +235,8 @@ bool InstanceDump::hold_definitions(bool is_patient, std::string& error) {
     CMySqlWrapper& lock = context_->tables_lock;
     is_guarded_ = lock.openConnection();
     if (!stop_writes(error)) return false;
-    for (const char* statement : {PATIENT_SESSION ", lock_wait_timeout = 0", "backup stage start", "backup stage flush",
-                                  "backup stage block_ddl"}) {
+    for (const char* statement :
+         {LOCK_SESSION "0", "backup stage start", "backup stage flush", "backup stage block_ddl"}) {
         if (!is_guarded_ || lock.runSQLCommand2(statement)) continue;
         is_guarded_ = false;
         is_busy_ = is_patient && lock.getErrorNumber() == LOCK_WAIT_TIMEOUT;
@@ -399,7 +396,6 @@ bool InstanceDump::begin(const std::vector<std::string>& databases, const std::s
             tables.insert(some->begin(), some->end());
         item.preface += describe_twins(name, tables, context_->dump_options);
     }
-    if (is_done) keep_locks(); // from now on they may last
     if (!is_done || context_->holds_writes) return is_done;
     context_->writes_lock.destroyConnection();
     if (stops_tables_) context_->tables_lock.destroyConnection();
