@@ -223,7 +223,7 @@ static bool reload(int* line, std::string* fault, std::vector<std::string>* faul
     return true;
 }
 
-bool reload_configuration(std::vector<std::string>* faults) {
+bool reload_configEx(std::vector<std::string>* faults) {
     MutexGuard one_at_a_time(reload_mutex);
     RES** held = look_up_resources_in(nullptr); // a console command asks for it under its ConfigurationHold
     bool done = reload(nullptr, nullptr, faults);
@@ -231,7 +231,7 @@ bool reload_configuration(std::vector<std::string>* faults) {
     return done;
 }
 
-bool reload_configuration(int* line, std::string* fault) {
+bool reload_configEx(int* line, std::string* fault) {
     *line = 0;
     MutexGuard one_at_a_time(reload_mutex);
     RES** held = look_up_resources_in(nullptr);
@@ -277,7 +277,7 @@ static void* reload_thread(void*) {
         }
         while (sem_trywait(&reload_wanted) == 0) { // one reload answers all signals up to now
         }
-        reload_configuration();
+        reload_configEx();
     }
 }
 

@@ -71,11 +71,11 @@ void start_configuration();
 // Parses the configuration file again and makes it current. False: it has a fault, reported as an error; the old one
 // stays in force. Reloads wait for each other: call it without any lock. `reload_config(int)` is the signal's form: it
 // only wakes the thread that start_reload_thread has made.
-bool reload_configuration(std::vector<std::string>* faults = nullptr); // gets the texts of those messages
+bool reload_configEx(std::vector<std::string>* faults = nullptr); // gets the texts of those messages
 
 // The same for who has written the file himself and can mend it: a fault that the parser finds isn't reported, but given
 // back with its line (from 1). `line` is 0 when the fault was another one; it has been reported then.
-bool reload_configuration(int* line, std::string* fault);
+bool reload_configEx(int* line, std::string* fault);
 extern "C" void reload_config(int signal);
 void start_reload_thread();
 

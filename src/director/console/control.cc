@@ -245,7 +245,7 @@ int time_cmd(UAContext* ua, const char*) {
 
 int reload_cmd(UAContext* ua, const char*) {
     std::vector<std::string> faults;
-    if (reload_configuration(&faults)) return 1;
+    if (reload_configEx(&faults)) return 1;
     for (const std::string& fault : faults) ua->error_msg("%s", fault.c_str());
     ua->error_msg("The configuration file has faults: the old configuration stays in force.\n");
     return 0;

@@ -83,7 +83,7 @@ bool is_whole(const JOB* job) {
 
 TEST_F(Reload, ARecordKeepsItsConfigurationAndTheCountsGoOn) {
     write(1);
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     ConfigGeneration* old = pin_configuration();
     JOB* job = job_of(old);
     job->running->NumConcurrentJobs = 3;
@@ -91,7 +91,7 @@ TEST_F(Reload, ARecordKeepsItsConfigurationAndTheCountsGoOn) {
 
     write(2);
     int changes = schedule_changes;
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     EXPECT_EQ(schedule_changes, changes + 1);
     EXPECT_FALSE(is_current_configuration(old));
     EXPECT_EQ(FDConnectTimeout, 2);
@@ -110,7 +110,7 @@ TEST_F(Reload, ARecordKeepsItsConfigurationAndTheCountsGoOn) {
 
 TEST_F(Reload, ABadConfigurationChangesNothing) {
     write(7);
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     auto* job = GetResWithName(R_JOB, "Backup1");
     const std::string good = text(8);
     const std::string broken[] = {
@@ -124,21 +124,21 @@ TEST_F(Reload, ABadConfigurationChangesNothing) {
     };
     for (const std::string& text : broken) {
         file->write(text);
-        EXPECT_FALSE(reload_configuration());
+        EXPECT_FALSE(reload_configEx());
         uint32_t blocks = sm_buffers;
-        EXPECT_FALSE(reload_configuration());
+        EXPECT_FALSE(reload_configEx());
         EXPECT_EQ(sm_buffers, blocks) << text.substr(good.size());
     }
     std::filesystem::remove(file->path);
-    EXPECT_FALSE(reload_configuration());
+    EXPECT_FALSE(reload_configEx());
     write(9);
     catalog_fails = true;
-    EXPECT_FALSE(reload_configuration());
+    EXPECT_FALSE(reload_configEx());
     catalog_fails = false;
 
     EXPECT_EQ(GetResWithName(R_JOB, "Backup1"), job);
     EXPECT_EQ(FDConnectTimeout, 7);
-    EXPECT_TRUE(reload_configuration());
+    EXPECT_TRUE(reload_configEx());
     EXPECT_EQ(FDConnectTimeout, 9);
 }
 
@@ -148,7 +148,7 @@ COUNTER* counter(const char* name) {
 
 TEST_F(Reload, NoCounterGivesANumberTwice) {
     file->write(text(1) + "Counter { Name = Rows; Catalog = Cat }\nCounter { Name = Memory; Minimum = 1 }\n");
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     counter("Rows")->CurrentValue = 5;
     counter("Memory")->CurrentValue = 8;
     during_catalog_check = [](RES* const* heads) {
@@ -157,7 +157,7 @@ TEST_F(Reload, NoCounterGivesANumberTwice) {
         fresh->created = true;
         counter("Rows")->CurrentValue = 6; // a job labels a volume
     };
-    EXPECT_TRUE(reload_configuration());
+    EXPECT_TRUE(reload_configEx());
     EXPECT_EQ(counter("Rows")->CurrentValue, 6);
     EXPECT_EQ(counter("Memory")->CurrentValue, 8);
     during_catalog_check = [](RES* const* heads) {
@@ -165,21 +165,21 @@ TEST_F(Reload, NoCounterGivesANumberTwice) {
         fresh->CurrentValue = 20; // an administrator has changed the row
         fresh->created = true;
     };
-    EXPECT_TRUE(reload_configuration());
+    EXPECT_TRUE(reload_configEx());
     EXPECT_EQ(counter("Rows")->CurrentValue, 20);
     during_catalog_check = nullptr;
 }
 
 TEST_F(Reload, ACommandKeepsOneConfigurationAcrossAnyNumber) {
     write(1);
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     ConfigGeneration* session = pin_configuration();
     ConfigurationHold hold(session);
     auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, "Backup1"));
     write(2);
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     uint32_t blocks = sm_buffers;
-    for (int i = 0; i < 5; i++) ASSERT_TRUE(reload_configuration());
+    for (int i = 0; i < 5; i++) ASSERT_TRUE(reload_configEx());
     EXPECT_EQ(sm_buffers, blocks);
     EXPECT_EQ(GetResWithName(R_JOB, "Backup1"), &job->hdr);
     EXPECT_STREQ(job->hdr.desc, "1");
@@ -194,7 +194,7 @@ TEST_F(Reload, WhoeverNeedsAResourceDoesntWaitForAFile) {
     file->write(text(3) + "@\"" + pipe + "\"\n");
     std::atomic<bool> ended = false;
     std::thread reload([&] {
-        EXPECT_TRUE(reload_configuration());
+        EXPECT_TRUE(reload_configEx());
         ended = true;
     });
     const int held = open(pipe.c_str(), O_WRONLY); // it is being read now
@@ -212,7 +212,7 @@ TEST_F(Reload, WhoeverNeedsAResourceDoesntWaitForAFile) {
 
 TEST_F(Reload, HundredsOfReloadsUnderLoad) {
     write(0);
-    ASSERT_TRUE(reload_configuration());
+    ASSERT_TRUE(reload_configEx());
     uint32_t blocks = sm_buffers;
     std::atomic<bool> done = false;
     std::atomic<int> faults = 0;
@@ -245,11 +245,11 @@ TEST_F(Reload, HundredsOfReloadsUnderLoad) {
     });
     std::thread other([&] { // a second source of reloads
         for (int i = 0; i < 100; i++) {
-            faults += !reload_configuration();
+            faults += !reload_configEx();
         }
     });
     for (int i = 0; i < 500; i++) {
-        faults += !reload_configuration();
+        faults += !reload_configEx();
     }
     other.join();
     done = true;

@@ -177,7 +177,7 @@ TEST_F(Session, AConsoleThatStopsReadingDisturbsNobody) {
     tell_consoles("Still here.\n");
     EXPECT_THAT(working.say("messages"), HasSubstr("Still here.\n"));
     EXPECT_THAT(working.say("list pools catalog=Real"), HasSubstr("| Default"));
-    EXPECT_TRUE(reload_configuration());
+    EXPECT_TRUE(reload_configEx());
     DirJcr* jcr = new_dir_jcr();
     ASSERT_TRUE(set_jcr_defaults(jcr, reinterpret_cast<JOB*>(GetResWithName(R_JOB, "Idle"))));
     EXPECT_GT(run_job(jcr), 0u);
@@ -224,7 +224,7 @@ TEST_F(Session, FollowsAReload) {
     EXPECT_THAT(console.say("list pools catalog=Real"), HasSubstr("Second"));
     for (const char* name : {"Fourth", "Fifth", "Sixth"}) {
         write(name);
-        ASSERT_TRUE(reload_configuration());
+        ASSERT_TRUE(reload_configEx());
         EXPECT_THAT(console.say("list pools"), HasSubstr("Using Catalog \"Real\"\n"));
         EXPECT_THAT(console.say("show pools"), HasSubstr(std::string("name=") + name));
         EXPECT_EQ(limited_console.say(".pools"), "Default\nSecond\n<-1>");

@@ -351,7 +351,7 @@ bool Rebuild::put_in_force(const std::string& path) {
         }
         int line;
         std::string fault;
-        if (reload_configuration(&line, &fault)) return true;
+        if (reload_configEx(&line, &fault)) return true;
         Part* bad = line > 0 ? part_of_line(parts_, line) : nullptr;
         if (!bad) {
             if (line > 0) EMSG(M_ERROR, -1, "%s", fault.c_str());
@@ -449,7 +449,7 @@ bool rebuild() {
     }
     if (access(last.c_str(), F_OK) == 0) { // the start: only the base is in force
         EMSG(M_WARNING, -1, "The catalog gives no configuration: that of before the start stays in force.\n");
-        if (rename(last.c_str(), path.c_str()) == 0 && !reload_configuration()) { // that takes no room on a full disk
+        if (rename(last.c_str(), path.c_str()) == 0 && !reload_configEx()) { // that takes no room on a full disk
             rename(path.c_str(), last.c_str());
             create_base_config();
         }

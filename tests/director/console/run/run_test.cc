@@ -309,7 +309,7 @@ TEST_F(RunCommand, AReloadMayComeBeforeTheAnswer) {
     {
         ConfigurationHold hold(ua_->jcr->config);
         ASSERT_TRUE(open_client_db(ua_) && scan_run_command_line_arguments(ua_, rc));
-        ASSERT_TRUE(reload_configuration());
+        ASSERT_TRUE(reload_configEx());
         jcr = new_job_record(ua_, rc);
         ASSERT_TRUE(jcr && set_run_context_in_jcr(ua_, jcr, rc));
     }
