@@ -84,7 +84,9 @@ bool parse_request(UAContext* ua, Request& request) {
 void set_outcome(google::protobuf::Message& reply, int error);
 void log_message(unsigned level, const char* label, const google::protobuf::Message& message);
 
-template<class Request, class Reply, class Work>
+// `send` is the function that sends the reply.
+template<class Request, class Reply, void (*send)(const Reply&, uint32_t, UAContext*) = master_process_retinfo<Reply>,
+         class Work>
 int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Work work) {
     Request request;
     google::protobuf::ArenaOptions blocks;
@@ -109,6 +111,6 @@ int answer_request(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Wor
     set_outcome(reply, error);
     if (error != texts.unreadable || texts.sequence_when_unreadable) reply.set_sequence(text_of(request.sequence()));
     log_message(texts.level, texts.reply, reply);
-    send_reply(reply, REPLY_BIT | code, ua);
+    send(reply, REPLY_BIT | code, ua);
     return 1;
 }

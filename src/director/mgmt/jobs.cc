@@ -24,13 +24,17 @@ bool is_letter_or_none(int32_t code) {
     return code == 0 || (code >= 'A' && code <= 'Z') || (code >= 'a' && code <= 'z');
 }
 
-// Lists what `query` puts into an alist of Records. Returns the reply's error number.
+// Lists what `query` puts into an alist of Records; `kind` is for the log. Returns the reply's error number.
 template<class Record, class Query, class Add>
-int list_records(const char* failed, const char* done, Query query, Add add) {
+int list_records(const char* kind, Query query, Add add) {
     alist rows(1000);
-    if (!query(&rows)) return failure(failed, MGMT_QUERY_FAILED);
+    if (!query(&rows)) {
+        LOGMSG(AL_ERROR, "Get %s record failed.", kind);
+        return MGMT_QUERY_FAILED;
+    }
+    LOGMSG(AL_TRACE, "%s Size=%d.", kind, rows.size());
     for (int i = 0; i < rows.size(); i++) add(static_cast<const Record*>(rows.get(i)));
-    LOGMSG(AL_DEBUG, "%s", done);
+    LOGMSG(AL_DEBUG, "get %s success.", kind);
     return MGMT_OK;
 }
 
@@ -144,12 +148,7 @@ int process_get_joblist_request(UAContext* ua) {
                 return static_cast<int>(MGMT_OK);
             Clock clock;
             const int outcome = list_records<JOB_DBR>(
-                "Get joblist record failed.", "get joblist success.",
-                [&](alist* rows) {
-                    bool good = db_get_joblist_record(ua->jcr, ua->db, rows, &filter);
-                    LOGMSG(AL_TRACE, "joblist Size=%d.", rows->size());
-                    return good;
-                },
+                "joblist", [&](alist* rows) { return db_get_joblist_record(ua->jcr, ua->db, rows, &filter); },
                 [&](const JOB_DBR* job) { fill_item(reply.add_jobitem(), job, clock); });
             keep_newest(reply.mutable_jobitem(), false);
             return outcome;
@@ -166,8 +165,7 @@ int process_get_joblog_request(UAContext* ua) {
             reply.set_jobid(request.jobid());
             if (request.jobid() < 0) return failure("Get joblog record failed.", MGMT_QUERY_FAILED);
             return list_records<JOBLOG_DBR>(
-                "Get joblog record failed.", "get joblog success.",
-                [&](alist* rows) { return db_get_joblog_record(ua->jcr, ua->db, rows, request.jobid()); },
+                "joblog", [&](alist* rows) { return db_get_joblog_record(ua->jcr, ua->db, rows, request.jobid()); },
                 [&](const JOBLOG_DBR* line) {
                     LogItem* item = reply.add_logitem();
                     item->set_logtime(line->Time);
@@ -190,8 +188,7 @@ int process_get_job_resset_request(UAContext* ua) {
             copy_text(filter.cEndTime, request.endtime());
             if (!is_letter_or_none(filter.AgentType)) return static_cast<int>(MGMT_OK);
             const int outcome = list_records<JOB_DBR>(
-                "Get job resset record failed.", "get job resset success.",
-                [&](alist* rows) { return db_get_jobresset_record(ua->jcr, ua->db, rows, &filter); },
+                "job resset", [&](alist* rows) { return db_get_jobresset_record(ua->jcr, ua->db, rows, &filter); },
                 [&](const JOB_DBR* job) {
                     JobResSetItem* item = reply.add_jobressetitem();
                     item->set_jobid(job->JobId);
@@ -240,6 +237,9 @@ int status_shown(const DirJcr* jcr) {
 void fill_running(RunJobItem* item, const GetRunJobListReq& request, DirJcr* jcr, utime_t now) {
     int64 seconds = std::max<int64>(now - jcr->start_time, 1);
     char text[50];
+    LOGMSG(AL_TRACE, "RunJob jobid=%u", jcr->JobId.get());
+    LOGMSG(AL_TRACE, "RunJob storage=%s", storage_shown(jcr));
+    LOGMSG(AL_TRACE, "RunJob runtime=%d sec", static_cast<int>(seconds));
     item->set_jobid(jcr->JobId);
     item->set_userid(request.userid());
     item->set_job(jcr->Job);
@@ -275,12 +275,15 @@ int process_get_runjoblist_request(UAContext* ua) {
     utime_t now = time(nullptr);
     return answer_request<GetRunJobListReq, GetRunJobListResp>(
         ua, 0x0082, texts, [&](const GetRunJobListReq& request, GetRunJobListResp& reply) {
+            LOGMSG(AL_DEBUG, "get type=%c,userid=%d.", request.type(), request.userid());
             JCR* each;
             foreach_jcr(each) {
                 auto* jcr = static_cast<DirJcr*>(each);
                 if (jcr->getJobType() != request.type() || jcr->JobId == 0 || !jcr->job ||
-                    jcr->userid != request.userid() || jcr->is_wjcr)
+                    jcr->userid != request.userid() || jcr->is_wjcr) {
+                    LOGMSG(AL_DEBUG, "jobtype=%c,userid=%d,jobid=%d.", jcr->getJobType(), jcr->userid, jcr->JobId.get());
                     continue;
+                }
                 fill_running(reply.add_runjobitem(), request, jcr, now);
             }
             endeach_jcr(each);
@@ -327,6 +330,7 @@ int process_del_joblog_request(UAContext* ua) {
                                             .done = "del job  success."};
     return answer_request<DelJobLogReq, DelJobLogResp>(
         ua, 0x0084, texts, [&](const DelJobLogReq& request, DelJobLogResp&) {
+            LOGMSG(AL_DEBUG, "DelJobLogReq.jobidlist:%d.", request.jobidlist_size());
             del_ctx jobs;
             for (int32_t id : request.jobidlist()) {
                 if (id > 0) jobs.JobId.push_back(static_cast<JobId_t>(id));

@@ -72,16 +72,22 @@ int process_restore_request(UAContext* ua) {
         if (!fits(info.where, request.where()) || !fits(info.before_script, request.before_script()) ||
             !fits(info.after_script, request.after_script()) || !fits(info.restore_option, request.restore_option()))
             return failure("A text of the restore request is too long.", MGMT_FAILED);
+        auto take = [](const char* name, auto& field, const std::string& text) {
+            copy_text(field, text);
+            LOGMSG(AL_DEBUG, "req %s=%s.", name, field);
+        };
         info.jobid = request.jobid();
-        copy_text(info.resname, request.resname());
-        copy_text(info.srcclient, request.srcclient());
-        copy_text(info.desclient, request.desclient());
-        copy_text(info.where, request.where());
-        copy_text(info.replace, request.replace());
-        copy_text(info.before_script, request.before_script());
-        copy_text(info.after_script, request.after_script());
-        copy_text(info.unit_name, request.unit_name());
-        copy_text(info.restore_option, request.restore_option());
+        LOGMSG(AL_DEBUG, "req jobid:%d", info.jobid);
+        take("jobresname", info.resname, request.resname());
+        take("srcclient", info.srcclient, request.srcclient());
+        take("desclient", info.desclient, request.desclient());
+        take("where", info.where, request.where());
+        take("replace", info.replace, request.replace());
+        take("before_script", info.before_script, request.before_script());
+        take("after_script", info.after_script, request.after_script());
+        take("unit_name", info.unit_name, request.unit_name());
+        copy_text(info.restore_option, request.restore_option()); // may name a password: it isn't logged
+        LOGMSG(AL_DEBUG, "req restoreinfo=%s.", request.restoreinfo().c_str());
         return static_cast<int>(pm_restore_cmd(ua, &info, request.restoreinfo().c_str()) == 0 ? MGMT_OK : MGMT_FAILED);
     });
 }

@@ -1,5 +1,6 @@
 // The commands that write labels: label, relabel, and label with barcodes, which labels what an autochanger holds. And
 // the rule for the names of volumes.
+#include "applog/clog.h"
 #include "config/res.h"
 #include "director/console/commands.h"
 #include "director/console/purge/purge.h"
@@ -72,6 +73,7 @@ bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
         sd->fsend("label %s VolumeName=%s PoolName=%s MediaType=%s Slot=%d drive=%d%s", device.c_str(), name.c_str(),
                   pool.c_str(), type.c_str(), mr->Slot, order.drive, order.force ? " force=1" : "");
     }
+    LOGMSG(AL_DEBUG, "%s", sd->msg);
     bool labelled = false;
     while (bget_msg(sd) >= 0) {
         show(sd->msg);

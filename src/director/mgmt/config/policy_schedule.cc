@@ -140,7 +140,9 @@ const char* getnextruntime(char* next_run, const char* schedule) {
 const char* next_run_after(utime_t now, char* next_run, const char* schedule) {
     std::string earliest;
     *next_run = 0;
-    for (const std::string& text : split_items(schedule, ';')) {
+    const std::vector<std::string> items = split_items(schedule, ';');
+    DMSG(100, "schedule item size:%d\n", static_cast<int>(items.size()));
+    for (const std::string& text : items) {
         Item item;
         std::string next = parse_item(text, &item) ? next_time(now, item) : "";
         if (next.empty() || (!earliest.empty() && next >= earliest)) continue;
@@ -188,9 +190,12 @@ std::string words(const std::vector<int>& list, const char* const (&names)[N], i
 std::string once_a_year(const Item& item) {
     int year, month, day;
     char rest;
-    if (sscanf(item.info.c_str(), "%d-%d-%d%c", &year, &month, &day, &rest) != 3 || month < 1 || month > 12 ||
-        day < 1 || day > getMonMaxDay(2024, month)) // in a leap year
+    if (sscanf(item.info.c_str(), "%d-%d-%d%c", &year, &month, &day, &rest) != 3) return "";
+    if (month < 1 || month > 12) {
+        DMSG(100, "Invalid month found.\n");
         return "";
+    }
+    if (day < 1 || day > getMonMaxDay(2024, month)) return ""; // in a leap year
     return std::string("at ") + MONTHS[month - 1] + " " + std::to_string(day) + " " + item.time;
 }
 

@@ -15,8 +15,9 @@ int process_search_resclient_request(UAContext* ua) {
                                             .reply = "SearchResClientResp",
                                             .needs_catalog = false};
     enum { NO_CONNECTION = 1021, NOT_SENT = 1022, NO_DESCRIPTION = 1023 };
-    return answer_request<SearchResClientReq, SearchResClientResp>(
+    return answer_request<SearchResClientReq, SearchResClientResp, client_process_retinfo<SearchResClientResp>>(
         ua, 0x0012, texts, [&](const SearchResClientReq& request, SearchResClientResp& reply) {
+            LOGMSG(AL_DEBUG, "sequence=%s", text_of(request.sequence()).c_str());
             RelayOrder order = {.kind = DaemonKind::client,
                                 .address = text_of(request.clientip()),
                                 .port = text_of(request.clientport()),
@@ -50,7 +51,7 @@ int process_apm_agentinfo_request(UAContext* ua) {
                                             .done = "Apm agentinfo success.",
                                             .needs_catalog = false};
     enum { NO_CONNECTION = 3001, NOT_SENT = 1022 };
-    return answer_request<ApmAgentInfoReq, ApmAgentInfoResp>(
+    return answer_request<ApmAgentInfoReq, ApmAgentInfoResp, client_process_retinfo<ApmAgentInfoResp>>(
         ua, 0x0019, texts, [&](const ApmAgentInfoReq& request, ApmAgentInfoResp& reply) {
             std::string message = text_of(request.agentmsg());
             if (message.size() > LONGEST_MESSAGE) return static_cast<int>(NOT_SENT);

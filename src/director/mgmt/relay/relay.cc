@@ -15,6 +15,10 @@ constexpr int CONNECT_SECONDS = 15;
 constexpr utime_t LONGEST_SILENCE = 600; // scans of tape libraries take their time
 constexpr size_t LONGEST_ADDRESS = 255;
 
+const char* name_of(DaemonKind kind) {
+    return kind == DaemonKind::storage ? "device" : "client";
+}
+
 BSOCK*& socket_of(DirJcr* jcr, DaemonKind kind) {
     return kind == DaemonKind::storage ? jcr->store_bsock : jcr->file_bsock;
 }
@@ -73,17 +77,7 @@ bool is_final(const char* line, int refused, int* error) {
     return true;
 }
 
-int exchange_lines(BSOCK* socket, const RelayOrder& order, const std::function<void(const char* line)>& take_line) {
-    SilenceLimit limit(socket, LONGEST_SILENCE);
-    std::string line = "Master type=" + std::to_string(order.type) + " cmd=" + order.command;
-    if (!order.secret) LOGMSG(AL_DEBUG, "send cmd:%s", line.c_str());
-    pm_strcpy(socket->msg, line.c_str());
-    socket->msglen = static_cast<int32_t>(line.size());
-    if (!socket->send()) {
-        LOGMSG(AL_DEBUG, "send cmd to %s failed.", socket->who());
-        return order.errors.not_sent;
-    }
-    LOGMSG(AL_DEBUG, "begin recv msg");
+int read_answer(BSOCK* socket, const RelayOrder& order, const std::function<void(const char* line)>& take_line) {
     while (bget_msg(socket) >= 0) {
         int error;
         if (is_final(socket->msg, order.errors.refused, &error)) return error;
@@ -92,6 +86,22 @@ int exchange_lines(BSOCK* socket, const RelayOrder& order, const std::function<v
     }
     LOGMSG(AL_DEBUG, "the connection ended before the answer did");
     return order.end_is_success ? static_cast<int>(MGMT_OK) : order.errors.refused;
+}
+
+int exchange_lines(BSOCK* socket, const RelayOrder& order, const std::function<void(const char* line)>& take_line) {
+    SilenceLimit limit(socket, LONGEST_SILENCE);
+    std::string line = "Master type=" + std::to_string(order.type) + " cmd=" + order.command;
+    if (!order.secret) LOGMSG(AL_DEBUG, "send cmd:%s", line.c_str());
+    pm_strcpy(socket->msg, line.c_str());
+    socket->msglen = static_cast<int32_t>(line.size());
+    if (!socket->send()) {
+        LOGMSG(AL_DEBUG, "send cmd:%s to %s failed.", order.secret ? "" : line.c_str(), name_of(order.kind));
+        return order.errors.not_sent;
+    }
+    LOGMSG(AL_DEBUG, "begin recv msg");
+    int error = read_answer(socket, order, take_line);
+    LOGMSG(AL_DEBUG, "end recv msg");
+    return error;
 }
 
 } // namespace
@@ -111,10 +121,13 @@ void distconnect_clientserver(UAContext* ua) {
 }
 
 int relay(UAContext* ua, const RelayOrder& order, const std::function<void(const char* line)>& take_line) {
-    LOGMSG(AL_DEBUG, "serverip=%s,serverport=%s.", order.address.c_str(), order.port.c_str());
+    const char* host = order.kind == DaemonKind::storage ? "server" : "client";
+    LOGMSG(AL_DEBUG, "%sip=%s,%sport=%s.", host, order.address.c_str(), host, order.port.c_str());
     if (order.address.empty() || order.address.size() > LONGEST_ADDRESS || !is_port(order.port) ||
-        !connect(ua, order.kind, order.address.c_str(), static_cast<uint32_t>(atoi(order.port.c_str()))))
+        !connect(ua, order.kind, order.address.c_str(), static_cast<uint32_t>(atoi(order.port.c_str())))) {
+        LOGMSG(AL_ERROR, "connect_%sserver failed.", name_of(order.kind));
         return order.errors.no_connection;
+    }
     int error = exchange_lines(socket_of(ua->jcr, order.kind), order, take_line);
     disconnect(ua, order.kind);
     return error;

@@ -41,6 +41,18 @@ int relay(UAContext* ua, const RelayOrder& order, const std::function<void(const
 
 std::string without_blanks(const std::string& text); // each blank as the byte 0x01
 
+// Send the reply to a request that was passed on to a client host or a storage server, as master_process_retinfo does; the
+// application log tells that the exchange is over.
+template<class Reply>
+void client_process_retinfo(const Reply& reply, uint32_t type, UAContext* ua) {
+    master_process_retinfo(reply, type, ua);
+    LOGMSG(AL_TRACE, "client_process_retinfo end.");
+}
+template<class Reply>
+void device_process_retinfo(const Reply& reply, uint32_t type, UAContext* ua) {
+    client_process_retinfo(reply, type, ua);
+}
+
 // Fills the fields of SearchClient or SearchStorageServer from a line of hostname=, osinfo=, version= and bdate=. True when
 // all were there; those before the first missing one are set in any case.
 template<class Description>

@@ -45,11 +45,16 @@ std::string user(int32_t userid) {
     return "userid=" + std::to_string(userid);
 }
 
+template<class Request, class Reply, class Work>
+int answer_relayed(UAContext* ua, uint32_t code, const ExchangeTexts& texts, Work work) {
+    return answer_request<Request, Reply, device_process_retinfo<Reply>>(ua, code, texts, work);
+}
+
 // The requests whose answer is only "ok" or "failed".
 template<class Request, class Reply, class Command>
 int pass_on(UAContext* ua, uint32_t code, const ExchangeTexts& texts, int type, int refused, bool secret,
             Command command) {
-    return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
+    return answer_relayed<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
         RelayOrder order = order_for(request, type, command(request), refused);
         order.secret = secret;
         return relay(ua, order, [](const char*) {});
@@ -71,7 +76,7 @@ int process_search_deviceserver_request(UAContext* ua) {
     using Request = SearchResStorageServerReq;
     using Reply = SearchResStorageServerResp;
     constexpr int REFUSED = 1025;
-    return answer_request<Request, Reply>(ua, 0x0028, texts, [&](const Request& request, Reply& reply) {
+    return answer_relayed<Request, Reply>(ua, 0x0028, texts, [&](const Request& request, Reply& reply) {
         RelayOrder order = order_for(request, SERVER_INFO, "\"\"", REFUSED);
         bool complete = false;
         SearchStorageServer* found = reply.mutable_searchstorageserver();
@@ -90,7 +95,7 @@ int process_reboot_deviceserver_request(UAContext* ua) {
         texts_of("Parse the reboot deviceserver message failed.", "RebootStorageServerReq", "RebootStorageServerResp",
                  "Reboot deviceserver success.");
     using Request = RebootStorageServerReq;
-    return answer_request<Request, RebootStorageServerResp>(ua, 0x0044, texts, [&](const Request& request, auto&) {
+    return answer_relayed<Request, RebootStorageServerResp>(ua, 0x0044, texts, [&](const Request& request, auto&) {
         RelayOrder order = order_for(request, RESTART, "\"\"", 1026);
         order.end_is_success = true;
         if (int error = relay(ua, order, [](const char*) {})) return error;
@@ -140,7 +145,7 @@ void add_device(std::string line, GetDeviceInfoResp& reply) {
 int process_get_all_deviceinfo_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = texts_of("Parse the get all deviceinfo message failed.", "GetDeviceInfoReq",
                                                     "GetDeviceInfoResp", "Get all deviceinfo success.");
-    return answer_request<GetDeviceInfoReq, GetDeviceInfoResp>(
+    return answer_relayed<GetDeviceInfoReq, GetDeviceInfoResp>(
         ua, 0x0045, texts, [&](const GetDeviceInfoReq& request, GetDeviceInfoResp& reply) {
             return relay(ua, order_for(request, DEVICES, user(request.userid()), 1027),
                          [&](const char* line) { add_device(line, reply); });
@@ -184,7 +189,7 @@ int process_get_diskdevicesize_request(UAContext* ua) {
                  "Get diskdevicesize success.");
     using Request = GetDiskDeviceSizeReq;
     using Reply = GetDiskDeviceSizeResp;
-    return answer_request<Request, Reply>(ua, 0x0048, texts, [&](const Request& request, Reply& reply) {
+    return answer_relayed<Request, Reply>(ua, 0x0048, texts, [&](const Request& request, Reply& reply) {
         RelayOrder order = order_for(request, DISK_SIZE, "devpath=" + text_of(request.devicepath()), 1030);
         return relay(ua, order, [&](const char* line) {
             std::string text = line;
@@ -224,7 +229,7 @@ int process_get_diskfileinfo_request(UAContext* ua) {
                                                     "GetDiskFileInfoResp", "Get diskfileinfo success.", true);
     using Request = GetDiskFileInfoReq;
     using Reply = GetDiskFileInfoResp;
-    return answer_request<Request, Reply>(ua, 0x0049, texts, [&](const Request& request, Reply& reply) {
+    return answer_relayed<Request, Reply>(ua, 0x0049, texts, [&](const Request& request, Reply& reply) {
         std::string folder = text_of(request.devicepath()), server = text_of(request.servername());
         RelayOrder order = order_for(request, DISK_FILES, "devpath=" + folder, 1031);
         if (!folder.ends_with('/')) folder += '/';
@@ -284,7 +289,7 @@ int process_tapemanager_cmd_request(UAContext* ua) {
                                                     "TapeManagerCmdResp", "tapemanagercmd success.", true);
     using Request = TapeManagerCmdReq;
     using Reply = TapeManagerCmdResp;
-    return answer_request<Request, Reply>(ua, 0x0055, texts, [&](const Request& request, Reply& reply) {
+    return answer_relayed<Request, Reply>(ua, 0x0055, texts, [&](const Request& request, Reply& reply) {
         int type = TAPE_SCAN + request.cmdtype() - 1;
         if (request.cmdtype() < 1 || type > TAPE_LIST) {
             LOGMSG(AL_DEBUG, "Invalid cmdtype=%d.", request.cmdtype());

@@ -49,6 +49,14 @@ const FieldMap& policy_fields() {
     return map;
 }
 
+// As they go into the catalog; the request's own form has them escaped.
+void log_long_texts(const BACKUPPOLICY_DBR& policy) {
+    LOGMSG(AL_DEBUG, "Include:%s.", policy.Include);
+    LOGMSG(AL_DEBUG, "Exclude:%s.", policy.Exclude);
+    LOGMSG(AL_DEBUG, "shedule:%s.", policy.Schedule);
+    LOGMSG(AL_DEBUG, "ShowSchedule:%s.", policy.ShowSchedule);
+}
+
 } // namespace
 
 int process_list_backuppolicy_request(UAContext* ua) {
@@ -86,7 +94,10 @@ int process_add_backuppolicy_request(UAContext* ua) {
     };
     return change_row<AddBackupPolicyReq, AddBackupPolicyResp, BACKUPPOLICY_DBR>(
         ua, 0x0040, texts, change, policy_fields(), &AddBackupPolicyReq::backuppolicy, db_create_backuppolicy_record,
-        take_time<BACKUPPOLICY_DBR>);
+        [](BACKUPPOLICY_DBR& policy) {
+            take_time(policy);
+            log_long_texts(policy);
+        });
 }
 
 int process_mod_backuppolicy_request(UAContext* ua) {
@@ -104,7 +115,8 @@ int process_mod_backuppolicy_request(UAContext* ua) {
         .kind = "policy",
     };
     return change_row<ModBackupPolicyReq, ModBackupPolicyResp, BACKUPPOLICY_DBR>(
-        ua, 0x0041, texts, change, policy_fields(), &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record);
+        ua, 0x0041, texts, change, policy_fields(), &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record,
+        log_long_texts);
 }
 
 int process_del_backuppolicy_request(UAContext* ua) {

@@ -32,6 +32,11 @@ const FieldMap& policy_fields() {
     return map;
 }
 
+void prepare(COPYPOLICY_DBR& policy) {
+    take_time(policy);
+    LOGMSG(AL_DEBUG, "shedule:%s.", policy.Schedule);
+}
+
 } // namespace
 
 int process_list_copypolicy_request(UAContext* ua) {
@@ -68,9 +73,9 @@ int process_add_copypolicy_request(UAContext* ua) {
         .reserved_name = "Restore",
         .kind = "policy",
     };
-    return change_row<AddCopyPolicyReq, AddCopyPolicyResp, COPYPOLICY_DBR>(
-        ua, 0x0057, texts, change, policy_fields(), &AddCopyPolicyReq::copypolicy, db_create_copypolicy_record,
-        take_time<COPYPOLICY_DBR>);
+    return change_row<AddCopyPolicyReq, AddCopyPolicyResp, COPYPOLICY_DBR>(ua, 0x0057, texts, change, policy_fields(),
+                                                                           &AddCopyPolicyReq::copypolicy,
+                                                                           db_create_copypolicy_record, prepare);
 }
 
 int process_mod_copypolicy_request(UAContext* ua) {
@@ -87,9 +92,9 @@ int process_mod_copypolicy_request(UAContext* ua) {
         .reload_failed = "mod copypolicy failed.",
         .kind = "policy",
     };
-    return change_row<ModCopyPolicyReq, ModCopyPolicyResp, COPYPOLICY_DBR>(
-        ua, 0x0058, texts, change, policy_fields(), &ModCopyPolicyReq::copypolicy, db_update_copypolicy_record,
-        take_time<COPYPOLICY_DBR>);
+    return change_row<ModCopyPolicyReq, ModCopyPolicyResp, COPYPOLICY_DBR>(ua, 0x0058, texts, change, policy_fields(),
+                                                                           &ModCopyPolicyReq::copypolicy,
+                                                                           db_update_copypolicy_record, prepare);
 }
 
 int process_del_copypolicy_request(UAContext* ua) {

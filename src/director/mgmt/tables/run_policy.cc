@@ -1,6 +1,8 @@
 // Starts the jobs of backup and copy policies, and takes policies in and out of the schedule.
 #include "director/mgmt/tables/run_policy.h"
 
+#include <cstring>
+
 #include "applog/clog.h"
 #include "config/res.h"
 #include "director/config/generation.h"
@@ -70,7 +72,7 @@ int run_policy(UAContext* ua, const char* kind, const std::string& name, int32_t
         LOGMSG(AL_DEBUG, "Run %s %s failed.", kind, name.c_str());
         return MGMT_RUN_FAILED;
     }
-    LOGMSG(AL_DEBUG, "run %s success JobId=%u.", kind, JobId);
+    LOGMSG(AL_DEBUG, "run %s success JobId=%u.", strcmp(kind, "BackupPolicy") == 0 ? "backuppolicy" : kind, JobId);
     return MGMT_OK;
 }
 
