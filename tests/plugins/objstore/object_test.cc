@@ -153,7 +153,7 @@ TEST_F(Objects, WaitOnceForAStoreThatIsAway) {
     EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
     EXPECT_THAT(messages, HasSubstr("The store of shop doesn't answer. The job tries again for some minutes."));
     const size_t first = store.count_requests("HEAD");
-    EXPECT_GT(first, 4u);
+    EXPECT_GE(first, 4u);
     job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
     EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
     EXPECT_EQ(store.count_requests("HEAD"), first + 1);

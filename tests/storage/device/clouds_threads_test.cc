@@ -172,6 +172,7 @@ TYPED_TEST(Clouds, AStoreMayBeAwayForAWhile) {
 
 // Whichever of its first requests it is that gets no answer.
 TYPED_TEST(Clouds, AJobSaysFromTheBeginningThatItWaits) {
+    pause_between_tries = 20; // the tests beside this one may keep it waiting
     static int times;
     register_message_callback([](int, const char* text) { times += strstr(text, "doesn't answer") != nullptr; });
     for (const char* request : {"max-keys=1&", "PUT /bucket/7/\xEF\x9C\x80", "encoding-type"}) {
