@@ -340,6 +340,7 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
     attr->type = FT_REG;
     attr->statp.st_size = 1'000'000;
     attr->statp.st_nlink = 2;
+    attr->fname = const_cast<char*>(live.c_str());
     pm_strcpy(attr->ofname, live.c_str());
     ASSERT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_OPEN_FOR_DATA);
     bwrite(&bfd, "rest", 4);
