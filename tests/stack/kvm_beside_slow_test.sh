@@ -5,8 +5,8 @@
 source "$(dirname "$0")/kvm_functions.sh"
 save_machines 'web01$db01$ci01'
 cat >>"$dir/etc/more-director.conf" <<CONF
-FileSet { Name = Gone; Include { Plugin = "virtual:/@VIRTUAL/QEMU/gone\$web01" } }
-Job { Name = Gone; FileSet = Gone; $job_settings }
+FileSet { Name = Other; Include { Plugin = "virtual:/@VIRTUAL/QEMU/other\$web01" } }
+Job { Name = Other; FileSet = Other; $job_settings }
 FileSet { Name = Small; Include { Plugin = "virtual:/@VIRTUAL/QEMU/small" } }
 Job { Name = Small; FileSet = Small; $job_settings }
 FileSet { Name = Waiting; Include { Plugin = "virtual:/@VIRTUAL/QEMU/small\$web01" } }
@@ -114,11 +114,15 @@ virsh define "$work/ci01.full" >/dev/null
 virsh start ci01 >/dev/null
 expect_guest ci01 "defined anew"
 
-# --- A machine that is gone ------------------------------------------------------------------------------------------------------
-id=$(start_job "run job=Gone level=Full yes")
-[[ $(end_of_job "$id") == [fE] ]] || fail "a job with a machine that is gone ended well"
+# --- A machine with a disk that can't be saved -----------------------------------------------------------------------------------
+define_machine other template.qcow2
+sed -i "s|<devices>|&<disk type='network'><source protocol='nbd'><host name='127.0.0.1'/></source><target dev='vdb'/></disk>|" "$work/other.xml"
+virsh define "$work/other.xml" >/dev/null
+id=$(start_job "run job=Other level=Full yes")
+[[ $(end_of_job "$id") == [fE] ]] || fail "a job without one of the disks ended well"
+grep -q "JobId $id: .*disk vdb of other lies in no file but in nbd" "$dir/log/director.log" || fail "no word of the disk"
 expect_ok "$(start_plugin_restore "$id" 'virtual:$QEMU$N$0$F$Y$web01$again' "$work/again")" "the restore of the other machine"
-expect_disk "$images/a.model" "$(images_of again)" "the machine beside the one that was gone"
+expect_disk "$images/a.model" "$(images_of again)" "the machine beside the other one"
 
 # --- A folder that fills up: the guest writes more than there is room for ---------------------------------------------------------
 mount -t tmpfs -o size=44m tmpfs /mnt # in this test's namespace

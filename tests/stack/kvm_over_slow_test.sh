@@ -68,7 +68,11 @@ rm "$images/clone.qcow2"
 qemu-img snapshot -c before "$images/c.qcow2"
 expect_refused "a restore over snapshots" "$full" "$original"
 qemu-img snapshot -d before "$images/c.qcow2"
+replace=never expect_refused "a restore that replaces nothing, over a machine" "$full" "$original"
+grep -q "web01 is there already, and stays as it is: replace=always" "$dir/log/director.log" || fail "no word of replace=always"
+replace=ifnewer expect_refused "a restore of older images over others" "$full" 'virtual:$QEMU$F$0$F$Y$web01' "$work/new"
 expect_machine "$images/a.model" "refused restores"
+expect_disk "$work/a.full" "$(images_of new | sed -n 1p)" "an image that stays"
 
 # One of its disks: the other one keeps what it has. Then an Incremental without those before it, which would fit no more.
 names=$(catalog "SELECT GROUP_CONCAT(FileIndex ORDER BY FileIndex) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)

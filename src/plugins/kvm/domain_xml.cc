@@ -89,7 +89,7 @@ static Disk read_disk(const xmlNode* node) {
     if (disk.format.empty()) disk.format = "raw";
     if (disk.device.empty()) disk.device = "disk";
     const xmlNode* source = child(node, "source");
-    for (const char* name : {"file", "dev", "name", "volume", "dir"}) {
+    for (const char* name : {"file", "dev", "name", "volume", "dir", "protocol", "type"}) {
         if (disk.source.empty()) disk.source = attribute(source, name);
     }
     return disk;

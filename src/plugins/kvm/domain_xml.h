@@ -8,7 +8,7 @@
 
 struct Disk {
     std::string target; // the name that the machine has for it, such as "vda"
-    std::string source; // its image; empty for a drive without a medium
+    std::string source; // its image, or what else names the place of its data; empty for a drive without a medium
     std::string format; // of the image. It is never guessed: in a raw image the guest may write what it likes
     std::string device; // "disk", "cdrom", "floppy" or "lun"
     std::string type;   // "file", or something whose data lie in no file

@@ -125,10 +125,21 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     if (is_over_ && !is_image_) {
         path_ = SavedImages::folder() + "restored_" + std::to_string(job_->JobId) + (is_description ? ".xml" : ".conf");
     }
+    const bool replaces = rp->replace != 'n' && rp->replace != 'w' && rp->replace != 'o';
+    if (const std::string there = replaces ? "" : what_is_there(); !there.empty())
+        return fail(there + " is there already, and stays as it is: replace=always restores over it"), bRC_Error;
     if (name_ == old_name_ && is_description) description_ = path_;
     if (name_ == old_name_ && is_domain_info) domain_info_ = path_;
     rp->create_status = CREATE_WITH_DATA;
     return bRC_OK;
+}
+
+// What a restore of the current file would take the place of; empty when that is nothing.
+std::string MachineRestore::what_is_there() {
+    if (is_over_ && Domain(virDomainLookupByName(connection_.get(), old_name_.c_str()))) return old_name_;
+    const bool is_own = std::any_of(vtRestore_.begin(), vtRestore_.end(),
+                                    [&](const SRestore& image) { return image.strRestoreFile == path_; });
+    return is_image_ && !is_own && access(path_.c_str(), F_OK) == 0 ? path_ : "";
 }
 
 // Who else needs an image as it is; empty when nobody does, or when there is no libvirt. Files in the restore's folder

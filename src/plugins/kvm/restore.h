@@ -53,6 +53,7 @@ private:
     bool hold_machine();
     bool check_machine();
     bool connect();
+    std::string what_is_there();
     std::string user_of(const std::string& path);
     bool drop_saved_memory();
     bool open_image(const std::string& path);
