@@ -19,7 +19,7 @@ byte=0
 change() { # MACHINE ...: the guests write
     local machine
     byte=$((byte + 1))
-    for machine in "$@"; do write_disk "$machine" 0 "${disk[$machine]}" $((byte * 100)) 80 $byte; done
+    for machine in "$@"; do write_disk "$machine" "${disk[$machine]}" $((byte * 100)) 80 $byte; done
 }
 expect_guest() { # MACHINE WHAT: its disk holds what it wrote
     local image format
@@ -116,6 +116,7 @@ expect_guest ci01 "defined anew"
 
 # --- A machine with a disk that can't be saved -----------------------------------------------------------------------------------
 define_machine other template.qcow2
+virsh undefine other >/dev/null
 sed -i "s|<devices>|&<disk type='network'><source protocol='nbd'><host name='127.0.0.1'/></source><target dev='vdb'/></disk>|" "$work/other.xml"
 virsh define "$work/other.xml" >/dev/null
 id=$(start_job "run job=Other level=Full yes")

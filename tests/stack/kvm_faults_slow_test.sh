@@ -17,7 +17,7 @@ virsh start web01 >/dev/null
 byte=0
 state() { # NUMBER: the guest writes, and what its disk then holds is kept
     byte=$((byte + 1))
-    write_disk web01 0 a $((byte * 300)) 100 $byte
+    write_disk web01 a $((byte * 300)) 100 $byte
     cp "$images/a.model" "$work/state$1"
 }
 uses_images() {
@@ -35,7 +35,7 @@ expect_failure() { # JOBID WHAT
 }
 # Starts a job that would take minutes, and returns while it sends the first image.
 start_slow_job() { # LEVEL; leaves the JobId in $id
-    write_disk web01 0 a 10000 6000 $((byte + 50))
+    write_disk web01 a 10000 6000 $((byte + 50))
     console "setbandwidth limit=40 client=$client" >/dev/null
     id=$(start_job "run job=Machines level=$1 yes")
     wait_for_snapshot "$id" web01
@@ -63,7 +63,7 @@ for level in Full Incremental; do
     rm "$unreadable"
     for fault in cancel storage; do
         start_slow_job $level
-        write_disk web01 0 a 0 100 $((byte + 100))
+        write_disk web01 a 0 100 $((byte + 100))
         if [[ $fault == cancel ]]; then console "cancel jobid=$id" >/dev/null; else kill_daemon storage; fi
         expect_failure "$id" "the $level job ($fault)"
         [[ $fault == cancel ]] || start_daemon storage
@@ -106,7 +106,7 @@ ids=$id,$jobid
 
 # --- A client that dies while an overlay goes back into its image: an old definition doesn't start the machine on the mixture ------
 overlay=$(images_of web01)
-write_disk web01 0 a 0 20000 95
+write_disk web01 a 0 20000 95
 state merging
 before=$(md5sum <"$images/a.raw")
 has_changed() { [[ $(md5sum <"$images/a.raw") != "$before" ]]; }
@@ -146,7 +146,7 @@ grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of
 # --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't lost --------------------------
 virsh autostart web01 >/dev/null # so the client makes up for a start that has failed
 start_slow_job Full
-write_disk web01 0 a 0 100 98
+write_disk web01 a 0 100 98
 kill_daemon client
 expect_failure "$id" "the job of a killed client"
 overlay=$(images_of web01)
@@ -167,7 +167,7 @@ virsh undefine web01 >/dev/null
 knows_nothing_to_merge() { ! grep -q vtPending "$dir/data/kvm/web01.json"; }
 for fault in "" client; do # saved to a file it goes on from there, with the images that it had
     start_slow_job Full
-    write_disk web01 0 a 0 100 95
+    write_disk web01 a 0 100 95
     [[ ! $fault ]] || kill_daemon $fault
     virsh save web01 "$work/memory" >/dev/null
     if [[ $fault ]]; then
@@ -181,7 +181,7 @@ for fault in "" client; do # saved to a file it goes on from there, with the ima
     virsh restore "$work/memory" >/dev/null || fail "the machine doesn't go on from its saved memory"
 done
 start_slow_job Full
-write_disk web01 0 a 0 100 96
+write_disk web01 a 0 100 96
 kill_daemon client
 expect_failure "$id" "the job of a killed client"
 virsh destroy web01 >/dev/null
@@ -198,13 +198,13 @@ for i in 1 2; do
     backup Incremental
     overlays+=("a.raw.dozuze_backup_snapshot_web01_$jobid")
 done
-write_disk web01 0 a 0 100 99
+write_disk web01 a 0 100 99
 kill_daemon client
 virsh destroy web01 >/dev/null
 virsh define "$work/by_hand.xml" >/dev/null
 chmod u+w "$images/a.raw"
 virsh start web01 >/dev/null
-write_disk web01 0 a 200 100 97
+write_disk web01 a 200 100 97
 (export $STACK_ENV_client; start_daemon client)
 backup Full
 expect_images a.raw "${overlays[@]}"

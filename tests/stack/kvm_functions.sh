@@ -107,20 +107,36 @@ XML
     virsh define "$work/$name.xml" >/dev/null
 }
 
+# The machine's device whose image belongs to a model: a.qcow2 and all that stand on it to a.model
+device_of() { # MACHINE MODEL
+    virsh dumpxml "$1" | perl -0ne 'for (split /<disk /) { next if !m{<source file=.[^\x27]*/'"$2"'\.};
+        print "/machine/peripheral/$1", $1 =~ /virtio/ ? "/virtio-backend" : "" if /<alias name=.([^\x27]*)/ }' | grep . ||
+        fail "$1 has no disk $2"
+}
+
 # The guest writes one byte again and again.
-write_disk() { # MACHINE NUMBER MODEL OFFSET_IN_KB KB BYTE
-    local answer
-    answer=$(virsh qemu-monitor-command "$1" --hmp \
-        "qemu-io -d /machine/peripheral/virtio-disk$2/virtio-backend \"write -P $6 $4k $5k\"")
+write_disk() { # MACHINE MODEL OFFSET_IN_KB KB BYTE
+    local answer device
+    device=$(device_of "$1" "$2")
+    answer=$(virsh qemu-monitor-command "$1" --hmp "qemu-io -d $device \"write -P $5 $3k $4k\"")
     [[ $answer != *rror* ]] || fail "the guest can't write: $answer"
-    write_model "$3" "$4" "$5" "$6"
+    write_model "$2" "$3" "$4" "$5"
 }
 write_model() { # MODEL OFFSET_IN_KB KB BYTE
     perl -e 'my ($file, $offset, $size, $byte) = @ARGV; open my $f, "+<:raw", $file or die; seek $f, $offset * 1024, 0;
         print $f chr($byte) x ($size * 1024); close $f or die' "$images/$1.model" "$2" "$3" "$4"
 }
 
-images_of() { virsh domblklist "$1" | awk '$1 ~ /^vd/ { print $2 }'; } # MACHINE
+images_of() { virsh domblklist "$1" "${@:2}" | awk '$1 ~ /^(vd|hd[ab])/ { print $2 }'; } # MACHINE [--inactive]
+
+# From its next start on the first disk is on another bus, and others have changed places.
+rename_disks() { # MACHINE
+    virsh dumpxml --inactive --security-info "$1" | perl -0pe 's| *<address type=.pci.*?/>\n||g; s| *<address type=.drive.*?/>\n||g;
+        my %new = ("vda\x27 bus=\x27virtio" => "hda\x27 bus=\x27ide", "hda\x27 bus=\x27ide" => "vdb\x27 bus=\x27virtio",
+            "vdb\x27 bus=\x27virtio" => "vda\x27 bus=\x27virtio");
+        s|(?<=<target dev=\x27)(.*?)(?=\x27/>)|$new{$1} // $1|ge' >"$work/renamed.xml"
+    virsh define "$work/renamed.xml" >/dev/null
+}
 
 # A job's disks stand still from here on.
 wait_for_snapshot() { # JOBID MACHINE

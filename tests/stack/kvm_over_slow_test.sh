@@ -12,8 +12,8 @@ define_machine db01 b.qcow2
 virsh start web01 >/dev/null
 virsh start db01 >/dev/null
 change() { # BYTE
-    write_disk web01 0 a $(($1 * 300)) 100 "$1"
-    write_disk db01 0 b $(($1 * 300)) 100 "$1"
+    write_disk web01 a $(($1 * 300)) 100 "$1"
+    write_disk db01 b $(($1 * 300)) 100 "$1"
 }
 expect_refused() { # WHAT JOBID,... OPTIONS [FOLDER]
     local status
@@ -31,7 +31,7 @@ for step in 2 3; do
     ids+=,$jobid
 done
 for disk in a c; do cp "$images/$disk.model" "$work/$disk.last"; done
-write_disk web01 1 c 300 100 9 # in its overlay alone
+write_disk web01 c 300 100 9 # in its overlay alone
 
 original='virtual:$QEMU$R$0$F$Y$web01'
 new='virtual:$QEMU$N$0$F$Y$web01$new'
@@ -59,8 +59,8 @@ expect_refused "a restore into a folder for a machine that is there" "$full" "$o
 
 # What others stand on, and snapshots: nothing is written before it is refused.
 expect_machine() { # MODEL OF DISK a, WHAT
-    expect_disk "$1" "$(images_of web01 | sed -n 1p)" "disk a after $2"
-    expect_disk "$images/c.model" "$(images_of web01 | sed -n 2p)" "disk c after $2"
+    expect_disk "$1" "$(images_of web01 | grep /a)" "disk a after $2"
+    expect_disk "$images/c.model" "$(images_of web01 | grep /c)" "disk c after $2"
 }
 qemu-img create -q -f qcow2 -b "$images/a.qcow2" -F qcow2 "$images/clone.qcow2"
 expect_refused "a restore over an image on which a clone stands" "$full" "$original"
@@ -74,14 +74,15 @@ replace=ifnewer expect_refused "a restore of older images over others" "$full" '
 expect_machine "$images/a.model" "refused restores"
 expect_disk "$work/a.full" "$(images_of new | sed -n 1p)" "an image that stays"
 
-# One of its disks: the other one keeps what it has. Then an Incremental without those before it, which would fit no more.
+# One of its disks: the other one keeps what it has, whatever their names are by now. Then an Incremental without those before it, which would fit no more.
 names=$(catalog "SELECT GROUP_CONCAT(FileIndex ORDER BY FileIndex) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
     WHERE JobId = $full AND Path LIKE '%/web01/%' AND Name != 'c.qcow2'")
+rename_disks web01
 rm "$dir/data/kvm/web01.json" # as on a host that was set up anew
 expect_ok "$(items=$names start_plugin_restore "$full" "$original")" "the restore of one disk"
 [[ $(stat -c %A "$images/a.qcow2") == -rw* ]] || fail "the machine can't write to its restored disk"
 expect_machine "$work/a.full" "the restore of one disk"
-[[ $(images_of web01 | sed -n 1p) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
+[[ $(images_of web01 | grep /a) == "$images/a.qcow2" ]] || fail "the machine is on $(images_of web01)"
 expect_refused "an Incremental alone" "$jobid" "$original"
 expect_machine "$work/a.full" "an Incremental alone"
 grep -q "passwd='secret'" < <(virsh dumpxml --security-info web01) || fail "the console has lost its password"
@@ -93,6 +94,10 @@ for machine in '"bActive":true,"bAuto":false,"bPersistent":true,"strName":"db01"
     '"bActive":false,"bAuto":false,"bPersistent":true,"strName":"web01","strState":"SHUTOFF"'; do
     [[ $list == '{"vtVM":['*"{$machine}"* ]] || fail "the console's list is $list"
 done
+
+# The images of one disk alone, up to the last Incremental, for a machine that is on the first of them.
+expect_ok "$(items=1 start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a disk without a description"
+expect_machine "$work/a.last" "the restore of a disk without a description"
 
 # All of it. A definition of before doesn't take the machine back from there.
 virsh dumpxml --inactive --security-info web01 >"$work/old.xml"

@@ -13,14 +13,14 @@ virsh start web01 >/dev/null
 jobs=()
 save() { # LEVEL
     local number=${#jobs[@]} id at
-    write_disk web01 0 a $((number * 100)) 64 $((number * 10 + 1))
-    write_disk web01 1 b $((number * 100)) 64 $((number * 10 + 2))
+    write_disk web01 a $((number * 100)) 64 $((number * 10 + 1))
+    write_disk web01 b $((number * 100)) 64 $((number * 10 + 2))
     for model in a b; do cp "$images/$model.model" "$work/$model$number"; done
     id=$(start_job "run job=$job level=$1 yes")
     wait_for_snapshot "$id" web01
     for at in 0 8000 16000; do
-        write_disk web01 0 a $at 200 $((number * 10 + 3))
-        write_disk web01 1 b $at 200 $((number * 10 + 4))
+        write_disk web01 a $at 200 $((number * 10 + 3))
+        write_disk web01 b $at 200 $((number * 10 + 4))
     done
     expect_ok "$id" "the $1 backup"
     jobs+=("$id")
@@ -43,10 +43,16 @@ for state in 0 1 2; do restore_machine $state; done
 find "$work/new2" -type d -exec chmod a+x {} + # this system's daemons keep their folders to themselves
 virsh start new2 >/dev/null || fail "the restored machine doesn't start"
 
-# The next Full has all disks whole again, and no overlay is left.
+# The next Full has all disks whole again, and no overlay is left. From its next start on they have other names.
+rename_disks web01
 save Full
 [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
 [[ ! $(ls "$images" | grep snapshot) ]] || fail "left behind: $(ls "$images")"
+write_disk web01 a 9000 64 99
+write_disk web01 b 9000 64 98
+virsh destroy web01 >/dev/null
+virsh start web01 >/dev/null || fail "the machine doesn't start with disks of other names"
+[[ $(images_of web01 | sort | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine has started on $(images_of web01)"
 
 # Somebody stores a definition of while the machine was on an overlay. It has written to the image below since.
 overlay=$images/a.raw.dozuze_backup_snapshot_web01_1

@@ -18,9 +18,9 @@ virsh start db01 >/dev/null
 byte=0
 change() { # the disks of all machines
     byte=$((byte + 1))
-    write_disk web01 0 a $((byte * 300)) 100 $byte
-    write_disk web01 1 b $((byte * 300)) 100 $byte
-    write_disk db01 0 c $((byte * 300)) 100 $byte
+    write_disk web01 a $((byte * 300)) 100 $byte
+    write_disk web01 b $((byte * 300)) 100 $byte
+    write_disk db01 c $((byte * 300)) 100 $byte
 }
 keep() { for model in a b c; do cp "$images/$model.model" "$work/$model.$1"; done; } # STATE
 restored=0
@@ -46,7 +46,7 @@ expect_state suspended "$full"
 backup Incremental; ids=$full,$jobid
 virsh blockresize web01 vda 10M
 truncate -s 10M "$images/a.model"
-write_disk web01 0 a 9000 1000 77
+write_disk web01 a 9000 1000 77
 change; keep grown
 backup Incremental; ids+=,$jobid
 virsh destroy web01 >/dev/null

@@ -222,6 +222,9 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
         is_saved = is_saved && (may_go_back || record.saved.guard(disk.image.path));
     }
     if (!is_saved) return fail("can't write the list of overlays of " + record.name);
+    bool is_mended =
+        false; // the disk may have another name in the stored definition, which then doesn't follow by itself
+    machine.mend_definition(record.saved, is_mended);
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
     if (!watch_.joinable()) {

@@ -21,8 +21,12 @@ bool is_overlay(const std::string& path) {
     return std::regex_search(path, overlay_suffix);
 }
 
+static std::string without_suffix(const std::string& overlay) {
+    return std::regex_replace(overlay, overlay_suffix, "");
+}
+
 std::string overlay_path(const std::string& image, const std::string& snapshot) {
-    std::string path = std::regex_replace(image, overlay_suffix, "");
+    std::string path = without_suffix(image);
     const size_t name = path.size() + strlen(MARK);
     path += "." + snapshot;
     const size_t number = path.rfind('_'), length = path.size() - path.rfind('/') - 1;
@@ -146,6 +150,23 @@ bool is_same_file(const std::string& path, const std::string& other) {
 
 bool contains(const Chain& chain, const std::string& path) {
     return std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return is_same_file(image.path, path); });
+}
+
+const Image* newest_image(const std::vector<Chain>& disks, const std::string& image) {
+    Chain below = {{image, ""}};
+    if (is_overlay(image)) read_chain(overlay_at(image), below); // as far as it is there
+    if (access(below.back().path.c_str(), F_OK) != 0) below.push_back({without_suffix(below.back().path), ""});
+    for (const Image& wanted : below) {
+        for (const Chain& disk : disks) {
+            for (const Image& each : disk) {
+                if (is_same_file(each.path, wanted.path)) return disk.data();
+                if (!is_overlay(each.path))
+                    break; // what lies below may be others', and is meant when somebody names it
+            }
+        }
+        if (!is_overlay(wanted.path)) break;
+    }
+    return nullptr;
 }
 
 int count_snapshots(const Image& image) {

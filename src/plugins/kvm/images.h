@@ -25,6 +25,10 @@ bool read_chain(const Image& top, Chain& chain);
 bool is_same_file(const std::string& path, const std::string& other);
 bool contains(const Chain& chain, const std::string& path);
 
+// The newest image of the disk that an image belongs to: whoever names the image means that disk, as it is now. An overlay that
+// was merged or left behind belongs to the disk that has what is below it. `disks`: the images of each. Null: none of them.
+const Image* newest_image(const std::vector<Chain>& disks, const std::string& image);
+
 // How many snapshots lie in the image itself; -1 when that can't be read. What the image shows now may change, but not
 // what they have from the images below.
 int count_snapshots(const Image& image);

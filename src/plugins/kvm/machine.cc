@@ -52,6 +52,16 @@ bool read_description(virDomain* domain, unsigned flags, DomainXml& description)
     return done;
 }
 
+std::vector<Chain> chains_of(const DomainXml& description) {
+    std::vector<Chain> chains;
+    for (const Disk& disk : description.disks()) {
+        if (disk.type == "file" && !disk.source.empty() && disk.device != "cdrom") {
+            read_chain({disk.source, disk.format}, chains.emplace_back());
+        }
+    }
+    return chains;
+}
+
 bool Machine::describe(DomainXml& description) {
     return read_description(domain_.get(), 0, description) || fail(libvirt_error());
 }
@@ -126,33 +136,12 @@ bool Machine::use_image(const std::string& target, const Image& image) {
     return Domain(virDomainDefineXML(connection_, description.text().c_str())) || fail(libvirt_error());
 }
 
-// Of a disk that is stored: what it names itself, unless that is old.
-Image Machine::image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved) {
-    const Image named = {disk.source, disk.format};
-    if (!is_active()) {
-        const Image newest = saved.newest_of(named);
-        if (newest.path == named.path) return named;
-        // Somebody may have given it to another machine. What stands on it has no more to fear than from any other start.
-        const std::vector<ImageUse> uses = uses_of_image(connection_, newest.path);
-        const bool is_taken = std::any_of(uses.begin(), uses.end(), [&](const ImageUse& use) {
-            return use.machine != name_ && (use.image.empty() || (!use.machine.empty() && !use.is_above));
-        });
-        return is_taken ? named : newest;
-    }
-    for (const Disk& now : present.disks()) {
-        Chain chain, next;
-        if (now.target != disk.target || is_same_file(now.source, disk.source)) continue;
-        if (!read_chain({now.source, now.format}, chain)) continue;
-        // An overlay that has gone, or on whose lower image the machine has gone on: it fits that one no more.
-        read_chain(named, next); // as far as it is there
-        const bool has_gone = access(disk.source.c_str(), F_OK) != 0;
-        if (is_overlay(disk.source) && (has_gone || contains(next, now.source))) return chain[0];
-        for (const Image& image : chain) {
-            if (is_same_file(image.path, disk.source)) return chain[0];
-            if (!is_overlay(image.path)) break;
-        }
-    }
-    return named;
+// Somebody may have given it to another machine. What stands on it has no more to fear than from any other start.
+bool Machine::is_taken(const Image& image) {
+    const std::vector<ImageUse> uses = uses_of_image(connection_, image.path);
+    return std::any_of(uses.begin(), uses.end(), [&](const ImageUse& use) {
+        return use.machine != name_ && (use.image.empty() || (!use.machine.empty() && !use.is_above));
+    });
 }
 
 bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
@@ -164,16 +153,18 @@ bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
         changes = 0;
         if (!describe(present) || !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
             return fail(libvirt_error());
+        const bool is_running = is_active();
+        const std::vector<Chain> disks = is_running ? chains_of(present) : saved.disks();
         for (const Disk& disk : stored.disks()) {
             if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
-            const Image next = image_for_next_start(disk, present, saved);
-            if (saved.newest_of(next).path == next.path && saved.allow_writing(next.path)) could_not_start_ = true;
-            if (next.path == disk.source) continue;
-            if (!use_image(disk.target, next)) return false;
+            const Image named = {disk.source, disk.format}, newest = saved.newest_of(named, disks);
+            if (is_same_file(newest.path, named.path) || (!is_running && is_taken(newest))) continue;
+            if (!use_image(disk.target, newest)) return false;
             is_mended = could_not_start_ = true;
             changes++;
         }
     }
+    if (saved.give_rights_back()) could_not_start_ = true;
     return true;
 }
 
@@ -395,9 +386,12 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
         return false;
     }
     has_merged_ = true;
+    // At once: what the machine writes from now on is missing there. A definition that still names one of them follows.
     for (size_t i = 0; i < count; i++) {
-        if (uses_of_image(connection_, chain[i].path).empty()) unlink(chain[i].path.c_str());
+        if (other_user(connection_, merged[i].path, name_, Change::REMOVE).empty()) unlink(merged[i].path.c_str());
     }
+    bool is_mended = false;
+    mend_definition(saved, is_mended);
     return true;
 }
 
@@ -429,7 +423,7 @@ bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved
             {"qemu-img", "compare", "-q", "-U", "-f", top.format, "-F", base.format, top.path, base.path})) {
         return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
     }
-    if (saved.newest_of(base).path == base.path) {
+    if (saved.newest_of(base, saved.disks()).path == base.path) {
         if (saved.may_be_mixture(base.path)) {
             return fail("the file daemon died while it was merged into " + base.path +
                         ", and the machine has gone on there: the disk may be a mixture of old and new data. Restore "

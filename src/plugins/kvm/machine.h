@@ -21,6 +21,7 @@
 #include "plugins/kvm/saved_images.h"
 
 bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
+std::vector<Chain> chains_of(const DomainXml& description); // of disks that lie in files, as far as they are there
 
 class Machine {
 public:
@@ -97,7 +98,7 @@ private:
     bool begin_merge(const std::string& overlay, const Image& below, SavedImages& saved);
     bool merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
-    Image image_for_next_start(const Disk& disk, const DomainXml& present, const SavedImages& saved);
+    bool is_taken(const Image& image);
     bool use_image(const std::string& target, const Image& image); // in the stored definition
     bool end_old_job(const std::string& target);
     bool wait_for_job(const std::string& target, const std::function<void()>& before_pivot);

@@ -201,7 +201,7 @@ private:
         if (has_left_with_memory(machine.name())) saved.pending.clear(); // it needs them
         for (const std::string& overlay : std::vector(saved.pending)) {
             Image below;
-            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay &&
+            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below, saved.disks()).path == overlay &&
                 machine.merge_without_machine(overlay, saved)) {
                 std::erase(saved.pending, overlay);
             }

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <ranges>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
@@ -154,16 +155,6 @@ std::string MachineRestore::user_of(const std::string& path) {
         if (!use.machine.empty()) return use.text();
     }
     return "";
-}
-
-std::vector<Chain> MachineRestore::chains_of(const DomainXml& description) {
-    std::vector<Chain> chains;
-    for (const Disk& disk : description.disks()) {
-        if (disk.type == "file" && !disk.source.empty() && disk.device != "cdrom") {
-            read_chain({disk.source, disk.format}, chains.emplace_back());
-        }
-    }
-    return chains;
 }
 
 // --- Data ---------------------------------------------------------------------------------------------------------------
@@ -457,23 +448,57 @@ bool MachineRestore::define(const DomainXml& description) {
     return true;
 }
 
-// Disks of which something was restored get that, whatever lay on top of it. `restored`: the description that came with
-// it, if one did.
-void MachineRestore::put_on_restored(DomainXml& present, const DomainXml* restored) {
-    const std::vector<Disk> saved = restored ? restored->disks() : std::vector<Disk>();
+// Disks of which something was restored get the newest of it, whatever lay on top of it.
+void MachineRestore::put_on_restored(DomainXml& present) {
+    std::vector<Chain> restored;
+    for (const SRestore& image : std::views::reverse(vtRestore_)) {
+        if (is_overlay(image.strRestoreFile)) read_chain(overlay_at(image.strRestoreFile), restored.emplace_back());
+    }
     for (const Disk& disk : present.disks()) {
-        const auto same =
-            std::find_if(saved.begin(), saved.end(), [&](const Disk& each) { return each.target == disk.target; });
-        if (same != saved.end() && find_restored(same->source)) {
-            present.set_image(disk.target, same->source, same->format);
-            continue;
-        }
         Chain chain;
         if (disk.type != "file" || disk.source.empty() || disk.device == "cdrom") continue;
         read_chain({disk.source, disk.format}, chain);
-        const auto top =
+        const auto own =
             std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return find_restored(image.path); });
-        if (top != chain.end() && top != chain.begin()) present.set_image(disk.target, top->path, top->format);
+        const Image* newest = newest_image(restored, disk.source);
+        if (!newest && own != chain.end()) newest = &*own;
+        if (newest) present.set_image(disk.target, newest->path, newest->format);
+    }
+}
+
+// The restored description names images as they were then. Disks of which nothing came back keep what they have now: the one
+// with that image, or else the one of that name.
+void MachineRestore::keep_others(DomainXml& next, const DomainXml& present) {
+    const std::vector<Chain> chains = chains_of(present);
+    std::vector<Disk> left = present.disks(), unknown;
+    auto take = [&](const Disk& disk, auto is_same) {
+        const auto found = std::find_if(left.begin(), left.end(), is_same);
+        if (found == left.end()) return false;
+        next.set_image(disk.target, found->source, found->format);
+        left.erase(found);
+        return true;
+    };
+    std::erase_if(left, [](const Disk& disk) { return disk.device == "cdrom" || disk.source.empty(); });
+    for (const Disk& disk : next.disks()) {
+        if (disk.device == "cdrom" || disk.source.empty()) continue;
+        const Image* newest = newest_image(chains, disk.source);
+        const bool is_known = newest && take(disk, [&](const Disk& each) { return each.source == newest->path; });
+        if (!is_known && !find_restored(disk.source)) unknown.push_back(disk);
+    }
+    for (const Disk& disk : unknown) take(disk, [&](const Disk& each) { return each.target == disk.target; });
+}
+
+// Images that the machine had, or that came back, and that none of its disks has now.
+void MachineRestore::tell_of_left(const std::vector<Chain>& before, const DomainXml& now) {
+    const std::vector<Chain> disks = chains_of(now);
+    std::set<std::string> images;
+    for (const Chain& chain : before) images.insert(chain[0].path);
+    for (const SRestore& image : vtRestore_) images.insert(image.strRestoreFile);
+    for (const std::string& path : images) {
+        if (access(path.c_str(), F_OK) != 0) continue;
+        if (std::any_of(disks.begin(), disks.end(), [&](const Chain& disk) { return contains(disk, path); })) continue;
+        JOB_MESSAGE(job_->context, JOB_WARNING, "%s is in no disk of %s now, and stays where it is\n", path.c_str(),
+                    old_name_.c_str());
     }
 }
 
@@ -485,21 +510,16 @@ bool MachineRestore::define_over(const DomainXml* restored) {
         return fail("no description of " + old_name_ + ": " + libvirt_error());
     }
     const std::vector<Chain> before = chains_of(present);
-    put_on_restored(present, restored);
+    put_on_restored(present);
     if (!define(present)) return false;
     remove_lost_overlays(before);
-    if (!restored || !last_restore_) return true;
+    if (!last_restore_) return true;
+    if (!restored) return tell_of_left(before, present), true;
 
     DomainXml next;
     if (!next.read(restored->text())) return fail(description_ + " is no description of a machine");
-    const std::vector<Disk> disks = next.disks();
-    for (const Disk& disk : present.disks()) {
-        if (disk.device == "cdrom" || disk.source.empty()) continue;
-        if (next.set_image(disk.target, disk.source, disk.format)) continue;
-        JOB_MESSAGE(job_->context, JOB_WARNING,
-                    "%s had no disk %s when it was saved. Its image stays where it is: %s\n", old_name_.c_str(),
-                    disk.target.c_str(), disk.source.c_str());
-    }
+    keep_others(next, present);
+    tell_of_left(before, next);
     next.take_passwords(present, true);
     std::string identity, saved_identity;
     present.getXmlNodeValue("/domain/uuid", identity);

@@ -70,10 +70,11 @@ private:
     bool keep_contents();
     bool define(const DomainXml& description);
     bool define_over(const DomainXml* restored);
-    void put_on_restored(DomainXml& present, const DomainXml* restored);
+    void put_on_restored(DomainXml& present);
+    void keep_others(DomainXml& next, const DomainXml& present);
+    void tell_of_left(const std::vector<Chain>& before, const DomainXml& now);
     void remove_lost_overlays(const std::vector<Chain>& before);
     void remember_overlays();
-    std::vector<Chain> chains_of(const DomainXml& description);
 
     virtualize_fd_context_t* const job_;
     Commands commands_;

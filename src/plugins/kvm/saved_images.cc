@@ -172,19 +172,39 @@ void SavedImages::set_layer(const std::string& overlay, const Image& below, cons
     if (layers_.size() > MAX_LAYERS) layers_.erase(layers_.begin());
 }
 
-Image SavedImages::newest_of(const Image& image) const {
-    Image newest = image;
+// What nobody knows of was put together since, by a merge of what lay between them.
+bool SavedImages::fits(const Image& overlay, const Image& below) const {
+    const auto layer = std::find_if(layers_.begin(), layers_.end(), [&](const Layer& each) {
+        return each.overlay == overlay.path && is_same_file(each.below.path, below.path);
+    });
+    if (layer == layers_.end()) return true;
+    return layer->state == MERGING ? is_protected(below.path)
+                                   : !layer->state.empty() && state_of(below.path) == layer->state;
+}
+
+std::vector<Chain> SavedImages::disks() const {
+    std::vector<Chain> disks;
     for (const Layer& layer : std::views::reverse(layers_)) {
-        if (layer.overlay == newest.path && access(newest.path.c_str(), F_OK) != 0) newest = layer.below;
+        const bool is_known =
+            std::any_of(disks.begin(), disks.end(), [&](const Chain& disk) { return contains(disk, layer.overlay); });
+        if (is_known || access(layer.overlay.c_str(), F_OK) != 0) continue;
+        Chain& disk = disks.emplace_back();
+        read_chain(overlay_at(layer.overlay), disk); // as far as it is there
+        const auto last = std::adjacent_find(
+            disk.begin(), disk.end(), [&](const Image& overlay, const Image& below) { return !fits(overlay, below); });
+        if (last != disk.end()) disk.erase(last + 1, disk.end());
     }
-    if (access(newest.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
-    for (const Layer& layer : layers_) {
-        if (!is_same_file(layer.below.path, newest.path) || access(layer.overlay.c_str(), F_OK) != 0) continue;
-        const bool is_old = layer.state == MERGING ? is_protected(newest.path)
-                                                   : !layer.state.empty() && state_of(newest.path) == layer.state;
-        if (is_old) newest = overlay_at(layer.overlay);
+    return disks;
+}
+
+Image SavedImages::newest_of(const Image& image, const std::vector<Chain>& disks) const {
+    if (const Image* newest = newest_image(disks, image.path)) return *newest;
+    Image below = image;
+    for (const Layer& layer : std::views::reverse(layers_)) {
+        if (layer.overlay == below.path && access(below.path.c_str(), F_OK) != 0) below = layer.below;
     }
-    return newest;
+    return access(below.path.c_str(), F_OK) == 0 ? below
+                                                 : image; // their folder is away, and comes back with all of them
 }
 
 bool SavedImages::guard(const std::string& image) {
@@ -212,4 +232,16 @@ bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
     if (chmod(image.c_str(), (now.st_mode & 07777) | rights) == 0) return true;
     PLUGIN_LOG(PL_ERROR, "%s can't be opened for writing: %s", image.c_str(), strerror(errno));
     return false;
+}
+
+bool SavedImages::give_rights_back() {
+    const std::vector<Chain> disks = this->disks();
+    bool has_changed = false;
+    for (const Layer& layer : std::vector(layers_)) {
+        if (layer.rights == 0) continue;
+        const Image* newest = newest_image(disks, layer.below.path);
+        if ((!newest || is_same_file(newest->path, layer.below.path)) && allow_writing(layer.below.path))
+            has_changed = true;
+    }
+    return has_changed;
 }

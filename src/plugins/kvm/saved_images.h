@@ -42,10 +42,13 @@ public:
     const ImageStates* of_job(const std::string& job) const;
     void add_job(const std::string& job, const ImageStates& images);
 
-    // The image that holds the newest data of the one that a definition names: overlays that have gone came into what is
-    // below them, and an image that is as it was when an overlay was put on it has been left behind.
-    Image newest_of(const Image& image) const;
+    // The overlays that still fit what they stand on, each with that, the latest first: what a machine that is shut off has to go
+    // on from. One whose lower image was written to since has been left behind.
+    std::vector<Chain> disks() const;
     void add_layer(const std::string& overlay, const Image& below); // the machine has just gone on to it
+
+    // The image that somebody means who names this one: newest_image(), or where the data of an overlay that has gone are now.
+    Image newest_of(const Image& image, const std::vector<Chain>& disks) const;
 
     // What the overlay holds is about to come into the image below. That one is a mixture until all of it is there: as long
     // as it is guarded, it is no image that anybody has left behind or means. Save it, since the daemon may die meanwhile.
@@ -61,6 +64,8 @@ public:
     // that was needed. The caller may save it.
     bool allow_writing(const std::string& image, mode_t otherwise = 0);
 
+    bool give_rights_back(); // to all images that no newer one needs any more. True when there was one
+
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
     bool is_transient = false;         // it had no stored definition when it was last put on one: once off, it has gone
@@ -74,6 +79,7 @@ private:
         mode_t rights;     // to write, that were taken from it
     };
     void set_layer(const std::string& overlay, const Image& below, const std::string& state);
+    bool fits(const Image& overlay, const Image& below) const;
 
     std::string path_;
     std::vector<Layer> layers_;                             // the latest last

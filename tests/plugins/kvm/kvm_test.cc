@@ -144,25 +144,36 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     const Folder folder;
     const std::string images = folder.path + "/images", away = folder.path + "/away";
     std::filesystem::create_directory(images);
-    const std::string raw = folder.file("images/a.raw", "old"), first = overlay_path(raw, "dozuze_backup_snapshot_a_1"),
-                      second = overlay_path(raw, "dozuze_backup_snapshot_a_2");
+    const std::string raw = folder.file("images/a.raw", std::string(65536, 'a'));
     SavedImages saved("a");
-    for (const auto& [overlay, below] : {std::pair{first, Image{raw, "raw"}}, {second, Image{first, "qcow2"}}}) {
-        std::ofstream(overlay) << "newer";
+    Commands commands;
+    auto add = [&](int job, const Image& below) {
+        const std::string overlay = overlay_path(raw, "dozuze_backup_snapshot_a_" + std::to_string(job));
+        EXPECT_TRUE(
+            commands.MySystem({"qemu-img", "create", "-f", "qcow2", "-b", below.path, "-F", below.format, overlay}))
+            << commands.errors();
         saved.add_layer(overlay, below);
-    }
-    auto newest = [&](const std::string& path) { return saved.newest_of({path, "any"}).path; };
+        return overlay;
+    };
+    auto newest = [&](const std::string& path) { return saved.newest_of({path, "raw"}, saved.disks()).path; };
+    const std::string first = add(1, {raw, "raw"}), second = add(2, {first, "qcow2"}),
+                      third = add(3, {second, "qcow2"});
     const std::string link = folder.path + "/link"; // somebody may call them by this name, too
     std::filesystem::create_directory_symlink(images, link);
-    for (const std::string& path : {raw, first, second, link + "/a.raw"}) EXPECT_EQ(newest(path), second);
+    for (const std::string& path : {raw, first, third, link + "/a.raw"}) EXPECT_EQ(newest(path), third);
 
     std::filesystem::rename(images, away); // all of them come back
-    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), path);
+    for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), path);
     std::filesystem::rename(away, images);
-    EXPECT_EQ(newest(raw), second);
 
-    std::filesystem::remove(second); // it was merged into the one below
-    EXPECT_EQ(newest(second), first);
+    // Somebody has merged the second one into the first, and both are still there.
+    ASSERT_TRUE(commands.MySystem({"qemu-io", "-f", "qcow2", "-c", "write 0 4k", first})) << commands.errors();
+    ASSERT_TRUE(commands.MySystem({"qemu-img", "rebase", "-u", "-f", "qcow2", "-F", "qcow2", "-b", first, third}));
+    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), path == second ? second : third);
+
+    std::filesystem::remove(third); // it was merged, too
+    std::filesystem::remove(second);
+    EXPECT_EQ(newest(third), first);
     saved.begin_merge(first, {raw, "raw"});
     std::ofstream(raw) << "a part of it";
     ASSERT_EQ(chmod(raw.c_str(), 0444), 0);
@@ -170,14 +181,13 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     ASSERT_EQ(chmod(raw.c_str(), 0644), 0); // the rest came, too
     EXPECT_EQ(newest(raw), raw);
 
-    const std::string third = overlay_path(raw, "dozuze_backup_snapshot_a_3"); // and the first one is still there
-    std::ofstream(third) << "newest";
-    saved.add_layer(third, {raw, "raw"});
-    ASSERT_EQ(chmod(raw.c_str(), 0444), 0);
-    EXPECT_EQ(newest(raw), third);
-    ASSERT_EQ(chmod(raw.c_str(), 0644), 0);
+    const std::string fourth = add(4, {raw, "raw"}); // and the first one is still there
+    EXPECT_EQ(newest(raw), fourth);
     std::ofstream(raw) << "another one, which is meant";
     EXPECT_EQ(newest(raw), raw);
+    std::filesystem::remove(first);
+    std::filesystem::remove(fourth);
+    EXPECT_EQ(newest(fourth), raw);
 }
 
 TEST(Machines, AreKnownToHaveLeftWithTheirMemory) {
