@@ -26,7 +26,6 @@
 //   13  dcrs_mutex                    storage/device/device.h       of a device; nothing is called while it is held
 //   file daemon
 //       machines                      plugins/kvm/machine_turns.h   held while images change
-//       watch of machines             plugins/kvm/machine_watch.cc  taken with the machines' held; held while libvirt answers
 //       vSphere servers               plugins/vsphere/session.h     held while a server works
 //   library
 //   14  connection locks              lib/net/socket_link.h         send before receive

@@ -93,9 +93,7 @@ expect_state killed "$ids"
 
 # --- A libvirt that is started anew meanwhile: the machine runs on, and goes back ------------------------------------------------
 start_slow_job Full
-libvirtd=$(<"$host/libvirtd.pid")
-kill -KILL "$libvirtd"
-wait_until 60 "the end of libvirtd" test ! -e "/proc/$libvirtd/exe"
+kill_libvirtd
 start_libvirtd
 console "setbandwidth limit=0 client=$client" >/dev/null
 expect_ok "$id" "the Full during a restart of libvirt"
@@ -144,7 +142,6 @@ expect_images a.raw
 grep -q "vmname:nobody is no exsist" "$dir/log/director.log" || fail "no word of the unknown machine"
 
 # --- A machine that is put back on its image by hand: what it wrote to the lost job's overlay isn't lost --------------------------
-virsh autostart web01 >/dev/null # so the client makes up for a start that has failed
 start_slow_job Full
 write_disk web01 a 0 100 98
 kill_daemon client
@@ -156,8 +153,8 @@ virsh dumpxml web01 | sed "s|$overlay|$images/a.raw|; s|type='qcow2'|type='raw'|
 virsh define "$work/by_hand.xml" >/dev/null
 ! virsh start web01 2>/dev/null || fail "the machine has started on old data"
 (export $STACK_ENV_client; start_daemon client)
-runs_on_overlay() { [[ $(images_of web01) == "$overlay" && $(virsh domstate web01) == running ]]; }
-wait_until 120 "the machine running on its newest data" runs_on_overlay
+wait_until 120 "the machine on its newest data" is_on_overlay
+virsh start web01 >/dev/null
 backup Full
 expect_images a.raw
 expect_disk "$images/a.model" "$images/a.raw" "the disk that was put back"

@@ -43,6 +43,16 @@ start_libvirtd() {
     fail "libvirtd doesn't answer"
 }
 
+# A process that is ending may still hold its files, and with them their locks.
+has_ended() { [[ ! -e /proc/$1 || $(ps -o stat= -p "$1") == Z* ]]; } # PID
+
+kill_libvirtd() {
+    local pid
+    pid=$(<"$host/libvirtd.pid")
+    kill -KILL "$pid"
+    wait_until 60 "the end of libvirtd" has_ended "$pid"
+}
+
 start_host() {
     local folder
     for folder in /run/libvirt /var/lib/libvirt /var/cache/libvirt /var/log/libvirt /etc/libvirt; do

@@ -99,7 +99,10 @@ done
 expect_ok "$(items=1 start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a disk without a description"
 expect_machine "$work/a.last" "the restore of a disk without a description"
 
-# All of it. A definition of before doesn't take the machine back from there.
+# All of it, on a host that knows nothing of its backups. A definition of before doesn't take the machine back from there.
+kill_daemon client
+rm "$dir"/data/kvm/*
+start_daemon client
 virsh dumpxml --inactive --security-info web01 >"$work/old.xml"
 expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a chain"
 for disk in a c; do cp "$work/$disk.last" "$images/$disk.model"; done

@@ -98,3 +98,11 @@ for level in Incremental Full; do
     [[ $(images_of db01) == "$images/c.qcow2" && $(stat -c %A "$images/c.qcow2") != *w* ]] || fail "db01 is on $(images_of db01)"
 done
 sha1sum --quiet -c "$work/untouched" || fail "the template has changed"
+
+# A disk that is taken out of its machine is as it was: others may write to it.
+backup Incremental
+virsh destroy web01 >/dev/null
+virsh detach-disk web01 vdb --config >/dev/null
+backup Incremental
+is_as_it_was() { [[ $(stat -c %A "$images/b.qcow2") == -rw* && ! $(ls "$images" | grep '^b.*snapshot') ]]; }
+wait_until 60 "a disk that anybody may take" is_as_it_was

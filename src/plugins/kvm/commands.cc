@@ -51,8 +51,3 @@ void Commands::stop() {
     if (running_) running_->stop();
     woken_.notify_all();
 }
-
-bool Commands::is_stopped() {
-    std::lock_guard guard(mutex_);
-    return stopped_;
-}

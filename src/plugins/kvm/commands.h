@@ -23,7 +23,6 @@ public:
     bool pause(int milliseconds); // false at once when stopped
 
     void stop(); // from any thread: ends the running program, and no other one starts
-    bool is_stopped();
 
 private:
     std::mutex mutex_; // guards these

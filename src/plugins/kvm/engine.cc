@@ -25,7 +25,7 @@ void VirtualizeMain::lock_machines() {
     std::sort(names.begin(), names.end());
     const bool may_wait = locked_.empty();
     for (const std::string& name : names) {
-        if (hold_machine(name, may_wait ? &job_->jobcancel : nullptr)) {
+        if (hold_machine(name, may_wait ? job_->jobcancel : DONT_WAIT)) {
             locked_.insert(name);
             continue;
         }
@@ -52,12 +52,13 @@ bool VirtualizeMain::fail(const std::string& message) {
     return false;
 }
 
-void VirtualizeMain::warn(const Warnings& warnings) {
-    for (const std::string& warning : warnings) {
+void VirtualizeMain::tell_warnings() {
+    for (const std::string& warning : warnings_) {
         if (!told_.insert(warning).second) continue; // before the images were saved
         PLUGIN_LOG(PL_WARNING, "%s", warning.c_str());
         JOB_MESSAGE(job_->context, JOB_WARNING, "%s\n", warning.c_str());
     }
+    warnings_.clear();
 }
 
 void VirtualizeMain::getBackupVM() {
@@ -80,17 +81,11 @@ bool VirtualizeMain::connect() {
 
 // Those of a job that failed together with the daemon, or whose machine couldn't go back then; or all. And those that
 // somebody has taken out of the machine.
-void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, bool all, Warnings& warnings) {
+void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, bool all) {
     SavedImages& saved = record.saved;
-    auto add = [&](const std::string& warning) { warnings.push_back(record.name + ": " + warning); };
-    bool is_mended = false;
+    auto add = [&](const std::string& warning) { warnings_.push_back(record.name + ": " + warning); };
     DomainXml description;
-    if (!machine.mend_definition(saved, is_mended) || !machine.describe(description)) return add(machine.error());
-    if (is_mended) {
-        saved.is_redefined = true;
-        add("its stored definition named the images of before the last backup: it would have started on old data. It "
-            "names the present ones again");
-    }
+    if (!machine.mend_definition(saved) || !machine.describe(description)) return add(machine.error());
     std::vector<std::string> in_use, stuck;
     for (const Disk& disk : description.disks()) {
         Disk now;
@@ -116,8 +111,6 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
             if (is_stuck) stuck.push_back(image.path);
         }
     }
-    if (machine.go_on())
-        add("the folder of its images was full, which had stopped it. There is room again, and it goes on");
 
     auto is_in = [](const std::vector<std::string>& list, const std::string& path) {
         return std::find(list.begin(), list.end(), path) != list.end();
@@ -164,22 +157,8 @@ bool VirtualizeMain::list_images(const std::vector<Disk>& disks, std::vector<Cha
     return true;
 }
 
-// Not enough for what a machine may write until the next job.
-static bool has_little_room(const std::string& image, long long size) {
-    return free_room(image) < size / 10;
-}
-
-// Hardly anything is left of the room that machines need for what they write.
-template<class Disks>
-static bool is_full_soon(const Disks& disks) {
-    return std::any_of(disks.begin(), disks.end(), [](const auto& disk) {
-        return free_room(disk.image.path) < std::clamp<long long>(disk.size / 100, 1 << 20, 1 << 30);
-    });
-}
-
 bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::vector<Disk>& disks,
                             const std::vector<Chain>& chains) {
-    std::lock_guard lock(mutex_);
     std::string snapshot = "dozuze_backup_snapshot_" + record.name + "_" + std::to_string(job_->JobId);
     JOB_MESSAGE(job_->context, JOB_INFO, "do snapshot for vmname:%s. snapshotname:%s\n", record.name.c_str(),
                 snapshot.c_str());
@@ -187,50 +166,39 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
     auto is_taken = [&](const Disk& disk) { return access(overlay_path(disk.source, snapshot).c_str(), F_OK) == 0; };
     while (std::any_of(disks.begin(), disks.end(), is_taken)) snapshot += "0";
 
-    std::vector<Machine::Overlay> overlays;
     for (size_t i = 0; i < disks.size(); i++) {
         if (!disks[i].is_written()) continue;
         const std::string path = overlay_path(disks[i].source, snapshot);
-        overlays.push_back({disks[i].target, path});
-        record.frozen.push_back({disks[i].target, path, chains[i][0], machine.size_of(disks[i].target)});
+        record.frozen.push_back({disks[i].target, path, chains[i][0]});
         record.saved.pending.push_back(path);
         record.saved.overlays.push_back(path);
     }
-    // They stay, and must not change until they are saved.
-    if (overlays.empty() || machine.needs_its_images()) {
+    const bool must_stay = record.frozen.empty() || machine.needs_its_images(); // and not change until they are saved
+    const bool has_room = std::all_of(record.frozen.begin(), record.frozen.end(), [](const Machine::Overlay& disk) {
+        return ::has_room({{disk.path, "qcow2"}, disk.below}, Room::NOW);
+    });
+    if (must_stay || (machine.is_active() && !has_room)) {
         record.frozen.clear();
         record.saved.load();
-        return true;
+        return must_stay || fail("there is no room beside the images of " + record.name +
+                                 " for what it writes while they are saved");
     }
-    if (machine.is_active() && is_full_soon(record.frozen)) {
-        record.frozen.clear();
-        record.saved.load();
-        return fail("there is no room beside the images of " + record.name +
-                    " for what it writes while they are saved");
-    }
-    record.saved.is_transient = !machine.is_stored();
     if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
     watch_machines();
     DomainXml description;
-    if (!machine.describe(description) || !machine.freeze(snapshot, description.disks(), overlays)) {
+    if (!machine.describe(description) || !machine.freeze(snapshot, description.disks(), record.frozen)) {
         return fail("do snapshot for vmname[" + record.name + "] failed:" + machine.error());
     }
-    for (const Frozen& disk : record.frozen) record.saved.add_layer(disk.overlay, disk.image);
+    for (const Machine::Overlay& disk : record.frozen) record.saved.add_layer(disk.path, disk.below);
     bool is_saved = record.saved.save();
     const bool may_go_back = machine.has_snapshots(); // and then writes to its images again
-    for (const Frozen& disk : record.frozen) {
-        is_saved = is_saved && (may_go_back || record.saved.guard(disk.image.path));
+    for (const Machine::Overlay& disk : record.frozen) {
+        is_saved = is_saved && (may_go_back || record.saved.guard(disk.below.path));
     }
     if (!is_saved) return fail("can't write the list of overlays of " + record.name);
-    bool is_mended =
-        false; // the disk may have another name in the stored definition, which then doesn't follow by itself
-    machine.mend_definition(record.saved, is_mended);
+    machine.mend_definition(record.saved); // libvirt does it only for a disk that has the same name there
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
-    if (!watch_.joinable()) {
-        is_watching_ = true;
-        watch_ = std::thread([this] { watch_room(); });
-    }
     return true;
 }
 
@@ -252,13 +220,13 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
                               content_of(chain[image].path)});
         };
         const auto frozen = std::find_if(record.frozen.begin(), record.frozen.end(),
-                                         [&](const Frozen& each) { return each.target == target; });
+                                         [&](const Machine::Overlay& each) { return each.target == target; });
         const bool stays_on_top = frozen == record.frozen.end() || is_full();
         for (size_t image = stays_on_top ? 1 : 0; image < chain.size(); image++) add(image);
         if (stays_on_top) {
             add(0);
         } else {
-            images.push_back({target, frozen->overlay, frozen->image.path, ""});
+            images.push_back({target, frozen->path, frozen->below.path, ""});
         }
         longest = std::max(longest, chain.size());
     }
@@ -278,8 +246,8 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
 
 bool VirtualizeMain::prepare(SavedMachine& record) {
     const std::string& name = record.name;
-    if (!begin_turn(name, job_->jobcancel)) return fail(name + " is not saved: the job is cancelled");
-    const WatchPause pause(name);
+    const Turn turn(name, job_->jobcancel);
+    if (job_->jobcancel) return fail(name + " is not saved: the job is cancelled");
     Machine machine(connection_.get(), name, commands_);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
     JOB_MESSAGE(job_->context, JOB_INFO, "vmname:%s is exsist\n", name.c_str());
@@ -288,22 +256,19 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     std::vector<Disk> disks;
     if (!read_disks(machine, description, disks)) return false;
     record.saved.load();
-    if (is_full()) record.saved.is_redefined = false;
     if (!record.saved.pending.empty()) machine.expect_old_merge();
-    // One that has stopped for the lack of room gets it back by this.
-    const bool is_tight = std::any_of(disks.begin(), disks.end(), [&](const Disk& disk) {
-        return has_little_room(disk.source, machine.size_of(disk.target));
-    });
-    Warnings warnings;
+    const std::vector<Chain> present = chains_of(description);
+    const bool has_room = std::all_of(present.begin(), present.end(),
+                                      [](const Chain& images) { return ::has_room(images, Room::UNTIL_NEXT_JOB); });
     if (machine.has_moved()) {
-        warnings.push_back(name + " has moved to another host: only what it left here is saved, which may be old");
+        warnings_.push_back(name + " has moved to another host: only what it left here is saved, which may be old");
     }
-    remove_overlays(machine, record, is_full() || is_tight, warnings);
+    remove_overlays(machine, record, is_full() || !has_room);
     for (const Disk& disk : disks) {
         if (!is_full() || !disk.is_written() || machine.make_whole(disk.target)) continue;
-        warnings.push_back(name + ": disk " + disk.target + " is saved as it lies: " + machine.error());
+        warnings_.push_back(name + ": disk " + disk.target + " is saved as it lies: " + machine.error());
     }
-    warn(warnings);
+    tell_warnings();
     if (!read_disks(machine, description, disks)) return false;
     std::vector<Chain> chains;
     if (!list_images(disks, chains) || !freeze(machine, record, disks, chains)) return false;
@@ -315,9 +280,19 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
 // --- After it -----------------------------------------------------------------------------------------------------------
 
 // Somebody may have merged images by hand, or started a machine whose images could not be frozen.
-void VirtualizeMain::check_images(SavedMachine& record) {
+bool VirtualizeMain::has_changed(const SavedMachine& record) {
+    return std::any_of(record.images.begin(), record.images.end(),
+                       [](const auto& image) { return image.second.empty() || state_of(image.first) != image.second; });
+}
+
+void VirtualizeMain::tell_what_changed(const SavedMachine& record) {
+    const bool is_back = std::any_of(record.frozen.begin(), record.frozen.end(),
+                                     [](const Machine::Overlay& disk) { return access(disk.path.c_str(), F_OK) != 0; });
     for (const auto& [path, state] : record.images) {
-        if (state.empty() || state_of(path) != state) fail(path + " has changed while it was saved");
+        if (!state.empty() && state_of(path) == state) continue;
+        fail(path + " has changed while it was saved" +
+             (is_back ? ": there was hardly room left for what " + record.name + " writes, and it went back to it"
+                      : ""));
     }
 }
 
@@ -328,73 +303,63 @@ std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
     Machine machine(connection_.get(), record.name, commands_);
     if (!is_connected(connection_) || !machine.find()) return "libvirt doesn't answer for it";
     if (!machine.is_stored()) return "it has no stored definition that could name them";
-    if (record.saved.is_redefined) return "its definition is stored from outside, where they aren't known";
     if (machine.has_snapshots()) return "it has snapshots, which can take it back to its images";
-    for (const Frozen& disk : record.frozen) {
-        Disk now;
-        Chain chain;
-        if (has_little_room(disk.overlay, disk.size)) return "there is little room beside its images";
-        if (!machine.read_disk(disk.target, now, chain) || chain.size() > MAX_IMAGES)
-            return "they have become too many";
+    DomainXml description;
+    if (!machine.describe(description)) return machine.error();
+    for (const Chain& images : chains_of(description)) {
+        if (images.size() > MAX_IMAGES) return "they have become too many";
+        if (!has_room(images, Room::UNTIL_NEXT_JOB)) return "there is little room beside its images";
     }
     return "";
 }
 
 // The machine goes back to its images, or also to those of before earlier Incrementals. A cancelled job does this, too,
 // so it has commands of its own. libvirt may be away for a moment.
-void VirtualizeMain::go_back(SavedMachine& record, bool all, Warnings& warnings) {
+void VirtualizeMain::go_back(SavedMachine& record, bool all) {
     constexpr int MAX_SECONDS = 300;
-    const WatchPause pause(record.name);
     Commands commands;
     for (int seconds = 0; !record.frozen.empty(); seconds++) {
-        Warnings found;
         std::string error;
         const Connection connection = connectDriver(job_->path_bits[1], error);
         Machine machine(connection.get(), record.name, commands);
+        warnings_.clear();
         if (connection && machine.find()) {
             machine.expect_old_merge();
-            remove_overlays(machine, record, all, found);
-        } else if (connection && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN) {
-            const bool goes_on = has_left_with_memory(record.name);
-            for (const Frozen& disk : record.frozen) {
-                if (!goes_on && state_of(disk.image.path) == record.images[disk.image.path] &&
-                    machine.merge_without_machine(disk.overlay, record.saved))
-                    continue;
-                found.push_back(record.name +
-                                (goes_on ? " was saved to a file or has moved to another host: it goes on with "
-                                         : " has gone, and what it wrote last is nowhere else than in ") +
-                                disk.overlay);
+            remove_overlays(machine, record, all);
+        } else if (!connection || virGetLastErrorCode() != VIR_ERR_NO_DOMAIN) {
+            warnings_.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));
+        } else if (has_left_with_memory(record.name)) { // what else a machine leaves that has gone, the watch sees to
+            for (const Machine::Overlay& disk : record.frozen) {
+                warnings_.push_back(record.name +
+                                    " was saved to a file or has moved to another host: it goes on with " + disk.path);
             }
-        } else {
-            found.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));
         }
         if (is_connected(connection) || seconds == MAX_SECONDS) {
-            warnings.insert(warnings.end(), found.begin(), found.end());
             record.frozen.clear();
         } else {
             commands.pause(1000);
         }
     }
+    tell_warnings();
 }
 
 // The current machine is done with.
 void VirtualizeMain::release_machine() {
-    Warnings warnings;
-    std::unique_lock lock(mutex_);
     const std::unique_ptr<SavedMachine> record = std::move(machines_.back());
     machines_.pop_back();
-    go_back(*record, false, warnings);
-    warnings.insert(warnings.begin(), warnings_.begin(), warnings_.end());
-    warnings_.clear();
-    lock.unlock();
-    warn(warnings);
+    if (!record->frozen.empty()) {
+        const Turn turn(record->name, WAIT);
+        record->saved.load(); // the watch may have changed it
+        go_back(*record, false);
+    }
     let_go(record->name);
 }
 
 void VirtualizeMain::end_backup() {
-    end_watch();
     job_->end.when_saved([this] {
         for (const auto& record : machines_) {
+            const Turn turn(record->name, WAIT);
+            record->saved.load();
             const std::string reason = why_not_stay(*record);
             record->saved.add_job(get_job_text(job_->context, bVarJobName), record->images);
             if (reason.empty()) {
@@ -404,9 +369,7 @@ void VirtualizeMain::end_backup() {
                 JOB_MESSAGE(job_->context, JOB_INFO,
                             "%s goes back from its overlays, and its next Incremental is a large one: %s\n",
                             record->name.c_str(), reason.c_str());
-                Warnings warnings;
-                go_back(*record, true, warnings);
-                warn(warnings);
+                go_back(*record, true);
             }
             // Unwritten, it lets the next job take this one's overlays away and save more than it had to.
             if (!record->saved.save()) PLUGIN_LOG(PL_ERROR, "can't keep what is saved of %s", record->name.c_str());
@@ -419,34 +382,8 @@ void VirtualizeMain::end_backup() {
 
 VirtualizeMain::~VirtualizeMain() {
     if (fd_ >= 0) close(fd_);
-    end_watch();
     while (!machines_.empty()) release_machine(); // the daemon didn't tell of the job's end
     while (!locked_.empty()) let_go(std::string(*locked_.begin()));
-}
-
-// --- Room for overlays --------------------------------------------------------------------------------------------------
-
-void VirtualizeMain::watch_room() {
-    std::unique_lock lock(mutex_);
-    while (!watch_end_.wait_for(lock, std::chrono::seconds(1), [this] { return !is_watching_; })) {
-        for (const auto& record : machines_) {
-            if (!is_full_soon(record->frozen)) continue;
-            warnings_.push_back("there was no room left for what " + record->name +
-                                " writes: it goes back to its images");
-            record->is_lost = true;
-            go_back(*record, true, warnings_);
-        }
-    }
-}
-
-void VirtualizeMain::end_watch() {
-    if (!watch_.joinable()) return;
-    {
-        std::lock_guard lock(mutex_);
-        is_watching_ = false;
-        watch_end_.notify_all();
-    }
-    watch_.join();
 }
 
 // --- Items --------------------------------------------------------------------------------------------------------------
@@ -464,10 +401,7 @@ bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
         vtBackupFile_.clear();
         nFileIndex_ = 0;
         if (!connect() || job_->jobcancel) return bRC_Error;
-        {
-            std::lock_guard lock(mutex_);
-            machines_.push_back(std::make_unique<SavedMachine>(name));
-        }
+        machines_.push_back(std::make_unique<SavedMachine>(name));
         if (!prepare(*machines_.back())) release_machine();
     }
     const File& file = vtBackupFile_[nFileIndex_++];
@@ -482,13 +416,11 @@ bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
 }
 
 bRC VirtualizeMain::endBackupFile() {
-    if (machines_.back()->is_lost) nFileIndex_ = vtBackupFile_.size();
-    if (nFileIndex_ < vtBackupFile_.size()) return bRC_More;
-    if (machines_.back()->is_lost) {
-        fail(machines_.back()->name + " is not saved: the folder of its images is full");
-    } else {
-        check_images(*machines_.back());
-    }
+    const SavedMachine& record = *machines_.back();
+    const bool is_lost = has_changed(record); // the rest of it need not be read
+    if (nFileIndex_ < vtBackupFile_.size() && !is_lost) return bRC_More;
+    nFileIndex_ = vtBackupFile_.size();
+    if (is_lost) tell_what_changed(record);
     if (is_full()) release_machine();
     if (!vtBackupVM_.empty()) return bRC_More;
     job_->end.end_command(job_->context);
@@ -513,7 +445,6 @@ bRC VirtualizeMain::pluginIoOpen(io_pkt* io) {
 }
 
 bRC VirtualizeMain::pluginIoRead(io_pkt* io) {
-    if (machines_.back()->is_lost) return answer_io(io, -1, ENOSPC);
     if (fd_ >= 0) {
         const ssize_t count = read(fd_, io->buf, static_cast<size_t>(io->count));
         return answer_io(io, static_cast<int>(count), count < 0 ? errno : 0);

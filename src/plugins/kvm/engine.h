@@ -14,15 +14,18 @@
 //   could stop it or lose its data (why_not_stay()); then the next Incremental saves its images whole.
 //
 // Images that can't be merged without harm (machine.h) are saved as they lie, each of them.
+//
+// What stays behind when a job is over:
+//
+// - the overlays that the machine writes to, beside its images, and a list of them (saved_images.h);
+// - the images below them, which no machine may write to: it can't start on old data (saved_images.h, guard());
+// - a watch that sets old definitions right, and sees to it that no machine stops for the room that overlays take
+//   (machine_watch.h).
 #pragma once
 
-#include <atomic>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "plugins/kvm/job.h"
@@ -53,21 +56,13 @@ private:
         std::string path;
         std::string text; // of one that lies in no file
     };
-    struct Frozen {
-        std::string target, overlay;
-        Image image;    // below it
-        long long size; // of the disk
-    };
     struct SavedMachine {
         explicit SavedMachine(const std::string& name) : name(name), saved(name) {}
         std::string name;
         SavedImages saved;
-        std::vector<Frozen> frozen;
-        ImageStates images;                // as they have to stay until they are saved
-        std::atomic<bool> is_lost = false; // they don't: the rest of them need not be read
+        std::vector<Machine::Overlay> frozen;
+        ImageStates images; // as they have to stay until they are saved
     };
-
-    using Warnings = std::vector<std::string>;
 
     bool fail(const std::string& message); // what is being saved now; the other machines still are
     bool is_full() const { return job_->job_level != 'I' && job_->job_level != 'D'; }
@@ -76,36 +71,29 @@ private:
     void let_go(const std::string& name);
 
     bool prepare(SavedMachine& record);
-    void remove_overlays(Machine& machine, SavedMachine& record, bool all, Warnings& warnings);
+    void remove_overlays(Machine& machine, SavedMachine& record, bool all);
     bool read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks);
     bool list_images(const std::vector<Disk>& disks, std::vector<Chain>& chains);
     bool freeze(Machine& machine, SavedMachine& record, const std::vector<Disk>& disks,
                 const std::vector<Chain>& chains);
     void list_files(SavedMachine& record, const std::vector<Disk>& disks, const std::vector<Chain>& chains,
                     const std::string& description);
-    void check_images(SavedMachine& record);
-    void warn(const Warnings& warnings);
+    static bool has_changed(const SavedMachine& record);
+    void tell_what_changed(const SavedMachine& record);
+    void tell_warnings();
     std::string why_not_stay(const SavedMachine& record);
-    void go_back(SavedMachine& record, bool all, Warnings& warnings);
+    void go_back(SavedMachine& record, bool all);
     void release_machine();
-    void watch_room();
-    void end_watch();
 
     virtualize_fd_context_t* const job_;
     Commands commands_;
     Connection connection_;
     std::vector<std::string> vtBackupVM_; // still to come
-    std::set<std::string> told_;          // warnings
-    std::set<std::string> locked_;        // machines that this job holds (machine_turns.h)
+    std::vector<std::string> warnings_;   // still to be told
+    std::set<std::string> told_;
+    std::set<std::string> locked_; // machines that this job holds (machine_turns.h)
 
-    // A folder may fill up with what a machine writes while its images are saved. A thread sees to it that the machine
-    // goes back to them before it has to stop.
-    std::mutex mutex_;                                    // guards these, and their overlays
     std::vector<std::unique_ptr<SavedMachine>> machines_; // that may be on overlays; the last one is the current one
-    Warnings warnings_;                                   // of that thread
-    bool is_watching_ = false;
-    std::condition_variable watch_end_;
-    std::thread watch_;
 
     // The current machine
     std::vector<File> vtBackupFile_;

@@ -39,7 +39,7 @@ std::string overlay_path(const std::string& image, const std::string& snapshot) 
 // The head of a qcow2 image, all numbers big-endian:
 //
 //     0  "QFI\xfb"   4  version       8  position of the name of the image below, 0: none      16  its length
-//    60  number of snapshots
+//    24  8 bytes: size of the disk    60  number of snapshots
 //    72  from version 3 on: 8 bytes of features; bit 2: the data lie in another file
 //   100  from version 3 on: length of this head; it is 72 bytes long before
 //
@@ -71,6 +71,7 @@ public:
         return !below.path.empty() && !below.format.empty();
     }
 
+    long long disk_size() const { return static_cast<long long>(number(24) << 32 | number(28)); }
     int count_snapshots() const { return bytes_.starts_with(MAGIC) ? static_cast<int>(number(60)) : -1; }
 
 private:
@@ -173,6 +174,16 @@ int count_snapshots(const Image& image) {
     return image.format == "qcow2" ? Qcow2Head(image.path).count_snapshots() : 0;
 }
 
+// As the machine sees it. A qed image is as large as the one below it, unless the disk has grown since.
+static long long disk_size(const Chain& images) {
+    struct stat now;
+    for (const Image& image : images) {
+        if (stat(image.path.c_str(), &now) != 0 || image.format == "qed") continue;
+        return image.format == "raw" ? now.st_size : Qcow2Head(image.path).disk_size();
+    }
+    return 0;
+}
+
 bool is_protected(const std::string& path) {
     struct stat now;
     return stat(path.c_str(), &now) == 0 && (now.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
@@ -180,6 +191,28 @@ bool is_protected(const std::string& path) {
 
 long long free_room(const std::string& path) {
     struct statvfs room = {};
-    if (statvfs(path.c_str(), &room) != 0) return 0;
+    if (statvfs(path.c_str(), &room) != 0 && statvfs(path.substr(0, path.rfind('/') + 1).c_str(), &room) != 0) return 0;
     return static_cast<long long>(room.f_bavail) * static_cast<long long>(room.f_frsize);
+}
+
+static long long allocated(const Image& image) {
+    struct stat now;
+    return stat(image.path.c_str(), &now) == 0 ? now.st_blocks * 512LL : 0;
+}
+
+long long room_to_merge(const Chain& images, size_t count) {
+    const Image& base = images[count];
+    long long overlays = 0;
+    for (size_t i = 0; i < count; i++) overlays += allocated(images[i]);
+    if (count_snapshots(base) != 0) return overlays; // they keep what the disk no longer has
+    return std::min(overlays, std::max(disk_size(images) - allocated(base), 0LL));
+}
+
+bool has_room(const Chain& images, Room until) {
+    const long long size = disk_size(images);
+    const long long least = until == Room::NOW ? std::clamp<long long>(size / 20, 1 << 20, 1 << 30) : size / 10;
+    size_t overlays = 0;
+    while (overlays + 1 < images.size() && is_overlay(images[overlays].path)) overlays++;
+    return free_room(images[0].path) >= least &&
+           free_room(images[overlays].path) - room_to_merge(images, overlays) >= least;
 }

@@ -35,4 +35,12 @@ int count_snapshots(const Image& image);
 
 bool is_protected(const std::string& path); // nobody but root may write to it
 
-long long free_room(const std::string& path); // in the file system of an image, in bytes
+long long free_room(const std::string& path); // where a file is, or would be, in bytes
+
+// What it takes at most there to merge the first `count` images into the next one.
+long long room_to_merge(const Chain& images, size_t count);
+
+// Whether a machine may write to the first image: that one has room, and so has the image below for all that the overlays on
+// top of it then hold.
+enum class Room { NOW, UNTIL_NEXT_JOB };
+bool has_room(const Chain& images, Room until);

@@ -86,12 +86,6 @@ bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
     return fail("there is no disk " + target);
 }
 
-long long Machine::size_of(const std::string& target) {
-    virDomainBlockInfo info = {};
-    return virDomainGetBlockInfo(domain_.get(), target.c_str(), &info, 0) == 0 ? static_cast<long long>(info.capacity)
-                                                                               : 0;
-}
-
 bool Machine::has_snapshots() {
     DomainXml description;
     if (virDomainSnapshotNum(domain_.get(), 0) != 0 || !describe(description)) return true;
@@ -144,8 +138,7 @@ bool Machine::is_taken(const Image& image) {
     });
 }
 
-bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
-    is_mended = false;
+bool Machine::mend_definition(SavedImages& saved) {
     if (!is_stored()) return true;
     // The machine may go to other images meanwhile: so it is looked at once more.
     for (int attempt = 0, changes = 1; changes > 0 && attempt < ATTEMPTS; attempt++) {
@@ -160,29 +153,33 @@ bool Machine::mend_definition(SavedImages& saved, bool& is_mended) {
             const Image named = {disk.source, disk.format}, newest = saved.newest_of(named, disks);
             if (is_same_file(newest.path, named.path) || (!is_running && is_taken(newest))) continue;
             if (!use_image(disk.target, newest)) return false;
-            is_mended = could_not_start_ = true;
+            PLUGIN_LOG(PL_WARNING, "%s was to start from %s, which is older than its last backup. It gets %s again",
+                       name_.c_str(), named.path.c_str(), newest.path.c_str());
             changes++;
         }
     }
-    if (saved.give_rights_back()) could_not_start_ = true;
+    saved.give_rights_back();
     return true;
-}
-
-bool Machine::start_again(bool is_asked) {
-    int state = 0, reason = 0, starts_with_host = 0;
-    if (!is_asked && (virDomainGetAutostart(domain_.get(), &starts_with_host) != 0 || !starts_with_host)) return false;
-    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
-           reason == VIR_DOMAIN_SHUTOFF_FAILED && virDomainCreate(domain_.get()) == 0;
 }
 
 bool Machine::has_stopped_for_room() {
     int state = 0, reason = 0;
-    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_PAUSED &&
-           reason == VIR_DOMAIN_PAUSED_IOERROR;
+    if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0 || state != VIR_DOMAIN_PAUSED ||
+        reason != VIR_DOMAIN_PAUSED_IOERROR) {
+        return false;
+    }
+    virDomainDiskError errors[64];
+    const int count = virDomainGetDiskErrors(domain_.get(), errors, std::size(errors), 0);
+    bool is_full = false;
+    for (int i = 0; i < count; i++) {
+        is_full = is_full || errors[i].error == VIR_DOMAIN_DISK_ERROR_NO_SPACE;
+        free(errors[i].disk);
+    }
+    return is_full;
 }
 
 bool Machine::go_on() {
-    return has_merged_ && has_stopped_for_room() && virDomainResume(domain_.get()) == 0;
+    return virDomainResume(domain_.get()) == 0;
 }
 
 // --- Standing still -----------------------------------------------------------------------------------------------------
@@ -243,11 +240,7 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
     PLUGIN_LOG(PL_DEBUG, "set snapshot xml:%s", xml.c_str());
     if (!DomainSnapshot(virDomainSnapshotCreateXML(domain_.get(), xml.c_str(), flags))) return fail(libvirt_error());
     if (is_active()) return true;
-    for (const Overlay& overlay : overlays) {
-        const auto disk =
-            std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == overlay.target; });
-        if (disk != disks.end()) give_rights(overlay.path, disk->source);
-    }
+    for (const Overlay& overlay : overlays) give_rights(overlay.path, overlay.below.path);
     return true;
 }
 
@@ -358,6 +351,12 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
     return fail("it is started and stopped all the time");
 }
 
+bool Machine::has_room_to_merge(const Chain& images, size_t count) {
+    const long long missing = room_to_merge(images, count) - free_room(images[count].path);
+    return missing <= 0 || fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " +
+                                images[count].path + " lies");
+}
+
 // Unwritten, nobody would know of a merge that breaks off half-way. But a machine that has stopped for the lack of room may
 // get it by nothing else.
 bool Machine::begin_merge(const std::string& overlay, const Image& below, SavedImages& saved) {
@@ -370,9 +369,16 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     Chain chain;
     why_kept_.clear();
     if (!read_disk(target, disk, chain)) return false;
-    if (needs_its_images()) return true;
-    const size_t count = count_overlays(chain, which);
-    if (count == 0) return true;
+    const size_t wanted = count_overlays(chain, which);
+    if (wanted == 0) return true;
+    if (needs_its_images()) {
+        why_kept_ = "the machine is off, and may need it as it is. A Full merges it while the machine runs";
+        return true;
+    }
+    size_t count = wanted;
+    while (count > 0 && !has_room_to_merge(chain, count)) count--; // into a later one, if it must be
+    if (count == 0) return false;
+    const std::string lack = error_;
     const Chain merged = chain;
     const Image &above = merged[count - 1], &base = merged[count];
     const bool was_guarded = is_protected(base.path);
@@ -385,14 +391,12 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
         error_ = error;
         return false;
     }
-    has_merged_ = true;
     // At once: what the machine writes from now on is missing there. A definition that still names one of them follows.
     for (size_t i = 0; i < count; i++) {
         if (other_user(connection_, merged[i].path, name_, Change::REMOVE).empty()) unlink(merged[i].path.c_str());
     }
-    bool is_mended = false;
-    mend_definition(saved, is_mended);
-    return true;
+    mend_definition(saved);
+    return count == wanted || fail(lack);
 }
 
 bool Machine::merge_without_machine(const std::string& overlay, SavedImages& saved) {
@@ -404,6 +408,7 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
+    if (!has_room_to_merge({top, below}, 1)) return false;
     if (!begin_merge(overlay, below, saved)) return saved.add_layer(overlay, below), false;
     if (!commit(top, below, saved)) return false;
     return unlink(overlay.c_str()) == 0 || fail(strerror(errno));

@@ -37,7 +37,6 @@ public:
     bool describe(DomainXml& description);            // as it is now
     bool describe_for_backup(DomainXml& description); // without secrets, and with a mark where a console has a password
     bool read_disk(const std::string& target, Disk& disk, Chain& chain);
-    long long size_of(const std::string& target); // of a disk, as the machine sees it; 0 when that can't be found out
 
     bool is_active(); // or can't be asked: then its images are let alone
     bool is_stored(); // its definition outlives it
@@ -54,19 +53,14 @@ public:
     // it went back to an older one and wrote to the image below.
     struct Overlay {
         std::string target, path;
+        Image below;
     };
     bool freeze(const std::string& snapshot, const std::vector<Disk>& disks, const std::vector<Overlay>& overlays);
 
-    // Somebody may have stored a definition of before the last overlays: it would start the machine on old data. That
-    // gets the present images, and `is_mended` is set. Other images are meant to be there, and so is one of a machine that
-    // is shut off when it has changed since.
-    bool mend_definition(SavedImages& saved, bool& is_mended);
-
-    bool could_not_start() const { return could_not_start_; } // as it was until then
-
-    // Makes up for a start that has failed so. True when the machine runs now. `is_asked`: somebody has just tried it; if
-    // not, only machines that start with their host do.
-    bool start_again(bool is_asked);
+    // Somebody may have stored a definition of before the last overlays, or one where their disk has another name: it would start
+    // the machine on old data. That gets the present images. Others are meant to be there, and so is one of a machine that is
+    // shut off when it has changed since.
+    bool mend_definition(SavedImages& saved);
 
     // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.
     void expect_old_merge() { expects_old_merge_ = true; }
@@ -86,15 +80,14 @@ public:
     // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
 
-    bool has_stopped_for_room(); // or for another error of its disks
-
-    // After a merge, which may have made room: a machine that had stopped for the lack of it runs again. True when it did.
-    bool go_on();
+    bool has_stopped_for_room();
+    bool go_on(); // then
 
 private:
     bool fail(const std::string& error);
     bool is_gone();
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
+    bool has_room_to_merge(const Chain& images, size_t count);
     bool begin_merge(const std::string& overlay, const Image& below, SavedImages& saved);
     bool merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
@@ -108,6 +101,6 @@ private:
     const std::string name_;
     Commands& commands_;
     Domain domain_;
-    bool expects_old_merge_ = false, has_merged_ = false, could_not_start_ = false;
+    bool expects_old_merge_ = false;
     std::string error_, why_kept_;
 };

@@ -1,8 +1,7 @@
-// Keeps the lists of machines that jobs hold, and of those that the watch is changing.
+// Keeps the lists of machines that jobs hold, and of those that somebody is changing.
 #include "plugins/kvm/machine_turns.h"
 
 #include <condition_variable>
-#include <map>
 #include <mutex>
 #include <set>
 
@@ -10,28 +9,34 @@
 
 static std::mutex mutex; // guards these
 static std::condition_variable change;
-static std::map<std::string, bool> held; // true: its turn has begun
-static std::set<std::string> watched;
+static std::set<std::string> held, changing;
 
-bool hold_machine(const std::string& name, const std::atomic<bool>* stopped) {
+static bool take(std::set<std::string>& list, const std::string& name, const std::atomic<bool>& stopped) {
     std::unique_lock lock(mutex);
-    if (stopped) change.wait(lock, [&] { return !held.contains(name) || *stopped; });
-    return !(stopped && *stopped) && held.emplace(name, false).second;
+    change.wait(lock, [&] { return !list.contains(name) || stopped; });
+    return list.insert(name).second;
 }
 
-bool begin_turn(const std::string& name, const std::atomic<bool>& stopped) {
-    std::unique_lock lock(mutex);
-    change.wait(lock, [&] { return !watched.contains(name) || stopped; });
-    return !stopped && (held[name] = true);
+static void give_back(std::set<std::string>& list, const std::string& name) {
+    {
+        std::lock_guard lock(mutex);
+        list.erase(name);
+        change.notify_all();
+    }
+    look_at_machine(name);
+}
+
+bool hold_machine(const std::string& name, const std::atomic<bool>& stopped) {
+    return take(held, name, stopped);
 }
 
 void let_go_machine(const std::string& name) {
-    {
-        std::lock_guard lock(mutex);
-        held.erase(name);
-        change.notify_all();
-    }
-    look_at_machine(name); // it may have stopped since the job's last look
+    give_back(held, name);
+}
+
+bool is_held(const std::string& name) {
+    std::lock_guard lock(mutex);
+    return held.contains(name);
 }
 
 void wake_waiting_jobs() {
@@ -39,14 +44,9 @@ void wake_waiting_jobs() {
     change.notify_all();
 }
 
-bool try_turn(const std::string& name) {
-    std::lock_guard lock(mutex);
-    const auto job = held.find(name);
-    return (job == held.end() || !job->second) && watched.insert(name).second;
-}
+Turn::Turn(const std::string& machine, const std::atomic<bool>& stopped)
+    : machine_(machine), is_mine_(take(changing, machine, stopped)) {}
 
-void end_turn(const std::string& name) {
-    std::lock_guard lock(mutex);
-    watched.erase(name);
-    change.notify_all();
+Turn::~Turn() {
+    if (is_mine_) give_back(changing, machine_);
 }

@@ -1,8 +1,9 @@
-// Hears from libvirt of every definition that is stored, and of every machine that stops.
+// Hears from libvirt of every definition that is stored, and of every machine that stops; only the room has to be asked for.
 #include "plugins/kvm/machine_watch.h"
 
 #include <libvirt/virterror.h>
 
+#include <algorithm>
 #include <csignal>
 #include <map>
 #include <mutex>
@@ -44,28 +45,25 @@ public:
         if (thread_.joinable()) thread_.join();
     }
 
-    void pause(const std::string& machine) {
-        std::lock_guard lock(mutex_);
-        paused_.insert(machine);
-    }
-
-    void go_on(const std::string& machine) {
-        std::lock_guard lock(mutex_);
-        paused_.erase(paused_.find(machine));
-        changed_.insert(machine);
-        wake();
-    }
-
     void look_soon(const std::string& machine) {
         std::lock_guard lock(mutex_);
+        if (std::this_thread::get_id() == thread_.get_id()) return; // it has just looked
         changed_.insert(machine);
         wake();
     }
 
 private:
-    static constexpr int RETRY = 10000;  // milliseconds, while libvirt is away
-    static constexpr int STARTING = 200; // milliseconds until a start that fails may have ended
-    static constexpr int MAX_LOOKS = 50; // at one that doesn't
+    static constexpr int TICK = 1000; // milliseconds
+
+    struct Running {
+        std::vector<Chain> disks;
+        bool lacks_room; // as the last look has left it: when that changes, there is something to do
+
+        bool has_room() const {
+            return std::all_of(disks.begin(), disks.end(),
+                               [](const Chain& images) { return ::has_room(images, Room::NOW); });
+        }
+    };
 
     void wake() {
         if (timer_ >= 0) virEventUpdateTimeout(timer_, 0);
@@ -78,54 +76,34 @@ private:
         return 0;
     }
 
-    // A start that fails tells nothing else.
-    static void note_error(virConnect* connection, virDomain* domain, void* watch) {
-        auto* self = static_cast<Watch*>(watch);
-        {
-            std::lock_guard lock(self->mutex_);
-            self->failed_[virDomainGetName(domain)] = MAX_LOOKS;
-        }
-        note(connection, domain, 0, 0, watch);
-    }
-
     // Definitions may have been stored while nobody watched.
     bool connect() {
         connection_.reset(virConnectOpen("qemu:///system"));
         if (!connection_) return false;
         if (virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_LIFECYCLE,
-                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0 ||
-            virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_CONTROL_ERROR,
-                                             VIR_DOMAIN_EVENT_CALLBACK(note_error), this, nullptr) < 0) {
+                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0) {
             connection_.reset();
             return false;
         }
         std::lock_guard lock(mutex_);
         const std::vector<std::string> machines = SavedImages::machines();
         changed_.insert(machines.begin(), machines.end());
-        unwatched_.insert(machines.begin(), machines.end());
         return true;
     }
 
     void run() {
         // The loop has to run as long as any connection of this process is used.
         virEventRegisterDefaultImpl();
-        auto wait_no_more = [](int timer, void*) { virEventUpdateTimeout(timer, -1); };
+        auto go_on = [](int timer, void*) { virEventUpdateTimeout(timer, TICK); };
         {
             std::lock_guard lock(mutex_);
-            timer_ = virEventAddTimeout(-1, wait_no_more, nullptr, nullptr);
+            timer_ = virEventAddTimeout(TICK, go_on, nullptr, nullptr);
         }
         while (!is_ended()) {
-            const bool is_there = (connection_ && virConnectIsAlive(connection_.get()) == 1) || connect();
-            if (is_there) look_at_changed();
-            if (!is_there) wait_for_libvirt();
+            if ((connection_ && virConnectIsAlive(connection_.get()) == 1) || connect()) look_at_changed();
             virEventRunDefaultImpl();
         }
         connection_.reset();
-    }
-
-    void wait_for_libvirt() {
-        std::lock_guard lock(mutex_);
-        if (!is_ended_) virEventUpdateTimeout(timer_, RETRY);
     }
 
     bool is_ended() {
@@ -139,6 +117,9 @@ private:
             std::lock_guard lock(mutex_);
             machines.swap(changed_);
         }
+        for (const auto& [name, machine] : running_) {
+            if (machine.has_room() == machine.lacks_room) machines.insert(name);
+        }
         for (const std::string& machine : machines) {
             try {
                 look_at(machine);
@@ -149,49 +130,19 @@ private:
     }
 
     void look_at(const std::string& name) {
+        const Turn turn(name, DONT_WAIT);
         SavedImages saved(name);
-        if (!saved.load()) return; // nobody has put it on an overlay
+        if (!turn || !saved.load()) return; // a job sees to it itself, or nobody has put it on an overlay
         Machine machine(connection_.get(), name, commands_);
-        const bool is_there = machine.find(), has_gone = !is_there && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN;
-        const bool is_left = has_gone && saved.is_transient && !saved.pending.empty();
-        if ((is_left || (is_there && machine.has_stopped_for_room())) && try_turn(name)) { // a job sees to it itself
-            const struct Turn {
-                const std::string& name;
-                ~Turn() { end_turn(name); }
-            } turn{name};
-            if (saved.load()) is_left ? merge_left(machine, saved) : go_back(machine, saved);
-        }
-        if (!is_there) return;
-        std::unique_lock lock(mutex_);
-        if (!machine.is_active() && paused_.contains(name)) return;
-        bool is_mended = false;
-        if (!machine.mend_definition(saved, is_mended)) {
+        const bool is_there = machine.find();
+        if (!is_there && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN && !is_held(name)) merge_left(machine, saved);
+        if (is_there && !machine.mend_definition(saved)) {
             PLUGIN_LOG(PL_ERROR, "the definition of %s may name old images: %s", name.c_str(), machine.error().c_str());
-            return;
         }
-        if (is_mended) {
-            PLUGIN_LOG(
-                PL_WARNING,
-                "%s was given a definition of before its last backup, which would have started it on old data. It "
-                "names the present images again",
-                name.c_str());
-        }
-        // An old definition may have made a start fail, of somebody just now or of the host before anybody watched.
-        const auto failed = failed_.find(name);
-        const bool has_failed = failed != failed_.end(), was_unwatched = unwatched_.erase(name) != 0;
-        if (has_failed && machine.is_active() && --failed->second > 0) {
-            changed_.insert(name);
-            virEventUpdateTimeout(timer_, STARTING);
-            return;
-        }
-        if (has_failed) failed_.erase(failed);
-        // Word of the start may come behind that of the definition.
-        if (machine.could_not_start()) held_back_.insert(name);
-        if (machine.is_active()) held_back_.erase(name);
-        const bool starts = (has_failed || was_unwatched) && held_back_.erase(name) != 0;
-        lock.unlock();
-        if (starts && machine.start_again(has_failed)) {
-            PLUGIN_LOG(PL_WARNING, "%s had failed to start, and runs now", name.c_str());
+        if (is_there && machine.is_active()) {
+            see_to_room(machine, saved);
+        } else {
+            running_.erase(name);
         }
     }
 
@@ -209,29 +160,41 @@ private:
         saved.save();
     }
 
-    void go_back(Machine& machine, SavedImages& saved) {
+    void see_to_room(Machine& machine, SavedImages& saved) {
+        const char* name = machine.name().c_str();
+        Running& now = running_[machine.name()];
+        const bool lacked_room = now.lacks_room;
         DomainXml description;
         if (!machine.describe(description)) return;
-        for (const Disk& disk : description.disks()) {
-            if (disk.is_written() && disk.type == "file") machine.merge(disk.target, nullptr, saved);
+        std::vector<Disk> disks = description.disks();
+        std::erase_if(
+            disks, [](const Disk& disk) { return !disk.is_written() || disk.type != "file" || disk.source.empty(); });
+        now.disks.clear();
+        for (const Disk& disk : disks) read_chain({disk.source, disk.format}, now.disks.emplace_back());
+        now.lacks_room = !now.has_room();
+        for (const Disk& disk : disks) {
+            if (!now.lacks_room || lacked_room || !is_overlay(disk.source)) continue;
+            const bool is_back = machine.merge(disk.target, nullptr, saved);
+            saved.save();
+            PLUGIN_LOG(
+                PL_WARNING, "there is hardly room left for what %s writes: disk %s %s%s", name, disk.target.c_str(),
+                is_back ? "goes back to its image" : "stays on its overlay: ", is_back ? "" : machine.error().c_str());
         }
-        saved.save();
-        if (machine.go_on()) {
-            PLUGIN_LOG(PL_WARNING,
-                       "the folder of %s was full, which had stopped it. It is back on its images and goes on",
-                       machine.name().c_str());
+        if (!machine.has_stopped_for_room()) return;
+        // Not at once: where something else limits its room it would stop again, as often as it can.
+        if (now.lacks_room || !lacked_room) {
+            now.lacks_room = true;
+        } else if (machine.go_on()) {
+            PLUGIN_LOG(PL_WARNING, "%s had stopped for the lack of room. There is some now, and it goes on", name);
         }
     }
 
     std::mutex mutex_; // guards these
     std::set<std::string> changed_;
-    std::set<std::string> unwatched_; // whose definitions may have changed while nobody heard of it
-    std::set<std::string> held_back_; // that couldn't start before their definitions were set right, and haven't since
-    std::map<std::string, int> failed_; // machines with an error, and how often they are still looked at
-    std::multiset<std::string> paused_;
     bool is_ended_ = false;
     int timer_ = -1;
 
+    std::map<std::string, Running> running_; // machines, for the thread alone
     Commands commands_;
     std::thread thread_;
     Connection connection_;
@@ -251,12 +214,4 @@ void end_watch_of_machines() {
 
 void look_at_machine(const std::string& name) {
     watch.look_soon(name);
-}
-
-WatchPause::WatchPause(const std::string& machine) : machine_(machine) {
-    watch.pause(machine_);
-}
-
-WatchPause::~WatchPause() {
-    watch.go_on(machine_);
 }

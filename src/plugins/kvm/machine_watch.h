@@ -1,7 +1,11 @@
-// Somebody may store a machine's definition again as it was before its present overlays: by hand, or because it is kept
-// elsewhere. The next start would then begin on old data, and leave the newest ones behind in an overlay that is nobody's.
-// So the plug-in watches the machines that it has put on overlays, and sets such a definition right at once. One whose
-// overlays have filled their folder up, so that it had to stop, goes back to its images and on.
+// What stays behind when a backup is over needs somebody who sees to it. Where the plug-in has put machines on overlays it
+// watches them, as long as the file daemon runs:
+//
+// - Somebody may store a machine's definition again as it was before its present overlays: by hand, or because it is kept
+//   elsewhere. The next start would then begin on old data, and is refused (saved_images.h). The definition is set right at
+//   once.
+// - Overlays may fill their folder. The machine goes back to its images while these have room for what it has written. One
+//   that had to stop goes on as soon as there is room.
 #pragma once
 
 #include <string>
@@ -12,16 +16,3 @@ void watch_machines();
 void end_watch_of_machines();
 
 void look_at_machine(const std::string& name); // soon: something has changed that libvirt doesn't tell
-
-// While a job changes the images of a machine that is shut off, only the job knows which ones are right. Its definition is
-// looked at afterwards.
-class WatchPause {
-public:
-    explicit WatchPause(const std::string& machine);
-    ~WatchPause();
-    WatchPause(const WatchPause&) = delete;
-    WatchPause& operator=(const WatchPause&) = delete;
-
-private:
-    const std::string machine_;
-};

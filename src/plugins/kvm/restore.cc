@@ -13,7 +13,6 @@
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
-#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/machine_watch.h"
 #include "plugins/kvm/saved_images.h"
 
@@ -49,13 +48,14 @@ bool MachineRestore::connect() {
 
 bool MachineRestore::hold_machine() {
     if (is_held_) return true;
-    is_held_ = ::hold_machine(old_name_, nullptr);
+    is_held_ = ::hold_machine(old_name_, DONT_WAIT);
     if (!is_held_) {
         JOB_MESSAGE(job_->context, JOB_INFO, "Another job is at work on %s: this one waits for its end.\n",
                     old_name_.c_str());
-        is_held_ = ::hold_machine(old_name_, &job_->jobcancel);
+        is_held_ = ::hold_machine(old_name_, job_->jobcancel);
     }
-    return (is_held_ && begin_turn(old_name_, job_->jobcancel)) || fail("cancelled");
+    if (is_held_) turn_.emplace(old_name_, job_->jobcancel);
+    return (turn_ && *turn_) || fail("cancelled");
 }
 
 // Before anything is written: what the restore would take away from a machine of this host.
@@ -313,6 +313,7 @@ void MachineRestore::close_images() {
 MachineRestore::~MachineRestore() {
     close_images();
     if (fd_ >= 0 && !is_image_) close(fd_);
+    turn_.reset();
     if (is_held_) let_go_machine(old_name_);
     if (!is_over_) return;
     for (const std::string& text : {description_, domain_info_}) unlink(text.c_str());
@@ -466,28 +467,6 @@ void MachineRestore::put_on_restored(DomainXml& present) {
     }
 }
 
-// The restored description names images as they were then. Disks of which nothing came back keep what they have now: the one
-// with that image, or else the one of that name.
-void MachineRestore::keep_others(DomainXml& next, const DomainXml& present) {
-    const std::vector<Chain> chains = chains_of(present);
-    std::vector<Disk> left = present.disks(), unknown;
-    auto take = [&](const Disk& disk, auto is_same) {
-        const auto found = std::find_if(left.begin(), left.end(), is_same);
-        if (found == left.end()) return false;
-        next.set_image(disk.target, found->source, found->format);
-        left.erase(found);
-        return true;
-    };
-    std::erase_if(left, [](const Disk& disk) { return disk.device == "cdrom" || disk.source.empty(); });
-    for (const Disk& disk : next.disks()) {
-        if (disk.device == "cdrom" || disk.source.empty()) continue;
-        const Image* newest = newest_image(chains, disk.source);
-        const bool is_known = newest && take(disk, [&](const Disk& each) { return each.source == newest->path; });
-        if (!is_known && !find_restored(disk.source)) unknown.push_back(disk);
-    }
-    for (const Disk& disk : unknown) take(disk, [&](const Disk& each) { return each.target == disk.target; });
-}
-
 // Images that the machine had, or that came back, and that none of its disks has now.
 void MachineRestore::tell_of_left(const std::vector<Chain>& before, const DomainXml& now) {
     const std::vector<Chain> disks = chains_of(now);
@@ -518,7 +497,21 @@ bool MachineRestore::define_over(const DomainXml* restored) {
 
     DomainXml next;
     if (!next.read(restored->text())) return fail(description_ + " is no description of a machine");
-    keep_others(next, present);
+    // It names images as they were then. A disk of which nothing came back keeps what it has now: the one with that image, or
+    // else the one of that name.
+    const std::vector<Disk> disks = present.disks();
+    const std::vector<Chain> chains = chains_of(present);
+    for (const Disk& disk : next.disks()) {
+        const Image* newest = newest_image(chains, disk.source);
+        const auto same =
+            std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == disk.target; });
+        if (newest) {
+            next.set_image(disk.target, newest->path, newest->format);
+        } else if (disk.device != "cdrom" && same != disks.end() && !same->source.empty() &&
+                   !find_restored(disk.source)) {
+            next.set_image(disk.target, same->source, same->format);
+        }
+    }
     tell_of_left(before, next);
     next.take_passwords(present, true);
     std::string identity, saved_identity;
@@ -569,11 +562,11 @@ void MachineRestore::remember_overlays() {
         }
     }
     saved.save();
+    watch_machines();
 }
 
 bool MachineRestore::EndRestoreOpt() {
     if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
-    const WatchPause pause(old_name_); // its overlays of before are about to go
     if (!connect() || !check_lower_images()) return false;
     if (mode_ == 'N') {
         close_images();

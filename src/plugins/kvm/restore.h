@@ -11,12 +11,14 @@
 // Options: "virtual:$DRIVER$MODE$NUMBER$LEVEL$LAST$NAME[$NEWNAME]", LEVEL 'F' or 'I', LAST 'Y' for the last restore.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "plugins/kvm/job.h"
 #include "plugins/kvm/machine.h"
+#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/settings_json.h"
 
 class MachineRestore {
@@ -71,7 +73,6 @@ private:
     bool define(const DomainXml& description);
     bool define_over(const DomainXml* restored);
     void put_on_restored(DomainXml& present);
-    void keep_others(DomainXml& next, const DomainXml& present);
     void tell_of_left(const std::vector<Chain>& before, const DomainXml& now);
     void remove_lost_overlays(const std::vector<Chain>& before);
     void remember_overlays();
@@ -84,6 +85,7 @@ private:
     char mode_ = 'F';
     bool is_over_ = false; // files go to where the machine's own ones are
     bool is_held_ = false; // the machine, by this job (machine_turns.h)
+    std::optional<Turn> turn_;
     bool last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 

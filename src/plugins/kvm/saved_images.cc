@@ -69,7 +69,6 @@ bool SavedImages::load() {
     overlays.clear();
     jobs_.clear();
     layers_.clear();
-    is_redefined = is_transient = false;
     std::string text;
     Json::Value root;
     if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return false;
@@ -81,8 +80,6 @@ bool SavedImages::load() {
     for (const std::string& overlay : pending) {
         if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
     }
-    is_redefined = root["bRedefined"].isBool() && root["bRedefined"].asBool();
-    is_transient = root["bTransient"].isBool() && root["bTransient"].asBool();
     for (const Json::Value& layer : root["vtLayer"]) {
         if (!layer.isObject()) continue;
         auto text_of = [&](const char* name) { return layer[name].isString() ? layer[name].asString() : ""; };
@@ -107,8 +104,6 @@ bool SavedImages::save() const {
     Json::Value root(Json::objectValue);
     for (const std::string& overlay : pending) root["vtPending"].append(overlay);
     for (const std::string& overlay : overlays) root["vtOverlay"].append(overlay);
-    root["bRedefined"] = is_redefined;
-    root["bTransient"] = is_transient;
     for (const Layer& each : layers_) {
         Json::Value& layer = root["vtLayer"].append(Json::objectValue);
         layer["strOverlay"] = each.overlay;
@@ -188,11 +183,15 @@ std::vector<Chain> SavedImages::disks() const {
         const bool is_known =
             std::any_of(disks.begin(), disks.end(), [&](const Chain& disk) { return contains(disk, layer.overlay); });
         if (is_known || access(layer.overlay.c_str(), F_OK) != 0) continue;
-        Chain& disk = disks.emplace_back();
+        Chain disk;
         read_chain(overlay_at(layer.overlay), disk); // as far as it is there
         const auto last = std::adjacent_find(
             disk.begin(), disk.end(), [&](const Image& overlay, const Image& below) { return !fits(overlay, below); });
+        // A later one has taken its place.
+        const Image* other = last == disk.begin() ? newest_image(disks, disk[1].path) : nullptr;
+        if (other && !is_same_file(other->path, disk[1].path)) continue;
         if (last != disk.end()) disk.erase(last + 1, disk.end());
+        disks.push_back(disk);
     }
     return disks;
 }
@@ -234,14 +233,14 @@ bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
     return false;
 }
 
-bool SavedImages::give_rights_back() {
+void SavedImages::give_rights_back() {
     const std::vector<Chain> disks = this->disks();
     bool has_changed = false;
     for (const Layer& layer : std::vector(layers_)) {
         if (layer.rights == 0) continue;
         const Image* newest = newest_image(disks, layer.below.path);
-        if ((!newest || is_same_file(newest->path, layer.below.path)) && allow_writing(layer.below.path))
-            has_changed = true;
+        const bool is_needed = newest && !is_same_file(newest->path, layer.below.path);
+        if (!is_needed) has_changed = allow_writing(layer.below.path) || has_changed;
     }
-    return has_changed;
+    if (has_changed) save();
 }

@@ -5,7 +5,7 @@
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"bRedefined":BOOL,"bTransient":BOOL,
+//      "vtOverlay":[PATH,...],
 //      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE,"nRights":BITS},...]}
 //
 // STATE is size, inode and time of change of the file, or "merging" (begin_merge()). Whatever is missing or damaged here
@@ -64,12 +64,10 @@ public:
     // that was needed. The caller may save it.
     bool allow_writing(const std::string& image, mode_t otherwise = 0);
 
-    bool give_rights_back(); // to all images that no newer one needs any more. True when there was one
+    void give_rights_back(); // to all images that no newer one needs any more, and remembers it
 
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
-    bool is_transient = false;         // it had no stored definition when it was last put on one: once off, it has gone
-    bool is_redefined = false;         // since the last Full somebody stored an old definition while nobody watched
 
 private:
     struct Layer {

@@ -109,6 +109,23 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     EXPECT_FALSE(read_chain({second, "qcow2"}, chain)); // not an image that stands on nothing
 }
 
+// The image may lie behind a link, in a file system that has room, or hasn't.
+TEST(Images, NeedRoomWhereAMachineWritesAndWhereThatIsMerged) {
+    const Folder folder;
+    const std::string image = folder.path + "/a.raw", full = folder.path + "/b.raw";
+    ASSERT_EQ(truncate(folder.file("a.raw", "").c_str(), 16 << 20), 0);
+    std::filesystem::create_symlink("/proc/version", full);
+    const Image overlay = {overlay_path(full, "dozuze_backup_snapshot_b_1"), "qcow2"};
+    EXPECT_EQ(free_room(full), 0);
+    EXPECT_GT(free_room(overlay.path), 0); // it isn't there yet
+    EXPECT_TRUE(has_room({overlay, {image, "raw"}}, Room::NOW));
+    EXPECT_FALSE(has_room({overlay, {full, "raw"}}, Room::NOW));
+    folder.file("b.raw.dozuze_backup_snapshot_b_1", std::string(1 << 20, 'b'));
+    EXPECT_GE(room_to_merge({{overlay.path, "raw"}, {image, "raw"}}, 1), 1 << 20);
+    folder.file("a.raw", std::string(4 << 20, 'a')); // all of it has its place there already
+    EXPECT_EQ(room_to_merge({{overlay.path, "raw"}, {image, "raw"}}, 1), 0);
+}
+
 // It may be taken away otherwise, from under somebody's machine.
 TEST(Images, WhoseFolderCannotBeReadMayBeInUse) {
     const Folder folder;
@@ -169,7 +186,7 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     // Somebody has merged the second one into the first, and both are still there.
     ASSERT_TRUE(commands.MySystem({"qemu-io", "-f", "qcow2", "-c", "write 0 4k", first})) << commands.errors();
     ASSERT_TRUE(commands.MySystem({"qemu-img", "rebase", "-u", "-f", "qcow2", "-F", "qcow2", "-b", first, third}));
-    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), path == second ? second : third);
+    for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), third);
 
     std::filesystem::remove(third); // it was merged, too
     std::filesystem::remove(second);
