@@ -300,8 +300,11 @@ void VirtualizeMain::tell_what_changed(const SavedMachine& record) {
 std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
     constexpr size_t MAX_IMAGES = 100; // a machine takes 200
     if (record.frozen.empty()) return "";
+    std::string error;
+    if (!is_connected(connection_))
+        connection_ = connectDriver(job_->path_bits[1], error); // it had nothing to do for long
     Machine machine(connection_.get(), record.name, commands_);
-    if (!is_connected(connection_) || !machine.find()) return "libvirt doesn't answer for it";
+    if (!connection_ || !machine.find()) return "libvirt doesn't answer for it";
     if (!machine.is_stored()) return "it has no stored definition that could name them";
     if (machine.has_snapshots()) return "it has snapshots, which can take it back to its images";
     DomainXml description;
