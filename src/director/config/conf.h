@@ -63,7 +63,8 @@ void set_regexwhere(JOB* job);
 
 // --- Records --------------------------------------------------------------------------------------------------------
 
-int resource_size(int type); // of a record of that type; 0 for a number that is none
+int resource_size(int type);                 // of a record of that type; 0 for a number that is none
+void insert_resource(int type, RES* record); // at the end of its list; the debug output names it
 
 extern RES_ITEM dir_items[], cli_items[], job_items[], store_items[], cat_items[], sch_items[], fs_items[],
     pool_items[], counter_items[], con_items[];

@@ -95,7 +95,12 @@ void CatalogCheck::prepare() {
     };
     db_sql_query(db, "SELECT Name FROM Client", note, &known);
     for_each<CLIENT>(R_CLIENT, [&](CLIENT* client) {
-        if (!here(client->catalog) || known.contains(client->hdr.name)) return;
+        if (!here(client->catalog)) {
+            DMSG(500, "Skip client=%s with cat=%s not catalog=%s\n", client->hdr.name, client->catalog->hdr.name,
+                 catalog->hdr.name);
+            return;
+        }
+        if (known.contains(client->hdr.name)) return;
         DMSG(500, "create cat=%s for client=%s\n", catalog->hdr.name, client->hdr.name);
         CLIENT_DBR row;
         bstrncpy(row.Name, client->hdr.name);

@@ -100,11 +100,14 @@ void check_director(const char* file, ConfigProblems& problems) {
 
 // --- Jobs and JobDefs -----------------------------------------------------------------------------------------------
 
+uint32_t offset_of(const RES_ITEM& item) {
+    return static_cast<uint32_t>(static_cast<char*>(item.value) - reinterpret_cast<char*>(&res_all));
+}
+
 // The field of a Job that an item of job_items fills.
 template<class T>
 T& field(JOB* job, const RES_ITEM& item) {
-    auto offset = static_cast<char*>(item.value) - reinterpret_cast<char*>(&res_all);
-    return *reinterpret_cast<T*>(reinterpret_cast<char*>(job) + offset);
+    return *reinterpret_cast<T*>(reinterpret_cast<char*>(job) + offset_of(item));
 }
 
 bool names_target(const JOB* job) {
@@ -119,19 +122,29 @@ bool is_target_item(const RES_ITEM& item) {
 // Copies the value, when the item is of a kind that is inherited.
 bool copy_value(JOB* job, JOB* defaults, const RES_ITEM& item) {
     MSG_RES_HANDLER* handler = item.handler;
+    const int index = static_cast<int>(&item - job_items);
     if (handler == store_str || handler == store_dir) {
         const char* text = field<char*>(defaults, item);
         field<char*>(job, item) = text ? bstrdup(text) : nullptr;
+        DMSG(400, "Job \"%s\", field \"%s\" def_svalue=%s item %d offset=%u\n", job->hdr.name, item.name, text, index,
+             offset_of(item));
     } else if (handler == store_res) {
         field<void*>(job, item) = field<void*>(defaults, item);
+        DMSG(400, "Job \"%s\", field \"%s\" item %d offset=%u\n", job->hdr.name, item.name, index, offset_of(item));
     } else if (handler == store_pint32 || handler == store_bit || handler == store_jobtype || handler == store_level ||
                handler == store_int32 || handler == store_size32 || handler == store_migtype ||
                handler == store_replace) {
         field<int32_t>(job, item) = field<int32_t>(defaults, item);
+        DMSG(400, "Job \"%s\", field \"%s\" def_ivalue=%d item %d offset=%u\n", job->hdr.name, item.name,
+             field<int32_t>(job, item), index, offset_of(item));
     } else if (handler == store_time || handler == store_size64 || handler == store_int64) {
         field<int64>(job, item) = field<int64>(defaults, item);
+        DMSG(400, "Job \"%s\", field \"%s\" def_lvalue=%lld item %d offset=%u\n", job->hdr.name, item.name,
+             field<int64>(job, item), index, offset_of(item));
     } else if (handler == store_bool) {
         field<bool>(job, item) = field<bool>(defaults, item);
+        DMSG(400, "Job \"%s\", field \"%s\" def_bvalue=%d item %d offset=%u\n", job->hdr.name, item.name,
+             field<bool>(job, item), index, offset_of(item));
     } else {
         return handler == store_alist_res; // the storage list has been taken over already; base jobs aren't inherited
     }
@@ -158,6 +171,8 @@ void inherit(JOB* job) {
     bool has_target = names_target(job);
     for (int i = 0; job_items[i].name; i++) {
         const RES_ITEM& item = job_items[i];
+        DMSG(1400, "Job \"%s\", field \"%s\" bit=%d def=%d\n", job->hdr.name, item.name,
+             bit_is_set(i, job->hdr.item_present), bit_is_set(i, defaults->hdr.item_present));
         if (!bit_is_set(i, defaults->hdr.item_present) || is_given(job->hdr, job_items, item) ||
             (has_target && is_target_item(item))) {
             continue;

@@ -137,6 +137,7 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
     std::string letters = read ? option_letters(lexer, keyword) : "";
     lexer->options = lexer_options;
     if (letters.empty()) return;
+    DMSG(900, "Catopts=%s option=%s optlen=%d\n", letters.c_str(), lexer->str, static_cast<int>(letters.size()));
     if (lexer->ch == ',') lex_get_token(lexer, T_EXPECT_ANY);
     if (options) {
         letters.insert(0, options->opts);
@@ -145,6 +146,7 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
             return;
         }
         bstrncpy(options->opts, letters.c_str(), sizeof(options->opts));
+        DMSG(900, "new pass=%d incexe opts=%s\n", 1, options->opts);
     }
     lex_end_whole_value(lexer);
 }
@@ -160,8 +162,23 @@ static bool read_pattern(LEX* lexer, checked_format<const char*> unexpected) {
     }
 }
 
-static void add_text(alist& list, const char* text) {
+struct PatternList {
+    const char* name;
+    alist FOPTS::*list;
+};
+static constexpr PatternList regex_lists[] = {
+    {"regex", &FOPTS::regex}, {"regexdir", &FOPTS::regexdir}, {"regexfile", &FOPTS::regexfile}};
+static constexpr PatternList wild_lists[] = {{"wild", &FOPTS::wild},
+                                             {"wilddir", &FOPTS::wilddir},
+                                             {"wildfile", &FOPTS::wildfile},
+                                             {"wildbase", &FOPTS::wildbase}};
+static constexpr PatternList fstypes = {"fstype", &FOPTS::fstype};
+static constexpr PatternList drivetypes = {"drivetype", &FOPTS::drivetype};
+
+static void add_pattern(FOPTS* options, const PatternList& to, const char* text, int debug = 900) {
+    alist& list = options->*to.list;
     list.append(bstrdup(text));
+    DMSG(debug, "set %s %p size=%d %s\n", to.name, static_cast<void*>(&list), list.size(), text);
 }
 
 static void store_regex(LEX* lexer, FOPTS* options, int kind) {
@@ -175,7 +192,7 @@ static void store_regex(LEX* lexer, FOPTS* options, int kind) {
             return;
         }
         regfree(&compiled);
-        add_text(kind == 0 ? options->regex : kind == 1 ? options->regexdir : options->regexfile, lexer->str);
+        add_pattern(options, regex_lists[kind], lexer->str);
     }
     lex_end_whole_value(lexer);
 }
@@ -184,29 +201,29 @@ static void store_wild(LEX* lexer, FOPTS* options, int kind) {
     if (!read_pattern(lexer, "Expected a wild-card string, got: %s\n")) return;
     if (options) {
         // A file pattern without a folder is compared with the last part of a name only.
-        alist& file = strpbrk(lexer->str, "/\\") ? options->wildfile : options->wildbase;
-        add_text(kind == 0 ? options->wild : kind == 1 ? options->wilddir : file, lexer->str);
+        const bool is_base = kind == 2 && !strpbrk(lexer->str, "/\\");
+        add_pattern(options, wild_lists[is_base ? 3 : kind], lexer->str, 9);
     }
     lex_end_whole_value(lexer);
 }
 
 static void store_fstype(LEX* lexer, FOPTS* options, int) {
     if (read_pattern(lexer, "Expected an fstype string, got: %s\n")) {
-        if (options) add_text(options->fstype, lexer->str);
+        if (options) add_pattern(options, fstypes, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
 
 static void store_drivetype(LEX* lexer, FOPTS* options, int) {
     if (read_pattern(lexer, "Expected an drivetype string, got: %s\n")) {
-        if (options) add_text(options->drivetype, lexer->str);
+        if (options) add_pattern(options, drivetypes, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
 
 static void store_base(LEX* lexer, FOPTS* options, int) {
     if (lex_get_token(lexer, T_EXPECT_NAME) != T_ERROR) {
-        if (options) add_text(options->base, lexer->str);
+        if (options) options->base.append(bstrdup(lexer->str));
         lex_end_whole_value(lexer);
     }
 }
@@ -346,8 +363,8 @@ static void store_line(LEX* lexer, const Block& to, alist INCEXE::*list) {
     }
     if (to.incexe) {
         MD5Update(&to.fileset->md5c, lexer->str, static_cast<uint32_t>(lexer->str_len));
-        add_text(to.incexe->*list, lexer->str);
-        DMSG(900, "Add to list %s\n", lexer->str);
+        (to.incexe->*list).append(bstrdup(lexer->str));
+        DMSG(900, "Add to %s %s\n", list == &INCEXE::name_list ? "name_list" : "plugin_list", lexer->str);
     }
     lex_end_whole_value(lexer);
 }
@@ -411,8 +428,10 @@ void store_inc(LEX* lexer, RES_ITEM* item, int index, int pass) {
         to.incexe = new_incexe();
         if (to.exclude) {
             append(fileset->exclude_items, fileset->num_excludes, to.incexe);
+            DMSG(900, "num_excludes=%d\n", fileset->num_excludes);
         } else {
             append(fileset->include_items, fileset->num_includes, to.incexe);
+            DMSG(900, "num_includes=%d\n", fileset->num_includes);
         }
     }
     while (next_keyword(lexer)) {

@@ -98,8 +98,7 @@ static void define_device(const char* name) {
     device->name = bstrdup(name);
     device->rcode = R_DEVICE;
     device->refcnt = 1;
-    append_resource(R_DEVICE, device);
-    DMSG(900, "Inserting %s res: %s index=%d pass=%d\n", res_to_str(R_DEVICE), name, R_DEVICE - r_first, 1);
+    insert_resource(R_DEVICE, device);
 }
 
 void store_device(LEX* lexer, RES_ITEM* item, int index, int pass) {

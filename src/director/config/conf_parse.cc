@@ -94,6 +94,16 @@ static bool has_required_items(int type, const RES_ITEM* items) {
     return true;
 }
 
+void insert_resource(int type, RES* record) {
+    const bool is_first = !GetNextRes(type, nullptr);
+    append_resource(type, record);
+    if (is_first) {
+        DMSG(900, "Inserting first %s res: %s index=%d\n", res_to_str(type), record->name, type - r_first);
+    } else {
+        DMSG(900, "Inserting %s res: %s index=%d pass=%d\n", res_to_str(type), record->name, type - r_first, 1);
+    }
+}
+
 static void append_scratch(int type) {
     if (GetResWithName(type, res_all.hdr.name)) {
         CONFIG_ERROR("Attempt to define second %s resource named \"%s\" is not permitted.\n", res_to_str(type),
@@ -107,8 +117,7 @@ static void append_scratch(int type) {
     case R_STORAGE: reinterpret_cast<STORE*>(record)->running = running_counts(type, record->name); break;
     default: break;
     }
-    append_resource(type, record);
-    DMSG(900, "Inserting %s res: %s index=%d pass=%d\n", res_to_str(type), record->name, type - r_first, 1);
+    insert_resource(type, record);
 }
 
 // Takes a reference or a list over from the scratch record.

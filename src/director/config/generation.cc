@@ -202,6 +202,7 @@ static bool reload(int* line, std::string* fault, std::vector<std::string>* faul
     ConfigProblems problems;
     CounterValues counters = counter_values();
     ConfigGeneration* fresh = read_configuration(problems);
+    DMSG(100, "Reloaded config file\n");
     if (fresh && !check_catalog(fresh->heads, CAT_UPDATE, problems)) {
         free_generation(fresh);
         fresh = nullptr;

@@ -45,6 +45,7 @@ struct RBSR {
 };
 
 RBSR* new_bsr();
+RBSR_RANGE* new_findex(); // empty, for a record's FileIndexes
 void free_bsr(RBSR* bsr);
 void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
 void add_findex_all(RBSR* bsr, uint32_t JobId);

@@ -10,7 +10,7 @@
 namespace {
 
 RBSR_RANGE* new_range(int32_t first, int32_t last, RBSR_RANGE* next) {
-    auto* range = static_cast<RBSR_RANGE*>(bcalloc(1, sizeof(RBSR_RANGE)));
+    RBSR_RANGE* range = new_findex();
     range->first = first;
     range->last = last;
     range->next = next;
@@ -72,6 +72,10 @@ RBSR_RANGE* insert_index(RBSR* record, RBSR_RANGE* near, int32_t index) {
 
 RBSR* new_bsr() {
     return static_cast<RBSR*>(bcalloc(1, sizeof(RBSR)));
+}
+
+RBSR_RANGE* new_findex() {
+    return static_cast<RBSR_RANGE*>(bcalloc(1, sizeof(RBSR_RANGE)));
 }
 
 void free_bsr(RBSR* bsr) {

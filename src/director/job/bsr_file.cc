@@ -242,7 +242,7 @@ int create_restore_bootstrap_file(DirJcr* jcr) {
     UAContext* ua = new_ua_context(jcr);
     int files = -1;
     if (complete_bsr(ua, request.bsr)) {
-        auto* all = static_cast<RBSR_RANGE*>(bcalloc(1, sizeof(RBSR_RANGE)));
+        RBSR_RANGE* all = new_findex();
         all->first = 1;
         all->last = static_cast<int32_t>(jcr->previous_jr.JobFiles);
         request.bsr->FileIndexes = all;

@@ -143,7 +143,12 @@ bool make_writing_record(DirJcr* jcr) {
 
 bool do_mac_init(DirJcr* jcr) {
     POOL* pool;
-    if (!read_own_pool(jcr) || !get_or_create_fileset_record(jcr) || !set_mac_next_pool(jcr, &pool)) return false;
+    if (!read_own_pool(jcr)) return false;
+    if (!get_or_create_fileset_record(jcr)) {
+        Jmsg(jcr, M_FATAL, 0, "Could not get or create the FileSet record.\n");
+        return false;
+    }
+    if (!set_mac_next_pool(jcr, &pool)) return false;
     if (pool->storage && !jcr->run_storage_override) copy_rstorage(jcr, pool->storage, "Pool resource");
     if (!has_two_devices(jcr, jcr->rstorage, jcr->wstorage)) return false; // before others are started
     int found = find_earlier_job(jcr);

@@ -23,6 +23,7 @@
 #include "director/job/jobs.h"
 #include "director/job/restore_check.h"
 #include "lib/core/system.h"
+#include "lib/core/version.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
 #include "lib/text/sellist.h"
@@ -424,8 +425,9 @@ void send_report(DirJcr* jcr) {
     edit_utime(seconds, elapsed, sizeof(elapsed));
     const double rate = seconds > 0 ? static_cast<double>(jr.JobBytes) / (1000.0 * static_cast<double>(seconds)) : 0;
 
-    report_head(jcr, end.type);
     Jmsg(jcr, end.type, 0,
+         "%s %s %s (%s):\n"
+         "  Build OS:               %s %s\n"
          "  JobId:                  %u\n"
          "  Job:                    %s\n"
          "  Backup Level:           Virtual Full\n"
@@ -434,8 +436,9 @@ void send_report(DirJcr* jcr) {
          "  Pool:                   \"%s\" (From %s)\n"
          "  Catalog:                \"%s\" (From %s)\n"
          "  Storage:                \"%s\" (From %s)\n",
-         jr.JobId, jr.Job, jcr->client->hdr.name, client.Uname, jcr->fileset->hdr.name, jcr->FSCreateTime,
-         name(jcr->pool), text(jcr->pool_source), name(jcr->catalog), text(jcr->catalog_source), name(jcr->wstore),
+         "Dozuze", my_name, DOZUZE_VERSION, DOZUZE_RELEASE_DATE, DOZUZE_BUILD_NUMBER, DOZUZE_BUILD_DATE, jr.JobId,
+         jr.Job, jcr->client->hdr.name, client.Uname, jcr->fileset->hdr.name, jcr->FSCreateTime, name(jcr->pool),
+         text(jcr->pool_source), name(jcr->catalog), text(jcr->catalog_source), name(jcr->wstore),
          text(jcr->wstore_source));
     Jmsg(jcr, end.type, 0,
          "  Scheduled time:         %s\n"

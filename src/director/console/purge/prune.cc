@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 
+#include "applog/clog.h"
 #include "config/res.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -257,6 +258,8 @@ bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
     Mmsg(query, runtime_format(sel_JobMedia), std::to_string(mr->MediaId).c_str(),
          std::to_string(oldest_kept(mr->VolRetention)).c_str());
     del_ctx jobs;
-    return run(ua, query.c_str(), file_delete_handler, &jobs) && spare_base_jobs(ua, jobs, "TRUE") &&
-           purge_job_list_from_catalog(ua, jobs) && is_volume_purged(ua, mr);
+    if (!run(ua, query.c_str(), file_delete_handler, &jobs) || !spare_base_jobs(ua, jobs, "TRUE")) return false;
+    LOGMSG(AL_INFO, "Num pruned = %d\n", static_cast<int>(jobs.JobId.size()));
+    if (!jobs.JobId.empty()) LOGMSG(AL_INFO, " to purge_job_list_from_catalog\n");
+    return purge_job_list_from_catalog(ua, jobs) && is_volume_purged(ua, mr);
 }

@@ -21,9 +21,16 @@ constexpr int DIRECTOR_PROTOCOL_VERSION = 1;
 
 enum class Login { done, hello_not_sent, refused, tls_not_offered, tls_not_allowed, tls_failed, no_reply, rejected };
 
+struct Protocol {
+    const char* greeting;           // in front of "Director" in the hello line
+    std::string_view welcome;       // the daemon's answer, but for its version
+    const char *answer, *challenge; // the two halves of the proof, as the debug output calls them
+};
+constexpr Protocol to_storage = {"SD: Dozuze ", "3000 OK Hello", "cram_respond", "cram_challenge"};
+constexpr Protocol to_client = {"", "2000 OK Hello", "cram_get_auth", "cram_auth"};
+
 struct Account {
-    const char* greeting;     // in front of "Director" in the hello line
-    std::string_view welcome; // the daemon's answer, but for its version
+    const Protocol& protocol;
     const char* password;
     int tls_need;
     bool tls_only_for_login;
@@ -62,7 +69,8 @@ Login log_in(BSOCK* socket, const char* director_name, const Account& account, i
     LoginTimer timer(socket, seconds);
     std::string name(director_name);
     bash_spaces(name.data());
-    if (!socket->fsend("Hello %sDirector %s calling %d\n", account.greeting, name.c_str(), DIRECTOR_PROTOCOL_VERSION)) {
+    if (!socket->fsend("Hello %sDirector %s calling %d\n", account.protocol.greeting, name.c_str(),
+                       DIRECTOR_PROTOCOL_VERSION)) {
         return Login::hello_not_sent;
     }
 
@@ -70,11 +78,11 @@ Login log_in(BSOCK* socket, const char* director_name, const Account& account, i
     int daemon_need = TLS_NEED_NONE;
     int compatible = 1;
     if (!cram_md5_respond(socket, account.password, &daemon_need, &compatible, &own_challenges)) {
-        DMSG(50, "The answer to the challenge of %s failed\n", socket->who());
+        DMSG(50, "%s failed for %s\n", account.protocol.answer, socket->who());
         return Login::refused;
     }
     if (!cram_md5_challenge(socket, account.password, need, compatible, &own_challenges)) {
-        DMSG(50, "The challenge to %s failed\n", socket->who());
+        DMSG(50, "%s failed for %s\n", account.protocol.challenge, socket->who());
         return Login::refused;
     }
 
@@ -87,7 +95,7 @@ Login log_in(BSOCK* socket, const char* director_name, const Account& account, i
     }
 
     if (socket->recv() < 0) return Login::no_reply;
-    return read_welcome(socket->msg, account.welcome, version) ? Login::done : Login::rejected;
+    return read_welcome(socket->msg, account.protocol.welcome, version) ? Login::done : Login::rejected;
 }
 
 // For a job, or for the console that the control record belongs to.
@@ -101,8 +109,7 @@ Login log_in(const DirJcr* jcr, BSOCK* socket, const Account& account, int32_t* 
 bool authenticate_storage_daemon(DirJcr* jcr, STORE* store) {
     BSOCK* sd = jcr->store_bsock;
     const Account account{
-        .greeting = "SD: Dozuze ",
-        .welcome = "3000 OK Hello",
+        .protocol = to_storage,
         .password = store->password ? store->password : "",
         .tls_need = login_tls_need(store),
         .tls_only_for_login = store->tlsauthenticate,
@@ -146,8 +153,7 @@ bool authenticate_file_daemon(DirJcr* jcr) {
     BSOCK* fd = jcr->file_bsock;
     CLIENT* client = jcr->client;
     const Account account{
-        .greeting = "",
-        .welcome = "2000 OK Hello",
+        .protocol = to_client,
         .password = client->password ? client->password : "",
         .tls_need = login_tls_need(client),
         .tls_only_for_login = client->tlsauthenticate,
@@ -192,10 +198,8 @@ bool authenticate_file_daemon(DirJcr* jcr) {
 }
 
 bool authenticate_to_daemon(BSOCK* socket, DaemonKind kind, const DIRECTOR* own, int seconds) {
-    bool storage = kind == DaemonKind::storage;
     const Account account{
-        .greeting = storage ? "SD: Dozuze " : "",
-        .welcome = storage ? "3000 OK Hello" : "2000 OK Hello",
+        .protocol = kind == DaemonKind::storage ? to_storage : to_client,
         .password = own->password ? own->password : "",
         .tls_need = TLS_NEED_NONE,
         .tls_only_for_login = false,

@@ -51,6 +51,7 @@ bool send_objects(DirJcr* jcr, BSOCK* sd, const ObjectsOfBackup& backup) {
 }
 
 bool send_cloud_list(DirJcr* jcr, BSOCK* sd) {
+    LOGMSG(AL_DEBUG, "send_bootstrap_file: %s\n", jcr->RestoreBootstrap);
     const std::vector<ObjectsOfBackup>& backups = restore_check(jcr).backups;
     return std::all_of(backups.begin(), backups.end(),
                        [&](const ObjectsOfBackup& backup) { return send_objects(jcr, sd, backup); });

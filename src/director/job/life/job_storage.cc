@@ -38,7 +38,10 @@ bool read_own_pool(DirJcr* jcr) {
     apply_pool_overrides(jcr);
     if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
     jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
-    if (jcr->jr.PoolId == 0) return false;
+    if (jcr->jr.PoolId == 0) {
+        Jmsg(jcr, M_FATAL, 0, "Could not get or create a Pool record.\n");
+        return false;
+    }
     jcr->rpool = jcr->pool;
     if (!jcr->rpool_source) jcr->rpool_source = get_pool_memory(PM_MESSAGE);
     pm_strcpy(jcr->rpool_source, jcr->pool_source);

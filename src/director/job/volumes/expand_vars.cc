@@ -135,8 +135,10 @@ var_rc_t lookup_environment(const std::string& name, int index, std::string& val
         rest.remove_prefix(rest.find('|') + 1);
     }
     rest = rest.substr(0, rest.find('|'));
+    DMSG(100, "val=%s len=%d\n", rest.data(), static_cast<int>(rest.size())); // with the elements behind it
     if (rest.size() > MOST_OF_VALUE) return VAR_ERR_OUT_OF_MEMORY;
     value = rest;
+    DMSG(100, "v=%s\n", value.c_str());
     return VAR_OK;
 }
 
@@ -158,11 +160,15 @@ var_rc_t lookup_var(var_t*, void* context, const char* name, int name_length, in
     return VAR_OK;
 }
 
-var_rc_t operate_var(var_t*, void*, const char* name, int name_length, const char*, int, const char*, int value_length,
-                     const char**, int*, int*) {
+var_rc_t operate_var(var_t*, void*, const char* name, int name_length, const char* argument, int argument_length,
+                     const char* value, int value_length, const char**, int*, int*) {
     DMSG(100, "Enter operate_var\n");
-    bool too_long = std::string_view(name, static_cast<size_t>(name_length)) == "inc" && value_length > MOST_OF_VALUE;
-    return too_long ? VAR_ERR_OUT_OF_MEMORY : VAR_ERR_UNDEFINED_OPERATION;
+    auto text = [](const char* start, int length) { return std::string(start, static_cast<size_t>(length)); };
+    if (text(name, name_length) != "inc") return VAR_ERR_UNDEFINED_OPERATION;
+    if (value_length > MOST_OF_VALUE) return VAR_ERR_OUT_OF_MEMORY;
+    DMSG(100, "Arg=%s\n", text(argument, argument_length).c_str());
+    DMSG(100, "Val=%s\n", text(value, value_length).c_str());
+    return VAR_ERR_UNDEFINED_OPERATION;
 }
 
 bool expand(DirJcr* jcr, var_t* var, const char* input, POOLMEM** expanded) {
