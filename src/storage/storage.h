@@ -29,8 +29,7 @@ struct VOL_LIST;
 
 // --- The job record -------------------------------------------------------------------------------------------------
 
-// Created with new_jcr<SD_JCR>(stored_free_jcr): all zero, no constructor runs. The cloud backup whose objects a
-// restore reads is the common field CloudJobId.
+// Created with new_jcr<SD_JCR>(stored_free_jcr): all zero, no constructor runs.
 struct SD_JCR : JCR, WaitTimers {
     DCR* read_dcr;     // changed under the record's lock; other threads look at both only with it
     DCR* dcr;          // the writing one

@@ -30,16 +30,19 @@ static bool may_wait_longer(DCR* dcr, int result, const char* where) {
 // --- One volume -----------------------------------------------------------------------------------------------------
 
 static void ask_for_volume(DCR* dcr, bool writing) {
+    // Only where something watches the device's room and marks it (ST_NOSPACE).
+    const char* warning =
+        dcr->dev->is_nospace() ? "\n\nWARNING: device is full! Please add more disk space then ...\n\n" : "";
     if (writing) {
         Jmsg(dcr->jcr, M_MOUNT, 0,
-             "Please mount append Volume \"%s\" or label a new one for:\n    Job:          %s\n    Storage:      %s\n"
+             "%sPlease mount append Volume \"%s\" or label a new one for:\n    Job:          %s\n    Storage:      %s\n"
              "    Pool:         %s\n    Media type:   %s\n",
-             dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
+             warning, dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
     } else {
         Jmsg(dcr->jcr, M_MOUNT, 0,
-             "Please mount read Volume \"%s\" for:\n    Job:          %s\n    Storage:      %s\n"
+             "%sPlease mount read Volume \"%s\" for:\n    Job:          %s\n    Storage:      %s\n"
              "    Pool:         %s\n    Media type:   %s\n",
-             dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
+             warning, dcr->VolumeName, dcr->jcr->Job, dcr->dev->print_name(), dcr->pool_name, dcr->media_type);
     }
 }
 

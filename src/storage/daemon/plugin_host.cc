@@ -50,8 +50,8 @@ static bRC dozuzeRegisterEvents(bpContext* context, ...) {
 static bRC dozuzeGetValue(bpContext* context, bsdrVariable variable, void* value) {
     SD_JCR* jcr = job_of(context);
     if (!jcr || !value) return bRC_Error;
-    if (variable == bsdVarJobId) *static_cast<int*>(value) = static_cast<int>(jcr->JobId.get());
-    if (variable == bsdVarJobName) *static_cast<const char**>(value) = jcr->Job;
+    if (variable == bVarJobId) *static_cast<int*>(value) = static_cast<int>(jcr->JobId.get());
+    if (variable == bVarJobName) *static_cast<const char**>(value) = jcr->Job;
     return bRC_OK;
 }
 
@@ -112,7 +112,11 @@ static bool is_plugin_compatible(Plugin* plugin) {
 }
 
 void load_sd_plugins(const char* plugin_dir) {
-    if (plugin_dir) load_plugin_list(&binfo, &bfuncs, plugin_dir, "-sd.so", is_plugin_compatible);
+    if (plugin_dir) {
+        load_plugin_list(&binfo, &bfuncs, plugin_dir, "-sd.so", is_plugin_compatible);
+    } else {
+        DMSG(debug, "No sd plugin dir!\n");
+    }
 }
 
 // --- The contexts of a job ------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "applog/clog.h"
 #include "config/parse_conf.h"
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
@@ -210,8 +211,12 @@ bool parse_sd_config(CONFIG* config, const char* configfile, int exit_code) {
     return config->parse_config() != 0;
 }
 
-void set_device_defaults(DEVRES* device) {
+void init_disk_device_resource(DEVRES* device) {
+    device->hdr.rcode = R_DEVICE;
+    device->hdr.refcnt = 1;
     for (const RES_ITEM* item = dev_items; item->name; item++) {
+        LOGMSG(AL_DEBUG, "Item=%s def=%s defval=%d", item->name, item->flags & DEFAULT ? "yes" : "no",
+               item->default_value);
         if (!(item->flags & DEFAULT) || item->default_value == 0) continue;
         // The tables point into the scratch record; the same place in this one is meant.
         char* field = reinterpret_cast<char*>(device) +
@@ -251,14 +256,14 @@ STORAGERES* next_storage(STORAGERES* previous) {
     return next_resource(R_STORAGE, previous);
 }
 
-void add_device(DEVRES* device) {
+void add_disk_device_resource(DEVRES* device) {
     device->hdr.next = nullptr;
     RES** end = &res_head[R_DEVICE - R_FIRST];
     while (*end) end = &(*end)->next;
     std::atomic_ref<RES*>(*end).store(&device->hdr, std::memory_order_release);
 }
 
-void retire_device(DEVRES* device) {
+void del_disk_device_resource(DEVRES* device) {
     RES** link = &res_head[R_DEVICE - R_FIRST];
     while (*link && *link != &device->hdr) link = &(*link)->next;
     // A walk that stands on the device goes on behind it.

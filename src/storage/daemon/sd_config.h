@@ -134,12 +134,13 @@ struct s_dev_type {
 };
 extern const s_dev_type dev_types[];
 
-// Gives a Device resource that is made at run time the defaults of the configuration file.
-void set_device_defaults(DEVRES* device);
+// Makes a zero-filled record a Device resource with the defaults of the configuration file: a disk or cloud device that is
+// added at run time.
+void init_disk_device_resource(DEVRES* device);
 
 // Adds a complete Device resource behind the others, or takes one out, which stays allocated. With the resource lock held.
-void add_device(DEVRES* device);
-void retire_device(DEVRES* device);
+void add_disk_device_resource(DEVRES* device);
+void del_disk_device_resource(DEVRES* device);
 
 // Walk the resources in file order; `previous` null: the first. No lock is needed.
 DEVRES* next_device(DEVRES* previous);

@@ -31,8 +31,8 @@ enum bsdEventType : uint32_t {
 enum bsdGlobalEventType : uint32_t { bsdGlobalEventDeviceInit = 1 }; // value: the Device resource
 
 enum bsdrVariable : int32_t {
-    bsdVarJobId = 4,    // int
-    bsdVarJobName = 11, // const char*, the daemon's
+    bVarJobId = 4,    // int
+    bVarJobName = 11, // const char*, the daemon's
 };
 enum bsdwVariable : int32_t {};       // nothing can be set
 enum bsdrGlobalVariable : int32_t {}; // nothing is told

@@ -54,7 +54,9 @@ bool is_block_empty(const DEV_BLOCK* block) {
 
 void free_block(DEV_BLOCK* block) {
     if (!block) return;
+    DMSG(999, "free_block buffer %p\n", block->buf);
     free_pool_memory(block->buf);
+    DMSG(999, "free_block block %p\n", block);
     bfree(block);
 }
 
@@ -71,6 +73,7 @@ uint32_t number_in_header(const char* header, uint32_t offset) {
 
 uint32_t ser_block_header(DEV_BLOCK* block, bool do_checksum) {
     uint32_t length = block->binbuf;
+    DMSG(160, "block_header: block_len=%d\n", length);
     uint8_t* cursor = bytes(block->buf);
     block->CheckSum = 0;
     serial_uint32(&cursor, 0);
@@ -85,13 +88,14 @@ uint32_t ser_block_header(DEV_BLOCK* block, bool do_checksum) {
         cursor = bytes(block->buf);
         serial_uint32(&cursor, block->CheckSum);
     }
-    DMSG(160, "ser_block_header: block_len=%d checksum=%x\n", length, block->CheckSum);
+    DMSG(160, "ser_block_header: checksum=%x\n", block->CheckSum);
     return block->CheckSum;
 }
 
 uint32_t get_len_and_clear_block(DEV_BLOCK* block, DEVICE* dev, uint32_t& pad) {
     constexpr uint32_t TAPE_UNIT = 1024;
     uint32_t length = block->binbuf;
+    DMSG(250, "binbuf=%d buf_len=%d\n", length, block->buf_len);
     if (dev->is_tape()) {
         if (dev->min_block_size == dev->max_block_size) {
             length = block->buf_len;
@@ -155,7 +159,9 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block) {
     block->binbuf = std::min(block->read_len, length) - header_length;
     block->FirstIndex = 0;
     block->LastIndex = 0;
-    DMSG(390, "Read binbuf = %d block_len=%d\n", block->binbuf, length);
+    DMSG(390, "unser_block_header block_len=%d\n", length);
+    DMSG(200, "set block=%p binbuf=%d\n", block, block->binbuf);
+    DMSG(390, "Read binbuf = %d %d block_len=%d\n", block->binbuf, header_length, length);
 
     const bool has_checksum = block->CheckSum != 0; // the device that wrote the block may have made none
     if (block->read_len < length || !dev->do_checksum() || !has_checksum || block->was_read_ahead) return true;

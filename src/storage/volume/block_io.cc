@@ -192,7 +192,8 @@ bool DCR::write_block_to_dev() {
         end_volume_after_failed_write(this, count, length);
         return false;
     }
-    DMSG(110, "Write() NextAddr=%lld Vol=%s wlen=%d\n", dev->file_addr + length, dev->VolHdr.VolName, length);
+    DMSG(110, "Write() BlockAddr=%lld NextAddr=%lld Vol=%s wlen=%d\n", dev->file_addr.get(), dev->file_addr + length,
+         dev->VolHdr.VolName, length);
     note_written_block(this, length);
     empty_block(block);
     return true;
@@ -352,6 +353,7 @@ static bool note_read_block(DCR* dcr) {
     }
     dev->file_addr += length;
     dev->file_size += length;
+    DMSG(150, "Exit read_block read_len=%d block_len=%d binbuf=%d\n", block->read_len, block->block_len, block->binbuf);
     bool is_elsewhere = !dev->is_tape() && (block->read_len != length || block->was_read_ahead);
     return !is_elsewhere || seek_to_file_addr(dcr);
 }
@@ -392,9 +394,12 @@ static bool read_next_block(DCR* dcr) {
             if (!forge_on || !dev->is_file() || !step_over(dcr)) return false;
             continue;
         }
+        DMSG(110, "Read() vol=%s nbytes=%d addr=%lld\n", dev->VolHdr.VolName, static_cast<int>(count),
+             dev->file_addr.get());
         if (count == 0) return read_gave_nothing(dcr);
         block->read_len = static_cast<uint32_t>(count);
         if (is_foreign_tape_label(dcr)) {
+            DMSG(100, "Ignore 80 byte ANSI label at %u:%u\n", dev->file.get(), dev->block_num.get());
             dev->clear_eof();
             continue;
         }
@@ -430,6 +435,7 @@ bool DCR::read_block_from_dev() {
         Mmsg(dev->errmsg, "Attempt to read closed device: fd=%d at file:blk %u:%u on device %s\n", dev->fd(),
              dev->file.get(), dev->block_num.get(), dev->print_name());
         Qmsg(jcr, M_FATAL, 0, "%s", dev->errmsg);
+        PMSG(0, "Fatal: dev=%p dcr=%p\n%s", dev, this, dev->errmsg);
         jcr->setJobStatus(JS_FATAL_ERROR);
         return read_failed(block);
     }

@@ -66,7 +66,10 @@ bool terminate_writing_volume(DCR* dcr) {
         ok = false;
     }
     ok = ok && (!is_written || write_ansi_ibm_labels(dcr, ANSI_WRITE_EOV, dev->VolHdr.VolName));
-    if (is_written && strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) dev->setVolCatStatus("Full");
+    if (is_written && strcmp(dev->VolCatInfo.VolCatStatus, "Append") == 0) {
+        dev->setVolCatStatus("Full");
+        DMSG(100, "Set VolCatStatus Full size=%lld vol=%s\n", dev->VolCatInfo.VolCatBytes, dev->getVolCatName());
+    }
     if (!dir_update_volume_info(dcr, false)) {
         Mmsg(dev->errmsg, "Error sending Volume info to Director.\n");
         ok = false;
@@ -80,6 +83,7 @@ bool terminate_writing_volume(DCR* dcr) {
         Qmsg(dcr->jcr, M_ERROR, 0, "%s", dev->errmsg);
     }
     dev->set_ateot();
+    DMSG(150, "Leave terminate_writing_volume=%s -- %s\n", dev->getVolCatName(), ok ? "OK" : "ERROR");
     return ok;
 }
 
@@ -134,7 +138,10 @@ void reread_last_block(DCR* dcr) {
 
 bool check_for_newvol_or_newfile(DCR* dcr) {
     if (!dcr->NewVol && !dcr->NewFile) return true;
-    if (dcr->jcr->is_job_canceled()) return false;
+    if (dcr->jcr->is_job_canceled()) {
+        DMSG(100, "Canceled\n");
+        return false;
+    }
     if (!record_range(dcr, dcr->VolumeName)) {
         set_new_volume_parameters(dcr);
         dcr->dev->dev_errno = EIO;

@@ -6,6 +6,8 @@
 #include "lib/text/codec.h"
 #include "storage/storage.h"
 
+static constexpr int debug = 200;
+
 // Nothing behind this point of the block can be used.
 static bool end_of_block(DEV_BLOCK* block, DEV_RECORD* record) {
     record->state_bits |= REC_NOHDR | REC_EMPTY;
@@ -26,6 +28,14 @@ static void report_missing_end(DCR* dcr, const DEV_RECORD* record) {
          record->File, record->Block, record->FileIndex, record->Stream);
 }
 
+static void show_header(const DEV_RECORD* record) {
+    char index_text[50], stream_text[50];
+    DMSG(debug, "read_header: FI=%s SessId=%d Strm=%s len=%u rec->remlen=%d data_len=%d\n",
+         FI_to_ascii(index_text, record->FileIndex), record->VolSessionId,
+         stream_to_ascii(stream_text, record->Stream, record->FileIndex), record->piece_len, record->remlen,
+         record->data_len);
+}
+
 bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
     DEVICE* dev = block->dev;
     take_back_data(record);
@@ -33,7 +43,11 @@ bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
     record->File = dev->EndFile;
     record->Block = dev->EndBlock;
     uint32_t header_length = block->BlockVer == 1 ? RECHDR1_LENGTH : WRITE_RECHDR_LENGTH;
-    if (record->remlen < header_length) return end_of_block(block, record);
+    DMSG(debug, "Block=%d Ver=%d block_len=%u\n", block->BlockNumber, block->BlockVer, block->block_len);
+    if (record->remlen < header_length) {
+        DMSG(debug, "read_header: End of block\n");
+        return end_of_block(block, record);
+    }
 
     auto* cursor = reinterpret_cast<uint8_t*>(block->bufp);
     uint32_t session_id = block->VolSessionId;
@@ -52,6 +66,7 @@ bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
     bool in_progress = record->remainder != 0;
     if (in_progress && (record->VolSessionId != session_id || record->VolSessionTime != session_time)) {
         record->state_bits |= REC_NOMATCH;
+        DMSG(debug, "remainder and VolSession doesn't match\n");
         return false;
     }
     if (stream < 0) record->state_bits |= REC_CONT;
@@ -80,6 +95,7 @@ bool read_header(DCR* dcr, DEV_BLOCK* block, DEV_RECORD* record) {
     }
     record->data = check_pool_memory_size(record->data, static_cast<int32_t>(record->data_len + record->piece_len));
     record->rstate = st_data;
+    if (debug_wanted(debug)) show_header(record);
     return true;
 }
 
@@ -109,6 +125,7 @@ bool read_record_from_block(DCR* dcr, DEV_RECORD* record) {
     record->remlen = block->binbuf;
     if (!read_header(dcr, block, record)) {
         record->rstate = st_none;
+        DMSG(debug, "read_header returned EOF.\n");
         return false;
     }
     read_data(block, record);

@@ -32,9 +32,12 @@ void take_back_data(DEV_RECORD* record) {
 
 void free_record(DEV_RECORD* record) {
     if (!record) return;
+    DMSG(950, "Enter free_record.\n");
     take_back_data(record);
     free_and_null_pool_memory(record->data);
+    DMSG(950, "Data buf is freed.\n");
     bfree(record);
+    DMSG(950, "Leave free_record.\n");
 }
 
 uint64 get_record_address(const DEV_RECORD* record) {

@@ -24,7 +24,7 @@ static bRC free_plugin(bpContext*) {
 
 static bRC handle_event(bpContext* context, bEvent* event, void* value) {
     int JobId = -1;
-    daemon_functions->getDozuzeValue(context, bsdVarJobId, &JobId);
+    daemon_functions->getDozuzeValue(context, bVarJobId, &JobId);
     char device[SD_PLUGIN_TEXT_SIZE] = "-";
     if (event->eventType >= bsdEventDeviceInit && value) {
         daemon_functions->EditDeviceCodes(static_cast<DCR*>(value), device, "%a", "");

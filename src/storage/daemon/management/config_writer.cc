@@ -51,6 +51,8 @@ static std::string own_config_path() {
     char base[256], followed[MAX_CONFIG_PATH];
     if (!get_base_exepath(base, sizeof base)) return {};
     const std::string path = std::string(base) + "/etc/dozuzedevice.conf";
+    LOGMSG(AL_DEBUG, "base_exepath:%s.", base);
+    LOGMSG(AL_DEBUG, "confFile:%s.", path.c_str());
     find_config_file(configfile, followed, sizeof followed);
     struct stat ours, theirs;
     const bool is_followed = stat(path.c_str(), &ours) == 0 && stat(followed, &theirs) == 0 &&

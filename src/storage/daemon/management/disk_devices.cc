@@ -32,6 +32,10 @@ bool is_folder(const char* path) {
 }
 
 bool is_taken(const char* name, const char* path) {
+    if (strcasecmp(name, DEFAULT_DEVICE) == 0) {
+        LOGMSG(AL_ERROR, "device:%s is dozuze_defdev,no allowed.", name);
+        return true;
+    }
     for (DEVRES* device = next_device(nullptr); device; device = next_device(device)) {
         if (strcasecmp(device->hdr.name, name) == 0 || (path && strcasecmp(device->device_name, path) == 0)) {
             LOGMSG(AL_ERROR, "device:%s exsit or devicepath:%s exsit.", name, path ? path : "");
@@ -44,9 +48,7 @@ bool is_taken(const char* name, const char* path) {
 DEVRES* new_device_resource(const char* name, const char* media_type, const char* archive, int32_t user) {
     auto* device = static_cast<DEVRES*>(bmalloc(sizeof(DEVRES)));
     memset(static_cast<void*>(device), 0, sizeof(DEVRES));
-    device->hdr.rcode = R_DEVICE;
-    device->hdr.refcnt = 1;
-    set_device_defaults(device);
+    init_disk_device_resource(device);
     device->hdr.name = bstrdup(name);
     device->media_type = bstrdup(media_type);
     device->device_name = bstrdup(archive);
@@ -57,10 +59,11 @@ DEVRES* new_device_resource(const char* name, const char* media_type, const char
 
 // Into the chain and into the file; with the resource lock held. The device counts only when both have it.
 bool add(DEVRES* device) {
-    add_device(device);
+    LOGMSG(AL_DEBUG, "Inserting %s res: %s.", res_to_str(R_DEVICE), device->hdr.name);
+    add_disk_device_resource(device);
     if (add_to_config(device)) return true;
     LOGMSG(AL_ERROR, "flush_mem_resource_toconf failed.");
-    retire_device(device);
+    del_disk_device_resource(device);
     return false;
 }
 
@@ -90,11 +93,6 @@ bool AddDiskDevice(BSOCK*, const std::string& argument, uint32_t& error) {
         return false;
     }
     std::string folder = with_blanks(path);
-    if (strcasecmp(name, DEFAULT_DEVICE) == 0) {
-        LOGMSG(AL_ERROR, "device:%s is dozuze_defdev,no allowed.", name);
-        error = ERR_DEVICE_EXISTS;
-        return false;
-    }
     if (!is_device_name(name) || folder.size() > LONGEST_VALUE || folder.find_first_of("\"\\\n") != std::string::npos) {
         LOGMSG(AL_ERROR, "cmd msg invalid:%s.", argument.c_str());
         return false;
@@ -125,10 +123,6 @@ bool AddCloudDevice(BSOCK*, const std::string& argument, uint32_t& error) {
         return false;
     }
     CloudDeviceKeyInfo access = {};
-    if (strcasecmp(name, DEFAULT_DEVICE) == 0) {
-        error = ERR_DEVICE_EXISTS;
-        return false;
-    }
     auto is_value = [](const char* text) { return *text && strlen(text) <= LONGEST_VALUE; };
     if (!is_device_name(name) || !is_bucket_name(with_blanks(bucket)) ||
         JsonStrToCloudDeviceKeyInfo(with_blanks(key).c_str(), &access) != 0 || !is_value(access.cloud_node) ||
@@ -163,13 +157,14 @@ bool DelDiskDevice(BSOCK*, const std::string& argument, uint32_t&) {
         // One that stays in the file would be back after the next start.
         if (is_needed(device) || !remove_from_config(device)) return false;
         LOGMSG(AL_DEBUG, "Delete Device Res,Name=%s.", device->hdr.name);
-        retire_device(device);
+        del_disk_device_resource(device);
         return true;
     }
     return true;
 }
 
 int JsonStrToCloudDeviceKeyInfo(const char* text, CloudDeviceKeyInfo* info) {
+    LOGMSG(AL_DEBUG, "Begin JsonStrToCloudDeviceKeyInfo");
     Json::CharReaderBuilder builder;
     std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     Json::Value root;
@@ -184,5 +179,6 @@ int JsonStrToCloudDeviceKeyInfo(const char* text, CloudDeviceKeyInfo* info) {
     copy(info->cloud_node, "cloud_node");
     copy(info->cloud_keyid, "cloud_keyid");
     copy(info->cloud_keyinfo, "cloud_keyinfo");
+    LOGMSG(AL_DEBUG, "End JsonStrToCloudDeviceKeyInfo");
     return 0;
 }

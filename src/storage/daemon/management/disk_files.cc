@@ -23,6 +23,7 @@ constexpr char VOLUME_MARK[] = "NDISK"; // in the names that the management cons
 bool take_field(const std::string& argument, const char* name, std::string& value) {
     std::string start = std::string(name) + "=";
     value = argument.starts_with(start) ? with_blanks(argument.substr(start.size())) : "";
+    LOGMSG(AL_DEBUG, "%s:%s.", name, value.c_str());
     if (!value.empty()) return true;
     LOGMSG(AL_ERROR, "cmd msg invalid:%s.", argument.c_str());
     return false;
@@ -55,12 +56,14 @@ bool is_in_use(const char* volume) {
 void get_disk_devpath_size(uint64* total, uint64* unused, const char* path) {
     struct statfs system;
     *total = *unused = 0;
+    LOGMSG(AL_TRACE, "Begin get_disk_devpath_size.");
     if (!path || statfs(path, &system) != 0) {
         LOGMSG(AL_ERROR, "The size of %s can't be found out.", path ? path : "NULL");
         return;
     }
     *total = static_cast<uint64>(system.f_bsize) * system.f_blocks;
     *unused = static_cast<uint64>(system.f_bsize) * system.f_bfree;
+    LOGMSG(AL_TRACE, "End get_disk_devpath_size.");
 }
 
 bool GetDiskDeviceSize(BSOCK* dir, const std::string& argument, uint32_t&) {
@@ -72,26 +75,35 @@ bool GetDiskDeviceSize(BSOCK* dir, const std::string& argument, uint32_t&) {
            dir->fsend("total=%dMB,free=%dMB", static_cast<int32_t>(total >> 20), static_cast<int32_t>(unused >> 20));
 }
 
-bool GetDiskFileInfo(BSOCK* dir, const std::string& argument, uint32_t&) {
-    std::string path;
-    if (!take_field(argument, "devpath", path)) return false;
-    DIR* folder = opendir(path.c_str());
+// Sends a line for each volume file.
+static void get_dozuze_media_filelist_from_path(BSOCK* dir, const char* path) {
+    DIR* folder = opendir(path);
     if (!folder) {
-        LOGMSG(AL_ERROR, "opendir:%s  failed.", path.c_str());
-        return true;
+        LOGMSG(AL_ERROR, "opendir:%s  failed.", path);
+        return;
     }
     while (dirent* entry = readdir(folder)) {
         struct stat status;
-        if (!strstr(entry->d_name, VOLUME_MARK) || fstatat(dirfd(folder), entry->d_name, &status, 0) != 0 ||
-            S_ISDIR(status.st_mode)) {
+        LOGMSG(AL_DEBUG, "file or path name:%s.", entry->d_name);
+        if (!strstr(entry->d_name, VOLUME_MARK)) continue;
+        if (fstatat(dirfd(folder), entry->d_name, &status, 0) != 0) {
+            LOGMSG(AL_ERROR, "stat file:%s  failed.", entry->d_name);
             continue;
         }
+        if (S_ISDIR(status.st_mode)) continue;
         char size[50];
         edit_uint64_with_suffix_ex(static_cast<uint64>(status.st_size), size);
         bash_spaces(size);
+        LOGMSG(AL_DEBUG, "disk_file:filename=%s filesize=%s", entry->d_name, size);
         dir->fsend("filename=%s filesize=%s nfilesize=%llu", entry->d_name, size, static_cast<uint64>(status.st_size));
     }
     closedir(folder);
+}
+
+bool GetDiskFileInfo(BSOCK* dir, const std::string& argument, uint32_t&) {
+    std::string path;
+    if (!take_field(argument, "devpath", path)) return false;
+    get_dozuze_media_filelist_from_path(dir, path.c_str());
     return true;
 }
 

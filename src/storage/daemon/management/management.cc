@@ -11,7 +11,6 @@ namespace {
 struct MasterRequest {
     const char* name; // in the log
     MasterHandler* handler;
-    bool has_secret = false; // its argument isn't logged
 };
 
 // By their types, from 1 on.
@@ -22,29 +21,34 @@ constexpr MasterRequest REQUESTS[] = {
     {"GetDiskFileInfo", GetDiskFileInfo}, {"DelDiskMediaFile", DelDiskMediaFile},
     {"ScanTapeDevice", ScanTapeLib},      {"MtxLoadTape", LoadTape},
     {"MtxUnLoadTape", UnLoadTape},        {"MtxEraseTape", EraseTape},
-    {"ListTapeStatus", ListTapeStatus},   {"AddCloudDevice", AddCloudDevice, true},
+    {"ListTapeStatus", ListTapeStatus},   {"AddCloudDevice", AddCloudDevice},
 };
 
-// False: the line isn't a request.
+// False: the line isn't a request, or it failed. No log gets the key of a bucket.
 bool serve(BSOCK* dir, const std::string& line, uint32_t& error) {
+    LOGMSG(AL_TRACE, "master_cmd:%.*s", shown_length(line.c_str()), line.c_str());
     int32_t type = 0;
     char argument[1025] = "";
     // A scan without libraries has nothing behind "cmd=".
     if (bsscanf(line.c_str(), "Master type=%d cmd=%s", &type, argument) < 1 ||
         line.find(" cmd=") == std::string::npos) {
-        LOGMSG(AL_ERROR, "Invalid master_cmd format.");
+        LOGMSG(AL_ERROR, "Invalid master_cmd format:%.*s.", shown_length(line.c_str()), line.c_str());
         return false;
     }
     if (type < 1 || type > static_cast<int32_t>(std::size(REQUESTS))) {
-        LOGMSG(AL_WARNING, "No handle cmdtype:%d", type);
+        LOGMSG(AL_WARNING, "No handle cmdtype:%d,cmd:%.*s", type, shown_length(argument), argument);
         return false;
     }
     const MasterRequest& request = REQUESTS[type - 1];
     // The argument is one word for the scanner, but some have blanks between their fields.
     std::string whole = line.substr(line.find(" cmd=") + 5);
-    LOGMSG(AL_DEBUG, "cmdtype:%d,cmd:%s", type, request.has_secret ? "" : whole.c_str());
+    LOGMSG(AL_DEBUG, "cmdtype:%d,cmd:%.*s", type, shown_length(whole.c_str()), whole.c_str());
     LOGMSG(AL_TRACE, " %s", request.name);
-    if (request.handler(dir, whole, error)) return true;
+    LOGMSG(AL_TRACE, "Begin %s.", request.name);
+    if (request.handler(dir, whole, error)) {
+        LOGMSG(AL_TRACE, "End %s.", request.name);
+        return true;
+    }
     LOGMSG(AL_ERROR, "%s faild.", request.name);
     return false;
 }

@@ -2,12 +2,22 @@
 #include <strings.h>
 #include <sys/utsname.h>
 
+#include <cstring>
+
 #include "applog/clog.h"
 #include "lib/core/version.h"
 #include "lib/process/child.h"
 #include "lib/process/install.h"
 #include "lib/text/scan.h"
 #include "storage/daemon/management/management.h"
+
+// An answer's line, which the log gets as well.
+template<class... A>
+static bool answer(BSOCK* dir, const char* what, checked_format<A...> format, A... args) {
+    const bool sent = dir->fsend(format, args...);
+    LOGMSG(AL_DEBUG, "%s:%.*s.", what, static_cast<int>(strcspn(dir->msg, "\n")), dir->msg);
+    return sent;
+}
 
 bool GetServerInfo(BSOCK* dir, const std::string&, uint32_t&) {
     utsname system;
@@ -17,8 +27,9 @@ bool GetServerInfo(BSOCK* dir, const std::string&, uint32_t&) {
     }
     std::string text = std::string(system.sysname) + " " + system.nodename + " " + system.release + " " +
                        system.version + " " + system.machine;
-    return dir->fsend("deviceinfo hostname=\"%s\" osinfo=\"%s\" version=\"%s\" bdate=\"%s\"\n", system.nodename,
-                      text.substr(0, 511).c_str(), DOZUZE_VERSION, DOZUZE_BUILD_DATE);
+    LOGMSG(AL_DEBUG, "systeminfo:%s.", text.c_str());
+    return answer(dir, "deviceserver_info", "deviceinfo hostname=\"%s\" osinfo=\"%s\" version=\"%s\" bdate=\"%s\"\n",
+                  system.nodename, text.substr(0, 511).c_str(), DOZUZE_VERSION, DOZUZE_BUILD_DATE);
 }
 
 // The answer goes first: the script stops this daemon.
@@ -29,6 +40,7 @@ bool RebootServer(BSOCK* dir, const std::string&, uint32_t&) {
         return false;
     }
     std::string command = "'" + std::string(base) + "/scripts/device.sh' restart";
+    LOGMSG(AL_DEBUG, "baseexepath :%s.", base);
     LOGMSG(AL_DEBUG, "reboot cmd:%s.", command.c_str());
     dir->fsend("Master cmd handle ok\n");
     run_script(command.c_str());
@@ -49,10 +61,11 @@ bool GetAllDevice(BSOCK* dir, const std::string& argument, uint32_t&) {
             continue;
         }
         if (is_disk_device(device)) get_disk_devpath_size(&total, &unused, device->device_name);
-        dir->fsend("%s %s %s %llu %llu\n", device->hdr.name, device->media_type, device->device_name, total, unused);
+        answer(dir, "device", "%s %s %s %llu %llu\n", device->hdr.name, device->media_type, device->device_name, total,
+               unused);
     }
     for (AUTOCHANGER* changer = next_autochanger(nullptr); changer; changer = next_autochanger(changer)) {
-        dir->fsend("%s %s %s %d %d\n", changer->hdr.name, "Changer", changer->changer_name, 0, 0);
+        answer(dir, "autochanger", "%s %s %s %d %d\n", changer->hdr.name, "Changer", changer->changer_name, 0, 0);
     }
     return true;
 }

@@ -121,14 +121,18 @@ static bool run_scripts(const std::string& script) {
 
 bool get_tape_capacity(uint64& bytes, const char* archive_device) {
     bytes = 0;
+    LOGMSG(AL_TRACE, "get_tape_capacity.");
     const std::string base = base_folder();
     const std::string script = base.empty() ? "" : info_script(base);
     if (script.empty()) return false;
-    read_output(script + " tapesize " + word(archive_device), SCRIPT_SECONDS, [&](const std::string& line) {
+    const std::string command = script + " tapesize " + word(archive_device);
+    LOGMSG(AL_DEBUG, "cmd = %s.", command.c_str());
+    read_output(command, SCRIPT_SECONDS, [&](const std::string& line) {
         LOGMSG(AL_DEBUG, "scripts_run_result:%s", line.c_str());
         bytes = static_cast<uint64>(std::max<int64>(str_to_int64(line.c_str()), 0));
         return bytes > 0;
     });
+    if (bytes > 0) LOGMSG(AL_DEBUG, "get_tape_capacity ok:%llu", bytes);
     return bytes > 0;
 }
 
@@ -173,6 +177,8 @@ static bool get_autochangerlist(std::vector<sChangerInfo>& changers) {
     LOGMSG(AL_DEBUG, "Autochangers=%d,Tapes=%d", static_cast<int>(changers.size()), static_cast<int>(drives.size()));
     for (sChangerInfo& changer : changers) {
         std::copy_if(drives.begin(), drives.end(), std::back_inserter(changer.drives), [&](const TapeDrive& drive) {
+            LOGMSG(AL_DEBUG, "pTapeInfo->vDrivePath=%s,pChangerInfo->ChangerSN=%s", drive.vDrivePath.c_str(),
+                   changer.ChangerSN.c_str());
             return drive.vDrivePath.find(changer.ChangerSN) != drive.vDrivePath.npos;
         });
     }
@@ -216,10 +222,16 @@ static std::string config_value(const std::string& text) {
 static void write_a_tapelibrary(const sChangerInfo& changer, const std::string& base, std::set<std::string>& devices,
                                 std::string& config) {
     const std::string links = base + "/tapelibrary/";
+    const std::string command = word(base + "/scripts/device_scripts/mtx-changer") + " %c %o %S %a %d";
+    LOGMSG(AL_DEBUG, "write_a_tapelib.");
+    LOGMSG(AL_DEBUG, "change_name:%s.", changer.name.c_str());
+    LOGMSG(AL_DEBUG, "change_command:%s.", command.c_str());
+    LOGMSG(AL_DEBUG, "change_device:%s%s.", links.c_str(), changer.name.c_str());
+    LOGMSG(AL_DEBUG, "change_realdevice:%s.", changer.real_path.c_str());
     config += "Autochanger {\n  Name = \"" + changer.name + "\"\n";
     for (const TapeDrive& drive : changer.drives) config += "  Device = " + drive.vDrivePath + "\n";
-    config += "  Changer Command = " + quoted(word(base + "/scripts/device_scripts/mtx-changer") + " %c %o %S %a %d") +
-              "\n  Changer Device = " + config_value(links + changer.name) + "\n}\n\n";
+    config += "  Changer Command = " + quoted(command) + "\n  Changer Device = " + config_value(links + changer.name) +
+              "\n}\n\n";
     for (const TapeDrive& drive : changer.drives) {
         if (!devices.insert(drive.vDrivePath).second) continue;
         LOGMSG(AL_DEBUG, "tape_device:%s. DriveIndex=%d.", (links + drive.vDrivePath).c_str(), drive.DriveIndex);
@@ -440,11 +452,17 @@ bool EraseTape(BSOCK* dir, const std::string& argument, uint32_t&) {
     while (changer && changer->hdr.name != with_blanks(request.changer)) changer = next_autochanger(changer);
     if (!changer) return false;
     for (int index = request.drives - 1; index >= 0; index--) {
-        if (!mount_slot(dir, request, index)) continue;
+        const bool is_mounted = mount_slot(dir, request, index);
+        LOGMSG(AL_DEBUG, is_mounted ? "mount ok." : "mount failed.");
+        if (!is_mounted) continue;
         bool ok = false;
         for (DEVRES* drive : items_of<DEVRES>(changer->device)) {
+            LOGMSG(AL_DEBUG, "ndrive=%d,drive_index=%d.", index, static_cast<int>(drive->drive_index));
             if (!drive->dev || drive->drive_index != static_cast<uint32_t>(index)) continue;
+            LOGMSG(AL_DEBUG, "device_realname:%s.", drive->real_device_name ? drive->real_device_name : "");
+            LOGMSG(AL_DEBUG, "device_name:%s.", drive->device_name);
             ok = erase_in_drive(sd(dir->jcr()), drive->dev, request.slot, script);
+            if (ok) LOGMSG(AL_DEBUG, "Erase Ok.");
             break;
         }
         unmount_drive(dir, request, index);
@@ -458,6 +476,7 @@ bool ListTapeStatus(BSOCK* dir, const std::string& argument, uint32_t&) {
     LOGMSG(AL_DEBUG, "ListTapeStatus,cmd=%s.", argument.c_str());
     if (!argument.starts_with(field)) LOGMSG(AL_ERROR, "Invalid cmd format,cmd=%s.", argument.c_str());
     const std::string name = argument.starts_with(field) ? with_blanks(argument.substr(field.size())) : "";
+    LOGMSG(AL_DEBUG, "DevName=%s.", name.c_str());
     const char* path = nullptr;
     for (AUTOCHANGER* changer = next_autochanger(nullptr); changer; changer = next_autochanger(changer)) {
         if (changer->hdr.name == name) path = changer->changer_name;
@@ -466,6 +485,7 @@ bool ListTapeStatus(BSOCK* dir, const std::string& argument, uint32_t&) {
         LOGMSG(AL_ERROR, "find changer dirve path failed. ChangerRes=%s.", name.c_str());
         return false;
     }
+    LOGMSG(AL_DEBUG, "changer drive path = %s.", path);
     const std::string base = base_folder();
     const std::string script = base.empty() ? "" : info_script(base);
     return !script.empty() && run_cmd(script + " listlib " + word(path), dir);

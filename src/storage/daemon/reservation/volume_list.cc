@@ -35,6 +35,10 @@ void VOLRES::inc_use_count() {
     MutexGuard guard(m_mutex);
     m_use_count++;
 }
+int32_t VOLRES::dec_use_count() {
+    MutexGuard guard(m_mutex);
+    return --m_use_count;
+}
 
 VOLRES* new_vol_item(DCR* dcr, const char* VolumeName) {
     auto* volume = static_cast<VOLRES*>(bcalloc(1, sizeof(VOLRES)));
@@ -46,10 +50,7 @@ VOLRES* new_vol_item(DCR* dcr, const char* VolumeName) {
 }
 
 void free_vol_item(VOLRES* volume) {
-    volume->vLock();
-    bool last = --volume->m_use_count <= 0;
-    volume->vUnlock();
-    if (!last) return;
+    if (volume->dec_use_count() > 0) return;
     if (DEVICE* dev = volume->dev; dev && dev->vol == volume) dev->vol = nullptr;
     bfree(volume->vol_name);
     volume->destroy_mutex();

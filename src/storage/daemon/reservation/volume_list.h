@@ -43,6 +43,7 @@ struct VOLRES {
     void vLock();
     void vUnlock();
     void inc_use_count();
+    int32_t dec_use_count(); // returns what is left
 };
 
 void create_volume_lists();

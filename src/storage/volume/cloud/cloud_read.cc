@@ -246,6 +246,8 @@ bool read_cloud_objects(DCR* dcr, bool send(DCR* dcr, DEV_RECORD* record)) {
     LinksLast records;
     bool ok = true;
     for (const ChosenObjects& chosen : chosen_objects(jcr)) {
+        LOGMSG(AL_DEBUG, "read before cloud_open VolSessionId:%d and VolSessionTime:%d.",
+               static_cast<int>(chosen.VolSessionId), static_cast<int>(chosen.VolSessionTime));
         BackupReader backup(dcr, chosen, records, send);
         ok = backup.read();
         if (!backup.is_whole()) jcr->read_incomplete = true;

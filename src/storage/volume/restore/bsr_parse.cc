@@ -19,7 +19,7 @@ BSR* new_bsr() {
 }
 
 template<class T>
-static void free_items(T*& first) {
+static void free_bsr_item(T*& first) {
     while (T* item = first) {
         first = item->next;
         bfree(item);
@@ -27,19 +27,19 @@ static void free_items(T*& first) {
 }
 
 static void free_entry(BSR* bsr) {
-    free_items(bsr->volume);
-    free_items(bsr->volfile);
-    free_items(bsr->volblock);
-    free_items(bsr->voladdr);
-    free_items(bsr->sesstime);
-    free_items(bsr->sessid);
-    free_items(bsr->JobId);
-    free_items(bsr->job);
-    free_items(bsr->client);
-    free_items(bsr->FileIndex);
-    free_items(bsr->JobType);
-    free_items(bsr->JobLevel);
-    free_items(bsr->stream);
+    free_bsr_item(bsr->volume);
+    free_bsr_item(bsr->volfile);
+    free_bsr_item(bsr->volblock);
+    free_bsr_item(bsr->voladdr);
+    free_bsr_item(bsr->sesstime);
+    free_bsr_item(bsr->sessid);
+    free_bsr_item(bsr->JobId);
+    free_bsr_item(bsr->job);
+    free_bsr_item(bsr->client);
+    free_bsr_item(bsr->FileIndex);
+    free_bsr_item(bsr->JobType);
+    free_bsr_item(bsr->JobLevel);
+    free_bsr_item(bsr->stream);
     delete bsr->fileregex_re;
     bfree_and_null(bsr->fileregex);
     if (bsr->attr) free_attr(bsr->attr);

@@ -60,11 +60,12 @@ protected:
                 "Device { Description = \"{ \\\" #\"; Name = \"by hand\"; Media Type = File; Archive Device = "
                 "FOLDER/volumes; Random Access = "
                 "yes }\n");
-        for (const char* name : {"bin", "etc", "scripts", "library/slots/1", "library/slots/2"}) {
+        for (const char* name : {"bin", "etc", "log", "scripts", "library/slots/1", "library/slots/2"}) {
             fs::create_directories(folder + "/" + name);
         }
         for (const char* name : {"1/Tape1", "2/Tape2"}) write_file(folder + "/library/slots/" + name, "");
         fs::copy_file(build / "bin/dozuzedevice", folder + "/bin/dozuzedevice");
+        write_file(folder + "/log/log.ini", "[Cfg]\nDebug=1\nTrace=1\n");
         write_script("tsg.sh", "cp " + folder + "/found " + folder + "/etc/nvchnger.conf\n");
         write_script("stapeinfo.sh", "echo \"$@\"\ncase $1 in erasetape) : >\"$2\" ;; listlib) exit 2 ;; esac\n");
         fs::rename(folder + "/sd.conf", config_file());
@@ -165,6 +166,19 @@ TEST_F(TapeLibrary, DevicesComeAndGo) {
     EXPECT_EQ(request(5, "devname=new userid=7"), OK);
     EXPECT_EQ(read_file(config_file()), config);
     EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new disk")));
+}
+
+TEST_F(TapeLibrary, NoLogHasTheKeyOfABucket) {
+    const std::string key = R"({"cloud_node":"node","cloud_keyid":"id","cloud_keyinfo":"hidden"})";
+    EXPECT_EQ(request(14, "devname=cloud devobj=bucket type=1 keyinfo=" + key + " userid=7"), OK);
+    EXPECT_THAT(read_file(config_file()), HasSubstr("hidden"));
+    EXPECT_EQ(request(5, "devname=cloud userid=7"), OK);
+    EXPECT_EQ(request(14, "devname=cloud " + key), FAILED);
+    EXPECT_EQ(request(15, key), FAILED);
+    std::string log;
+    for (const auto& file : fs::directory_iterator(folder + "/log")) log += read_file(file.path());
+    EXPECT_THAT(log,
+                AllOf(HasSubstr("|End AddCloudDevice."), HasSubstr("No handle cmdtype:15,"), Not(HasSubstr("hidden"))));
 }
 
 // All that was written by hand stays; libraries that can't be used are left out, and a shared drive is written once.
