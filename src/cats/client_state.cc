@@ -257,8 +257,8 @@ bool db_find_unlisted_behind(JCR* jcr, B_DB* db, JobId_t known, const char* befo
     const std::string query =
         "SELECT JobId FROM Job WHERE ((" + backups + ") OR (ClientId=" + std::to_string(job.ClientId) +
         " AND HasBase=1 AND EXISTS (SELECT 1 FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId AND BaseFiles.BaseJobId=" +
-        id + "))) AND " + good_backup + " AND Level IN ('F','D','I') AND JobTDate>=" + date + " AND (JobTDate>" + date +
-        " OR JobId>" + id + ")" + time_limit(jcr, db, question) + " ORDER BY JobTDate,JobId";
+        id + "))) AND " + good_backup + " AND Level IN ('F','D','I') AND JobFiles>0 AND JobTDate>=" + date +
+        " AND (JobTDate>" + date + " OR JobId>" + id + ")" + time_limit(jcr, db, question) + " ORDER BY JobTDate,JobId";
     std::vector<JobId_t> later;
     if (!db_sql_query(db, query.c_str(), take_job, &later) || !db_find_unlisted(db, later, unlisted)) return false;
     if (unlisted->empty()) return true;

@@ -112,7 +112,8 @@ static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struc
 // errno.
 static bool holds_only_ours(JCR* jcr, int above, const char* name, const std::string& path, bool remove) {
     errno = EISDIR;
-    if (!path_list_lookup(jcr, path.c_str()) && !is_made_by_restore(jcr, above, name)) return false;
+    const bool is_noted = path_list_lookup(jcr, path.c_str());
+    if (!is_noted && !is_made_by_restore(jcr, above, name, false)) return false;
     const int fd = openat(above, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> list(fd < 0 ? nullptr : fdopendir(fd), closedir);
     if (!list) return false;
@@ -120,6 +121,8 @@ static bool holds_only_ours(JCR* jcr, int above, const char* name, const std::st
     while (const dirent* entry = readdir(list.get())) {
         if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0) names.push_back(entry->d_name);
     }
+    errno = EISDIR;
+    if (names.empty() && !is_noted && !is_made_by_restore(jcr, above, name)) return false;
     for (const std::string& entry : names) {
         const std::string entry_path = path + "/" + entry;
         struct stat status;

@@ -91,9 +91,10 @@ const char* path_list_lookup_link(JCR* jcr, const char* name); // null: no such 
 bool path_list_is_way(JCR* jcr, const char* name);
 void path_list_pass_link(JCR* jcr, const char* name);
 
-// Whether a file or folder came with this restore, without a list of them all: it was made since, and is dated before. Not
+// Whether a file or folder came with this restore, without a list of them all: it was made since, and is dated before. Files
+// that other threads make date their folder anew until the restore ends: for one that isn't empty, `is_dated` is false. Not
 // every disk tells.
-bool is_made_by_restore(JCR* jcr, int folder, const char* name);
+bool is_made_by_restore(JCR* jcr, int folder, const char* name, bool is_dated = true);
 
 // The files that this restore has created, where a replace rule or a hard link asks for it.
 void path_list_add_file(JCR* jcr, const char* name);

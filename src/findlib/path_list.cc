@@ -133,14 +133,14 @@ void path_list_next_backup(JCR* jcr) {
     list->folders = new_target_folders(jcr);
 }
 
-bool is_made_by_restore(JCR* jcr, int folder, const char* name) {
+bool is_made_by_restore(JCR* jcr, int folder, const char* name, bool is_dated) {
     struct statx status;
     if (statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME | STATX_MTIME, &status) != 0) return false;
     const auto is_before = [](const auto& one, const auto& other) {
         return one.tv_sec != other.tv_sec ? one.tv_sec < other.tv_sec : one.tv_nsec < other.tv_nsec;
     };
     return status.stx_mask & STATX_BTIME && !is_before(status.stx_btime, list_of(jcr)->began) &&
-           is_before(status.stx_mtime, status.stx_btime);
+           (!is_dated || is_before(status.stx_mtime, status.stx_btime));
 }
 
 bool path_list_add(JCR* jcr, uint32_t len, const char* name) {

@@ -374,6 +374,11 @@ TEST_F(Restore, has_in_each_place_what_the_last_backup_had_there) {
              EXPECT_EQ(file(place + "/f", rule), CF_OPEN_FOR_DATA);
              EXPECT_EQ(folder(place + "/", rule), CF_CREATED);
          }},
+        {"late folder",
+         [&](char rule) { // other threads make small files
+             EXPECT_EQ(folder(place + "/", rule), CF_CREATED);
+             EXPECT_EQ(file(place + "/f", rule), CF_OPEN_FOR_DATA);
+         }},
         {"empty folder", [&](char rule) { EXPECT_EQ(folder(place + "/", rule), CF_CREATED); }},
     };
     for (const bool in_place : {true, false}) {

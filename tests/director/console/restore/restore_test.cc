@@ -211,7 +211,9 @@ TEST_F(RestoreCommand, WhatTheCatalogDoesNotKnowIsTold) {
     EXPECT_EQ(told("jobid=1,2 file=/etc/b"), "2");
     EXPECT_EQ(told("jobid=1,2,3 file=/etc/a"), "");
     EXPECT_EQ(told("jobid=1,2 directory=/etc/"), "2");
-    sql("UPDATE Job SET PurgedFiles=0; DELETE FROM File WHERE JobId=4");
+    sql("UPDATE Job SET JobFiles=0 WHERE JobId=4");
+    EXPECT_EQ(told("file=/home/x"), "") << "nothing had changed that night";
+    sql("UPDATE Job SET PurgedFiles=0, JobFiles=1; DELETE FROM File WHERE JobId=4");
     EXPECT_EQ(told("file=/etc/a"), "4") << "of a Pool without records of files";
     EXPECT_EQ(selected("client=alpha select current all done"), "1:1-100 3:1-100 4:1-100 5:1-100");
     add_job(6, 'F', 10, {{"/other", 1}});
