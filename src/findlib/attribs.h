@@ -29,7 +29,8 @@ int select_data_stream(FF_PKT* ff_pkt);
 // Writes the extended-attribute text; returns the stream of the attribute record.
 int encode_attribsEx(JCR* jcr, char* attribsEx, FF_PKT* ff_pkt);
 
-// Gives the restored file attr->ofname its owner, mode and times, and closes `ofd`. False when something failed, a late
-// write error included; the job has a message then.
+// Gives the restored file attr->ofname its owner, mode and times, puts it in its place (take_place in create_file.h) and
+// closes `ofd`. False when something failed, a late write error included; the job has a message then.
 bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd);
+// Owner, mode and times alone, of what was restored last (restored_entry in target_folder.h).
 bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr);

@@ -1,7 +1,8 @@
 // The storage daemon: its job record and what belongs to the whole process.
 //
 // A connection's first message decides what it is (daemon/dispatch.cc). A director's connection carries one job: its
-// thread reserves devices, waits for the file daemon and then moves the data.
+// thread reserves devices, waits for the file daemon (daemon/session.cc), talks with it (daemon/fd_session.cc) and then moves
+// the data. On a volume, what a job writes between two labels is called a session as well (volume/append.cc).
 //
 // The road of a backup: daemon/session.cc and fd_session.cc, volume/append.cc, record_write.cc and block_io.cc,
 // device/. On the way append.cc gives each file's attributes to daemon/catalog_requests.cc, which sends them to the

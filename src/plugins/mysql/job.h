@@ -4,6 +4,15 @@
 //     /@MYSQL/INSTANCE/DATABASE/TABLE      the dump of a table
 //     /@MYSQL/INSTANCE/BinLogs/NAME        a binary log
 //     and a folder record behind what lies below it
+//
+// The road of a Full: the file daemon (filed/plugins/plugin_save.cc) calls entry.cc, which goes to the current node
+// (common/plugin_node.h). root_instance.cc begins with the instance, instance_dump.cc runs the dump tool, and dump_nodes.cc
+// gives its output out, a database at a time. Of an Incremental, binlog_nodes.cc gives the logs.
+//
+// That of a restore: filed/plugins/plugin_restore.cc, entry.cc, then dump_nodes.cc, which has the server's client load each dump
+// (dump_text.cc changes it on the way), or binlog_nodes.cc and log_replay.cc. views.cc makes all views at the end.
+//
+// client.h asks the server, commands.h calls its tools.
 #pragma once
 
 #include <chrono>
