@@ -281,7 +281,8 @@ int process_get_runjoblist_request(UAContext* ua) {
                 auto* jcr = static_cast<DirJcr*>(each);
                 if (jcr->getJobType() != request.type() || jcr->JobId == 0 || !jcr->job ||
                     jcr->userid != request.userid() || jcr->is_wjcr) {
-                    LOGMSG(AL_DEBUG, "jobtype=%c,userid=%d,jobid=%d.", jcr->getJobType(), jcr->userid, jcr->JobId.get());
+                    LOGMSG(AL_DEBUG, "jobtype=%c,userid=%d,jobid=%d.", jcr->getJobType(), jcr->userid,
+                           jcr->JobId.get());
                     continue;
                 }
                 fill_running(reply.add_runjobitem(), request, jcr, now);
