@@ -63,20 +63,16 @@ restore_machine "$full" F
 expect_state Full "$guest"
 restore_machine "$differential" D
 expect_state Differential "$guest"
+restore_machine "$full" F
 write_disk "$guest" 1 3000 10
 cp "$(disk_of "$guest")" "$work/Written.0"
 cp "$(disk_of "$guest" 1)" "$work/Written.1"
 second=$(catalog "SELECT FileIndex FROM File WHERE JobId = $differential ORDER BY FileIndex LIMIT 1, 1")
-expect_refusal() {
-    [[ $(end_of_job "$(items=$second start_machine_restore "$differential" D)") == [fE] ]] ||
+for chosen in "" "$second"; do
+    [[ $(end_of_job "$(items=$chosen start_machine_restore "$differential" D)") == [fE] ]] ||
         fail "a Differential is restored on a disk that was written since"
-    expect_state Written "$guest"
-}
-expect_refusal
-echo 2 >"$vsphere/faults/CreateSnapshot_Task" # the one that would tell the next restore what has changed
-[[ $(end_of_job "$(start_machine_restore "$differential" D)") == [fE] ]] || fail "only one disk is restored, and nobody is told"
-[[ ! -e $vsphere/faults/CreateSnapshot_Task ]] || fail "the snapshot didn't fail"
-expect_refusal
+    expect_state Written "$guest" # also the disk that comes first
+done
 
 # It gets one of them back. Where that is restored, somebody's file has its usual name.
 echo "scsi0:2.fileName = \"${later##*/}\"" >>"$folder/$guest.vmx"

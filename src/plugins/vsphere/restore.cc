@@ -89,7 +89,7 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
 
 // One that is there. Its snapshots go, since disks under them can't be replaced; and for a Full the disks that the backup
 // doesn't know, which the restore's own snapshot might not cover.
-bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& first) {
+bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
     const bool is_new = target == 'N';
     if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
     if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
@@ -99,7 +99,7 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session, c
         if (level == 'F') map_[device.uuid] = NOT_RESTORED;
     }
     look_for_changes(context, session);
-    if (!has_place(context, first) || !save_map(context)) return false;
+    if (!have_places(context) || !save_map(context)) return false;
 
     if (!session.RemoveVMAllSnapshot())
         return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots, target_vm_);
@@ -205,6 +205,17 @@ bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
     if (needs_new_disk(device))
         return device_keys_.count(device.controller_key) || fail(context, texts_.no_disks, target_vm_);
     return find_disk(file) || fail(context, texts_.no_map, target_vm_);
+}
+
+// Which of them will come isn't known yet: one that is refused later would leave a machine of two moments. Those that the
+// restore of the Full left out may stay out.
+bool MachineRestore::have_places(bpContext* context) {
+    return std::all_of(devices_.begin(), devices_.end(), [&](const VMDiskDevice& device) {
+        const bool is_saved =
+            std::any_of(sectors_.begin(), sectors_.end(), [&](const auto& each) { return each.uuid == device.uuid; });
+        return !is_saved || (!needs_new_disk(device) && noted(device.uuid) == NOT_RESTORED) ||
+               has_place(context, device);
+    });
 }
 
 // Of a machine that was restored: which of its disks aren't as they were then. That stays noted, whatever becomes of this
@@ -401,7 +412,7 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
     if (!login(context, session)) return false;
     if (is_first) {
         const bool makes_machine = target == 'N' && level == 'F';
-        if (!(makes_machine ? make_machine(context, session) : take_machine(context, session, *device))) return false;
+        if (!(makes_machine ? make_machine(context, session) : take_machine(context, session))) return false;
         target_ = session.vm();
         is_prepared_ = true;
     }

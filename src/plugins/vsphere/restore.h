@@ -69,7 +69,7 @@ private:
     bool login(bpContext* context, CWebSerWrapper& session);
     bool read_state(bpContext* context);
     bool make_machine(bpContext* context, CWebSerWrapper& session);
-    bool take_machine(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& first);
+    bool take_machine(bpContext* context, CWebSerWrapper& session);
     bool place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device);
     bool make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices);
     bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
@@ -87,7 +87,8 @@ private:
     void begin_file(const std::string& file);        // it is about to be written
     bool needs_new_disk(const VMDiskDevice& device) const;
     std::string why_not_on(const VMDiskDevice& device, const std::string& file) const; // empty: the backup fits it
-    bool has_place(bpContext* context, const VMDiskDevice& device);  // asked before anything is changed for it
+    bool has_place(bpContext* context, const VMDiskDevice& device); // asked before anything is changed for it
+    bool have_places(bpContext* context); // all disks of the backup, before the first is written
     const VMDiskDevice* find_origin(const VMDiskDevice& disk) const; // the disk of the backup that it is, or null
     bool read_disks(bpContext* context, CWebSerWrapper& session);
     const VMDiskDevice* find_disk(const std::string& file) const; // that the machine has, or null
