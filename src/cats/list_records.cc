@@ -17,7 +17,7 @@ void list_command(JCR* jcr, B_DB* db, DB_LIST_HANDLER* send, void* ctx, e_list_t
 struct Columns {
     const char* table;
     const char* lines;
-    const char* of(e_list_type type) const { return type == VERT_LIST ? lines : table; }
+    const char* of(e_list_type type) const { return type == LIST_VERTICAL ? lines : table; }
 };
 
 constexpr Columns pool_columns = {
@@ -116,7 +116,7 @@ void db_list_job_records(JCR* jcr, B_DB* db, JOB_DBR* jr, DB_LIST_HANDLER* send,
     std::string by_id = "Job.JobId=" + std::to_string(jr->JobId);
     std::string by_name = std::string("Job.Name='") + name.c_str() + "'";
     std::string by_job = std::string("Job.Job='") + job.c_str() + "'";
-    if (type == VERT_LIST) {
+    if (type == LIST_VERTICAL) {
         std::string condition = jr->JobId != 0 ? by_id : *jr->Name ? by_name : *jr->Job ? by_job : "";
         Mmsg(db->cmd,
              "SELECT STRAIGHT_JOIN "
@@ -143,9 +143,9 @@ void db_list_job_totals(JCR* jcr, B_DB* db, JOB_DBR*, DB_LIST_HANDLER* send, voi
     Mmsg(db->cmd,
          "SELECT  count(*) AS Jobs,sum(JobFiles) AS Files,sum(JobBytes) AS Bytes,Name AS Job FROM Job GROUP BY "
          "Name");
-    list_command(jcr, db, send, ctx, HORZ_LIST);
+    list_command(jcr, db, send, ctx, LIST_HORIZONTAL);
     Mmsg(db->cmd, "SELECT count(*) AS Jobs,sum(JobFiles) AS Files,sum(JobBytes) As Bytes FROM Job");
-    list_command(jcr, db, send, ctx, HORZ_LIST);
+    list_command(jcr, db, send, ctx, LIST_HORIZONTAL);
 }
 
 namespace {
@@ -162,7 +162,7 @@ constexpr char base_files[] =
     "(Path.PathId=File.PathId) WHERE BaseFiles.JobId=%u";
 
 void list_files(JCR* jcr, B_DB* db, const std::string& query, DB_LIST_HANDLER* send, void* ctx) {
-    LIST_CTX list(jcr, db, send, ctx, HORZ_LIST);
+    LIST_CTX list(jcr, db, send, ctx, LIST_HORIZONTAL);
     if (db_big_sql_query(db, query.c_str(), list_result, &list)) {
         list.send_dashes();
     } else { // nobody must take what came so far for all

@@ -128,7 +128,7 @@ int list_result(JCR* jcr, B_DB* db, DB_LIST_HANDLER* send, void* ctx, e_list_typ
         send(ctx, "No results to list.\n");
         return 0;
     }
-    (type == VERT_LIST ? list_lines : list_table)(jcr, db, send, ctx);
+    (type == LIST_VERTICAL ? list_lines : list_table)(jcr, db, send, ctx);
     return rows;
 }
 

@@ -6,8 +6,8 @@
 #include "cats/records.h"
 
 enum e_list_type {
-    HORZ_LIST = 0, // a table
-    VERT_LIST = 1, // a line for each column
+    LIST_HORIZONTAL = 0, // a table
+    LIST_VERTICAL = 1,   // a line for each column
 };
 
 using DB_LIST_HANDLER = void(void* context, const char* text);

@@ -8,7 +8,7 @@ namespace {
 class ListingTest : public CatalogTest {
 protected:
     static void take(void* context, const char* text) { *static_cast<std::string*>(context) += text; }
-    std::string list(const char* query, e_list_type type = HORZ_LIST) {
+    std::string list(const char* query, e_list_type type = LIST_HORIZONTAL) {
         std::string text;
         db_list_sql_query(jcr_, db_, query, take, &text, true, type);
         return text;
@@ -28,8 +28,8 @@ TEST_F(ListingTest, Layouts) {
                                        "| 12,345 | NULL | a    |\n"
                                        "|      7 | NULL | 42   |\n"
                                        "+--------+------+------+\n");
-    EXPECT_EQ(list("SELECT * FROM t", VERT_LIST), " JobId: 12,345\n     n: NULL\n  Text: a\n\n"
-                                                  " JobId: 7\n     n: NULL\n  Text: 42\n\n");
+    EXPECT_EQ(list("SELECT * FROM t", LIST_VERTICAL), " JobId: 12,345\n     n: NULL\n  Text: a\n\n"
+                                                      " JobId: 7\n     n: NULL\n  Text: 42\n\n");
     jcr_->gui = true;
     EXPECT_EQ(list("SELECT JobId FROM t LIMIT 1"), "+--------+\n| JobId  |\n+--------+\n| 12345  |\n+--------+\n");
     jcr_->gui = false;
@@ -59,19 +59,19 @@ TEST_F(ListingTest, Records) {
     POOL_DBR pool;
     MEDIA_DBR media;
     JOB_DBR job;
-    auto pools = [&] { db_list_pool_records(jcr_, db_, &pool, take, &text, HORZ_LIST); };
+    auto pools = [&] { db_list_pool_records(jcr_, db_, &pool, take, &text, LIST_HORIZONTAL); };
     EXPECT_EQ(rows(listed(pools)), 2);
     strcpy(pool.Name, "it's");
     EXPECT_EQ(rows(listed(pools)), 1);
-    EXPECT_EQ(rows(listed([&] { db_list_client_records(jcr_, db_, take, &text, HORZ_LIST); })), 1);
-    auto volumes = [&] { db_list_media_records(jcr_, db_, &media, take, &text, HORZ_LIST); };
+    EXPECT_EQ(rows(listed([&] { db_list_client_records(jcr_, db_, take, &text, LIST_HORIZONTAL); })), 1);
+    auto volumes = [&] { db_list_media_records(jcr_, db_, &media, take, &text, LIST_HORIZONTAL); };
     media.PoolId = 1;
     EXPECT_EQ(rows(listed(volumes)), 2);
     strcpy(media.VolumeName, "c");
     EXPECT_EQ(rows(listed(volumes)), 1);
     for (auto [id, count] : {std::pair(0, 3), {1, 2}}) {
-        EXPECT_EQ(rows(listed([&] { db_list_jobmedia_records(jcr_, db_, id, take, &text, HORZ_LIST); })), count);
-        EXPECT_EQ(listed([&] { db_list_joblog_records(jcr_, db_, id, take, &text, VERT_LIST); }),
+        EXPECT_EQ(rows(listed([&] { db_list_jobmedia_records(jcr_, db_, id, take, &text, LIST_HORIZONTAL); })), count);
+        EXPECT_EQ(listed([&] { db_list_joblog_records(jcr_, db_, id, take, &text, LIST_VERTICAL); }),
                   id ? "    Time: NULL\n LogText: yes\n\n" : "");
     }
 
@@ -84,24 +84,24 @@ TEST_F(ListingTest, Records) {
         for (size_t at = 0; (at = lines.find(" JobId: ", at)) != std::string::npos; at++) found++;
         return found;
     };
-    EXPECT_EQ(rows(jobs(HORZ_LIST)), 3);
-    EXPECT_EQ(count(jobs(VERT_LIST)), 3);
+    EXPECT_EQ(rows(jobs(LIST_HORIZONTAL)), 3);
+    EXPECT_EQ(count(jobs(LIST_VERTICAL)), 3);
     job.limit = 2;
-    EXPECT_EQ(rows(jobs(HORZ_LIST)), 2);
-    EXPECT_EQ(count(jobs(VERT_LIST)), 2);
+    EXPECT_EQ(rows(jobs(LIST_HORIZONTAL)), 2);
+    EXPECT_EQ(count(jobs(LIST_VERTICAL)), 2);
     strcpy(job.Job, "n.2");
-    EXPECT_EQ(rows(jobs(HORZ_LIST)), 1);
-    EXPECT_EQ(count(jobs(VERT_LIST)), 1);
+    EXPECT_EQ(rows(jobs(LIST_HORIZONTAL)), 1);
+    EXPECT_EQ(count(jobs(LIST_VERTICAL)), 1);
     strcpy(job.Name, "n");
-    EXPECT_EQ(rows(jobs(HORZ_LIST)), 2);
-    EXPECT_EQ(count(jobs(VERT_LIST)), 2);
+    EXPECT_EQ(rows(jobs(LIST_HORIZONTAL)), 2);
+    EXPECT_EQ(count(jobs(LIST_VERTICAL)), 2);
     job.JobId = 3;
-    EXPECT_NE(jobs(VERT_LIST).find(": m.3\n"), std::string::npos);
+    EXPECT_NE(jobs(LIST_VERTICAL).find(": m.3\n"), std::string::npos);
     EXPECT_NE(listed([&] { db_list_job_totals(jcr_, db_, &job, take, &text); }).find("|    2 | 4,005 |"),
               std::string::npos)
         << text;
 
-    auto copies = [&](const char* of) { db_list_copies_records(jcr_, db_, 9, of, take, &text, HORZ_LIST); };
+    auto copies = [&](const char* of) { db_list_copies_records(jcr_, db_, 9, of, take, &text, LIST_HORIZONTAL); };
     EXPECT_EQ(listed([&] { copies(nullptr); }).find("The catalog contains copies as follows:\n+"), 0u);
     EXPECT_EQ(listed([&] { copies("1,2"); }).find("These JobIds have copies as follows:\n+"), 0u);
     EXPECT_EQ(listed([&] { copies("2"); }), "");

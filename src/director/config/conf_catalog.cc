@@ -74,7 +74,7 @@ void CatalogCheck::prepare() {
         });
     };
     for_each_pool([&](POOL* pool) {
-        int created = create_pool(nullptr, db, pool, POOL_OP_CREATE, false);
+        int created = create_pool(nullptr, db, pool, POOL_CREATE_OP, false);
         if (created > 0) fresh.insert(pool);
         if (created < 0) {
             EMSG(M_ERROR, -1, "Could not create pool record for %s: %s\n", pool->hdr.name, db_strerror(db));
@@ -84,7 +84,7 @@ void CatalogCheck::prepare() {
         if (fresh.contains(pool)) {
             update_pool_references(nullptr, db, pool);
         } else {
-            create_pool(nullptr, db, pool, POOL_OP_UPDATE);
+            create_pool(nullptr, db, pool, POOL_UPDATE_OP);
         }
     });
     // There may be thousands, and mostly none is new.

@@ -82,14 +82,14 @@ private:
 bool Printer::may_see(int type, const char* name) {
     int acl;
     switch (type) {
-    case R_CLIENT: acl = Client_ACL; break;
-    case R_STORAGE: acl = Storage_ACL; break;
-    case R_SCHEDULE: acl = Schedule_ACL; break;
-    case R_POOL: acl = Pool_ACL; break;
-    case R_FILESET: acl = FileSet_ACL; break;
-    case R_CATALOG: acl = Catalog_ACL; break;
+    case R_CLIENT: acl = CLIENT_ACL; break;
+    case R_STORAGE: acl = STORAGE_ACL; break;
+    case R_SCHEDULE: acl = SCHEDULE_ACL; break;
+    case R_POOL: acl = POOL_ACL; break;
+    case R_FILESET: acl = FILESET_ACL; break;
+    case R_CATALOG: acl = CATALOG_ACL; break;
     case R_JOB:
-    case R_JOBDEFS: acl = Job_ACL; break;
+    case R_JOBDEFS: acl = JOB_ACL; break;
     default: return true;
     }
     return !context || acl_access_ok(static_cast<UAContext*>(context), acl, name);

@@ -242,24 +242,24 @@ struct COUNTER {
 };
 
 enum AclIndex : int {
-    Job_ACL = 0,
-    Client_ACL,
-    Storage_ACL,
-    Schedule_ACL,
-    Run_ACL,
-    Pool_ACL,
-    Command_ACL,
-    FileSet_ACL,
-    Catalog_ACL,
-    Where_ACL,
-    PluginOptions_ACL,
-    Num_ACL,
+    JOB_ACL = 0,
+    CLIENT_ACL,
+    STORAGE_ACL,
+    SCHEDULE_ACL,
+    RUN_ACL,
+    POOL_ACL,
+    COMMAND_ACL,
+    FILESET_ACL,
+    CATALOG_ACL,
+    WHERE_ACL,
+    PLUGIN_OPTIONS_ACL,
+    NUM_ACL,
 };
 
 struct CONSOLE {
     RES hdr;
     char* password; // MD5 hex text
-    alist* ACL_lists[Num_ACL];
+    alist* ACL_lists[NUM_ACL];
     char* tlscacertificatefile;
     char* tlscacertificatedir;
     char* tlscertificate;

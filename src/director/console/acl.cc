@@ -19,7 +19,7 @@ bool acl_access_ok(UAContext* ua, int acl, const char* item) {
 }
 
 bool acl_access_ok(UAContext* ua, int acl, const char* item, int len) {
-    const bool is_any_text = acl == Where_ACL || acl == PluginOptions_ACL;
+    const bool is_any_text = acl == WHERE_ACL || acl == PLUGIN_OPTIONS_ACL;
     if (!is_any_text && !is_name_valid(item)) {
         DMSG(debug, "Access denied for item=%s\n", item);
         return false;
@@ -29,7 +29,7 @@ bool acl_access_ok(UAContext* ua, int acl, const char* item, int len) {
         return true;
     }
     const alist* list = ua->console_res->ACL_lists[acl];
-    if (!list) return acl == Where_ACL && len == 0;
+    if (!list) return acl == WHERE_ACL && len == 0;
     if (allows_all(list)) return true;
     for (const char* entry : items_of<const char>(list)) {
         if (strcasecmp(entry, item) == 0) {

@@ -177,7 +177,7 @@ bool invalid_command(UAContext* ua) {
 template<class Row>
 bool may_run(UAContext* ua, const Row* row, const char* always) {
     if (!row || !row->handler) return false;
-    if (strcmp(ua->argk[0], always) != 0 && !acl_access_ok(ua, Command_ACL, ua->argk[0])) return false;
+    if (strcmp(ua->argk[0], always) != 0 && !acl_access_ok(ua, COMMAND_ACL, ua->argk[0])) return false;
     if (ua->runscript && !row->in_runscript) {
         ua->error_msg("Can't use %s command in a runscript", ua->argk[0]);
         return false;

@@ -217,7 +217,7 @@ struct CatalogIds {
 };
 
 // --- Records of pools and volumes (volumes/pool_records.cc, volumes/label.cc) ---------------------------------------
-enum e_pool_op { POOL_OP_UPDATE, POOL_OP_CREATE };
+enum e_pool_op { POOL_UPDATE_OP, POOL_CREATE_OP };
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op);
 bool set_pooldbr_references(DirJcr* jcr, B_DB* db, POOL_DBR* pr, POOL* pool);
 int update_pool_references(DirJcr* jcr, B_DB* db, POOL* pool);

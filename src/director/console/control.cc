@@ -83,7 +83,7 @@ static void do_en_disable_cmd(UAContext* ua, bool enable) {
         job = select_enable_disable_job_resource(ua, enable);
         if (!job) return;
     }
-    if (!acl_access_ok(ua, Job_ACL, job->hdr.name)) {
+    if (!acl_access_ok(ua, JOB_ACL, job->hdr.name)) {
         ua->error_msg("Unauthorized command from this console.\n");
         return;
     }
@@ -171,7 +171,7 @@ void wait_for_job(UAContext* ua, JobId_t JobId) {
     JOB_DBR jr;
     jr.JobId = JobId;
     bool known = db_get_job_record(ua->jcr, ua->db, &jr);
-    if (known && !acl_access_ok(ua, Job_ACL, jr.Name)) {
+    if (known && !acl_access_ok(ua, JOB_ACL, jr.Name)) {
         ua->error_msg("ERR: Job was not found\n");
         return;
     }

@@ -117,13 +117,13 @@ bool set_debug_of_argument(UAContext* ua, int i, const DebugSettings& settings) 
         return true;
     }
     if (is("client") || is("fd")) {
-        auto* client = named_resource<CLIENT>(ua, R_CLIENT, Client_ACL, ua->argv[i]);
+        auto* client = named_resource<CLIENT>(ua, R_CLIENT, CLIENT_ACL, ua->argv[i]);
         if (!client) client = select_client_resource(ua);
         if (client) do_client_setdebug(ua, client, settings);
         return client != nullptr;
     }
     if (is("store") || is("storage") || is("sd")) {
-        auto* store = named_resource<STORE>(ua, R_STORAGE, Storage_ACL, ua->argv[i]);
+        auto* store = named_resource<STORE>(ua, R_STORAGE, STORAGE_ACL, ua->argv[i]);
         if (!store) store = get_storage_resource(ua, false, true);
         if (store) do_storage_setdebug(ua, store, settings);
         return store != nullptr;
@@ -259,7 +259,7 @@ int setbwlimit_cmd(UAContext* ua, const char*) {
 // For clients whose address changes: their own console calls from there. Until the next reload.
 int setip_cmd(UAContext* ua, const char*) {
     const char* name = ua->console_res ? ua->console_res->hdr.name : nullptr;
-    if (!name || !acl_access_ok(ua, Client_ACL, name)) {
+    if (!name || !acl_access_ok(ua, CLIENT_ACL, name)) {
         ua->error_msg("Unauthorized command from this console.\n");
         return 1;
     }

@@ -35,8 +35,8 @@ std::vector<T*> distinct_daemons(UAContext* ua, int type, int acl, int32_t T::*p
     return daemons;
 }
 inline std::vector<STORE*> storage_daemons(UAContext* ua) {
-    return distinct_daemons(ua, R_STORAGE, Storage_ACL, &STORE::sdport);
+    return distinct_daemons(ua, R_STORAGE, STORAGE_ACL, &STORE::sdport);
 }
 inline std::vector<CLIENT*> file_daemons(UAContext* ua) {
-    return distinct_daemons(ua, R_CLIENT, Client_ACL, &CLIENT::fdport);
+    return distinct_daemons(ua, R_CLIENT, CLIENT_ACL, &CLIENT::fdport);
 }

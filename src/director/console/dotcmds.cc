@@ -75,30 +75,30 @@ int send_names(UAContext* ua, int type, int acl, bool (*filter)(const RES* resou
 
 int jobscmd(UAContext* ua, const char*) {
     int i = find_arg_with_value(ua, "type");
-    if (i < 0) return send_names(ua, R_JOB, Job_ACL);
+    if (i < 0) return send_names(ua, R_JOB, JOB_ACL);
     auto is_type = [](const RES* job, const char* type) {
         return reinterpret_cast<const JOB*>(job)->type == static_cast<unsigned char>(*type);
     };
-    return send_names(ua, R_JOB, Job_ACL, is_type, ua->argv[i]);
+    return send_names(ua, R_JOB, JOB_ACL, is_type, ua->argv[i]);
 }
 
 int clientscmd(UAContext* ua, const char*) {
-    return send_names(ua, R_CLIENT, Client_ACL);
+    return send_names(ua, R_CLIENT, CLIENT_ACL);
 }
 int storagecmd(UAContext* ua, const char*) {
-    return send_names(ua, R_STORAGE, Storage_ACL);
+    return send_names(ua, R_STORAGE, STORAGE_ACL);
 }
 int poolscmd(UAContext* ua, const char*) {
-    return send_names(ua, R_POOL, Pool_ACL);
+    return send_names(ua, R_POOL, POOL_ACL);
 }
 int filesetscmd(UAContext* ua, const char*) {
-    return send_names(ua, R_FILESET, FileSet_ACL);
+    return send_names(ua, R_FILESET, FILESET_ACL);
 }
 int schedulescmd(UAContext* ua, const char*) {
-    return send_names(ua, R_SCHEDULE, Schedule_ACL);
+    return send_names(ua, R_SCHEDULE, SCHEDULE_ACL);
 }
 int catalogscmd(UAContext* ua, const char*) {
-    return send_names(ua, R_CATALOG, Catalog_ACL);
+    return send_names(ua, R_CATALOG, CATALOG_ACL);
 }
 int msgscmd(UAContext* ua, const char*) {
     return send_names(ua, R_MSGS, NO_ACL);
@@ -170,7 +170,7 @@ int backupscmd(UAContext* ua, const char*) {
     const char* client = ua->argv[1];
     const char* fileset = ua->argv[2];
     if (!client || !fileset) return 1;
-    if (!acl_access_ok(ua, Client_ACL, client) || !acl_access_ok(ua, FileSet_ACL, fileset)) {
+    if (!acl_access_ok(ua, CLIENT_ACL, client) || !acl_access_ok(ua, FILESET_ACL, fileset)) {
         ua->error_msg("Access to specified Client or FileSet not allowed.\n");
         return 1;
     }
@@ -353,9 +353,9 @@ void send_defaults_of(UAContext* ua, int type, int acl) {
 int defaultscmd(UAContext* ua, const char*) {
     if (ua->argc != 2 || !ua->argv[1]) return 1;
     const char* kind = ua->argk[1];
-    if (strcmp(kind, "job") == 0) send_defaults_of<JOB>(ua, R_JOB, Job_ACL);
-    if (strcmp(kind, "client") == 0) send_defaults_of<CLIENT>(ua, R_CLIENT, Client_ACL);
-    if (strcmp(kind, "storage") == 0) send_defaults_of<STORE>(ua, R_STORAGE, Storage_ACL);
-    if (strcmp(kind, "pool") == 0) send_defaults_of<POOL>(ua, R_POOL, Pool_ACL);
+    if (strcmp(kind, "job") == 0) send_defaults_of<JOB>(ua, R_JOB, JOB_ACL);
+    if (strcmp(kind, "client") == 0) send_defaults_of<CLIENT>(ua, R_CLIENT, CLIENT_ACL);
+    if (strcmp(kind, "storage") == 0) send_defaults_of<STORE>(ua, R_STORAGE, STORAGE_ACL);
+    if (strcmp(kind, "pool") == 0) send_defaults_of<POOL>(ua, R_POOL, POOL_ACL);
     return 1;
 }

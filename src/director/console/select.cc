@@ -25,17 +25,17 @@ struct ResourceList {
     const char* question;
 };
 
-constexpr ResourceList jobs{R_JOB, Job_ACL, "The defined Job resources are:\n", "Job", "Select Job resource"};
-constexpr ResourceList restore_jobs{R_JOB, Job_ACL, "The defined Restore Job resources are:\n", "Job",
+constexpr ResourceList jobs{R_JOB, JOB_ACL, "The defined Job resources are:\n", "Job", "Select Job resource"};
+constexpr ResourceList restore_jobs{R_JOB, JOB_ACL, "The defined Restore Job resources are:\n", "Job",
                                     "Select Restore Job"};
-constexpr ResourceList clients{R_CLIENT, Client_ACL, "The defined Client resources are:\n", "Client",
+constexpr ResourceList clients{R_CLIENT, CLIENT_ACL, "The defined Client resources are:\n", "Client",
                                "Select Client (File daemon) resource"};
-constexpr ResourceList filesets{R_FILESET, FileSet_ACL, "The defined FileSet resources are:\n", "FileSet",
+constexpr ResourceList filesets{R_FILESET, FILESET_ACL, "The defined FileSet resources are:\n", "FileSet",
                                 "Select FileSet resource"};
-constexpr ResourceList pools{R_POOL, Pool_ACL, "The defined Pool resources are:\n", "Pool", "Select Pool resource"};
-constexpr ResourceList storages{R_STORAGE, Storage_ACL, "The defined Storage resources are:\n", "Storage",
+constexpr ResourceList pools{R_POOL, POOL_ACL, "The defined Pool resources are:\n", "Pool", "Select Pool resource"};
+constexpr ResourceList storages{R_STORAGE, STORAGE_ACL, "The defined Storage resources are:\n", "Storage",
                                 "Select Storage resource"};
-constexpr ResourceList catalogs{R_CATALOG, Catalog_ACL, "The defined Catalog resources are:\n", "Catalog",
+constexpr ResourceList catalogs{R_CATALOG, CATALOG_ACL, "The defined Catalog resources are:\n", "Catalog",
                                 "Select Catalog resource"};
 
 // `offered` may leave out resources; `value_of` gives a choice a value, and only one of equal values is offered.
@@ -121,7 +121,7 @@ CAT* get_catalog_resource(UAContext* ua) {
     }
     if (!first) {
         ua->error_msg("Could not find a Catalog resource\n");
-    } else if (!acl_access_ok(ua, Catalog_ACL, first->hdr.name)) {
+    } else if (!acl_access_ok(ua, CATALOG_ACL, first->hdr.name)) {
         ua->error_msg("You must specify a \"use <catalog-name>\" command before continuing.\n");
         return nullptr;
     }
@@ -157,9 +157,9 @@ bool is_named_resource_usable(UAContext* ua, int type) {
         const char* keywords[2];
         const char* name;
     } kinds[] = {
-        {R_CLIENT, Client_ACL, {"client", "fd"}, "Client"},
-        {R_POOL, Pool_ACL, {"pool", "pool"}, "Pool"},
-        {R_STORAGE, Storage_ACL, {"storage", "sd"}, "Storage"},
+        {R_CLIENT, CLIENT_ACL, {"client", "fd"}, "Client"},
+        {R_POOL, POOL_ACL, {"pool", "pool"}, "Pool"},
+        {R_STORAGE, STORAGE_ACL, {"storage", "sd"}, "Storage"},
     };
     for (const auto& kind : kinds) {
         for (const char* keyword : kind.keywords) {
@@ -184,7 +184,7 @@ STORE* storage_of(UAContext* ua, JCR* job) {
     auto* current = storage ? reinterpret_cast<STORE*>(GetResWithName(R_STORAGE, storage->hdr.name))
                             : nullptr; // the job's own may go
     free_jcr(job);
-    if (current && acl_access_ok(ua, Storage_ACL, current->hdr.name)) return current;
+    if (current && acl_access_ok(ua, STORAGE_ACL, current->hdr.name)) return current;
     ua->wrong_name = true;
     return nullptr;
 }
@@ -256,7 +256,7 @@ STORE* get_storage_resource(UAContext* ua, bool use_default, bool unique) {
     const char* name = found.name;
     if (name && *name && *name != '?') {
         ua->wrong_name = true;
-        if (acl_access_ok(ua, Storage_ACL, name)) {
+        if (acl_access_ok(ua, STORAGE_ACL, name)) {
             if (RES* storage = GetResWithName(R_STORAGE, name)) {
                 ua->wrong_name = false;
                 return reinterpret_cast<STORE*>(storage);

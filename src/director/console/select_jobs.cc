@@ -13,7 +13,7 @@
 namespace {
 
 bool may_steer(UAContext* ua, JCR* jcr) {
-    return dir(jcr)->job && acl_access_ok(ua, Job_ACL, dir(jcr)->job->hdr.name);
+    return dir(jcr)->job && acl_access_ok(ua, JOB_ACL, dir(jcr)->job->hdr.name);
 }
 
 // The director's own records are no jobs, and the writing half of a copy ends with the job that it belongs to.

@@ -45,7 +45,7 @@ bool select_client_dbr(UAContext* ua, CLIENT_DBR* cr) {
     for (uint32_t id : ids) {
         CLIENT_DBR other;
         other.ClientId = id;
-        if (!db_get_client_record(ua->jcr, ua->db, &other) || !acl_access_ok(ua, Client_ACL, other.Name)) continue;
+        if (!db_get_client_record(ua->jcr, ua->db, &other) || !acl_access_ok(ua, CLIENT_ACL, other.Name)) continue;
         add_prompt(ua, other.Name);
     }
     CLIENT_DBR chosen;
@@ -64,7 +64,7 @@ bool get_client_dbr(UAContext* ua, CLIENT_DBR* cr) {
         ua->error_msg("Could not find Client %s: ERR=%s", cr->Name, db_strerror(ua->db));
         ua->wrong_name = true;
     }
-    if (const char* name = allowed_value(ua, Client_ACL, {"client", "fd"})) {
+    if (const char* name = allowed_value(ua, CLIENT_ACL, {"client", "fd"})) {
         cr->ClientId = 0;
         bstrncpy(cr->Name, name);
         if (db_get_client_record(ua->jcr, ua->db, cr)) {
@@ -80,7 +80,7 @@ bool get_client_dbr(UAContext* ua, CLIENT_DBR* cr) {
 // --- Pools ----------------------------------------------------------------------------------------------------------
 
 bool select_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
-    if (const char* name = allowed_value(ua, Pool_ACL, {argk})) {
+    if (const char* name = allowed_value(ua, POOL_ACL, {argk})) {
         pr->PoolId = 0;
         bstrncpy(pr->Name, name);
         if (db_get_pool_numvols(ua->jcr, ua->db, pr)) {
@@ -105,7 +105,7 @@ bool select_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
     for (uint32_t id : ids) {
         POOL_DBR other;
         other.PoolId = id;
-        if (!db_get_pool_record(ua->jcr, ua->db, &other) || !acl_access_ok(ua, Pool_ACL, other.Name)) continue;
+        if (!db_get_pool_record(ua->jcr, ua->db, &other) || !acl_access_ok(ua, POOL_ACL, other.Name)) continue;
         add_prompt(ua, other.Name);
     }
     POOL_DBR chosen;
@@ -125,7 +125,7 @@ bool select_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
 
 bool get_pool_dbr(UAContext* ua, POOL_DBR* pr, const char* argk) {
     if (pr->Name[0]) {
-        if (db_get_pool_numvols(ua->jcr, ua->db, pr) && acl_access_ok(ua, Pool_ACL, pr->Name)) return true;
+        if (db_get_pool_numvols(ua->jcr, ua->db, pr) && acl_access_ok(ua, POOL_ACL, pr->Name)) return true;
         ua->error_msg("Could not find Pool \"%s\": ERR=%s", pr->Name, db_strerror(ua->db));
         ua->wrong_name = true;
     }
@@ -152,7 +152,7 @@ static bool ask_for_volume(UAContext* ua, MEDIA_DBR* mr) {
         if (!view.db()) return false;
         MEDIA_DBR all;
         all.PoolId = pr.PoolId;
-        db_list_media_records(ua->jcr, view.db(), &all, prtit, ua, HORZ_LIST);
+        db_list_media_records(ua->jcr, view.db(), &all, prtit, ua, LIST_HORIZONTAL);
     }
     if (!get_cmd(ua, "Enter *MediaId or Volume name: ")) return false;
     if (ua->cmd[0] == '*' && is_an_integer(ua->cmd + 1)) {
@@ -172,7 +172,7 @@ static bool get_pool_of(UAContext* ua, const MEDIA_DBR* mr, POOL_DBR* pr) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
-    if (!acl_access_ok(ua, Pool_ACL, pr->Name)) {
+    if (!acl_access_ok(ua, POOL_ACL, pr->Name)) {
         ua->error_msg("No access to Pool \"%s\"\n", pr->Name);
         return false;
     }
@@ -203,7 +203,7 @@ static bool find_job(UAContext* ua, JOB_DBR* jr) {
         pm_strcpy(ua->errmsg, db_strerror(ua->db));
         return false;
     }
-    if (!acl_access_ok(ua, Job_ACL, jr->Name)) {
+    if (!acl_access_ok(ua, JOB_ACL, jr->Name)) {
         Mmsg(ua->errmsg, "No authorization for Job \"%s\"\n", jr->Name);
         return false;
     }
@@ -230,7 +230,7 @@ uint32_t get_job_dbr(UAContext* ua, JOB_DBR* jr) {
     {
         CatalogView view(ua);
         if (!view.db()) return 0;
-        db_list_job_records(ua->jcr, view.db(), jr, prtit, ua, HORZ_LIST);
+        db_list_job_records(ua->jcr, view.db(), jr, prtit, ua, LIST_HORIZONTAL);
     }
     if (!get_pint(ua, "Enter the JobId to select: ")) return 0;
     jr->JobId = to_jobid(ua->int64_value);

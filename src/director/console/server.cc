@@ -140,7 +140,7 @@ void follow_configuration(UAContext* ua) {
 }
 
 void tell_about_messages(UAContext* ua) {
-    if (!console_msg_pending || !acl_access_ok(ua, Command_ACL, "messages")) return;
+    if (!console_msg_pending || !acl_access_ok(ua, COMMAND_ACL, "messages")) return;
     if (ua->auto_display) {
         if (has_hung_up(ua)) return; // they wait for somebody who sees them
         pm_strcpy(ua->cmd, "messages");
@@ -403,24 +403,24 @@ bool open_client_db(UAContext* ua) {
         return false;
     };
     if (const char* name = value_of_arg(ua, "catalog")) {
-        if (!may_use(Catalog_ACL, "Catalog", name)) return false;
+        if (!may_use(CATALOG_ACL, "Catalog", name)) return false;
         if (RES* catalog = GetResWithName(R_CATALOG, name)) return use_catalog(ua, reinterpret_cast<CAT*>(catalog));
     }
     CLIENT* client = nullptr;
     if (const char* name = value_of_arg(ua, "client")) {
-        if (!may_use(Client_ACL, "Client", name)) return false;
+        if (!may_use(CLIENT_ACL, "Client", name)) return false;
         client = reinterpret_cast<CLIENT*>(GetResWithName(R_CLIENT, name));
     }
     if (!client) {
         const char* name = value_of_arg(ua, "job");
         if (!name) return open_db(ua);
-        if (!may_use(Job_ACL, "Job", name)) return false;
+        if (!may_use(JOB_ACL, "Job", name)) return false;
         auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, name));
         if (!job) return open_db(ua);
         client = job->client;
     }
     if (!client || !client->catalog) return open_db(ua);
-    if (!may_use(Catalog_ACL, "Catalog", client->catalog->hdr.name)) return false;
+    if (!may_use(CATALOG_ACL, "Catalog", client->catalog->hdr.name)) return false;
     return use_catalog(ua, client->catalog);
 }
 

@@ -308,7 +308,7 @@ int process_cancel_job_request(UAContext* ua) {
                 return static_cast<int>(NOT_RUNNING);
             }
             int error = MGMT_OK;
-            if (jcr->job && !acl_access_ok(ua, Job_ACL, jcr->job->hdr.name)) {
+            if (jcr->job && !acl_access_ok(ua, JOB_ACL, jcr->job->hdr.name)) {
                 error = failure("Unauthorized command from this console.", NOT_RUNNING);
             } else if (cancel_job(ua, jcr)) {
                 LOGMSG(AL_DEBUG, "cancel job %d success.", request.jobid());

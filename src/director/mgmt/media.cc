@@ -139,7 +139,7 @@ private:
             reply_.add_loglist(log_list_line("StorageUnit \"%s\": not found.", name.c_str()));
             return MGMT_NO_STORAGE;
         }
-        if (!acl_access_ok(ua_, Storage_ACL, store->hdr.name)) {
+        if (!acl_access_ok(ua_, STORAGE_ACL, store->hdr.name)) {
             tell(AL_ERROR, "No authorization. store \"%s\".", store->hdr.name);
             return MGMT_NOT_ALLOWED;
         }

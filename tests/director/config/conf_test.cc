@@ -150,9 +150,9 @@ TEST_F(Config, EveryResourceTypeIsReadAndLinked) {
     EXPECT_EQ(counter->wrapcounter->maximum, INT32_MAX);
 
     auto* console = get<CONSOLE>(R_CONSOLE, "oper");
-    EXPECT_THAT(texts(console->ACL_lists[Job_ACL]), ElementsAre("Nightly", "Copy 1", "Restore"));
-    EXPECT_THAT(texts(console->ACL_lists[Where_ACL]), ElementsAre("*all*"));
-    EXPECT_FALSE(console->ACL_lists[Pool_ACL]);
+    EXPECT_THAT(texts(console->ACL_lists[JOB_ACL]), ElementsAre("Nightly", "Copy 1", "Restore"));
+    EXPECT_THAT(texts(console->ACL_lists[WHERE_ACL]), ElementsAre("*all*"));
+    EXPECT_FALSE(console->ACL_lists[POOL_ACL]);
 
     EXPECT_EQ(get<CAT>(R_CATALOG, "Cat")->multipleconnections, 0u);
     EXPECT_STREQ(get<CAT>(R_CATALOG, "Cat")->password, "catpw");

@@ -97,26 +97,26 @@ TEST_F(Dialogue, AccessLists) {
     everything.append(const_cast<char*>("*ALL*"));
     for (const char* entry : {"*all*", "alpha", "/tmp/x"}) some.append(const_cast<char*>(entry));
     CONSOLE console = {};
-    console.ACL_lists[Client_ACL] = &everything;
-    console.ACL_lists[Job_ACL] = &some;
+    console.ACL_lists[CLIENT_ACL] = &everything;
+    console.ACL_lists[JOB_ACL] = &some;
     const struct {
         bool limited;
         int acl;
         const char* name;
         bool allowed;
     } cases[] = {
-        {false, Job_ACL, "any", true},    {false, Job_ACL, "a/b", false}, {false, Where_ACL, "/a/b", true},
-        {true, Client_ACL, "any", true},  {true, Job_ACL, "ALPHA", true}, {true, Job_ACL, "beta", false},
-        {true, Client_ACL, "a;b", false}, {true, Pool_ACL, "any", false}, {true, Where_ACL, "", true},
-        {true, Where_ACL, "/tmp", false},
+        {false, JOB_ACL, "any", true},    {false, JOB_ACL, "a/b", false}, {false, WHERE_ACL, "/a/b", true},
+        {true, CLIENT_ACL, "any", true},  {true, JOB_ACL, "ALPHA", true}, {true, JOB_ACL, "beta", false},
+        {true, CLIENT_ACL, "a;b", false}, {true, POOL_ACL, "any", false}, {true, WHERE_ACL, "", true},
+        {true, WHERE_ACL, "/tmp", false},
     };
     for (const auto& one : cases) {
         ua_->console_res = one.limited ? &console : nullptr;
         EXPECT_EQ(acl_access_ok(ua_, one.acl, one.name), one.allowed) << one.acl << " " << one.name;
     }
-    EXPECT_FALSE(have_restricted_acl(ua_, Client_ACL));
-    EXPECT_TRUE(have_restricted_acl(ua_, Job_ACL));
-    EXPECT_FALSE(have_restricted_acl(ua_, Pool_ACL));
+    EXPECT_FALSE(have_restricted_acl(ua_, CLIENT_ACL));
+    EXPECT_TRUE(have_restricted_acl(ua_, JOB_ACL));
+    EXPECT_FALSE(have_restricted_acl(ua_, POOL_ACL));
     ua_->console_res = nullptr;
 }
 

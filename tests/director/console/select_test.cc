@@ -182,10 +182,10 @@ TEST_F(Selecting, APoolRecordFollowsItsResource) {
 
     POOL_DBR pr;
     pr.NumVols = 7; // more than the resource allows now
-    set_pooldbr_from_poolres(&pr, weekly, POOL_OP_UPDATE);
+    set_pooldbr_from_poolres(&pr, weekly, POOL_UPDATE_OP);
     EXPECT_EQ(pr.MaxVols, 7u);
     weekly->maximumvolumes = 0;
-    set_pooldbr_from_poolres(&pr, weekly, POOL_OP_UPDATE);
+    set_pooldbr_from_poolres(&pr, weekly, POOL_UPDATE_OP);
     EXPECT_EQ(pr.MaxVols, 0u);
 }
 

@@ -41,7 +41,7 @@ bool choose_client_and_pool(UAContext* ua, const char* name, utime_t CLIENT::*of
 bool may_use_pool(UAContext* ua, DBId_t PoolId) {
     POOL_DBR pool;
     pool.PoolId = PoolId;
-    return db_get_pool_record(ua->jcr, ua->db, &pool) && acl_access_ok(ua, Pool_ACL, pool.Name);
+    return db_get_pool_record(ua->jcr, ua->db, &pool) && acl_access_ok(ua, POOL_ACL, pool.Name);
 }
 
 // The conditions that the arguments add to the search for expired volumes. False: the console was told what is wrong.
@@ -49,7 +49,7 @@ bool build_volume_filter(UAContext* ua, std::string& filter) {
     if (int i = find_arg_with_value(ua, "pool"); i >= 0) {
         POOL_DBR pool;
         bstrncpy(pool.Name, ua->argv[i]);
-        if (!acl_access_ok(ua, Pool_ACL, pool.Name)) {
+        if (!acl_access_ok(ua, POOL_ACL, pool.Name)) {
             ua->error_msg("No access to Pool \"%s\"\n", pool.Name);
             return false;
         }

@@ -31,7 +31,7 @@ bool choose_job(UAContext* ua, JOB_DBR* jr) {
         if (name >= 0) bstrncpy(named.Job, ua->argv[name]);
         if (number >= 0) named.JobId = to_jobid(str_to_int64(ua->argv[number]));
         if ((number >= 0 && !is_an_integer(ua->argv[number])) || !db_get_job_record(ua->jcr, ua->db, &named) ||
-            !acl_access_ok(ua, Job_ACL, named.Name)) {
+            !acl_access_ok(ua, JOB_ACL, named.Name)) {
             ua->error_msg("Could not find Job \"%s\": ERR=%s", ua->argv[number >= 0 ? number : name],
                           db_strerror(ua->db));
             return false;
@@ -197,7 +197,7 @@ bool may_truncate(UAContext* ua, const Truncation& t, const MEDIA_DBR& mr) {
     if (strcmp(mr.VolStatus, "Purged") != 0) return false; // a job was faster
     POOL_DBR pool;
     pool.PoolId = mr.PoolId;
-    return db_get_pool_record(ua->jcr, ua->db, &pool) && acl_access_ok(ua, Pool_ACL, pool.Name);
+    return db_get_pool_record(ua->jcr, ua->db, &pool) && acl_access_ok(ua, POOL_ACL, pool.Name);
 }
 
 bool truncate_volumes(UAContext* ua, const Truncation& t) {

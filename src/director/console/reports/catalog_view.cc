@@ -18,8 +18,8 @@ bool may_see_owner(UAContext* ua, char** row) {
     auto allowed = [ua](int acl, const char* id, const char* name) {
         return !id || strcmp(id, "0") == 0 || (name && acl_access_ok(ua, acl, name));
     };
-    return acl_access_ok(ua, Job_ACL, row[0]) && allowed(Client_ACL, row[1], row[3]) &&
-           allowed(FileSet_ACL, row[2], row[4]);
+    return acl_access_ok(ua, JOB_ACL, row[0]) && allowed(CLIENT_ACL, row[1], row[3]) &&
+           allowed(FILESET_ACL, row[2], row[4]);
 }
 
 } // namespace
@@ -55,7 +55,7 @@ CatalogView::~CatalogView() {
 bool CatalogView::hide_rows() {
     // The copies must not lock the rows that jobs change meanwhile.
     return db_sql_query(db_, "SET SESSION TRANSACTION ISOLATION LEVEL READ COMMITTED") && hide_jobs() &&
-           hide_names("Client", "ClientId", Client_ACL) && hide_names("Pool", "PoolId", Pool_ACL) &&
+           hide_names("Client", "ClientId", CLIENT_ACL) && hide_names("Pool", "PoolId", POOL_ACL) &&
            db_sql_query(db_, "CREATE TEMPORARY TABLE Media (PRIMARY KEY (MediaId)) AS SELECT Media.* FROM Media JOIN "
                              "Pool USING (PoolId)");
 }

@@ -211,7 +211,7 @@ int days_to_look_ahead(UAContext* ua) {
 JOB* choose_job(UAContext* ua) {
     int i = find_arg_with_value(ua, "job");
     if (i < 0) return select_job_resource(ua);
-    bool allowed = acl_access_ok(ua, Job_ACL, ua->argv[i]);
+    bool allowed = acl_access_ok(ua, JOB_ACL, ua->argv[i]);
     JOB* job = allowed ? reinterpret_cast<JOB*>(GetResWithName(R_JOB, ua->argv[i])) : nullptr;
     if (job) return job;
     Jmsg(ua->jcr, M_ERROR, 0, "%s is not a job name.\n", ua->argv[i]);
@@ -287,12 +287,12 @@ void do_list_cmd(UAContext* ua, e_list_type type) {
 } // namespace
 
 int list_cmd(UAContext* ua, const char*) {
-    do_list_cmd(ua, HORZ_LIST);
+    do_list_cmd(ua, LIST_HORIZONTAL);
     return 1;
 }
 
 int llist_cmd(UAContext* ua, const char*) {
-    do_list_cmd(ua, VERT_LIST);
+    do_list_cmd(ua, LIST_VERTICAL);
     return 1;
 }
 
@@ -329,7 +329,7 @@ private:
 void show_disabled(UAContext* ua, const ConfigGeneration* configuration) {
     bool any = false;
     for (RES* resource = first_resource(configuration, R_JOB); resource; resource = resource->next) {
-        if (!acl_access_ok(ua, Job_ACL, resource->name) || reinterpret_cast<JOB*>(resource)->enabled) continue;
+        if (!acl_access_ok(ua, JOB_ACL, resource->name) || reinterpret_cast<JOB*>(resource)->enabled) continue;
         if (!any) ua->send_msg("Disabled Jobs:\n");
         any = true;
         ua->send_msg("   %s\n", resource->name);

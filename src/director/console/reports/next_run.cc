@@ -69,7 +69,7 @@ bool open_catalog(DirJcr* jcr) {
 bool find_or_create_pool(DirJcr* jcr, POOL_DBR* pr) {
     bstrncpy(pr->Name, jcr->pool->hdr.name);
     if (db_get_pool_record(jcr, jcr->db, pr)) return true;
-    if (create_pool(jcr, jcr->db, jcr->pool, POOL_OP_CREATE) >= 0) {
+    if (create_pool(jcr, jcr->db, jcr->pool, POOL_CREATE_OP) >= 0) {
         Jmsg(jcr, M_INFO, 0, "Pool %s created in database.\n", pr->Name);
         if (db_get_pool_record(jcr, jcr->db, pr)) return true;
     }

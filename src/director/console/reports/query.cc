@@ -150,8 +150,8 @@ void run_query(UAContext* ua, B_DB* db, const Query& query) {
         std::string statement = query.prompts.empty() ? text : substitute_prompts(ua, text, query.prompts);
         if (statement.empty()) continue;
         if (statement[0] == '!') {
-            db_list_sql_query(ua->jcr, db, statement.c_str() + 1, prtit, ua, false, VERT_LIST);
-        } else if (db_list_sql_query(ua->jcr, db, statement.c_str(), prtit, ua, true, HORZ_LIST)) {
+            db_list_sql_query(ua->jcr, db, statement.c_str() + 1, prtit, ua, false, LIST_VERTICAL);
+        } else if (db_list_sql_query(ua->jcr, db, statement.c_str(), prtit, ua, true, LIST_HORIZONTAL)) {
             continue;
         } else if (query.unfinished && &text == &query.statements.back()) {
             ua->error_msg("%s\n", statement.c_str());
@@ -189,7 +189,7 @@ int sqlquerycmd(UAContext* ua, const char*) {
         statement += ua->cmd;
         if (statement.back() != ';') continue;
         statement.pop_back();
-        db_list_sql_query(ua->jcr, ua->db, statement.c_str(), prtit, ua, true, HORZ_LIST);
+        db_list_sql_query(ua->jcr, ua->db, statement.c_str(), prtit, ua, true, LIST_HORIZONTAL);
         statement.clear();
     }
     ua->send_msg("End query mode.\n");

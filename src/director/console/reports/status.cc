@@ -54,7 +54,7 @@ namespace {
 
 // `what` is null for the whole report.
 void do_client_status(UAContext* ua, CLIENT* client, const char* what) {
-    if (!acl_access_ok(ua, Client_ACL, client->hdr.name)) {
+    if (!acl_access_ok(ua, CLIENT_ACL, client->hdr.name)) {
         ua->error_msg("No authorization for Client \"%s\"\n", client->hdr.name);
         return;
     }
@@ -83,12 +83,12 @@ std::string device_argument(UAContext* ua) {
 }
 
 void do_storage_status(UAContext* ua, STORE* store, const char* what) {
-    if (!acl_access_ok(ua, Storage_ACL, store->hdr.name)) {
+    if (!acl_access_ok(ua, STORAGE_ACL, store->hdr.name)) {
         ua->error_msg("No authorization for Storage \"%s\"\n", store->hdr.name);
         return;
     }
     // The report names the jobs of all clients.
-    if (have_restricted_acl(ua, Client_ACL) || have_restricted_acl(ua, Job_ACL)) {
+    if (have_restricted_acl(ua, CLIENT_ACL) || have_restricted_acl(ua, JOB_ACL)) {
         ua->error_msg("Restricted Client or Job does not permit access to  Storage daemons\n");
         return;
     }
@@ -187,7 +187,7 @@ void send_last_job(UAContext* ua) {
     unlock_last_jobs_list();
     ua->send_msg("1000 OK .status\n");
     bstrncpy(job.Job, job_name_of(job.Job).c_str());
-    if (job.JobId != 0 && acl_access_ok(ua, Job_ACL, job.Job)) {
+    if (job.JobId != 0 && acl_access_ok(ua, JOB_ACL, job.Job)) {
         send_job_state(ua, job.JobId, job.JobStatus, static_cast<uint32_t>(job.Errors));
     }
 }

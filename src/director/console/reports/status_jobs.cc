@@ -31,7 +31,7 @@ std::vector<JOB*> visible_jobs(UAContext* ua) {
     ResLockGuard guard;
     JOB* job;
     foreach_res(job, R_JOB) {
-        if (job->enabled && acl_access_ok(ua, Job_ACL, job->hdr.name)) jobs.push_back(job);
+        if (job->enabled && acl_access_ok(ua, JOB_ACL, job->hdr.name)) jobs.push_back(job);
     }
     return jobs;
 }
@@ -311,7 +311,7 @@ void list_running_job(UAContext* ua, DirJcr* jcr) {
 bool is_visible_job(UAContext* ua, JCR* jcr) {
     if (jcr->JobId == 0 || dir(jcr)->is_wjcr) return false; // the writing half of a copy goes with the other one
     const JOB* job = dir(jcr)->job;
-    return job && acl_access_ok(ua, Job_ACL, job->hdr.name);
+    return job && acl_access_ok(ua, JOB_ACL, job->hdr.name);
 }
 
 void list_running_jobs(UAContext* ua) {
@@ -361,7 +361,7 @@ void list_terminated_jobs(UAContext* ua) {
         ua->send_msg("%s", ruler(68).c_str());
     }
     for (const s_last_job& job : jobs) {
-        if (!acl_access_ok(ua, Job_ACL, job_name_of(job.Job).c_str())) continue;
+        if (!acl_access_ok(ua, JOB_ACL, job_name_of(job.Job).c_str())) continue;
         ua->send_msg("%s", finished_job_line(job, ua->api == 1, level_to_str).c_str()); // levels as a Job names them
     }
     if (ua->api == 0) ua->send_msg("\n");

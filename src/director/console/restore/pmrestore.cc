@@ -264,7 +264,7 @@ bool ask_all(UAContext* ua, ProgramRestore& restore, RestoreRequest& request) {
 
 // Commands on the client may write anywhere: they aren't for a console that may restore to some places only.
 bool may_use_commands(UAContext* ua, const RestoreRequest& request) {
-    if ((request.before.empty() && request.after.empty()) || acl_access_ok(ua, Where_ACL, "*all*")) return true;
+    if ((request.before.empty() && request.after.empty()) || acl_access_ok(ua, WHERE_ACL, "*all*")) return true;
     ua->error_msg("No authorization for commands on the client.\n");
     return false;
 }

@@ -152,11 +152,11 @@ bool Restore::read_options() {
 }
 
 bool Restore::check_options() {
-    if (!rules_.empty() && !acl_access_ok(ua_, Where_ACL, rules_.c_str())) {
+    if (!rules_.empty() && !acl_access_ok(ua_, WHERE_ACL, rules_.c_str())) {
         ua_->error_msg("\"RegexWhere\" specification not authorized.\n");
         return false;
     }
-    if (rx_.where && !acl_access_ok(ua_, Where_ACL, rx_.where)) {
+    if (rx_.where && !acl_access_ok(ua_, WHERE_ACL, rx_.where)) {
         ua_->error_msg("\"where\" specification not authorized.\n");
         return false;
     }
@@ -231,7 +231,7 @@ bool Restore::read_condition(const char* keyword, const char* value) {
             ua_->error_msg("Error: Pool resource \"%s\" does not exist.\n", value);
             return false;
         }
-        if (!acl_access_ok(ua_, Pool_ACL, value)) {
+        if (!acl_access_ok(ua_, POOL_ACL, value)) {
             ua_->error_msg("Error: Pool resource \"%s\" access not allowed.\n", value);
             return false;
         }
@@ -312,7 +312,7 @@ Next Restore::choose(int item) {
 }
 
 bool Restore::may_use_sql() {
-    if (acl_access_ok(ua_, Command_ACL, "sqlquery")) return true;
+    if (acl_access_ok(ua_, COMMAND_ACL, "sqlquery")) return true;
     ua_->error_msg("SQL query not authorized.\n");
     return false;
 }
@@ -320,7 +320,7 @@ bool Restore::may_use_sql() {
 Next Restore::list(B_DB* db, const char* query) {
     bool gui = ua_->jcr->gui;
     ua_->jcr->gui = true;
-    db_list_sql_query(ua_->jcr, db, query, prtit, ua_, true, HORZ_LIST);
+    db_list_sql_query(ua_->jcr, db, query, prtit, ua_, true, LIST_HORIZONTAL);
     ua_->jcr->gui = gui;
     return Next::menu;
 }

@@ -88,7 +88,7 @@ void get_and_display_basejobs(UAContext* ua, RESTORE_CTX* rx) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, uar_print_jobs, rx->BaseJobIds);
     ua->send_msg("The restore will use the following job(s) as Base\n");
-    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
+    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, LIST_HORIZONTAL);
 }
 
 bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
@@ -118,7 +118,7 @@ bool ask_for_fileregex(UAContext* ua, RESTORE_CTX* rx) {
 namespace {
 
 bool may_use_fileset(UAContext* ua, const char* name) {
-    return !ua->console_res || acl_access_ok(ua, FileSet_ACL, name);
+    return !ua->console_res || acl_access_ok(ua, FILESET_ACL, name);
 }
 
 int fileset_handler(void* context, int, char** row) {
@@ -171,7 +171,7 @@ bool find_own_jobs(UAContext* ua, DBId_t ClientId, std::vector<std::string>& own
     const std::string query = "SELECT DISTINCT Name FROM Job WHERE ClientId=" + std::to_string(ClientId);
     if (!db_sql_query(ua->db, query.c_str(), db_string_list_handler, &names)) return false;
     for (const char* name : items_of<char>(names)) {
-        if (acl_access_ok(ua, Job_ACL, name)) own.push_back(name);
+        if (acl_access_ok(ua, JOB_ACL, name)) own.push_back(name);
     }
     return true;
 }
@@ -195,10 +195,10 @@ void tell_left_out(UAContext* ua, const StateQuestion& question, const ClientSta
 
 void list_selected_jobs(UAContext* ua, RESTORE_CTX* rx) {
     HeldOutput held(ua);
-    if (find_arg(ua, "copies") > 0) db_list_copies_records(ua->jcr, ua->db, 0, rx->JobIds, prtit, ua, HORZ_LIST);
+    if (find_arg(ua, "copies") > 0) db_list_copies_records(ua->jcr, ua->db, 0, rx->JobIds, prtit, ua, LIST_HORIZONTAL);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, uar_print_jobs, rx->JobIds);
-    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, HORZ_LIST);
+    db_list_sql_query(ua->jcr, ua->db, query.c_str(), prtit, ua, true, LIST_HORIZONTAL);
 }
 
 } // namespace
@@ -248,7 +248,7 @@ bool get_client_name(UAContext* ua, RESTORE_CTX* rx) {
         ua->error_msg("%s argument: %s", ua->argk[i], reason.c_str());
         return false;
     }
-    if (!acl_access_ok(ua, Client_ACL, ua->argv[i])) {
+    if (!acl_access_ok(ua, CLIENT_ACL, ua->argv[i])) {
         ua->error_msg("No authorization for Client \"%s\"\n", ua->argv[i]);
         return false;
     }
@@ -295,7 +295,7 @@ STORE* find_store(const char* name) {
 }
 
 bool may_use(UAContext* ua, const STORE* store) {
-    return acl_access_ok(ua, Storage_ACL, store->hdr.name);
+    return acl_access_ok(ua, STORAGE_ACL, store->hdr.name);
 }
 
 // The storage that the command names takes the place of the volume's own.

@@ -46,15 +46,15 @@ bool read_argument(UAContext* ua, int i, Estimate* estimate) {
     auto is = [keyword = ua->argk[i]](const char* name) { return strcasecmp(keyword, name) == 0; };
     const char* value = ua->argv[i];
     if (is("client") || is("fd")) {
-        estimate->client = take_resource<CLIENT>(ua, i, R_CLIENT, Client_ACL, "Client name missing.\n", "Client");
+        estimate->client = take_resource<CLIENT>(ua, i, R_CLIENT, CLIENT_ACL, "Client name missing.\n", "Client");
         return estimate->client != nullptr;
     }
     if (is("job")) {
-        estimate->job = take_resource<JOB>(ua, i, R_JOB, Job_ACL, "Job name missing.\n", "Job");
+        estimate->job = take_resource<JOB>(ua, i, R_JOB, JOB_ACL, "Job name missing.\n", "Job");
         return estimate->job != nullptr;
     }
     if (is("fileset")) {
-        estimate->fileset = take_resource<FILESET>(ua, i, R_FILESET, FileSet_ACL, "Fileset name missing.\n", "Fileset");
+        estimate->fileset = take_resource<FILESET>(ua, i, R_FILESET, FILESET_ACL, "Fileset name missing.\n", "Fileset");
         return estimate->fileset != nullptr;
     }
     if (is("listing")) estimate->listing = true;
@@ -89,22 +89,22 @@ bool choose_job(UAContext* ua, Estimate* estimate) {
         ua->error_msg("No job specified.\n");
         return false;
     }
-    return is_allowed(ua, Job_ACL, "Job", estimate->job->hdr.name);
+    return is_allowed(ua, JOB_ACL, "Job", estimate->job->hdr.name);
 }
 
 // Those of the Job may be others' as well: the listing shows what lies on the client.
 bool complete(UAContext* ua, Estimate* estimate) {
     if (!estimate->client) estimate->client = estimate->job->client;
     if (!estimate->fileset) estimate->fileset = estimate->job->fileset;
-    return is_allowed(ua, Client_ACL, "Client", estimate->client->hdr.name) &&
-           is_allowed(ua, FileSet_ACL, "FileSet", estimate->fileset->hdr.name);
+    return is_allowed(ua, CLIENT_ACL, "Client", estimate->client->hdr.name) &&
+           is_allowed(ua, FILESET_ACL, "FileSet", estimate->fileset->hdr.name);
 }
 
 // The session goes on with the Job's catalog.
 bool open_catalog(UAContext* ua, const Estimate& estimate) {
     CAT* catalog =
         estimate.job->pool && estimate.job->pool->catalog ? estimate.job->pool->catalog : estimate.client->catalog;
-    if (!is_allowed(ua, Catalog_ACL, "Catalog", catalog->hdr.name)) return false;
+    if (!is_allowed(ua, CATALOG_ACL, "Catalog", catalog->hdr.name)) return false;
     close_db(ua);
     ua->catalog = catalog;
     return open_db(ua);

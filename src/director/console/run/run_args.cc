@@ -78,7 +78,7 @@ bool read_jobid(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* 
 // A prefix and rename rules exclude each other.
 bool read_where(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
     if (!is_first(ua, rc, keyword, rc.where || rc.regexwhere)) return false;
-    if (!acl_access_ok(ua, Where_ACL, value)) {
+    if (!acl_access_ok(ua, WHERE_ACL, value)) {
         if (keyword.text == &run_ctx::where) {
             ua->send_msg("No authoriztion for \"where\" specification.\n");
         } else {
@@ -96,7 +96,7 @@ bool read_bootstrap(UAContext* ua, run_ctx& rc, const Keyword& keyword, const ch
 }
 
 bool read_plugin_options(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
-    if (have_restricted_acl(ua, PluginOptions_ACL) && !acl_access_ok(ua, PluginOptions_ACL, value)) {
+    if (have_restricted_acl(ua, PLUGIN_OPTIONS_ACL) && !acl_access_ok(ua, PLUGIN_OPTIONS_ACL, value)) {
         ua->send_msg("No authorization for \"pluginoptions\" specification.\n");
         return false;
     }
@@ -251,7 +251,7 @@ void change_job(run_ctx& rc, JOB* job) {
 // Of the Jobs that it sees, a console may be allowed to run some only.
 bool may_run(UAContext* ua, const JOB* job) {
     const char* name = job->hdr.name;
-    if (acl_access_ok(ua, Job_ACL, name) && (!have_restricted_acl(ua, Run_ACL) || acl_access_ok(ua, Run_ACL, name))) {
+    if (acl_access_ok(ua, JOB_ACL, name) && (!have_restricted_acl(ua, RUN_ACL) || acl_access_ok(ua, RUN_ACL, name))) {
         return true;
     }
     ua->error_msg("No authorization. Job \"%s\".\n", name);
@@ -278,7 +278,7 @@ bool get_job(UAContext* ua, run_ctx& rc) {
 }
 
 bool may_use_pool(UAContext* ua, const POOL* pool, const char* what) {
-    if (acl_access_ok(ua, Pool_ACL, pool->hdr.name)) return true;
+    if (acl_access_ok(ua, POOL_ACL, pool->hdr.name)) return true;
     ua->error_msg("No authorization. %s \"%s\".\n", what, pool->hdr.name);
     return false;
 }
@@ -332,7 +332,7 @@ bool get_storage(UAContext* ua, run_ctx& rc) {
         return false;
     }
     const char* name = rc.store.store->hdr.name;
-    if (acl_access_ok(ua, Storage_ACL, name)) return true;
+    if (acl_access_ok(ua, STORAGE_ACL, name)) return true;
     ua->error_msg("No authorization. Storage \"%s\".\n", name);
     return false;
 }
@@ -349,7 +349,7 @@ bool get_client(UAContext* ua, run_ctx& rc) {
         rc.client = rc.job->client;
     }
     if (!rc.client) return false;
-    if (acl_access_ok(ua, Client_ACL, rc.client->hdr.name)) return true;
+    if (acl_access_ok(ua, CLIENT_ACL, rc.client->hdr.name)) return true;
     ua->error_msg("No authorization. Client \"%s\".\n", rc.client->hdr.name);
     return false;
 }
@@ -366,7 +366,7 @@ bool get_fileset(UAContext* ua, run_ctx& rc) {
         rc.fileset = rc.job->fileset;
     }
     if (!rc.fileset) return false;
-    if (acl_access_ok(ua, FileSet_ACL, rc.fileset->hdr.name)) return true;
+    if (acl_access_ok(ua, FILESET_ACL, rc.fileset->hdr.name)) return true;
     ua->send_msg("No authorization. FileSet \"%s\".\n", rc.fileset->hdr.name);
     return false;
 }
@@ -378,7 +378,7 @@ bool get_catalog(UAContext* ua, run_ctx& rc) {
         ua->error_msg("Catalog \"%s\" not found\n", rc.catalog_name);
         return false;
     }
-    if (acl_access_ok(ua, Catalog_ACL, rc.catalog_name)) return true;
+    if (acl_access_ok(ua, CATALOG_ACL, rc.catalog_name)) return true;
     ua->error_msg("No authorization. Catalog \"%s\".\n", rc.catalog_name);
     return false;
 }
@@ -393,7 +393,7 @@ bool get_earlier_job(UAContext* ua, const run_ctx& rc, const char* name, const c
             job = select_job_resource(ua);
             return job != nullptr;
         }
-        if (!acl_access_ok(ua, Job_ACL, name)) {
+        if (!acl_access_ok(ua, JOB_ACL, name)) {
             ua->error_msg("No authorization. Job \"%s\".\n", name);
             return false;
         }
@@ -405,7 +405,7 @@ bool get_earlier_job(UAContext* ua, const run_ctx& rc, const char* name, const c
 
 int note_refused_job(void* context, int, char** row) {
     auto& [ua, refused] = *static_cast<std::pair<UAContext*, std::string>*>(context);
-    if (!row[0] || !acl_access_ok(ua, Job_ACL, row[0])) refused = row[0] ? row[0] : "";
+    if (!row[0] || !acl_access_ok(ua, JOB_ACL, row[0])) refused = row[0] ? row[0] : "";
     return 0;
 }
 

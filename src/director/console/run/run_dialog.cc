@@ -317,7 +317,7 @@ const char* unless_root(const char* prefix) {
 }
 
 bool may_restore_to(UAContext* ua, const char* where) {
-    if (acl_access_ok(ua, Where_ACL, where)) return true;
+    if (acl_access_ok(ua, WHERE_ACL, where)) return true;
     ua->send_msg("No authoriztion for \"where\" specification.\n");
     return false;
 }

@@ -173,7 +173,7 @@ bool choose_old_volume(UAContext* ua, MEDIA_DBR* omr) {
     if (ua->console_res) {
         POOL_DBR pool;
         pool.PoolId = omr->PoolId;
-        if (!db_get_pool_record(ua->jcr, ua->db, &pool) || !acl_access_ok(ua, Pool_ACL, pool.Name)) {
+        if (!db_get_pool_record(ua->jcr, ua->db, &pool) || !acl_access_ok(ua, POOL_ACL, pool.Name)) {
             ua->error_msg("No access to Pool \"%s\"\n", pool.Name);
             return false;
         }

@@ -9,7 +9,7 @@
 void set_pooldbr_from_poolres(POOL_DBR* pr, POOL* pool, e_pool_op op) {
     bstrncpy(pr->PoolType, pool->pooltype);
     auto most = static_cast<uint32_t>(pool->maximumvolumes);
-    if (op == POOL_OP_CREATE) {
+    if (op == POOL_CREATE_OP) {
         pr->MaxVols = most;
         pr->NumVols = 0;
     } else {
@@ -59,7 +59,7 @@ int update_pool_references(DirJcr* jcr, B_DB* db, POOL* pool) {
     POOL_DBR pr;
     bstrncpy(pr.Name, pool->hdr.name);
     if (!db_get_pool_record(jcr, db, &pr)) return -1;
-    set_pooldbr_from_poolres(&pr, pool, POOL_OP_UPDATE);
+    set_pooldbr_from_poolres(&pr, pool, POOL_UPDATE_OP);
     bool complete = set_pooldbr_references(jcr, db, &pr, pool);
     return db_update_pool_record(jcr, db, &pr) && complete ? 1 : -1;
 }
@@ -68,7 +68,7 @@ int create_pool(DirJcr* jcr, B_DB* db, POOL* pool, e_pool_op op, bool with_refer
     POOL_DBR pr;
     bstrncpy(pr.Name, pool->hdr.name);
     if (db_get_pool_record(jcr, db, &pr)) {
-        if (op == POOL_OP_UPDATE) {
+        if (op == POOL_UPDATE_OP) {
             set_pooldbr_from_poolres(&pr, pool, op);
             set_pooldbr_references(jcr, db, &pr, pool);
             db_update_pool_record(jcr, db, &pr);

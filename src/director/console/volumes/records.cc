@@ -16,7 +16,7 @@ int create_cmd(UAContext* ua, const char*) {
     if (!open_client_db(ua)) return 1;
     POOL* pool = get_pool_resource(ua);
     if (!pool) return 1;
-    switch (create_pool(ua->jcr, ua->db, pool, POOL_OP_CREATE)) {
+    switch (create_pool(ua->jcr, ua->db, pool, POOL_CREATE_OP)) {
     case 0: ua->error_msg("Error: Pool %s already exists.\nUse update to change it.\n", pool->hdr.name); break;
     case 1: ua->send_msg("Pool %s created.\n", pool->hdr.name); break;
     default: ua->error_msg("%s", db_strerror(ua->db));
@@ -242,7 +242,7 @@ void do_job_delete(UAContext* ua, int64 JobId) {
     jr.JobId = to_jobid(JobId);
     if (jr.JobId == 0 || !db_get_job_record(ua->jcr, ua->db, &jr)) {
         ua->error_msg("There is no JobId %s.\n", id.c_str());
-    } else if (!acl_access_ok(ua, Job_ACL, jr.Name)) {
+    } else if (!acl_access_ok(ua, JOB_ACL, jr.Name)) {
         ua->error_msg("No authorization for Job \"%s\"\n", jr.Name);
     } else if (purge_jobs_from_catalog(ua, id.c_str())) {
         ua->send_msg("Jobid %s and associated records deleted from the catalog.\n", id.c_str());

@@ -18,7 +18,7 @@ void update_pool(UAContext* ua) {
     POOL* pool = get_pool_resource(ua);
     POOL_DBR pr;
     if (!pool || !find_pool(ua, pool->hdr.name, &pr)) return;
-    set_pooldbr_from_poolres(&pr, pool, POOL_OP_UPDATE);
+    set_pooldbr_from_poolres(&pr, pool, POOL_UPDATE_OP);
     set_pooldbr_references(ua->jcr, ua->db, &pr, pool);
     if (!db_update_pool_record(ua->jcr, ua->db, &pr)) {
         ua->error_msg("db_update_pool_record returned %d. ERR=%s\n", 0, db_strerror(ua->db));
@@ -29,7 +29,7 @@ void update_pool(UAContext* ua) {
         if (!view.db()) return;
         POOL_MEM query(PM_MESSAGE);
         Mmsg(query, list_pool, std::to_string(pr.PoolId).c_str());
-        db_list_sql_query(ua->jcr, view.db(), query.c_str(), prtit, ua, true, HORZ_LIST);
+        db_list_sql_query(ua->jcr, view.db(), query.c_str(), prtit, ua, true, LIST_HORIZONTAL);
     }
     ua->info_msg("Pool DB record updated from resource.\n");
 }
@@ -60,7 +60,7 @@ bool update_job(UAContext* ua) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
-    if (!acl_access_ok(ua, Job_ACL, jr.Name)) {
+    if (!acl_access_ok(ua, JOB_ACL, jr.Name)) {
         ua->error_msg("No authorization for Job \"%s\"\n", jr.Name);
         return false;
     }
@@ -74,7 +74,7 @@ bool update_job(UAContext* ua) {
     if (client >= 0) {
         CLIENT_DBR cr;
         bstrncpy(cr.Name, ua->argv[client]);
-        if (!acl_access_ok(ua, Client_ACL, cr.Name)) {
+        if (!acl_access_ok(ua, CLIENT_ACL, cr.Name)) {
             ua->error_msg("No authorization for Client \"%s\"\n", cr.Name);
             return false;
         }

@@ -24,7 +24,7 @@ bool move_volume(UAContext* ua, MEDIA_DBR* mr, POOL_DBR* from, POOL_DBR* to) {
 bool find_pool(UAContext* ua, const char* name, POOL_DBR* pr) {
     *pr = POOL_DBR();
     bstrncpy(pr->Name, name);
-    if (*name && acl_access_ok(ua, Pool_ACL, name)) {
+    if (*name && acl_access_ok(ua, POOL_ACL, name)) {
         if (db_get_pool_numvols(ua->jcr, ua->db, pr)) return true;
         ua->error_msg("Could not find Pool \"%s\": ERR=%s", name, db_strerror(ua->db));
     } else {
@@ -46,7 +46,7 @@ void update_vol_pool(UAContext* ua, const char* value, MEDIA_DBR* mr) {
 void update_vol_from_pool(UAContext* ua, MEDIA_DBR* mr) {
     POOL_DBR pool;
     pool.PoolId = mr->PoolId;
-    if (!db_get_pool_numvols(ua->jcr, ua->db, &pool) || !acl_access_ok(ua, Pool_ACL, pool.Name)) return;
+    if (!db_get_pool_numvols(ua->jcr, ua->db, &pool) || !acl_access_ok(ua, POOL_ACL, pool.Name)) return;
     set_pool_dbr_defaults_in_media_dbr(mr, &pool);
     if (db_update_media_defaults(ua->jcr, ua->db, mr)) {
         ua->info_msg("Volume defaults updated from \"%s\" Pool record.\n", pool.Name);
@@ -80,7 +80,7 @@ void update_all_vols(UAContext* ua) {
         pool.PoolId = id;
         if (!db_get_pool_numvols(ua->jcr, ua->db, &pool)) {
             ua->warning_msg("Updating all pools, but skipped PoolId=%d. ERR=%s\n", id, db_strerror(ua->db));
-        } else if (acl_access_ok(ua, Pool_ACL, pool.Name)) {
+        } else if (acl_access_ok(ua, POOL_ACL, pool.Name)) {
             update_vols_of(ua, &pool);
         }
     }

@@ -193,14 +193,14 @@ CLIENT* find_inactive_client(UAContext* ua, const DirJcr* jcr) {
         if (!db_get_client_record(ua->jcr, ua->db, &client)) return nullptr;
         bstrncpy(name, client.Name);
     }
-    if (!acl_access_ok(ua, Client_ACL, name)) return nullptr;
+    if (!acl_access_ok(ua, CLIENT_ACL, name)) return nullptr;
     auto* client = reinterpret_cast<CLIENT*>(find_resource(jcr->config, R_CLIENT, name));
     if (!client) Jmsg(ua->jcr, M_FATAL, 0, "Client resource \"%s\" does not exist.\n", name);
     return client;
 }
 
 bool cancel_inactive_job(UAContext* ua, DirJcr* jcr) {
-    CLIENT* client = jcr->client && acl_access_ok(ua, Client_ACL, jcr->client->hdr.name)
+    CLIENT* client = jcr->client && acl_access_ok(ua, CLIENT_ACL, jcr->client->hdr.name)
                          ? jcr->client
                          : find_inactive_client(ua, jcr);
     if (!client) return true;

@@ -226,7 +226,7 @@ DBId_t get_or_create_pool_record(DirJcr* jcr, const char* pool_name) {
     bstrncpy(row.Name, pool_name);
     if (db_get_pool_record(jcr, jcr->db, &row)) return row.PoolId;
     auto* pool = reinterpret_cast<POOL*>(find_resource(jcr->config, R_POOL, pool_name));
-    if (pool && create_pool(jcr, jcr->db, pool, POOL_OP_CREATE) >= 0) {
+    if (pool && create_pool(jcr, jcr->db, pool, POOL_CREATE_OP) >= 0) {
         Jmsg(jcr, M_INFO, 0, "Created database record for Pool \"%s\".\n", pool_name);
         row = POOL_DBR();
         bstrncpy(row.Name, pool_name);

@@ -21,7 +21,7 @@ bool allowed(UAContext* ua, int acl, const char* kind, const char* name) {
 // What the session may use of the Job. Returns the error number.
 int check_job(UAContext* ua, const char* kind, JOB* job) {
     const char* name = job->hdr.name;
-    if (!acl_access_ok(ua, Job_ACL, name)) {
+    if (!acl_access_ok(ua, JOB_ACL, name)) {
         LOGMSG(AL_DEBUG, "No authorization. %s %s.", kind, name);
         return MGMT_NOT_ALLOWED;
     }
@@ -29,16 +29,16 @@ int check_job(UAContext* ua, const char* kind, JOB* job) {
         LOGMSG(AL_DEBUG, "%s %s no pool.", kind, name);
         return MGMT_NO_POOL;
     }
-    if (!allowed(ua, Pool_ACL, "pool", job->pool->hdr.name)) return MGMT_NOT_ALLOWED;
+    if (!allowed(ua, POOL_ACL, "pool", job->pool->hdr.name)) return MGMT_NOT_ALLOWED;
     USTORE storage;
     get_job_storage(&storage, job, nullptr);
     if (!storage.store) {
         LOGMSG(AL_DEBUG, "%s %s no store.", kind, name);
         return MGMT_NO_STORAGE;
     }
-    return allowed(ua, Storage_ACL, "store", storage.store->hdr.name) &&
-                   allowed(ua, Client_ACL, "client", job->client->hdr.name) &&
-                   allowed(ua, FileSet_ACL, "fileset", job->fileset->hdr.name)
+    return allowed(ua, STORAGE_ACL, "store", storage.store->hdr.name) &&
+                   allowed(ua, CLIENT_ACL, "client", job->client->hdr.name) &&
+                   allowed(ua, FILESET_ACL, "fileset", job->fileset->hdr.name)
                ? MGMT_OK
                : MGMT_NOT_ALLOWED;
 }
