@@ -6,6 +6,8 @@
 // the console message file): collect first, send after the release, or hold a HeldOutput.
 #pragma once
 
+#include <libintl.h>
+
 #include <string>
 
 #include "director/job/job_record.h"
@@ -79,6 +81,11 @@ struct UAContext {
     void signal(int32_t number);      // kept back like text while a HeldOutput lives
     void signal_kind(int32_t number); // the same in API mode, else nothing
 };
+
+// A text or format of the console in the language of the director's environment. Programs get it as it stands.
+inline const char* translated(const UAContext* ua, const char* text) {
+    return ua->api == 0 && *text ? gettext(text) : text;
+}
 
 // While it lives, the session's messages and signals are kept in order instead of being sent; its end sends them. Declare
 // it before the lock guard, so that the lock is released first.

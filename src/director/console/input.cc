@@ -24,7 +24,7 @@ bool get_cmd(UAContext* ua, const char* prompt, bool subprompt) {
     if (!sock || ua->batch) return false;
     bool program = ua->api != 0 && !subprompt;
     if (program) ua->signal(BNET_TEXT_INPUT);
-    ua->send_msg("%s", prompt);
+    ua->send_msg("%s", translated(ua, prompt));
     if (!program) ua->signal(BNET_SUB_PROMPT);
 
     int32_t length;
@@ -40,11 +40,11 @@ bool get_cmd(UAContext* ua, const char* prompt, bool subprompt) {
 }
 
 bool get_pint(UAContext* ua, const char* prompt) {
-    const char* slot = gettext("Enter slot");
+    const bool may_be_empty = strncmp(prompt, "Enter slot", 10) == 0;
     ua->pint32_value = 0;
     ua->int64_value = 0;
     while (get_cmd(ua, prompt)) {
-        if (!ua->cmd[0] && strncmp(prompt, slot, strlen(slot)) == 0) return true;
+        if (!ua->cmd[0] && may_be_empty) return true;
         if (is_a_number(ua->cmd)) {
             errno = 0;
             double number = strtod(ua->cmd, nullptr);
@@ -206,7 +206,7 @@ void add_prompt(UAContext* ua, const char* prompt, const char* value) {
 static bool offer_choices(UAContext* ua, const char* automsg) {
     bool program = ua->api != 0 && !ua->batch;
     if (program) ua->signal(BNET_LIST_BEGIN);
-    ua->send_msg("%s", ua->prompts[0]);
+    ua->send_msg("%s", translated(ua, ua->prompts[0]));
     for (int i = 1; i < ua->num_prompts; i++) {
         program ? ua->send_msg("%s", ua->prompts[i]) : ua->send_msg("%6d: %s\n", i, ua->prompts[i]);
     }
@@ -237,7 +237,7 @@ static int pick_choice(UAContext* ua, const char* automsg, const char* message) 
     }
     if (!offer_choices(ua, automsg)) return 0;
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, "%s (1-%d): ", message, choices);
+    Mmsg(question, "%s (1-%d): ", translated(ua, message), choices);
     for (;;) {
         ua->signal_kind(BNET_PICK_INPUT);
         if (!get_pint(ua, question.c_str())) {
@@ -294,7 +294,7 @@ static int pick_choices(UAContext* ua, const char* automsg, const char* message,
     }
     if (!offer_choices(ua, automsg)) return -1;
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, "%s (1-%d): ", message, choices);
+    Mmsg(question, "%s (1-%d): ", translated(ua, message), choices);
     sellist selection;
     do {
         ua->signal_kind(BNET_PICK_INPUT);

@@ -98,7 +98,7 @@ void bmsg(UAContext* ua, const char* format, va_list arguments) {
 void UAContext::send_unchecked(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    bmsg(this, format, arguments);
+    bmsg(this, translated(this, format), arguments);
     va_end(arguments);
 }
 

@@ -74,7 +74,8 @@ int select_by_name(UAContext* ua, alist* jcrs, const char* name, bool whole) {
 bool confirm(UAContext* ua, const char* reason, int count) {
     if (find_arg(ua, "yes") > 0) return true;
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, "Confirm %s of %d Job%s (yes/no): ", reason, count, count == 1 ? "" : "s");
+    Mmsg(question, runtime_format(translated(ua, "Confirm %s of %d Job%s (yes/no): ")), translated(ua, reason), count,
+         count == 1 ? "" : "s");
     return get_yesno(ua, question.c_str()) && ua->pint32_value == 1;
 }
 
@@ -120,7 +121,7 @@ int select_from_list(UAContext* ua, alist* jcrs, const char* reason) {
     if (!offer_running_jobs(ua)) return 0;
     alist chosen;
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, "Choose Job list to %s", reason);
+    Mmsg(question, runtime_format(translated(ua, "Choose Job list to %s")), translated(ua, reason));
     int count = do_alist_prompt(ua, "Job", question.c_str(), &chosen);
     if (count <= 0) return 0;
     if (find_arg(ua, "yes") < 0) {

@@ -57,7 +57,7 @@ bool ask_number(UAContext* ua, const char* question, int64 least, int64 most, in
 bool ask_count(UAContext* ua, const POOL_DBR& pr, NewVolumes* wanted) {
     int most = pr.MaxVols == 0 ? 1000 : static_cast<int>(pr.MaxVols - pr.NumVols);
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, "Enter number of Volumes to create. 0=>fixed name. Max=%d: ", most);
+    Mmsg(question, runtime_format(translated(ua, "Enter number of Volumes to create. 0=>fixed name. Max=%d: ")), most);
     return ask_number(ua, question.c_str(), 0, most, &wanted->count, "The number must be between 0 and %d\n", most);
 }
 
@@ -153,7 +153,7 @@ namespace {
 template<class... A>
 bool ask_yes(UAContext* ua, checked_format<A...> format, A... args) {
     POOL_MEM question(PM_MESSAGE);
-    Mmsg(question, runtime_format(format.text), args...);
+    Mmsg(question, runtime_format(translated(ua, format.text)), args...);
     return get_yesno(ua, question.c_str()) && ua->pint32_value == 1;
 }
 

@@ -132,7 +132,8 @@ const struct {
     {"InChanger Flag",
      [](UAContext* ua, MEDIA_DBR* mr) {
          ua->info_msg("Current InChanger flag is: %d\n", mr->InChanger);
-         std::string prompt = std::string("Set InChanger flag for Volume \"") + mr->VolumeName + "\": yes/no: ";
+         POOL_MEM prompt(PM_MESSAGE);
+         Mmsg(prompt, runtime_format(translated(ua, "Set InChanger flag for Volume \"%s\": yes/no: ")), mr->VolumeName);
          return ask_yesno(ua, prompt.c_str(), update_volinchanger, mr);
      }},
     {"Volume Files", ask_files},
