@@ -196,8 +196,8 @@ bool prune_older_jobs(UAContext* ua, CLIENT* client, POOL* pool, const JOB* job,
     del_ctx jobs;
     bool ok = get_old_jobs(ua, client, pool, job, period, jobs) && purge_job_list_from_catalog(ua, jobs);
     if (jobs.num_del > 0) {
-        ua->info_msg("Pruned %d %s for client %s from catalog.\n", jobs.num_del, jobs.num_del == 1 ? "Job" : "Jobs",
-                     client ? client->hdr.name : "*");
+        ua->info_msg("Pruned %d %s for client %s from catalog.\n", jobs.num_del,
+                     translated(ua, jobs.num_del == 1 ? "Job" : "Jobs"), client ? client->hdr.name : "*");
     } else if (ok && ua->verbose) {
         ua->info_msg("No Jobs found to prune.\n");
     }
@@ -249,17 +249,24 @@ bool prune_stats(UAContext* ua, utime_t retention) {
 
 // --- Volumes --------------------------------------------------------------------------------------------------------
 
-bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
-    constexpr int ARCHIVED = 2;
-    if (mr->Enabled == ARCHIVED) return false;
-    if (strcmp(mr->VolStatus, "Full") != 0 && strcmp(mr->VolStatus, "Used") != 0) return false;
+static constexpr int ARCHIVED = 2;
 
+int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs) {
+    if (mr->Enabled == ARCHIVED) return 0;
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, runtime_format(sel_JobMedia), std::to_string(mr->MediaId).c_str(),
          std::to_string(oldest_kept(mr->VolRetention)).c_str());
+    if (!run(ua, query.c_str(), file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
+    return exclude_running_jobs_from_list(jobs);
+}
+
+bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
+    if (mr->Enabled == ARCHIVED) return false;
+    if (strcmp(mr->VolStatus, "Full") != 0 && strcmp(mr->VolStatus, "Used") != 0) return false;
     del_ctx jobs;
-    if (!run(ua, query.c_str(), file_delete_handler, &jobs) || !spare_base_jobs(ua, jobs, "TRUE")) return false;
-    LOGMSG(AL_INFO, "Num pruned = %d\n", static_cast<int>(jobs.JobId.size()));
-    if (!jobs.JobId.empty()) LOGMSG(AL_INFO, " to purge_job_list_from_catalog\n");
+    const int count = get_prune_list_for_volume(ua, mr, &jobs);
+    if (count < 0) return false;
+    LOGMSG(AL_INFO, "Num pruned = %d\n", count);
+    if (count > 0) LOGMSG(AL_INFO, " to purge_job_list_from_catalog\n");
     return purge_job_list_from_catalog(ua, jobs) && is_volume_purged(ua, mr);
 }

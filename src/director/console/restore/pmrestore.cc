@@ -69,13 +69,20 @@ public:
     // The number of files. They are read by `storage`; when it is empty it becomes that of the volumes, or one that has the
     // same media when that has another name by now.
     uint32_t write_bootstrap(std::string& storage) {
-        if (!storage.empty()) read_all_from(rx.bsr, storage.c_str());
         for (const RBSR* bsr = rx.bsr; bsr; bsr = bsr->next) {
             for (int i = 0; i < bsr->NumVolParams; i++) {
-                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, bsr->VolParams[i].Storage);
+                const char* own = bsr->VolParams[i].Storage;
+                LOGMSG(AL_DEBUG, "bsr->VolParams[%d].Storage:%s", i, own);
+                if (storage.empty() || storage == own) {
+                    LOGMSG(AL_DEBUG, "retore to use old unit_name::%s", own);
+                } else {
+                    LOGMSG(AL_DEBUG, "retore to use new unit_name::%s", storage.c_str());
+                }
             }
         }
+        if (!storage.empty()) read_all_from(rx.bsr, storage.c_str());
         rx.selected_files = write_bsr_file(ua_, rx);
+        LOGMSG(AL_DEBUG, "%s files selected to be restored.", number(rx.selected_files).c_str());
         if (storage.empty() && rx.store) storage = rx.store->hdr.name;
         return rx.selected_files;
     }
@@ -154,6 +161,8 @@ int select_files(UAContext* ua, ProgramRestore& restore, const char* selection) 
     std::string paths = selection;
     if (!paths.empty() && !paths.ends_with(';')) paths += ';';
     auto select = [&](TREE_CTX* tree) {
+        LOGMSG(AL_DEBUG, "%s files inserted into the tree%s.", number(tree->files_inserted).c_str(),
+               rx.all ? " and marked for extraction" : "");
         if (!rx.all && !user_select_files_from_tree2(tree, paths.c_str())) return false;
         restore.bytes = marked_bytes(tree);
         return true;
@@ -161,6 +170,7 @@ int select_files(UAContext* ua, ProgramRestore& restore, const char* selection) 
     get_and_display_basejobs(ua, &rx);
     if (!pick_from_tree(ua, &rx, select)) return refuse("No files to restore.", PM_NO_FILES);
     if (rx.bsr->JobId == 0) return refuse("No files selected to be restored.", PM_NO_FILES);
+    LOGMSG(AL_DEBUG, "rx.bsr->JobId:%s", number(rx.bsr->JobId).c_str());
     if (!complete_bsr(ua, rx.bsr)) return refuse("Unable to construct a valid BSR. Cannot continue.", PM_NO_BOOTSTRAP);
     return 0;
 }

@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "applog/clog.h"
 #include "cats/client_state.h"
 #include "director/console/console.h"
 #include "director/console/restore/restore_select.h"
@@ -403,6 +404,7 @@ struct FreeTree {
 
 bool fill_tree(UAContext* ua, RESTORE_CTX* rx, TREE_CTX& tree) {
     ua->info_msg("\nBuilding directory tree for JobId(s) %s ...  ", rx->JobIds);
+    LOGMSG(AL_DEBUG, "Building directory tree for JobId(s) %s ...  ", rx->JobIds);
     HeldOutput held(ua); // the rows come with the catalog locked
     bool complete = db_get_file_list(ua->jcr, ua->db, rx->JobIds, false, true, insert_tree_handler, &tree);
     if (!complete) ua->error_msg("%s", db_strerror(ua->db));
@@ -430,6 +432,8 @@ bool fill_and_pick(UAContext* ua, RESTORE_CTX* rx, const TreeSelection& select) 
         return false;
     }
     const bool is_listed = tree.files_inserted > 0 && unlisted.empty();
+    LOGMSG(AL_DEBUG, "tree.FileCount: %d ...  ", tree.files_inserted);
+    LOGMSG(AL_DEBUG, "tree.FileCount2: %d ...  ", is_listed ? tree.files_inserted : 0); // 0: files were purged
     if (!is_listed) {
         root.reset();
         if (!ask_for_fileregex(ua, rx) || !add_all_files(ua, rx)) return false;

@@ -237,9 +237,9 @@ uint64 marked_bytes(const TREE_CTX* tree) {
 // --- Into the bootstrap records -------------------------------------------------------------------------------------
 
 // The oldest part first.
-static void add_parts(RBSR* bsr, const delta_part* newest) {
+static void add_delta_list_findex(RBSR* bsr, const delta_part* newest) {
     if (!newest) return;
-    add_parts(bsr, newest->next);
+    add_delta_list_findex(bsr, newest->next);
     add_findex(bsr, newest->JobId, newest->FileIndex);
 }
 
@@ -251,7 +251,7 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& una
     uint32_t files = 0;
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (!is_marked(node) || !is_entry(node)) continue;
-        add_parts(bsr, node->delta_list);
+        add_delta_list_findex(bsr, node->delta_list);
         if (node->hard_link && !data_of(tree->root, node)) {
             const int32_t data = data_index(tree->root, node);
             add_linked_data(bsr, node->JobId, data, path_of(node));

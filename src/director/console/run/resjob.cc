@@ -48,9 +48,9 @@ uint32_t run_resjob(UAContext* ua, const char*) {
     if (jcr && set_run_context_in_jcr(ua, jcr, rc)) {
         if (jcr->is_JobType(JT_RESTORE)) {
             if (level_named || rc.job_level == 0) rc.job_level = jcr->getJobLevel();
+            LOGMSG(AL_DEBUG, "restore jcr->Job=%s rc.job_resname=%s agenttype=%c,level=%c,UserId=%d.", jcr->Job,
+                   rc.job_resname ? rc.job_resname : "", rc.agent_type, rc.job_level, rc.user_id);
             take_identity(jcr, rc);
-            LOGMSG(AL_DEBUG, "restore jcr->Job=%s agenttype=%c,level=%c,UserId=%d.", jcr->Job, rc.agent_type,
-                   rc.job_level, rc.user_id);
         }
         LOGMSG(AL_DEBUG, "start_job");
         return start_job(ua, jcr, rc);

@@ -14,10 +14,12 @@
 
 namespace {
 
-bool set(UAContext* ua, const MEDIA_DBR* mr, const std::string& column, const std::string& value) {
+// `complaint` has a %s for what the catalog says.
+bool set(UAContext* ua, const MEDIA_DBR* mr, const std::string& column, const std::string& value,
+         const char* complaint = "%s") {
     std::string update = "UPDATE Media SET " + column + "=" + value + " WHERE MediaId=" + std::to_string(mr->MediaId);
     if (db_sql_query(ua->db, update.c_str())) return true;
-    ua->error_msg("%s", db_strerror(ua->db));
+    ua->error_msg(runtime_format(complaint), db_strerror(ua->db));
     return false;
 }
 
@@ -34,8 +36,8 @@ bool read_period(const char* text, uint64* period) {
     return true;
 }
 
-const char* yes_or_no(int flag) {
-    return flag ? "yes" : "no";
+const char* yes_or_no(const UAContext* ua, int flag) {
+    return translated(ua, flag ? "yes" : "no");
 }
 
 bool read_yesno(UAContext* ua, const char* text, int* flag) {
@@ -118,7 +120,7 @@ void update_volrecycle(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     int flag;
     if (!read_yesno(ua, value, &flag) || !set(ua, mr, "Recycle", std::to_string(flag))) return;
     mr->Recycle = flag;
-    ua->info_msg("New Recycle flag is: %s\n", yes_or_no(flag));
+    ua->info_msg("New Recycle flag is: %s\n", yes_or_no(ua, flag));
 }
 
 void update_volinchanger(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -126,7 +128,7 @@ void update_volinchanger(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     if (!read_yesno(ua, value, &flag) || !set(ua, mr, "InChanger", std::to_string(flag))) return;
     mr->InChanger = flag;
     db_make_inchanger_unique(ua->jcr, ua->db, mr);
-    ua->info_msg("New InChanger flag is: %s\n", yes_or_no(flag));
+    ua->info_msg("New InChanger flag is: %s\n", yes_or_no(ua, flag));
 }
 
 void update_volslot(UAContext* ua, const char* value, MEDIA_DBR* mr) {
@@ -142,7 +144,7 @@ void update_volslot(UAContext* ua, const char* value, MEDIA_DBR* mr) {
         ua->error_msg("Invalid slot, it must be between 0 and MaxVols=%d\n", pool.MaxVols);
         return;
     }
-    if (!set(ua, mr, "Slot", std::to_string(slot))) return;
+    if (!set(ua, mr, "Slot", std::to_string(slot), "Error updating media record Slot: ERR=%s")) return;
     mr->Slot = static_cast<int32_t>(slot);
     db_make_inchanger_unique(ua->jcr, ua->db, mr);
     ua->info_msg("New Slot is: %d\n", mr->Slot);
@@ -154,7 +156,10 @@ void update_volfiles(UAContext* ua, uint32_t files, MEDIA_DBR* mr) {
 
 void update_volenabled(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     int enabled = get_enabled(ua, value);
-    if (enabled < 0 || !set(ua, mr, "Enabled", std::to_string(enabled))) return;
+    if (enabled < 0 ||
+        !set(ua, mr, "Enabled", std::to_string(enabled), "Error updating media record Enabled: ERR=%s")) {
+        return;
+    }
     mr->Enabled = enabled;
     ua->info_msg("New Enabled is: %d\n", enabled);
 }
@@ -164,12 +169,14 @@ void update_vol_recyclepool(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     if (value && *value && !find_pool(ua, value, &pool)) return;
     if (!set(ua, mr, "RecyclePoolId", std::to_string(pool.PoolId))) return;
     mr->RecyclePoolId = pool.PoolId;
-    ua->info_msg("New RecyclePool is: %s\n", pool.PoolId ? pool.Name : "*None*");
+    ua->info_msg("New RecyclePool is: %s\n", pool.PoolId ? pool.Name : translated(ua, "*None*"));
 }
 
 void update_vol_actiononpurge(UAContext* ua, const char* value, MEDIA_DBR* mr) {
     uint32_t action = strcasecmp(value, "truncate") == 0 ? ON_PURGE_TRUNCATE : 0;
-    if (!set(ua, mr, "ActionOnPurge", std::to_string(action))) return;
+    if (!set(ua, mr, "ActionOnPurge", std::to_string(action), "Error updating media record ActionOnPurge: ERR=%s")) {
+        return;
+    }
     mr->ActionOnPurge = static_cast<int32_t>(action);
     POOL_MEM name(PM_NAME);
     ua->info_msg("New ActionOnPurge is: %s\n", action_on_purge_to_string(action, name));
