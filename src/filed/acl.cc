@@ -169,6 +169,7 @@ static bacl_exit_code set_text(FD_JCR* jcr, int fd, const struct stat& status, i
         if (access.empty() && defaults.empty()) {
             removexattr(DescriptorName(fd), DEFAULT_LIST); // which others have given it since
         } else {
+            if (!defaults.empty()) mark_made_on_the_way(fd); // until set_folder_lists
             data.folders.insert_or_assign(std::string(folder.path), acl_data_t::Folder{folder.below, defaults});
         }
     }
@@ -221,11 +222,13 @@ void set_folder_lists(FD_JCR* jcr) {
             continue;
         }
         data.device.enter(status.st_dev, RESTORE_NATIVE);
-        if (data.device.flags & RESTORE_NATIVE) {
-            passes(jcr, set_list(jcr, fd, name.c_str(), DEFAULT_LIST, folder.defaults), data.nr_errors);
-        } else {
+        if (!(data.device.flags & RESTORE_NATIVE)) {
             data.nr_errors++;
+            continue;
         }
+        const bacl_exit_code result = set_list(jcr, fd, name.c_str(), DEFAULT_LIST, folder.defaults);
+        if (result == bacl_exit_ok) removexattr(DescriptorName(fd), MADE_ON_THE_WAY);
+        passes(jcr, result, data.nr_errors);
     }
     data.folders.clear();
 }

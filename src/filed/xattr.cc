@@ -155,7 +155,8 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff) {
         const char* name = names.data();
         names.remove_prefix(strlen(name) + 1);
         // The others are saved whatever becomes of one.
-        if (!kind_of(name) || (ff->flags & FO_SAVE_ACL && is_list_of_xfs(name))) continue;
+        if (!kind_of(name) || strcmp(name, MADE_ON_THE_WAY) == 0 || (ff->flags & FO_SAVE_ACL && is_list_of_xfs(name)))
+            continue;
         if (read_xattr(jcr, ff, name) != bxattr_exit_ok) result = bxattr_exit_error;
     }
     // So that a restore knows it of a folder that is there already
@@ -209,7 +210,8 @@ static void drop_later_attributes(int folder) {
     std::vector<char> names(MAX_SIZE);
     const ssize_t length = listxattr(DescriptorName(folder), names.data(), names.size());
     for (const char* name = names.data(); name < names.data() + length; name += strlen(name) + 1) {
-        if (std::string_view(name).starts_with(kinds[0].beginning)) removexattr(DescriptorName(folder), name);
+        if (std::string_view(name).starts_with(kinds[0].beginning) && strcmp(name, MADE_ON_THE_WAY) != 0)
+            removexattr(DescriptorName(folder), name);
     }
 }
 

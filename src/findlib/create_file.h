@@ -51,8 +51,10 @@ int open_restored(JCR* jcr, const ATTR* attr);
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
 
-// Whether a folder was made on the way to something else, and nobody has given it its rights since: not its own record, as
-// the restore broke off, and no user.
+// Holds the rights that a folder got when it was made on the way to something else, or before its list was whole. As long as it
+// has them nobody has claimed it: not its own record, as the restore broke off, and no user.
+inline constexpr char MADE_ON_THE_WAY[] = "user.made-on-the-way";
+void mark_made_on_the_way(int folder);
 bool is_made_on_the_way(int folder);
 
 // The message for a file whose folder can't be reached (WAY_REFUSED).

@@ -28,9 +28,6 @@ static void set_own_mod(ATTR* attr, int folder, const char* path, uid_t owner, g
     }
 }
 
-// Holds the rights that a folder got when it was made on the way. As long as it has them nobody has claimed it.
-static constexpr char MADE_ON_THE_WAY[] = "user.made-on-the-way";
-
 static std::string rights_of(int folder) {
     struct stat status = {};
     fstat(folder, &status);
@@ -41,6 +38,10 @@ bool is_made_on_the_way(int folder) {
     char rights[50];
     const ssize_t length = getxattr(DescriptorName(folder), MADE_ON_THE_WAY, rights, sizeof(rights));
     return length > 0 && std::string_view(rights, static_cast<size_t>(length)) == rights_of(folder);
+}
+
+void mark_made_on_the_way(int folder) {
+    set_attribute(folder, MADE_ON_THE_WAY, rights_of(folder));
 }
 
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
@@ -54,7 +55,7 @@ bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_
         if (is_last || !keep_dir_modes) {
             set_own_mod(attr, made, name.c_str(), owner, group, is_last ? mode : parent_mode);
         }
-        if (!is_last || keep_dir_modes) set_attribute(made, MADE_ON_THE_WAY, rights_of(made));
+        if (!is_last || keep_dir_modes) mark_made_on_the_way(made);
         is_new = is_new || is_last;
     });
     if (folder == WAY_REFUSED) report_refused(jcr, attr);

@@ -165,6 +165,14 @@ TEST_F(Attributes, ComeBackInForce) {
             EXPECT_EQ(attributes_of(target / tree.root), before) << lost;
         }
         std::filesystem::remove_all(target / tree.root);
+
+        // A restore that ended before the folders had their whole lists is continued by one that replaces nothing.
+        unsupported = DEFAULT_LIST;
+        restore_below(records);
+        unsupported = nullptr;
+        restore(records, "where=" + target.root, 'n');
+        EXPECT_EQ(attributes_of(target / tree.root), before);
+        std::filesystem::remove_all(target / tree.root);
     }
 
     EXPECT_EQ(group_before_list, 040u) << "others than the list names could write for a moment";
