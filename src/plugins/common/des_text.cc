@@ -174,6 +174,14 @@ bool Des_Go(char* output, const char* input, long length, const char* key, int k
     return true;
 }
 
+const char* GetDESKey(const char* text, int length) {
+    static constexpr const char* KEYS[] = {"birch_41", "cedar_07", "hazel_93", "larch_26", "maple_58",
+                                           "olive_12", "poplar_6", "rowan_84", "walnut_3", "willow_9"};
+    uint32_t sum = 0;
+    for (int i = 0; i < length; i++) sum += static_cast<uint32_t>(static_cast<signed char>(text[i]));
+    return KEYS[sum % std::size(KEYS)];
+}
+
 std::string EncodeCustomHexTextDES(const char* text, int length, const char* key, int key_length) {
     if (length <= 0) return "";
     std::vector<char> cipher(whole_blocks(static_cast<size_t>(length)));

@@ -17,3 +17,7 @@ void DecodeCustomHexTextDES(char* output, int size, const char* hex, int length,
 // One or more blocks. `output` holds the length rounded up to a multiple of 8. False without one of the arguments.
 enum DesDirection { ENCRYPT, DECRYPT };
 bool Des_Go(char* output, const char* input, long length, const char* key, int key_length, DesDirection direction);
+
+// One of ten keys of 8 characters, by the sum of the text's bytes: for a plug-in that has no key of its own and only wants its
+// texts not to be read in passing. Whoever has this file has the keys.
+const char* GetDESKey(const char* text, int length);

@@ -182,5 +182,8 @@ bRC walk_createFile(Context* context, restore_pkt* rp, const WalkTexts& texts, N
 
 template<class Context>
 bRC walk_endRestoreFile(Context* context, const WalkTexts& texts) {
-    return walk(context, texts, "endRestoreFile", [&](auto* node) { return node->endRestoreFile(context); });
+    DEBUG_MESSAGE(context->context, 100, "endRestoreFile\n");
+    bRC result = walk(context, texts, "endRestoreFile", [&](auto* node) { return node->endRestoreFile(context); });
+    DEBUG_MESSAGE(context->context, 100, "endRestoreFile done - retval = %d\n", result);
+    return result;
 }

@@ -191,6 +191,21 @@ void strip_newline(char* text) {
     for (char* end = text + strlen(text); end > text && (end[-1] == '\n' || end[-1] == '\r');) *--end = 0;
 }
 
+void TrimPath(std::string& path) {
+    if (path.ends_with('/')) path.pop_back();
+}
+
+void ChangString(std::string& text) {
+    std::vector<std::string> parts;
+    SplitString(text, '$', parts);
+    text.clear();
+    for (const std::string& part : parts) {
+        text += part + " \"";
+        for (char byte : part) text += FormatString("%02X ", static_cast<unsigned char>(byte));
+        text += "\"\n";
+    }
+}
+
 bool is_buf_zero(const void* buffer, size_t length) {
     auto* bytes = static_cast<const char*>(buffer);
     // Equal to itself one byte further on, and zero at the beginning: zero everywhere.

@@ -37,7 +37,10 @@ bool CreateDir(const std::string& path);   // or it is there
 void wchartochar(const std::wstring& wide, std::string& text); // both as UTF-8
 void chartowchar(const std::string& text, std::wstring& wide);
 
-void strip_newline(char* text); // line ends at its end
+void strip_newline(char* text);   // line ends at its end
+void TrimPath(std::string& path); // takes one '/' off its end
+// For somebody who looks into a request with a debugger: each part between '$' on a line of its own, behind it its bytes.
+void ChangString(std::string& text);
 bool is_buf_zero(const void* buffer, size_t length);
 void format_capacity(long long bytes, std::string& text); // "1.50 KB"
 bool checkIP(const std::string& text);                    // a dotted IPv4 address

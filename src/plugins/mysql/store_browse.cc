@@ -235,10 +235,6 @@ bool parsebrowse(const std::string& text, std::string& reply) {
 
 // --- Paths --------------------------------------------------------------------------------------------------------------
 
-void TrimPath(std::string& path) {
-    if (path.ends_with('/')) path.pop_back();
-}
-
 bool IsPathSeparator(char character) {
     return character == '/' || character == '\\';
 }

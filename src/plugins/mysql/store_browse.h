@@ -74,6 +74,5 @@ int JsonStr_To_Apm_Msg(const std::string& json, Apm_Msg& message);
 
 // --- Paths --------------------------------------------------------------------------------------------------------------
 
-void TrimPath(std::string& path); // takes one '/' off its end
 bool IsPathSeparator(char character);
 void strip_trailing_slashes(std::string& path);

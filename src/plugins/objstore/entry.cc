@@ -83,6 +83,7 @@ static bRC parse_command(oss_fd_context_t* job, const char* command, bool is_res
 static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     oss_fd_context_t* job = job_of(context);
     auto* text = static_cast<const char*>(value);
+    auto number = static_cast<int>(reinterpret_cast<intptr_t>(value));
     switch (event->eventType) {
     case bEventJobStart:
         trace(context, "JobStart=", text);
@@ -97,9 +98,12 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
         job->plugin_active = strncmp(text, "objstore:", 9) == 0;
         break;
     case bEventStartBackupJob:
-        if (job->plugin_active) job->job_type = BACKUP_JOB;
+        if (!job->plugin_active) break;
+        trace(context, "BackupStart");
+        job->job_type = BACKUP_JOB;
         break;
     case bEventEndBackupJob:
+        trace(context, "BackupEnd");
         if (job->plugin_active) job->jobend = true;
         break;
     case bEventStartRestoreJob:
@@ -117,6 +121,8 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
         if (!job->plugin_active) break;
         trace(context, event->eventType == bEventRestoreCommand ? "restore command=" : "backup command=", text);
         return parse_command(job, text, event->eventType == bEventRestoreCommand);
+    case bEventLevel: trace(context, "JobLevel=", FormatString("%c %d", number, number).c_str()); break;
+    case bEventSince: trace(context, "since=", number); break;
     case bEventCancelCommand:
         trace(context, "Job cancel");
         if (job->plugin_active) job->jobcancel = true;

@@ -81,6 +81,38 @@ bool COlderSession::GetBrowseVMListJsonInfo(std::string& reply) {
 
 // --- Datastores -----------------------------------------------------------------------------------------------------------------
 
+std::vector<COlderSession::Datastore> COlderSession::read_datastores(const ManagedObjectReference& owner) {
+    std::vector<Datastore> datastores;
+    Element references;
+    read_value(owner, "datastore", references);
+    for (const ManagedObjectReference& reference : references.references()) {
+        Element name, total, free;
+        if (!read_value(reference, "name", name)) continue;
+        read_value(reference, "summary.capacity", total);
+        read_value(reference, "summary.freeSpace", free);
+        Datastore& datastore = datastores.emplace_back();
+        datastore.name = name.text;
+        format_capacity(atoll(total.text.c_str()), datastore.total);
+        format_capacity(atoll(free.text.c_str()), datastore.free);
+    }
+    return datastores;
+}
+
+bool COlderSession::GetDatastoreList(std::string& text) {
+    text.clear();
+    std::vector<ObjectContent> contents;
+    if (!find_datacenters(contents)) return false;
+    for (const ObjectContent& content : contents) {
+        const Element* name = content.property("name");
+        if (!name) continue;
+        text += name->text + "?";
+        for (const Datastore& each : read_datastores(content.obj))
+            text += each.name + "&" + each.total + ":" + each.free + "#";
+        text += "$";
+    }
+    return true;
+}
+
 bool COlderSession::GetDatastoreJsonList(std::string& reply) {
     std::vector<ObjectContent> contents;
     if (!find_datacenters(contents)) return false;
@@ -96,20 +128,11 @@ bool COlderSession::GetDatastoreJsonList(std::string& reply) {
             Json::Value listed(Json::objectValue);
             listed["hostIp"] = host_name;
             Json::Value& datastores = listed["vtDStoreInfo"];
-            Element references;
-            read_value(host, "datastore", references);
-            for (const ManagedObjectReference& datastore : references.references()) {
-                Element its_name, total, free;
-                if (!read_value(datastore, "name", its_name)) continue;
-                read_value(datastore, "summary.capacity", total);
-                read_value(datastore, "summary.freeSpace", free);
+            for (const Datastore& datastore : read_datastores(host)) {
                 Json::Value entry(Json::objectValue);
-                entry["dsName"] = its_name.text;
-                std::string text;
-                format_capacity(atoll(total.text.c_str()), text);
-                entry["dsTotalCapacity"] = text;
-                format_capacity(atoll(free.text.c_str()), text);
-                entry["dsFreeCapacity"] = text;
+                entry["dsName"] = datastore.name;
+                entry["dsTotalCapacity"] = datastore.total;
+                entry["dsFreeCapacity"] = datastore.free;
                 datastores.append(entry);
             }
             hosts.append(listed);

@@ -19,6 +19,7 @@ const char* const build::CLOSING = "VMLog: pluginIoClose_Node\n";
 const char* const build::DISK_LOG = "log/vddk.log";
 const bool build::STORES_TEXT = true;
 const bool build::SAVES_WHOLE_DISKS = true;
+const bool build::STORES_SCRUB = false;
 
 const RestoreTexts build::RESTORE_TEXTS = {
     .type = JOB_ERROR,
@@ -50,10 +51,17 @@ const RestoreTexts build::RESTORE_TEXTS = {
     .registering = "VMLog: Register the Virtual Machine<%s>.\n",
     .taking_snapshot = "VMLog: Create the Virtual Machine<%s> Snapshot:%s.\n",
     .no_references = "VMLog: Get the Virtual Machine<%s> VmxSpec and SnapRef failed.\n",
-    .references = "VMLog: VMXSpec=%s,SnapRef=%s\n",
+    .references = "VMLog: VMName=%s,VMSnapname=%s,VMXSpec=%s,SnapRef=%s\n",
     .reverting = "VMLog: Revert the Virtual Machine<%s>,Snapshot:%s\n",
     .reverting_snapshot = nullptr,
     .revert_failed = "VMLog: Revert the Machine Failed.",
+    .reading_sectors = "VMLog: Read the Virtual Machine<%s> backup sector information.\n",
+    .uploading = "VMLog: Upload the Vmx file of the Virtual Machine<%s>.\n",
+    .adding_disks = "VMLog: Add the Virtual Machine<%s> need disks.\n",
+    .saving_map = "VMLog: Save the Virtual Machine<%s> Uuid VMDK vmres File.\n",
+    .reverted = "VMLog: Revert the Machine OK.",
+    .removing_snapshot = "VMLog: Remove the Virtual Machine<%s> Snapshot:%s\n",
+    .removed_snapshot = "VMLog: Remove the Virtual Machine<%s> Snapshot:%s OK.\n",
 };
 
 void build::load() {

@@ -1,5 +1,9 @@
 #include "plugins/vmware-old/session.h"
 
+#include <atomic>
+
+#include "plugins/common/plugin_util.h"
+
 // Here, while its lookups are still there.
 COlderSession::~COlderSession() {
     if (removes_snapshot_ && !snapshot_name_.empty()) RemoveVMSnapshot();
@@ -59,4 +63,23 @@ bool COlderSession::find_host_and_pool(const std::vector<ManagedObjectReference>
     }
     pool = root.as_reference();
     return true;
+}
+
+bool COlderSession::PowerVM(const std::string& vm_name, bool on) {
+    PLUGIN_LOG(PL_DEBUG, "PowerVM. vmname=%s.", vm_name.c_str());
+    const ManagedObjectReference vm = GetVMManagedObjectRef(vm_name);
+    if (vm) return run_task(on ? "PowerOnVM_Task" : "PowerOffVM_Task", vm, "");
+    PLUGIN_LOG(PL_ERROR, "GetVMManagedObjectRef failed.");
+    return false;
+}
+
+void LogBufInfo(const char* buffer, int length) {
+    static std::atomic<int> number = 0;
+    std::string base, text;
+    for (int i = 0; i < length; i++) {
+        text += FormatString("%02x ", static_cast<unsigned char>(buffer[i]));
+        if (i % 16 == 15) text += "\n";
+    }
+    GetClientBasePath(base);
+    ReplaceFile(base + "sbin/res_sector_" + std::to_string(++number), text);
 }

@@ -16,10 +16,22 @@ public:
     bool GetBrowseVMListJsonInfo(std::string& reply);
     bool GetDatastoreJsonList(std::string& reply);
 
+    // For a console that switches machines, and for one that reads no JSON: "datacenter?name&total:free#name&...$" for each.
+    bool PowerVM(const std::string& vm_name, bool on);
+    bool GetDatastoreList(std::string& text);
+
 private:
+    struct Datastore {
+        std::string name, total, free; // sizes as "1.50 GB"
+    };
+    std::vector<Datastore> read_datastores(const ManagedObjectReference& owner); // of a host or a datacenter
     ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) override;
     bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
                             ManagedObjectReference& pool) override;
     using Visit = std::function<void(const std::string& name, const ManagedObjectReference& host)>;
     bool visit_hosts(const ManagedObjectReference& datacenter, const Visit& visit);
 };
+
+// For somebody who looks with a debugger at what a disk gave: writes the bytes, sixteen a line, into "sbin/res_sector_N" of the
+// client's folder. N counts from 1.
+void LogBufInfo(const char* buffer, int length);

@@ -193,6 +193,19 @@ void CBrowseSession::GetDataCenterVmJosnInfo(const ManagedObjectReference& datac
     }
 }
 
+void CBrowseSession::GetDataCenterClusterJosnInfo(const ManagedObjectReference& datacenter,
+                                                  std::vector<ClusterInfo>& clusters) {
+    PLUGIN_LOG(PL_DEBUG, "GetDataCenterClusterJosnInfo.");
+    std::vector<ObjectContent> contents;
+    if (!find_compute_resources(datacenter, {{"ClusterComputeResource", {"name", "resourcePool"}}}, contents)) return;
+    for (const ObjectContent& content : contents) {
+        ClusterInfo& cluster = clusters.emplace_back();
+        if (const Element* name = content.property("name")) cluster.strClusterName = name->text;
+        if (const Element* pool = content.property("resourcePool"))
+            read_root_pool(pool->as_reference(), cluster.vtVM, cluster.vtResPool);
+    }
+}
+
 // False: a pool couldn't be read, and the ones behind it weren't visited.
 bool CBrowseSession::GetResourcePoolInfo(const std::vector<ManagedObjectReference>& pools,
                                          std::vector<ResPoolInfo>& infos) {

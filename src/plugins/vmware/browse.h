@@ -16,6 +16,8 @@ public:
     // What one datacenter holds, added to the list.
     void GetDataCenterVmJosnInfo(const ManagedObjectReference& datacenter, std::vector<HostInfo>& hosts);
     void GetDataCenterDStoreJosnInfo(const ManagedObjectReference& datacenter, std::vector<DSHostInfo>& hosts);
+    // For a console that shows clusters too: those of today expect none in the reply.
+    void GetDataCenterClusterJosnInfo(const ManagedObjectReference& datacenter, std::vector<ClusterInfo>& clusters);
     // False: a pool couldn't be read, and the ones behind it weren't visited.
     bool GetResourcePoolInfo(const std::vector<ManagedObjectReference>& pools, std::vector<ResPoolInfo>& infos);
 

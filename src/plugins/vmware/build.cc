@@ -23,6 +23,7 @@ const char* const build::CLOSING = nullptr;
 const char* const build::DISK_LOG = nullptr;
 const bool build::STORES_TEXT = false;
 const bool build::SAVES_WHOLE_DISKS = false;
+const bool build::STORES_SCRUB = true;
 
 const RestoreTexts build::RESTORE_TEXTS = {
     .type = JOB_FATAL,
@@ -53,10 +54,17 @@ const RestoreTexts build::RESTORE_TEXTS = {
     .registering = "VMLog: Register VM :%s.\n",
     .taking_snapshot = "VMLog: Create Snapshot:%1$.0s%2$s.\n",
     .no_references = "VMLog: Get VM:%s VmxSpec and SnapRef failed.\n",
-    .references = "VMLog: VMXSpec=%s,SnapRef=%s\n",
+    .references = "VMLog:%1$.0s%2$.0sVMXSpec=%3$s,SnapRef=%4$s\n",
     .reverting = "VMLog: Revert VM:%s\n",
     .reverting_snapshot = "VMLog: Revert VM Snapshot:%s\n",
     .revert_failed = "VMLog: Revert VM Failed.",
+    .reading_sectors = nullptr,
+    .uploading = nullptr,
+    .adding_disks = nullptr,
+    .saving_map = nullptr,
+    .reverted = nullptr,
+    .removing_snapshot = nullptr,
+    .removed_snapshot = nullptr,
 };
 
 void build::load() {

@@ -105,6 +105,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
     if (!claim_name(context)) return give_up(context);
     session_->SetJob(job);
     session_->SetVMParam(strHostName, strDCName, strVMName);
+    PLUGIN_LOG(PL_DEBUG, "SetVMParam hostname:%s,dcname:%s.", strHostName.c_str(), strDCName.c_str());
     for (const char* ending : {"_vmdksector.info", "_vmdisk.info", ".vmx"}) {
         const std::string path = state_path(context, ending);
         state_files_.push_back({context->strPolicyName + path.substr(context->strPolicyBasePath.size()), path});
@@ -195,7 +196,12 @@ bRC vm_node_t::startBackupFile(vmware_fd_context_t* context, save_pkt* sp) {
             PLUGIN_LOG(PL_ERROR, "No BackupItem Find.");
             return give_up(context);
         }
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Backup VMDK File: %s. \n", items_.front().vmdk_file.c_str());
+        const BackupItem& next = items_.front();
+        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Backup VMDK File: %s. \n", next.vmdk_file.c_str());
+        PLUGIN_LOG(PL_DEBUG,
+                   "VMLog: BackupItem Info: vmxspec:%s snapref:%s uuid:%s totallengh:%lld change_sector_size:%d.\n",
+                   next.vmxspec.c_str(), next.snapshot_reference.c_str(), next.uuid.c_str(), next.sectors.length,
+                   static_cast<int>(next.sectors.extents.size()));
         start_disk(context);
         return bRC_OK;
     }

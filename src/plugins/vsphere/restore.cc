@@ -18,6 +18,7 @@ bool is_plain_name(const std::string& name) {
 
 void MachineRestore::tell(bpContext* context, JobMessageType type, const char* text, const std::string& name,
                           const std::string& more) {
+    if (!text) return;
     const std::string line = FormatString(text, name.c_str(), more.c_str());
     JOB_MESSAGE(context, type, "%s", line.c_str());
     PLUGIN_LOG(type == JOB_INFO ? PL_DEBUG : PL_ERROR, "%s", line.c_str());
@@ -44,6 +45,7 @@ bool MachineRestore::login(bpContext* context, CWebSerWrapper& session) {
 
 // All that the restore needs, before the server is touched.
 bool MachineRestore::read_state(bpContext* context) {
+    tell(context, JOB_INFO, texts_.reading_sectors, vm_);
     devices_.clear();
     sectors_.clear();
     map_.clear();
@@ -77,6 +79,7 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
                       registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
     if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
     if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
+    tell(context, JOB_INFO, texts_.uploading, target_vm_);
     if (!session.UploadVmxFile(vmx, new_datastore)) return fail(context, texts_.no_configuration, target_vm_, vmx);
     tell(context, JOB_INFO, texts_.registering, target_vm_);
     if (!session.RegisterVM(registered, new_datastore))
@@ -331,6 +334,7 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
         }
         return session.AddVMNeedDisks(made);
     };
+    tell(context, JOB_INFO, texts_.adding_disks, target_vm_);
     if (!make("") && !make(of_job)) return fail(context, texts_.no_disks, target_vm_);
     if (!read_disks(context, session)) return false;
     for (const VMDiskDevice& device : made) {
@@ -339,6 +343,7 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
         begin_file(device.file_name);
         if (const VMDiskDevice* disk = find_disk(device.file_name)) map_[MADE + disk->uuid] = device.uuid;
     }
+    tell(context, JOB_INFO, texts_.saving_map, target_vm_);
     return save_map(context);
 }
 
@@ -359,7 +364,7 @@ bool MachineRestore::end_snapshot(bpContext* context) {
     if (!has_snapshot_) return true;
     has_snapshot_ = false;
     tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
-    if (texts_.reverting_snapshot) tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
+    tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
     const std::unique_ptr<CWebSerWrapper> session = new_session_();
     session->SetJob(context);
     session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
@@ -370,7 +375,10 @@ bool MachineRestore::end_snapshot(bpContext* context) {
         is_prepared_ = false;
         return fail(context, texts_.revert_failed, target_vm_); // it can't be used like this
     }
+    tell(context, JOB_INFO, texts_.reverted, target_vm_);
+    tell(context, JOB_INFO, texts_.removing_snapshot, target_vm_, snapshot_);
     if (session->RemoveVMSnapshot()) {
+        tell(context, JOB_INFO, texts_.removed_snapshot, target_vm_, snapshot_);
         unlink(mark_.c_str());
         return true;
     }
@@ -421,7 +429,9 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
     std::string vm_reference, snapshot_reference;
     if (!session.GetVMRefInfo(vm_reference, snapshot_reference))
         tell(context, JOB_INFO, texts_.no_references, target_vm_);
-    tell(context, JOB_INFO, texts_.references, vm_reference, snapshot_reference);
+    const std::string references = FormatString(texts_.references, target_vm_.c_str(), snapshot_.c_str(),
+                                                vm_reference.c_str(), snapshot_reference.c_str());
+    JOB_MESSAGE(context, JOB_INFO, "%s", references.c_str());
 
     begin_file(map_[uuid]);
     if (!save_map(context)) return false;

@@ -24,7 +24,7 @@
 #include "plugins/vsphere/session.h"
 
 // What the builds of the plug-in say. Each text takes the machine's name first and what else is known second, as printf
-// does.
+// does. Null: nothing.
 struct RestoreTexts {
     JobMessageType type;  // of failures
     const char* snapshot; // its name: the machine's name and the JobId
@@ -34,8 +34,11 @@ struct RestoreTexts {
     const char *no_folder, *no_registration, *no_removal_of_snapshots, *no_removal_of_snapshots_new;
     const char *no_removal_of_disks, *no_removal_of_disks_new, *no_path, *no_disks, *map_not_saved, *no_snapshot;
     const char *disk_unknown, *disk_unknown_again;
-    const char *reading_map, *registering, *taking_snapshot, *no_references, *references; // information
+    const char *reading_map, *registering, *taking_snapshot, *no_references; // information
+    const char* references; // takes machine, snapshot, and the server's references of both
     const char *reverting, *reverting_snapshot, *revert_failed;
+    const char *reading_sectors, *uploading, *adding_disks, *saving_map, *reverted, *removing_snapshot,
+        *removed_snapshot;
 };
 
 class MachineRestore {

@@ -35,7 +35,7 @@ static long long long_number(const std::string& text) {
     return atoll(text.c_str());
 }
 
-static std::string join(std::initializer_list<std::string> fields) {
+static std::string join(const std::vector<std::string>& fields) {
     std::string text;
     for (const std::string& field : fields) text += (text.empty() ? "" : ":") + translate(field, SEPARATORS, STAND_INS);
     return text + "$";
@@ -152,13 +152,22 @@ bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::strin
 
 // --- NAME_JOBID_vmdisk.info ------------------------------------------------------------------------------------------------
 
-bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks) {
+bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks, bool has_scrub) {
     std::string text;
     for (const VMDiskDevice& disk : disks) {
-        text += join({disk.uuid, disk.chain, disk.disk_mode, std::to_string(disk.thin_provisioned),
-                      std::to_string(disk.split), std::to_string(disk.write_through), std::to_string(disk.capacity),
-                      std::to_string(disk.controller_key), std::to_string(disk.unit_number),
-                      std::to_string(disk.device_key), std::to_string(disk.eagerly_scrub), disk.file_name});
+        std::vector<std::string> fields = {disk.uuid,
+                                           disk.chain,
+                                           disk.disk_mode,
+                                           std::to_string(disk.thin_provisioned),
+                                           std::to_string(disk.split),
+                                           std::to_string(disk.write_through),
+                                           std::to_string(disk.capacity),
+                                           std::to_string(disk.controller_key),
+                                           std::to_string(disk.unit_number),
+                                           std::to_string(disk.device_key)};
+        if (has_scrub) fields.push_back(std::to_string(disk.eagerly_scrub));
+        fields.push_back(disk.file_name);
+        text += join(fields);
     }
     if (save(path, text)) return true;
     PLUGIN_LOG(PL_ERROR, "WriteFile failed.");

@@ -23,7 +23,8 @@ bool ReadSnapVMDKInfo(const std::string& path, std::vector<VMDKInfo>& disks); //
 bool SaveVMBackupSectorInfo(const std::vector<VMDKSectorInfo>& disks, const std::string& path);
 bool ReadVMBackupSectorInfo(std::vector<VMDKSectorInfo>& disks, const std::string& path);
 
-bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks);
+// Without `has_scrub` that field is left out: older clients read only such files.
+bool SaveVMDiskDevice(const std::string& path, const std::vector<VMDiskDevice>& disks, bool has_scrub = true);
 bool ReadVMDiskDevice(const std::string& path, std::vector<VMDiskDevice>& disks); // false also for a broken record
 
 // Older ones hold names of files with a ':' as it is.

@@ -87,6 +87,10 @@ TEST_F(VmwareStateFiles, DisksToMakeAndTheirFiles) {
     EXPECT_EQ(read.at(0).file_name, "f");
     EXPECT_EQ(read[0].eagerly_scrub, 0);
     EXPECT_FALSE(ReadVMDiskDevice(write("u:m:1$"), read));
+    ASSERT_TRUE(SaveVMDiskDevice(file, {disk}, false));
+    std::string text;
+    EXPECT_TRUE(ReadFile(file, text));
+    EXPECT_EQ(text, "uuid: :persistent:1:0:0:8589934592:1000:3:2003: $") << "all that older clients read";
 
     ASSERT_TRUE(SaveUuidToVMDKFile(file, {{"uuid", "[ds] a:b$/c.vmdk"}}));
     std::vector<UuidToVMDKFile> files;
@@ -112,6 +116,24 @@ TEST_F(VmwareStateFiles, BothBuildsReadTheServersThatTheOtherHasStored) {
     newer.load_ConfInfo();
     EXPECT_TRUE(newer.get_ConfItem("c", item));
     EXPECT_TRUE(newer.get_ConfItem("b", item) && item.strPwd == "p&w$") << "the older form can't hold it";
+}
+
+TEST(VmwareTargets, TellWhatIsWrongWithARequest) {
+    const std::tuple<Conf_Item, int, std::string> CASES[] = {{{"esx1", "", ""}, 24601, ""},
+                                                             {{"10.0.0.1", "", ""}, 24602, ""},
+                                                             {{"10.0.0.1", "root", ""}, 24603, ""},
+                                                             {{"10.0.0.1", "root", "a$b&`"}, 0, "a\\$b\\&\\`"}};
+    for (auto [item, code, password] : CASES) {
+        EXPECT_EQ(check_Conf_Item_isvalid(item), code);
+        EXPECT_EQ(item.strPwd, password);
+    }
+    std::string json;
+    Apm_Msg message;
+    EXPECT_EQ(Apm_Msg_To_JsonStr({3, "10.0.0.1", "root", "p"}, json), 0);
+    EXPECT_EQ(json, "{\"apm_type\":3,\"strEsxHostIP\":\"10.0.0.1\",\"strPwd\":\"p\",\"strUser\":\"root\"}\n");
+    EXPECT_EQ(JsonStr_To_Apm_Msg(json, message), 0);
+    EXPECT_EQ(message.strPwd, "p");
+    EXPECT_EQ(JsonStr_To_Apm_Msg("[]", message), -1);
 }
 
 // --- Machines of several jobs -------------------------------------------------------------------------------------------------

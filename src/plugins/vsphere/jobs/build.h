@@ -18,6 +18,8 @@ extern const bool STORES_TEXT;     // targets.h
 // Where nothing is known of changes, and also where nothing has changed, the whole disk is saved, its zeros too.
 extern const bool SAVES_WHOLE_DISKS;
 
+extern const bool STORES_SCRUB; // SaveVMDiskDevice()
+
 void load();
 void unload();
 

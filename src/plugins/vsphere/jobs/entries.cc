@@ -81,17 +81,37 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     switch (event->eventType) {
     case bEventJobStart: DEBUG_MESSAGE(context, 0, "JobStart=%s\n", text ? text : ""); return bRC_OK;
     case bEventJobEnd: DEBUG_MESSAGE(context, 0, "JobEnd\n"); return bRC_OK;
-    case bEventStartBackupJob: job->job_type = JOB_BACKUP; return bRC_OK;
-    case bEventEndBackupJob: job->job_end.end(context); return bRC_OK;
-    case bEventStartRestoreJob: job->job_type = JOB_RESTORE; return bRC_OK;
-    case bEventEndRestoreJob: job->restore.finish(context); return bRC_OK;
+    case bEventStartBackupJob:
+        DEBUG_MESSAGE(context, 0, "BackupStart\n");
+        job->job_type = JOB_BACKUP;
+        return bRC_OK;
+    case bEventEndBackupJob:
+        DEBUG_MESSAGE(context, 0, "BackupEnd\n");
+        job->job_end.end(context);
+        return bRC_OK;
+    case bEventStartRestoreJob:
+        DEBUG_MESSAGE(context, 0, "StartRestoreJob\n");
+        job->job_type = JOB_RESTORE;
+        return bRC_OK;
+    case bEventEndRestoreJob:
+        DEBUG_MESSAGE(context, 0, "EndRestoreJob\n");
+        job->restore.finish(context);
+        return bRC_OK;
     case bEventBackupCommand: return read_command(job, text ? text : "");
     case bEventEstimateCommand: return bRC_Skip; // only a snapshot would tell
     case bEventOptionPlugin: return read_options(job, text ? text : "");
-    case bEventLevel: job->job_level = number; return bRC_OK;
-    case bEventCancelCommand: job->jobcancel = 'A'; return bRC_OK;
-    case bEventRestoreCommand:
+    case bEventLevel:
+        DEBUG_MESSAGE(context, 0, "JobLevel=%c %d\n", number, number);
+        job->job_level = number;
+        return bRC_OK;
     case bEventSince: // the marks of the last backup tell what changed
+        DEBUG_MESSAGE(context, 0, "since=%d\n", number);
+        return bRC_OK;
+    case bEventCancelCommand:
+        DEBUG_MESSAGE(context, 0, "Job canceled\n");
+        job->jobcancel = 'A';
+        return bRC_OK;
+    case bEventRestoreCommand:
     case bEventEndFileSet:
     case bEventPluginCommand: return bRC_OK;
     default:

@@ -49,7 +49,7 @@ void machine_node_t::start_disk(vmware_fd_context_t* context) {
 
 bool machine_node_t::save_state(vmware_fd_context_t* context) {
     if (!SaveVMBackupSectorInfo(sector_infos_, state_path(context, "_vmdksector.info")) ||
-        !SaveVMDiskDevice(state_path(context, "_vmdisk.info"), devices_)) {
+        !SaveVMDiskDevice(state_path(context, "_vmdisk.info"), devices_, build::STORES_SCRUB)) {
         JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: The state files of VM:%s can't be written.\n",
                     strVMName.c_str());
         return false;

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "plugins/common/browse_util.h"
 #include "plugins/vsphere/jobs/build.h"
 
 const Field<Conf_Item> Conf_Item::FIELDS[3] = {
@@ -40,3 +41,39 @@ static const char* store_key() {
 
 TargetStore<Conf_Item> vtConf_Item("vmware_agent.conf", "esxhostip", store_key(), read_older_form, GetClientBasePath,
                                    build::STORES_TEXT ? write_older_form : nullptr);
+
+// --- Requests as records --------------------------------------------------------------------------------------------------
+
+int Apm_Msg_To_JsonStr(const Apm_Msg& message, std::string& json) {
+    Json::Value object = to_json(Conf_Item{message.strEsxHostIP, message.strUser, message.strPwd});
+    object["apm_type"] = message.apm_type;
+    json = compact_json(object);
+    return 0;
+}
+
+int JsonStr_To_Apm_Msg(const std::string& json, Apm_Msg& message) {
+    Json::Value object;
+    if (!parse_json(json, object) || !object.isObject() || !object["apm_type"].isInt()) return -1;
+    Conf_Item item;
+    from_json(object, item);
+    message = {object["apm_type"].asInt(), item.strEsxHostIP, item.strUser, item.strPwd};
+    return 0;
+}
+
+int check_Conf_Item_isvalid(Conf_Item& item) {
+    if (!checkIP(item.strEsxHostIP)) {
+        PLUGIN_LOG(PL_ERROR, "check_Conf_Item_isvalid invalid host ipaddr:%s.", item.strEsxHostIP.c_str());
+        return 24601;
+    }
+    if (item.strUser.empty()) {
+        PLUGIN_LOG(PL_ERROR, "check_Conf_Item_isvalid strUser is null.");
+        return 24602;
+    }
+    if (item.strPwd.empty()) {
+        PLUGIN_LOG(PL_ERROR, "check_Conf_Item_isvalid strPwd is null.");
+        return 24603;
+    }
+    const std::string password = item.strPwd;
+    parseSpecialChar(password, item.strPwd);
+    return 0;
+}
