@@ -107,12 +107,14 @@ static const char* log_in_to_storage(FD_JCR* jcr, BSOCK* sd) {
     sd->fsend("Hello Dozuze SD: Start Job %s %d\n", jcr->Job, FD_VERSION);
     DMSG(100, "Send to SD: %s\n", sd->msg);
 
+    DMSG(40, "==== respond to SD challenge\n");
     bool ok = cram_md5_respond(sd, jcr->sd_auth_key, &remote_need, &compatible);
     if (!ok) {
         DMSG(debug, "cram_respond failed for SD: %s\n", jcr->Job);
-    } else if (!cram_md5_challenge(sd, jcr->sd_auth_key, local_need, compatible)) {
-        DMSG(debug, "cram_challenge failed for SD: %s\n", jcr->Job);
-        ok = false;
+    } else {
+        DMSG(40, "==== Challenge SD\n");
+        ok = cram_md5_challenge(sd, jcr->sd_auth_key, local_need, compatible);
+        if (!ok) DMSG(debug, "cram_challenge failed for SD: %s\n", jcr->Job);
     }
     if (jcr->interrupted) return "";
     if (!ok) return "Authorization key rejected by Storage daemon.\nPlease see Software manual for help.\n";

@@ -13,6 +13,7 @@
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/core/system.h"
+#include "lib/core/times.h"
 #include "lib/job/jobtext.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
@@ -218,6 +219,8 @@ void* handle_storage_request(BSOCK* sd) {
         sd->destroy();
         return nullptr;
     }
+    char now[MAX_TIME_LENGTH];
+    DMSG(110, "Got a SD connection at %s\n", bstrftimes(now, sizeof(now), time(nullptr)));
     DMSG(50, "%s", sd->msg);
     JcrRef jcr(get_jcr_by_full_name(name));
     if (!jcr || jcr->JobId == 0) {

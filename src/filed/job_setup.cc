@@ -81,6 +81,7 @@ static BSOCK* wait_for_callback(FD_JCR* jcr) {
     }
     BSOCK* newest = nullptr;
     for (BSOCK** caller = std::end(jcr->callers); caller != jcr->callers;) std::swap(*--caller, newest);
+    if (!newest) DMSG(800, "Auth fail or cancel for jid=%d %p\n", jcr->JobId.get(), jcr);
     return newest;
 }
 

@@ -120,6 +120,7 @@ static void append_record(xattr_data_t& data, const FF_PKT* ff, std::string_view
 }
 
 static bxattr_exit_code read_xattr(FD_JCR* jcr, const FF_PKT* ff, const char* name) {
+    DMSG(400, "processing extended attribute %s%s on file \"%s\"\n", "/", name, ff->fname);
     std::string_view value;
     if (!attribute_value(jcr, ff, name, value)) {
         if (has_vanished(errno)) return bxattr_exit_ok;
@@ -170,11 +171,13 @@ bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff) {
     size_t begin = 0;
     for (size_t end : data.ends) {
         const auto length = static_cast<uint32_t>(end - begin);
+        DMSG(400, "Backing up XATTR <%s>\n", data.content.c_str() + begin);
         if (!send_record(jcr, ff->FileIndex, STREAM_XATTR_SOLARIS, data.content.data() + begin, length)) {
             return bxattr_exit_fatal;
         }
         jcr->JobBytes += length;
         begin = end;
+        DMSG(200, "XATTR of file: %s successfully backed up!\n", ff->fname);
     }
     return bxattr_exit_ok;
 }

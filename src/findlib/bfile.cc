@@ -150,3 +150,15 @@ bool have_win32_api() {
 int enable_backup_privileges(JCR*, int) {
     return 0;
 }
+
+bool set_win32_backup(BFILE*) {
+    return false;
+}
+
+bool set_prog(BFILE*, const char*, JCR*) {
+    return false;
+}
+
+int bopen_rsrc(BFILE*, const char*, uint64, mode_t) {
+    return -1;
+}

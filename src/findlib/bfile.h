@@ -38,6 +38,7 @@ struct BFILE {
     int64 offset;       // kept for callers
     JCR* jcr;           // set when the handle is given to a command plug-in
     PROCESS_WIN32_BACKUPAPIBLOCK_CONTEXT win32DecompContext;
+    int use_backup_decomp; // restored data go through it; told to programs that link the library
     bool reparse_point;
     bool cmd_plugin; // served by the plug-in hooks
     // Of a restored file that hasn't taken its place yet: the rule by which it does (create_file.h). Else 0.
@@ -76,6 +77,10 @@ bool set_portable_backup(BFILE* bfd);
 bool is_portable_backup(const BFILE* bfd);
 bool have_win32_api();
 int enable_backup_privileges(JCR* jcr, int ignore_errors);
+// For programs that link the library. This system has none of it: they fail.
+bool set_win32_backup(BFILE* bfd);
+bool set_prog(BFILE* bfd, const char* program, JCR* jcr);
+int bopen_rsrc(BFILE* bfd, const char* fname, uint64 flags, mode_t mode);
 
 // win32_split.cc: writes the file data of one block of a Windows backup stream; blocks come in order. False: a short
 // write, or a header whose sizes lead outside the stream.

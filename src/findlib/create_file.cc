@@ -161,6 +161,7 @@ static bool make_folder_above(JCR* jcr, ATTR* attr, Place& place) {
     if (place.folder >= 0) return true;
     const TargetName folder = target_name(jcr, folder_of(attr->fname), folder_of(attr->ofname));
     const mode_t mode = attr->statp.st_mode | 0300;
+    DMSG(400, "Make path %s\n", std::string(folder.path).c_str());
     if (!makepath(attr, folder, mode, mode, attr->statp.st_uid, attr->statp.st_gid, 1)) {
         DMSG(10, "Could not make path. %s\n", attr->ofname);
         return false;
@@ -346,8 +347,10 @@ bool create_whole_file(int folder, bool may_inherit, const char* name, const str
 // of what it had; but one with more names is somebody's under the others.
 static int open_in_place(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place) {
     close_last(jcr, bfd);
+    constexpr int flags = O_WRONLY | O_EXCL | O_NOFOLLOW;
+    DMSG(400, "open %s flags=0x%x\n", attr->ofname, flags);
     struct stat status;
-    if (bopenat(bfd, place.folder, place.name, attr->ofname, O_WRONLY | O_EXCL | O_NOFOLLOW, 0) >= 0) {
+    if (bopenat(bfd, place.folder, place.name, attr->ofname, flags, 0) >= 0) {
         if (bfd->cmd_plugin || fstat(bfd->fid, &status) != 0 || !S_ISREG(status.st_mode)) return CF_OPEN_FOR_DATA;
         errno = EMLINK;
         if (status.st_nlink == 1 && ftruncate(bfd->fid, 0) == 0) return CF_OPEN_FOR_DATA;
@@ -385,8 +388,12 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
             return CF_ERROR;
         }
     }
-    if (attr->type == FT_SPEC) return CF_CREATED;
-
+    if (attr->type == FT_SPEC) {
+        DMSG(400, "FT_SPEC %s\n", attr->ofname);
+        return CF_CREATED;
+    }
+    DMSG(400, "FT_RAW|FT_FIFO %s\n", attr->ofname);
+    if (is_fifo) DMSG(400, "Set FIFO timer\n");
     btimer_t* timer = is_fifo ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
     int result = open_in_place(jcr, attr, bfd, place);
     stop_thread_timer(timer);

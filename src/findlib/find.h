@@ -175,6 +175,15 @@ struct FF_PKT {
     const struct stat* folder_status; // of that folder; null for a name of the file set
     bool callback_numbers_files;      // FileIndex has been set: a hard link's first name without one wasn't saved
     unreadable_t* unreadable_fct;     // told of every name at or below which files may exist that the walk didn't see
+
+    // For programs that link the library and run elsewhere too. The walk follows no links and finds none of the others.
+    bool dereference;
+    bool volhas_attrlist; // the volume keeps lists of attributes
+    struct {
+        uint32_t length;
+        char finder[32];
+        int64 resource_length;
+    } hfsinfo;
 };
 
 FF_PKT* init_find_files();       // freed by term_find_files
@@ -239,6 +248,9 @@ bool fstype(const char* fname, char* fs, int fslen); // name of the file system'
 // again.
 const char* fstype_at(int folder, const char* name, dev_t device);
 bool drivetype(const char* fname, char* dt, int dtlen);
+// For programs that link the library:
+bool fstype_equals(const char* fname, const char* fstypename);
+int get_win32_driveletters(FF_PKT* ff, char* letters); // always 0: there are none here
 
 extern int path_max;
 extern int name_max;

@@ -38,7 +38,16 @@ bool fstype(const char* fname, char* fs, int fslen) {
     return true;
 }
 
+bool fstype_equals(const char* fname, const char* fstypename) {
+    char name[128];
+    return fstype(fname, name, sizeof(name)) && strcmp(name, fstypename) == 0;
+}
+
 bool drivetype(const char*, char*, int) {
     DMSG(10, "!!! drivetype() not implemented for this OS. !!!\n");
     return false;
+}
+
+int get_win32_driveletters(FF_PKT*, char*) {
+    return 0;
 }

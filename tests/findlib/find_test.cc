@@ -161,6 +161,7 @@ TEST_F(Walk, knows_the_type_of_a_subvolume_that_is_not_mounted) {
     tree.file("subvolume/f");
     char top_type[100];
     ASSERT_TRUE(fstype(tree.root.c_str(), top_type, sizeof(top_type)));
+    EXPECT_TRUE(fstype_equals(tree.root.c_str(), top_type) && !fstype_equals(tree.root.c_str(), "other"));
     findFOPTS& limited = options(FO_MULTI_FS);
     limited.fstype.append(bstrdup(top_type));
     EXPECT_THAT(walk(), testing::Not(testing::Contains("file /subvolume/f")));

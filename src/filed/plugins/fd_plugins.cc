@@ -88,6 +88,7 @@ static pthread_mutex_t visits_mutex =
 static pthread_cond_t visitor_left = PTHREAD_COND_INITIALIZER;
 
 void new_plugins(FD_JCR* jcr) {
+    if (!bplugin_list) DMSG(debug, "plugin list is NULL\n");
     if (!bplugin_list || jcr->plugin_ctx_list || jcr->is_job_canceled()) return;
     auto* contexts = static_cast<bpContext*>(bcalloc(bplugin_list->size(), sizeof(bpContext)));
     bpContext* context = contexts;
@@ -129,7 +130,7 @@ static void deliver(bpContext* context, bEventType event, void* value, const cha
     bEvent record = {event};
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         if (!for_this_plugin(plugin, name, length)) {
-            DMSG(debug, "Not for this plugin name=%s\n", name);
+            DMSG(debug, "Not for this plugin name=%s NULL=%d\n", name, int{!name});
         } else if (is_plugin_disabled(context)) {
             DMSG(debug, "Plugin %s disabled\n", plugin->file);
         } else {

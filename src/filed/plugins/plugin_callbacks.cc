@@ -31,12 +31,15 @@ static bRC dozuzeRegisterEvents(bpContext* context, ...) {
 
 // --- Variables ------------------------------------------------------------------------------------------------------
 
-static void give(void* value, const char* text) {
+// `name`: what the debug log calls it, for those who write plug-ins.
+static void give(void* value, const char* text, const char* name = nullptr) {
     *static_cast<const char**>(value) = text;
+    if (name) DMSG(debug, "Dozuze: return %s=%s\n", name, text);
 }
 
-static void give(void* value, int number) {
+static void give(void* value, int number, const char* name = nullptr) {
     *static_cast<int*>(value) = number;
+    if (name) DMSG(debug, "Dozuze: return %s=%d\n", name, number);
 }
 
 // The director takes leave of a backup that is in the catalog.
@@ -63,28 +66,29 @@ static bRC dozuzeGetValue(bpContext* context, bVariable variable, void* value) {
     FD_JCR* jcr = job_of(context);
     if (!jcr) return bRC_Error;
     switch (variable) {
-    case bVarJobId: give(value, static_cast<int>(jcr->JobId.get())); break;
-    case bVarLevel: give(value, jcr->getJobLevel()); break;
-    case bVarType: give(value, jcr->getJobType()); break;
-    case bVarClient: give(value, jcr->client_name); break;
-    case bVarJobName: give(value, jcr->Job); break;
-    case bVarJobStatus: give(value, own_context(context)->gave_up ? int{JS_FATAL_ERROR} : jcr->getJobStatus()); break;
-    case bVarSinceTime: give(value, static_cast<int>(jcr->mtime)); break;
-    case bVarAccurate: give(value, int{jcr->accurate}); break;
+    case bVarJobId: give(value, static_cast<int>(jcr->JobId.get()), "bVarJobId"); break;
+    case bVarLevel: give(value, jcr->getJobLevel(), "bVarJobLevel"); break;
+    case bVarType: give(value, jcr->getJobType(), "bVarJobType"); break;
+    case bVarClient: give(value, jcr->client_name, "Client_name"); break;
+    case bVarJobName: give(value, jcr->Job, "Job name"); break;
+    case bVarJobStatus:
+        give(value, own_context(context)->gave_up ? int{JS_FATAL_ERROR} : jcr->getJobStatus(), "bVarJobStatus");
+        break;
+    case bVarSinceTime: give(value, static_cast<int>(jcr->mtime), "since"); break;
+    case bVarAccurate: give(value, int{jcr->accurate}, "accurate"); break;
     case bVarVssObject:
     case bVarVssDllHandle: return bRC_Error;
     case bVarWhere: give(value, jcr->where); break;
     case bVarRegexWhere: give(value, jcr->RegexWhere); break;
-    case bVarPrevJobName: give(value, jcr->PrevJob); break;
+    case bVarPrevJobName: give(value, jcr->PrevJob, "Previous Job name"); break;
     case bVarPrefixLinks: give(value, int{jcr->prefix_links}); break;
     case bVarParentJobId:
-        give(value, static_cast<int>(jcr->ParentJobId));
+        give(value, static_cast<int>(jcr->ParentJobId), "ParentJobId");
         LOGMSG(AL_DEBUG, "Dozuze: return ParentJobId=%u", jcr->ParentJobId);
         break;
     case bVarIsInCatalog: give(value, int{is_in_catalog(jcr)}); break;
     default: break;
     }
-    DMSG(debug, "Dozuze: return variable %d\n", int{variable});
     return bRC_OK;
 }
 

@@ -46,6 +46,7 @@ static int my_plugin_bopen(BFILE* bfd, const char* fname, uint64 flags, mode_t m
 
 static int my_plugin_bclose(BFILE* bfd) {
     if (!has_plugin(bfd)) return 0;
+    DMSG(debug, "===== plugin_bclose\n");
     io_pkt io = {};
     io.func = IO_CLOSE;
     const int status = call_plugin(bfd, io) ? 0 : -1;
@@ -54,6 +55,7 @@ static int my_plugin_bclose(BFILE* bfd) {
 }
 
 static ssize_t transfer(BFILE* bfd, PluginIo function, void* buffer, size_t count) {
+    DMSG(debug, "%s\n", function == IO_READ ? "plugin_bread" : "plugin_bwrite");
     io_pkt io = {};
     io.func = function;
     io.count = static_cast<int32_t>(count);
@@ -77,6 +79,7 @@ static ssize_t my_plugin_bwrite(BFILE* bfd, void* buffer, size_t count) {
 
 static int64 my_plugin_blseek(BFILE* bfd, int64 offset, int whence) {
     if (!has_plugin(bfd)) return 0;
+    DMSG(debug, "plugin_bseek\n");
     io_pkt io = {};
     io.func = IO_SEEK;
     io.offset = offset;

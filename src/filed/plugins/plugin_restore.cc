@@ -129,6 +129,7 @@ static int create_item(FD_JCR* jcr, ATTR* attr, BFILE* bfd) {
     file.delta_seq = static_cast<uint32_t>(attr->delta_seq);
     DMSG(debug, "call plugin createFile stream=%d type=%d LinkFI=%d File=%s\n", file.stream, file.type, file.LinkFI,
          file.ofname);
+    DMSG(debug, "attrEx=\"%s\"\n", file.attrEx);
     if (!own->restoreFileStarted) {
         Jmsg(jcr, M_FATAL, 0, "Unbalanced call to createFile=%d %d\n", 0, int{own->restoreFileStarted});
         return CF_ERROR;
@@ -146,7 +147,10 @@ static int create_item(FD_JCR* jcr, ATTR* attr, BFILE* bfd) {
     case CF_BY_DAEMON: return file.create_status;
     default: break;
     }
-    if (bopen(bfd, attr->ofname, O_CREAT | O_WRONLY | O_TRUNC, S_IRUSR | S_IWUSR) >= 0) return CF_OPEN_FOR_DATA;
+    DMSG(debug, "call bopen\n");
+    const int status = bopen(bfd, attr->ofname, O_CREAT | O_WRONLY | O_TRUNC, S_IRUSR | S_IWUSR);
+    DMSG(debug, "bopen status=%d\n", status);
+    if (status >= 0) return CF_OPEN_FOR_DATA;
     berrno error;
     Qmsg(jcr, M_ERROR, 0, "Could not create %s: ERR=%s\n", attr->ofname, error.bstrerror(bfd->berrno));
     return CF_ERROR;

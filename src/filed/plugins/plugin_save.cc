@@ -129,6 +129,7 @@ public:
         ff_->flags = options_;
         if (is_object(item.type) ? !take_object(item) : !take_file(item)) return;
         DMSG(debug, "startBackup returned type=%d, fname=%s\n", item.type, ff_->fname);
+        if (item.object_name) DMSG(debug, "index=%d object=%s\n", item.index, item.object_name);
 
         jcr_->plugin_sp = &item;
         dozuze_ctx* own = own_context(jcr_->plugin_ctx);
@@ -272,6 +273,7 @@ bool send_plugin_name(FD_JCR* jcr, BSOCK* sd, bool start) {
     POOL_MEM text(PM_FNAME);
     int32_t length = start ? Mmsg(text, "%ld 1 %d %s", index, int{item->portable}, item->cmd) + 1 // with its zero byte
                            : Mmsg(text, "%ld 0", index);
+    DMSG(debug, "send plugin name hdr: %ld %d 0\n", index, int{STREAM_PLUGIN_NAME});
     DMSG(debug, "send plugin start/end: %s\n", text.c_str());
     bool sent;
     if (length + RECORD_HEAD <= RecordBatch::MAX_ROOM) {

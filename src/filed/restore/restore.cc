@@ -333,6 +333,7 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
             set_portable_backup(&rctx.bfd);
         }
     }
+    rctx.bfd.use_backup_decomp = (rctx.flags & FO_WIN32_SPLIT) != 0;
     write_data(jcr, rctx, rctx.stream, data, length);
 }
 

@@ -145,6 +145,14 @@ static const char* shown(const char* text) {
     return text ? text : "";
 }
 
+static void dump_info(const Plugin* plugin, FILE* stream) {
+    const pInfo* info = info_of(plugin);
+    fprintf(stream, "\tversion=%d\n\tdate=%s\n\tmagic=%s\n\tauthor=%s\n\tlicence=%s\n\tversion=%s\n\tdescription=%s\n",
+            static_cast<int>(info->version), shown(info->plugin_date), shown(info->plugin_magic),
+            shown(info->plugin_author), shown(info->plugin_license), shown(info->plugin_version),
+            shown(info->plugin_description));
+}
+
 bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version) {
     const pInfo* info = info_of(plugin);
     if (!info || !info->plugin_magic || strcmp(info->plugin_magic, magic) != 0) {
@@ -152,6 +160,7 @@ bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version) {
              info ? shown(info->plugin_magic) : "");
         return false;
     }
+    if (debug_wanted(debug)) dump_info(plugin, stdout);
     if (info->version != version) {
         Jmsg(nullptr, M_ERROR, 0, "Plugin version incorrect. Plugin=%s wanted=%d got=%d\n", plugin->file, version,
              info->version);
@@ -163,14 +172,6 @@ bool is_plugin_info(const Plugin* plugin, const char* magic, uint32_t version) {
         return false;
     }
     return true;
-}
-
-static void dump_info(Plugin* plugin, FILE* stream) {
-    const pInfo* info = info_of(plugin);
-    fprintf(stream, "\tversion=%d\n\tdate=%s\n\tmagic=%s\n\tauthor=%s\n\tlicence=%s\n\tversion=%s\n\tdescription=%s\n",
-            static_cast<int>(info->version), shown(info->plugin_date), shown(info->plugin_magic),
-            shown(info->plugin_author), shown(info->plugin_license), shown(info->plugin_version),
-            shown(info->plugin_description));
 }
 
 bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* folder, const char* suffix,
@@ -185,7 +186,8 @@ bool load_plugin_list(void* daemon_info, void* daemon_functions, const char* fol
     for (const auto* plugin : items_of<Plugin>(bplugin_list)) {
         Jmsg(nullptr, M_INFO, 0, "Loaded plugin: %s\n", plugin->file);
     }
-    static const bool shown_in_dumps = (dbg_plugin_add_hook(dump_info), true);
+    static const bool shown_in_dumps =
+        (dbg_plugin_add_hook([](Plugin* plugin, FILE* stream) { dump_info(plugin, stream); }), true);
     (void)shown_in_dumps;
     return true;
 }
