@@ -211,7 +211,8 @@ int ObjectReader::read(char* to, uint32_t length) {
     if (count > 0) {
         place_.say_of("cloud_read", current_->index, objects_[current_->index].getKey(), ") buffer len = %zu.", count);
     } else if (length > 0) {
-        place_.say("cloud_read", ") succ , the end of restore object.");
+        place_.say("cloud_read", ",object_size = %lld) succ , the end of restore object.",
+                   static_cast<long long>(current_ ? size_of(objects_[current_->index]) : 0));
     }
     return static_cast<int>(count);
 }

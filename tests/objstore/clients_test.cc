@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "objstore/http.h"
+#include "objstore/oss/multipart_mgr.h"
 #include "objstore/oss/oss_helper.h"
 #include "objstore/s3/s3_helper.h"
 #include "support/object_store.h"
@@ -234,6 +235,22 @@ TEST_F(Oss, TheListOfPartsMakesTheObject) {
     server.trouble(Trouble::error, "part-number-marker=1000");
     EXPECT_FALSE(upload("short", parts));
     EXPECT_EQ(server.keys("bucket").size(), 1u);
+}
+
+TEST_F(Oss, AnotherProgramGoesOnWithAnUpload) {
+    server.smallest_part = 0;
+    const OssClient account(OssUserInfo("http://" + server.endpoint(), server.key_id, server.key_secret), nullptr);
+    OSSMultiPartMgr first(account), second(account);
+    const string one = "1", two = "2";
+    TextBody first_part(one), second_part(two);
+    ASSERT_TRUE(second.initMultiPartUpload("bucket", "other", {}, status));
+    ASSERT_TRUE(second.multiPartUpload("bucket", "other", 3, second_part, status)); // which isn't missed below
+    ASSERT_TRUE(first.initMultiPartUpload("bucket", "shared", {}, status));
+    ASSERT_TRUE(first.multiPartUpload("bucket", "shared", 1, first_part, status));
+    second.setUploadId(first.getUploadId());
+    ASSERT_TRUE(second.multiPartUpload("bucket", "shared", 2, second_part, status));
+    EXPECT_TRUE(second.completeMultiPartUpload("bucket", "shared", status)) << status.getErrorMsg();
+    EXPECT_EQ(server.content("bucket", "shared"), "12");
 }
 
 TEST_F(Oss, AnObjectComesBackWithItsHeaders) {

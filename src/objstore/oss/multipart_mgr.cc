@@ -32,6 +32,11 @@ bool OSSMultiPartMgr::initMultiPartUpload(const std::string& bucket, const std::
     return true;
 }
 
+void OSSMultiPartMgr::setUploadId(const std::string& id) {
+    m_szUploadId = id;
+    sent_.clear();
+}
+
 bool OSSMultiPartMgr::abortMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status) {
     StoreRequest request{.method = "DELETE", .bucket = bucket, .object = object, .query = {{"uploadId", m_szUploadId}}};
     return client_.ask(request, status).is_good();

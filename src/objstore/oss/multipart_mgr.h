@@ -23,6 +23,9 @@ public:
     bool multiPartUploadFromFile(const std::string& bucket, const std::string& object, const std::string& path,
                                  HttpStatus& status);
     bool completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
+    // For programs that go on with an upload which another instance began. The parts that the store has of it stay.
+    const std::string& getUploadId() const { return m_szUploadId; }
+    void setUploadId(const std::string& id);
 
 private:
     bool listUploadPartUpload(const std::string& bucket, const std::string& object, UpLoadPartList& parts,

@@ -45,6 +45,10 @@ public:
                          HttpStatus& status);
     bool completeMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
     bool dropMultiPartUpload(const std::string& bucket, const std::string& object, HttpStatus& status);
+    // For programs that go on with an upload which another instance began. Completed, the object consists of the parts
+    // that this one has sent since: all have to be sent again.
+    const std::string& getUploadId() const { return m_szUploadId; }
+    void setUploadId(const std::string& id);
 
 private:
     const S3Client& client_;

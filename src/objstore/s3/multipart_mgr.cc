@@ -12,6 +12,11 @@ bool S3MultiPartMgr::initMultiPartUpload(const std::string& bucket, const std::s
     return !m_szUploadId.empty();
 }
 
+void S3MultiPartMgr::setUploadId(const std::string& id) {
+    m_szUploadId = id;
+    parts_.clear();
+}
+
 bool S3MultiPartMgr::multiPartUpload(const std::string& bucket, const std::string& object, int part, RequestBody& body,
                                      HttpStatus& status) {
     StoreRequest request{.method = "PUT", .bucket = bucket, .object = object, .body = &body};

@@ -233,9 +233,10 @@ static void send_device_status(DEVICE* dev, STATUS_PKT* sp) {
     }
     const uint32_t state = dev->state;
     print(sp, "Device state:\n");
-    print(sp, "  %sOPENED %sTAPE %sLABEL !MALLOC %sAPPEND %sREAD %sEOT %sWEOT %sEOF !NEXTVOL %sSHORT %sMOUNTED\n",
-          no(dev->is_open()), no(dev->is_tape()), no(dev->is_labeled()), no(dev->can_append()), no(dev->can_read()),
-          no(dev->at_eot()), no(state & ST_WEOT), no(dev->at_eof()), no(state & ST_SHORT), no(state & ST_MOUNTED));
+    print(sp, "  %sOPENED %sTAPE %sLABEL %sMALLOC %sAPPEND %sREAD %sEOT %sWEOT %sEOF %sNEXTVOL %sSHORT %sMOUNTED\n",
+          no(dev->is_open()), no(dev->is_tape()), no(dev->is_labeled()), no(state & ST_MALLOC), no(dev->can_append()),
+          no(dev->can_read()), no(dev->at_eot()), no(state & ST_WEOT), no(dev->at_eof()), no(state & ST_NEXTVOL),
+          no(state & ST_SHORT), no(state & ST_MOUNTED));
     print(sp, "  num_writers=%d reserves=%d block=%d\n", dev->num_writers.get(), dev->num_reserved(), dev->blocked());
 
     std::string ids;

@@ -203,7 +203,7 @@ std::unique_ptr<cloud_dev::OpenObject> cloud_dev::new_object(uint32_t JobId, con
     object->place = place_of(JobId, name);
     object->link = link_for(object->place);
     if (writes) {
-        object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, part_size);
+        object->writer = std::make_unique<ObjectWriter>(*object->link, object->place, first_part_size);
     } else {
         object->reader = std::make_unique<ObjectReader>(*object->link, object->place);
     }
@@ -322,7 +322,7 @@ cloud_dev::Closing& cloud_dev::closing_of_job() {
 int cloud_dev::complete_beside(std::unique_ptr<OpenObject> object) {
     Closing& closing = closing_of_job();
     std::optional<std::string> error;
-    while (!error && (closing.errors.size() >= Closing::MOST || closing.bytes > 2 * part_size)) {
+    while (!error && (closing.errors.size() >= Closing::MOST || closing.bytes > 2 * first_part_size)) {
         error = wait_for_oldest(closing);
     }
     if (error) return fail(*error);

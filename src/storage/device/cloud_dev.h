@@ -63,7 +63,8 @@ public:
     // isn't, or the job's mark has gone, and others may have gone with it. Each job that has written calls it at its end.
     int cloud_finish(bool has_failed) override;
 
-    size_t part_size = 5 << 20; // more bytes than this make the first part of an object; stores take no smaller ones
+    // More bytes than this make the first part of an object; stores take no smaller ones.
+    size_t first_part_size = 5 << 20;
 
 protected:
     explicit cloud_dev(const char* device_class) : device_class_(device_class) {}

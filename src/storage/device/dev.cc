@@ -275,15 +275,15 @@ bool DEVICE::unmount(int timeout) {
 void DEVICE::edit_mount_codes(POOL_MEM& out, const char* command) {
     out.strcpy("");
     for (const char* p = command; *p; p++) {
-        char text[3] = {*p, 0, 0};
+        char text[30] = {*p, 0, 0};
         const char* add = text;
         if (*p == '%' && p[1]) {
             switch (*++p) {
             case '%': break;
             case 'a': add = dev_name; break;
             case 'm': add = device->mount_point ? device->mount_point : ""; break;
-            case 'n': add = "0"; break; // volumes have no parts
-            case 'e': add = truncating ? "2" : "1"; break;
+            case 'n': bsnprintf(text, sizeof(text), "%u", part); break;
+            case 'e': add = num_dvd_parts != 0 ? "0" : truncating || blank_dvd ? "2" : "1"; break;
             default: text[1] = *p; break;
             }
         }

@@ -122,6 +122,7 @@ struct VOLCAT_INFO {
     uint32_t VolCatParts;
     uint32_t VolCatMounts;
     uint32_t VolCatErrors;
+    uint32_t VolCatRecycles; // for plug-ins that count them; the director sends none
     uint32_t EndFile;
     uint32_t EndBlock;
     int32_t LabelType;
@@ -209,6 +210,8 @@ public:
     std::atomic<bool> initiated; // completely built
     int32_t label_type;          // LabelType of the mounted volume
     uint32_t drive_index;
+    // Of a bucket's store, else null. They are the resource's texts.
+    const char *cloud_node, *cloud_keyid, *cloud_keyinfo;
     POOLMEM* dev_name;                       // archive device: folder, drive, file or bucket
     POOLMEM* prt_name;                       // "name" (archive device), for messages
     POOLMEM* errmsg;                         // reason of the last failure
@@ -224,6 +227,10 @@ public:
     uint64 spool_size;     // of all jobs on the device now
     uint32_t num_spoolers; // jobs that spool for it; guarded by spool_mutex as well
     uint32_t max_rewind_wait, max_open_wait;
+    // Parts of a volume. No device here writes any; plug-ins that do tell it here, and the mount commands hear of it.
+    uint64 max_part_size, part_size, part_start;
+    uint32_t part, num_dvd_parts;
+    bool blank_dvd;
     bool truncating; // a volume is being emptied; for the mount command
     utime_t vol_poll_interval;
     DEVRES* device;                    // its resource, which points back
@@ -404,14 +411,16 @@ public:
 
     bool is_file() const { return dev_type == B_FILE_DEV; }
     bool is_tape() const { return dev_type == B_TAPE_DEV || dev_type == B_VTAPE_DEV; }
+    bool is_dvd() const { return dev_type == B_DVD_DEV; } // this and is_ftp: for plug-ins that know all kinds
     bool is_fifo() const { return dev_type == B_FIFO_DEV; }
+    bool is_ftp() const { return dev_type == B_FTP_DEV; }
     bool is_alidev() const { return dev_type == B_ALI_DEV; }
     bool is_s3dev() const { return dev_type == B_S3_DEV; }
     bool is_autochanger() const { return has_cap(CAP_AUTOCHANGER) != 0; }
     bool requires_mount() const { return has_cap(CAP_REQMOUNT) != 0; }
     bool is_removable() const { return has_cap(CAP_REM) != 0; }
     bool do_checksum() const { return has_cap(CAP_BLOCKCHECKSUM) != 0; }
-    bool is_unmountable() const { return is_file() && is_removable(); }
+    bool is_unmountable() const { return is_dvd() || (is_file() && is_removable()); }
 
     bool is_labeled() const { return has_state(ST_LABEL); }
     void set_labeled() { add_state(ST_LABEL); }

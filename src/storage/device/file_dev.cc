@@ -186,6 +186,7 @@ bool DEVICE::truncate(DCR* dcr) {
     DMSG(100, "truncate %s\n", print_name());
     if (is_tape() || dev_type == B_VTL_DEV) return true;
     if (!is_file()) return false;
+    DMSG(100, "Truncate fd=%d\n", fd());
     if (ftruncate(m_fd, 0) != 0) {
         berrno be;
         dev_errno = errno;
@@ -259,6 +260,7 @@ static bool any_entry(DEVICE* dev, const char* folder, F visit) {
 
 bool DEVICE::do_file_mount(bool mount, int timeout) {
     POOL_MEM command(PM_FNAME);
+    clear_freespace_ok(); // another disk may come: whoever watches the room has to look again
     edit_mount_codes(command, mount ? device->mount_command : device->unmount_command);
     const char* already = mount ? "already mounted on" : " not mounted";
     POOLMEM* output = get_memory(4000);
@@ -291,6 +293,7 @@ bool DEVICE::do_file_mount(bool mount, int timeout) {
             set_mounted(true);
             return false;
         }
+        if (occupied) DMSG(129, "Did Mount by count=1\n");
         ok = occupied;
     }
     free_pool_memory(output);

@@ -93,6 +93,12 @@ static void copy_settings(DEVICE* dev, DEVRES* device) {
     dev->read_only = device->read_only;
     dev->dev_type = device->dev_type;
     dev->device = device;
+    if (!dev->is_tape()) dev->max_part_size = device->max_part_size;
+    if (dev->is_alidev() || dev->is_s3dev()) {
+        dev->cloud_node = device->cloud_node;
+        dev->cloud_keyid = device->cloud_keyid;
+        dev->cloud_keyinfo = device->cloud_keyinfo;
+    }
     dev->vol_poll_interval = device->vol_poll_interval;
     if (dev->vol_poll_interval != 0 && dev->vol_poll_interval < 60) dev->vol_poll_interval = 60;
     if (dev->is_fifo()) dev->capabilities = (dev->capabilities | CAP_STREAM) & ~CAP_POSITIONBLOCKS;
@@ -174,6 +180,7 @@ DEVICE* m_init_dev(SD_JCR* jcr, DEVRES* device) {
     if (!dev) return nullptr;
     copy_settings(dev, device);
     if (!init_locks(jcr, dev)) return nullptr;
+    dev->set_mutex_priorities();
     if (!can_be_mounted(jcr, dev, device) || !sizes_are_possible(jcr, dev)) {
         dev->device = nullptr; // the resource stays without a device
         dev->term();

@@ -204,6 +204,7 @@ ssize_t vtape::d_read(int, void* buffer, size_t length) {
     const int64 data = position + VTAPE_LENGTH_SIZE;
     if (data + block_length > end) return fail(EIO);
     if (block_length <= length && pread(fd, buffer, block_length, data) != static_cast<ssize_t>(block_length)) {
+        DMSG(50, "EOT during reading\n");
         current_block = -1;
         return fail(EIO);
     }
@@ -230,7 +231,10 @@ ssize_t vtape::d_write(int, const void* buffer, size_t length) {
     if (no_tape) return fail(no_tape);
     if (!truncate_file()) return -1;
     eot_flag = end > max_block * 512;
-    if (eot_flag) return fail(ENOSPC);
+    if (eot_flag) {
+        DMSG(50, "write nothing, EOT !\n");
+        return fail(ENOSPC);
+    }
     auto block_length = static_cast<uint32_t>(length);
     const iovec parts[] = {{&block_length, sizeof(block_length)}, {const_cast<void*>(buffer), length}};
     const ssize_t wanted = static_cast<ssize_t>(sizeof(block_length) + length);
@@ -320,7 +324,9 @@ int vtape::fsf() {
     current_block = -1;
     eof_flag = false;
     eod_flag = true;
-    return was_behind_mark ? 0 : fail(EIO);
+    if (was_behind_mark) return 0;
+    DMSG(50, "Try to FSF after EOT\n");
+    return fail(EIO);
 }
 
 int vtape::bsf() {
@@ -383,6 +389,7 @@ int vtape::bsr() {
     }
     position = before;
     current_block = number;
+    DMSG(100, "2 set offset=%lld %d:%d\n", position, current_file, current_block);
     eof_flag = eot_flag = eod_flag = false;
     bot_flag = position == FIRST_BLOCK;
     return 0;

@@ -47,14 +47,24 @@ static bool wait_for_return(DEVICE* dev) {
 
 // Why the wait is over, or -1 to go on. The caller holds the device's mutex.
 static int wait_result(DEVICE* dev, int status, utime_t total_waited) {
-    if (dev->rem_wait_sec <= 0) return WAIT_TIMEOUT;
+    if (dev->rem_wait_sec <= 0) {
+        DMSG(100, "Exceed wait time.\n");
+        return WAIT_TIMEOUT;
+    }
     if (dev->is_device_unmounted()) return -1; // by an operator, who wants it for himself until he mounts it
-    if (dev->blocked() == BST_MOUNT) return WAIT_MOUNT;
+    if (dev->blocked() == BST_MOUNT) {
+        DMSG(100, "Mounted return.\n");
+        return WAIT_MOUNT;
+    }
     if (dev->vol_poll_interval != 0 && total_waited >= dev->vol_poll_interval) {
+        DMSG(100, "poll return in wait blocked=%s\n", dev->print_blocked());
         dev->poll = true;
         return WAIT_POLL;
     }
-    return status == ETIMEDOUT ? -1 : WAIT_WAKE;
+    if (status == ETIMEDOUT) return -1;
+    berrno be;
+    DMSG(100, "Wake return. stat=%d. ERR=%s\n", status, be.bstrerror(status));
+    return WAIT_WAKE;
 }
 
 int wait_for_sysop(DCR* dcr) {
@@ -70,6 +80,7 @@ int wait_for_sysop(DCR* dcr) {
     DMSG(100, "Enter blocked=%s\n", dev->print_blocked());
     dev->poll = false;
     if (!dev->is_device_unmounted()) {
+        DMSG(100, "blocked=%s\n", dev->print_blocked());
         dev->dev_prev_blocked = dev->blocked();
         dev->set_blocked(BST_WAITING_FOR_SYSOP);
         pthread_cond_broadcast(&dev->wait); // jobs that only want to leave the device needn't wait for the operator
@@ -153,6 +164,7 @@ bool wait_for_any_device(SD_JCR* jcr, int& retries, uint64 seen_count) {
     }
     end_without_director(jcr);
     if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
+    DMSG(400, "Return from wait_device ok=1\n");
     return true;
 }
 
@@ -168,6 +180,7 @@ bool wait_for_device(DCR* dcr, int& retries, uint64 seen_count) {
     }
     end_without_director(jcr);
     if (!jcr->is_job_canceled()) wait_for_device_release(seen_count, longest_sleep);
+    DMSG(400, "Return from wait_device ok=1\n");
     return true;
 }
 

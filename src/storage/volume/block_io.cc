@@ -120,6 +120,7 @@ static void end_volume_after_failed_write(DCR* dcr, ssize_t count, uint32_t leng
     }
     int32_t reason = dev->dev_errno;
     if (reason == ENOSPC) {
+        dev->clear_nospace();
         Qmsg(jcr, M_INFO, 0, "End of Volume \"%s\" at %u:%u on device %s. Write of %u bytes got %d.\n",
              dev->getVolCatName(), dev->file.get(), dev->block_num.get(), dev->print_name(), length,
              static_cast<int>(count));
@@ -162,6 +163,7 @@ static void note_written_block(DCR* dcr, uint32_t length) {
     dcr->WroteVol = true;
     dev->file_addr += length;
     dev->file_size += length;
+    dev->part_size += length;
     dev->begin_storing(length);
     dev->setVolCatInfo(false);
 }

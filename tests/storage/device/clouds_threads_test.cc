@@ -68,7 +68,7 @@ protected:
         server.smallest_part = 0;
         server.create_bucket("bucket");
         dev->init_device(server.endpoint().c_str(), "key1", "secret1", "bucket");
-        dev->part_size = 1000;
+        dev->first_part_size = 1000;
     }
     ~Clouds() override {
         delete dev;
