@@ -10,10 +10,10 @@
 #include <cstring>
 #include <utility>
 
-#include "filed/backup/data_path.h"
 #include "filed/backup/marked_names.h"
 #include "filed/backup/send_data.h"
 #include "filed/filed.h"
+#include "filed/progress.h"
 #include "findlib/acl_text.h"
 #include "findlib/create_file.h"
 #include "findlib/system_name.h"

@@ -45,10 +45,9 @@ struct SD_JCR : JCR, WaitTimers {
     int32_t CurReadVolume;   // counts from 1
     int32_t NumWriteVolumes; // volumes written to so far
     int32_t label_errors;
-    bool ignore_label_errors; // nothing sets it
-    bool next_volume_forced;  // the record reader left a volume before its end
-    bool read_incomplete;     // it couldn't hand on all that is wanted, or not as it was written
-    utime_t last_stat_time;   // rate report of copy and migration
+    bool next_volume_forced; // the record reader left a volume before its end
+    bool read_incomplete;    // it couldn't hand on all that is wanted, or not as it was written
+    utime_t last_stat_time;  // rate report of copy and migration
     utime_t stat_interval;
     int32_t FDVersion;
     int32_t SDVersion;

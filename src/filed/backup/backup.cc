@@ -8,10 +8,10 @@
 #include <sys/stat.h>
 
 #include "filed/acl.h"
-#include "filed/backup/data_path.h"
 #include "filed/backup/later_files.h"
 #include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
+#include "filed/progress.h"
 #include "findlib/read_ahead.h"
 #include "lib/job/time_limits.h"
 #include "lib/messages/report.h"

@@ -13,8 +13,8 @@
 #include <fcntl.h>
 #include <zlib.h>
 
-#include "filed/backup/data_path.h"
 #include "filed/backup/digest_thread.h"
+#include "filed/progress.h"
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/text/codec.h"

@@ -11,7 +11,7 @@
 #include <utility>
 
 #include "filed/acl.h"
-#include "filed/backup/data_path.h"
+#include "filed/progress.h"
 #include "filed/restore/folder_times.h"
 #include "filed/restore/small_files.h"
 #include "filed/restore/written_disks.h"

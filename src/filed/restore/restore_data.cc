@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "filed/backup/data_path.h"
+#include "filed/progress.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/messages/report.h"

@@ -11,7 +11,7 @@
 #include <zlib.h>
 
 #include "filed/acl.h"
-#include "filed/backup/data_path.h"
+#include "filed/progress.h"
 #include "findlib/create_file.h"
 #include "lib/job/attr.h"
 #include "lib/text/codec.h"

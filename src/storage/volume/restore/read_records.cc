@@ -305,7 +305,7 @@ private:
             return false;
         }
         display_tape_error_status(jcr, dev);
-        if (!forge_on && !jcr->ignore_label_errors) return false;
+        if (!forge_on) return false;
         if (!dev->fsr(1)) return false;
         PMSG(-1, "Did fsr in attemp to skip bad record.\n");
         return true;

@@ -1,5 +1,5 @@
 // The smoothed transfer rate with its progress line, and the errors of lists and attributes that a job survives.
-#include "filed/backup/data_path.h"
+#include "filed/progress.h"
 
 #include <algorithm>
 #include <cstdio>
