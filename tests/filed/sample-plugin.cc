@@ -2,7 +2,7 @@
 //
 //   in the file set          sample:FOLDER[:FAULT]   FOLDER/x is saved as /@SAMPLE/x, FOLDER/x.link as another name of
 //                                                    it, and at the end /@SAMPLE/ itself
-//   as options of a restore  sample:TARGET[:FAULT]   /@SAMPLE/x is written to TARGET/x
+//   as options of a restore  sample:TARGET[:FAULT]   /@SAMPLE/x is written to TARGET/x, without a target nowhere
 //   as an option plug-in     sample:                 reads the daemon's files itself; those named "*.skip" are left out, and
 //                                                    "*.own" get no attributes from the daemon
 //
@@ -31,7 +31,7 @@ static bFuncs* daemon_functions;
 
 static const std::string ROOT = "/@SAMPLE/";
 enum : int { FT_LNKSAVED = 1, FT_REG = 3, FT_DIREND = 5, FT_PLUGIN_CONFIG = 27 };
-enum : int { CF_OPEN_FOR_DATA = 3, CF_CREATED = 4 };
+enum : int { CF_SKIPPED = 1, CF_OPEN_FOR_DATA = 3, CF_CREATED = 4 };
 
 struct Job {
     std::string folder; // that is read or written
@@ -237,6 +237,8 @@ static bRC createFile(bpContext* context, restore_pkt* file) {
     if (fails(job, "create")) return bRC_Error;
     if (!strstr(file->ofname, ROOT.c_str())) {
         file->create_status = CF_BY_DAEMON;
+    } else if (job->folder.empty()) {
+        file->create_status = CF_SKIPPED;
     } else if (file->type == FT_DIREND) {
         mkdir(job->folder.c_str(), 0700);
         file->create_status = CF_CREATED;
