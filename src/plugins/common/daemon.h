@@ -23,6 +23,18 @@ extern bInfo* daemon_info;
 #define DEBUG_MESSAGE(context, level, ...)                                                                             \
     daemon_functions->DebugMessage(context, __FILE__, __LINE__, level, __VA_ARGS__)
 
+// A step of a plug-in, in the daemon's debug output and in the log. The arguments are worked out twice.
+#define TRACE_STEP(context, format, ...)                                                                               \
+    (DEBUG_MESSAGE(context, 100, format "\n" __VA_OPT__(, ) __VA_ARGS__),                                              \
+     PLUGIN_LOG(PL_DEBUG, format "." __VA_OPT__(, ) __VA_ARGS__))
+
+// The same for an event and what came with it. It leaves out the options in a command's brackets: one may be a password.
+void trace_event(bpContext* context, const bEvent* event, const void* value);
+
+// The answer to `checkFile`: what this job hasn't saved of the plug-in's own items, whose names begin with `root`, isn't
+// deleted for that. Other files are none of its business.
+bRC check_own_file(const char* root, bool plugin_active, const char* fname);
+
 // No plug-in has values that anybody asks for.
 inline bRC getPluginValue(bpContext*, pVariable, void*) {
     return bRC_OK;

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "plugins/common/daemon.h"
 #include "plugins/common/tool.h"
 
 bool Commands::MySystem(const Command& command) {
@@ -37,7 +38,11 @@ bool Commands::ExecuteCmd(const Command& command, std::string& output) {
     if (started) errors_ = tool.errors();
     while (errors_.ends_with('\n')) errors_.pop_back();
     if (started && status != 0 && errors_.empty()) errors_ = command[0] + " ended with " + std::to_string(status);
-    return started && count == 0 && status == 0;
+    const bool done = started && count == 0 && status == 0;
+    std::string line;
+    for (const std::string& argument : command) line += " " + argument;
+    PLUGIN_LOG(PL_DEBUG, "ExecuteCmd:%s %s%s", line.c_str(), done ? "OK" : "failed:", done ? "" : errors_.c_str());
+    return done;
 }
 
 bool Commands::pause(int milliseconds) {

@@ -230,6 +230,10 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
         }
         longest = std::max(longest, chain.size());
     }
+    for (const SDomainInfo& image : images) {
+        PLUGIN_LOG(PL_DEBUG, "Target=%s, source:%s, backing file:%s", image.strTarget.c_str(), image.strSource.c_str(),
+                   image.strBackingFile.c_str());
+    }
     // Those that others may stand on first: a restore is refused there, if at all.
     for (size_t depth = longest; depth-- > 0;) {
         for (const Chain& chain : chains) {

@@ -25,12 +25,13 @@ static bRC newPlugin(bpContext* context) {
     job->JobId = get_job_number(context, bVarJobId);
     job->m_VirtualizeMain = std::make_unique<VirtualizeMain>(job);
     job->restore = std::make_unique<MachineRestore>(job);
-    PLUGIN_LOG(PL_DEBUG, "newPlugin JobId=%d.", job->JobId);
+    TRACE_STEP(context, "newPlugin JobId=%d", job->JobId);
     daemon_functions->registerDozuzeEvents(context, bEventJobStart, bEventJobEnd, 0);
     return bRC_OK;
 }
 
 static bRC freePlugin(bpContext* context) {
+    TRACE_STEP(context, "freePlugin JobId=%d", job_of(context)->JobId);
     delete job_of(context);
     context->pContext = nullptr;
     return bRC_OK;
@@ -39,7 +40,6 @@ static bRC freePlugin(bpContext* context) {
 // --- Events -------------------------------------------------------------------------------------------------------------
 
 static bRC take_command(virtualize_fd_context_t* job, const std::string& command) {
-    PLUGIN_LOG(PL_DEBUG, "backup command=%s.", command.c_str());
     const size_t colon = command.find(':');
     const std::string path =
         colon == command.npos ? "" : command.substr(colon + 1, command.find(':', colon + 1) - colon - 1);
@@ -68,6 +68,7 @@ static bRC end_restore(virtualize_fd_context_t* job) {
 static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     virtualize_fd_context_t* job = job_of(context);
     const char* text = static_cast<const char*>(value); // of those that have one
+    trace_event(context, event, value);
     switch (event->eventType) {
     case bEventPluginCommand: job->plugin_active = strncmp(text, "virtual:", 8) == 0; return bRC_OK;
     case bEventLevel: job->job_level = static_cast<int>(reinterpret_cast<intptr_t>(value)); return bRC_OK;
@@ -82,7 +83,7 @@ static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
         return job->restore->read_options(text);
     case bEventEndRestoreJob: return job->plugin_active ? end_restore(job) : bRC_OK;
     case bEventCancelCommand: cancel(job); return bRC_OK;
-    default: PLUGIN_LOG(PL_DEBUG, "Ignored event=%d.", static_cast<int>(event->eventType)); return bRC_OK;
+    default: return bRC_OK;
     }
 }
 
@@ -131,10 +132,8 @@ static bRC setFileAttributes(bpContext* context, restore_pkt* rp) {
     return bRC_OK;
 }
 
-// An image that this job leaves out isn't gone for that. Other files are none of its business.
 static bRC checkFile(bpContext* context, char* fname) {
-    const bool own = job_of(context)->plugin_active && strncmp(fname, ITEM_ROOT, strlen(ITEM_ROOT)) == 0;
-    return own ? bRC_Seen : bRC_OK;
+    return check_own_file(ITEM_ROOT, job_of(context)->plugin_active, fname);
 }
 
 static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {

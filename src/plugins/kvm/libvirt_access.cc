@@ -46,6 +46,7 @@ static Connection open_other_way(std::string& error) {
     } else {
         PLUGIN_LOG(PL_DEBUG, "select other auth mode");
     }
+    PLUGIN_LOG(PL_DEBUG, "try again connect! %s", address.c_str());
     Connection connection(virConnectOpen(address.c_str()));
     if (connection) return connection;
     static int types[] = {VIR_CRED_AUTHNAME, VIR_CRED_PASSPHRASE};

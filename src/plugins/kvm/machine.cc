@@ -281,6 +281,7 @@ bool Machine::wait_for_job(const std::string& target, const std::function<void()
 // it: when this daemon dies, an old definition would start the machine on a mixture.
 bool Machine::merge_running(const std::string& target, const std::string& base, SavedImages& saved) {
     if (!end_old_job(target)) return false;
+    PLUGIN_LOG(PL_DEBUG, "blockcommit %s of %s into %s", target.c_str(), name_.c_str(), base.c_str());
     const bool was_guarded = saved.allow_writing(base, S_IWUSR);
     const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.c_str(), nullptr, 0,
                                                VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) == 0;
@@ -464,6 +465,7 @@ bool Machine::make_whole(const std::string& target) {
 
     if (is_active()) {
         if (!end_old_job(target)) return false;
+        PLUGIN_LOG(PL_DEBUG, "blockpull %s of %s: %s", target.c_str(), name_.c_str(), disk.source.c_str());
         if (virDomainBlockPull(domain_.get(), target.c_str(), 0, 0) != 0) return fail(libvirt_error());
         if (!wait_for_job(target, nullptr)) return false;
     } else {

@@ -109,6 +109,7 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     name_ = name.substr(name.rfind('/', mark - 1) + 1, mark - name.rfind('/', mark - 1) - 1);
     source_file_ = name.substr(mark + 2);
     path_ = location_ + source_file_;
+    if (!location_.empty()) JOB_MESSAGE(job_->context, JOB_DEBUG, "restore to:%s\n", location_.c_str());
 
     if (is_over_ && name_ != old_name_) { // nobody has looked whether that one may be overwritten
         if (others_.insert(name_).second) {
@@ -217,6 +218,7 @@ bool MachineRestore::open_text(const std::string& path) {
 }
 
 bRC MachineRestore::pluginIoOpen(io_pkt* io) {
+    PLUGIN_LOG(PL_DEBUG, "open restorefile:%s", path_.c_str());
     position_ = 0;
     is_opened_ = true;
     is_whole_ = false;

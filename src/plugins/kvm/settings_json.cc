@@ -138,7 +138,10 @@ bool parsebrowse(const std::string& request, std::string& reply) {
         PLUGIN_LOG(PL_ERROR, "invalid OperType:%s", operation.asCString());
         return false;
     }
-    if (getAllDomainList(reply, driver.isString() ? driver.asString() : "")) return true;
+    if (getAllDomainList(reply, driver.isString() ? driver.asString() : "")) {
+        PLUGIN_LOG(PL_DEBUG, "ListDomain Result:%s", reply.c_str());
+        return true;
+    }
     PLUGIN_LOG(PL_ERROR, "getAllDomainList failed");
     return false;
 }

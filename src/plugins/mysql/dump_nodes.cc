@@ -214,7 +214,8 @@ ssize_t DumpPipe::read_some(mysql_fd_context_t* context, char* buffer, size_t si
     }
     ssize_t count = tool_->read(buffer, size);
     login_.reset();
-    if (count < 0) error = std::string("Database_Pipe read error: ERR=") + strerror(errno);
+    if (count < 0)
+        error = std::string(item_.table.empty() ? "Database" : "Table") + "_Pipe read error: ERR=" + strerror(errno);
     return count;
 }
 
@@ -346,11 +347,15 @@ bRC database_node_t::startBackupFile(mysql_fd_context_t* context, save_pkt* sp) 
     if (state != 0) return bRC_Error;
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to backup database. DBName = [%s].\n", database_.c_str());
     if (const char* table = name_of_child(context)) {
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Backup a table of the database DBName = [%s].\n",
+                    database_.c_str());
         table_node = std::make_unique<table_node_t>(table, this);
         context->current_node = table_node.get();
         state = 1;
         return bRC_OK;
     }
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Backup all tables of the database DBName = [%s].\n",
+                database_.c_str());
     m_bSelectAllTables = true;
     full_path.pop_back(); // it is no folder
     return save_data_item(sp, full_path);
@@ -370,14 +375,17 @@ bRC database_node_t::endBackupFile(mysql_fd_context_t* context) {
 
 // Has the server make the database that the restore goes to, unless it is there.
 bool database_node_t::create_target(mysql_fd_context_t* context, JobMessageType type) {
-    const std::string& target = context->strNewDBName.empty() ? database_ : context->strNewDBName;
-    if (!context->strNewDBName.empty()) {
+    const bool is_new = !context->strNewDBName.empty();
+    const std::string& target = is_new ? context->strNewDBName : database_;
+    if (is_new)
         JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Create new database, new DBName = %s.\n", target.c_str());
+    if (!context->m_SqlWrapper.CreateDatabase(target)) {
+        JOB_MESSAGE(context->context, type, "Mysql_Log :Create %sdatabase failed. Error=%s.!\n", is_new ? "new " : "",
+                    context->m_SqlWrapper.getSqlErrorLog().c_str());
+        return false;
     }
-    if (context->m_SqlWrapper.CreateDatabase(target)) return true;
-    JOB_MESSAGE(context->context, type, "Mysql_Log :Create database failed. Error=%s.!\n",
-                context->m_SqlWrapper.getSqlErrorLog().c_str());
-    return false;
+    if (is_new) JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Create new database success!\n");
+    return true;
 }
 
 // Whether the restore's rule keeps what the server has of that name. Nobody can say which of its rows are newer.
@@ -448,8 +456,12 @@ bRC database_node_t::pluginIoWrite(mysql_fd_context_t* context, io_pkt* io) {
 
 bRC database_node_t::pluginIoClose(mysql_fd_context_t* context, io_pkt* io) {
     if (!m_bSelectAllTables) return answer_io(io, 0, 0);
+    const char* name = database_.c_str();
+    const bool has_tool = pipe_.has_tool(); // which may take its time for the last of what it loads
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: End backup database. DBName = [%s].\n", name);
     bRC result = pipe_.close(context, io);
-    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: End backup database. DBName = [%s].\n", database_.c_str());
+    if (has_tool)
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: End backup database. pclose DBName = [%s].\n", name);
     return result;
 }
 
@@ -485,4 +497,9 @@ bRC table_node_t::endRestoreFile(mysql_fd_context_t* context) {
 bRC table_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     bool renamed = context->job_type == RESTORE_JOB && !context->strNewDBName.empty();
     return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), false, ""});
+}
+
+bRC table_node_t::pluginIoClose(mysql_fd_context_t* context, io_pkt* io) {
+    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: End backup table. TableName = [%s].\n", name.c_str());
+    return pipe_.close(context, io);
 }

@@ -27,6 +27,7 @@ public:
     bRC read(mysql_fd_context_t* context, io_pkt* io);
     bRC write(mysql_fd_context_t* context, io_pkt* io);
     bRC close(mysql_fd_context_t* context, io_pkt* io);
+    bool has_tool() const { return tool_ != nullptr; } // one of its own, which close() waits for
 
 private:
     std::string preface(mysql_fd_context_t* context) const;
@@ -85,7 +86,7 @@ public:
     bRC pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) override;
     bRC pluginIoRead(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.read(context, io); }
     bRC pluginIoWrite(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.write(context, io); }
-    bRC pluginIoClose(mysql_fd_context_t* context, io_pkt* io) override { return pipe_.close(context, io); }
+    bRC pluginIoClose(mysql_fd_context_t* context, io_pkt* io) override;
 
 private:
     const std::string& database_;

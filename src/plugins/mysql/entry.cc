@@ -29,17 +29,13 @@ static mysql_fd_context_t* job_of(bpContext* context) {
 
 static bRC newPlugin(bpContext* context) {
     context->pContext = new mysql_fd_context_t(context);
-    int job = get_job_number(context, bVarJobId);
-    DEBUG_MESSAGE(context, 100, "newPlugin JobId=%d\n", job);
-    PLUGIN_LOG(PL_DEBUG, "newPlugin JobId=%d.", job);
+    TRACE_STEP(context, "newPlugin JobId=%d", get_job_number(context, bVarJobId));
     daemon_functions->registerDozuzeEvents(context, bEventJobStart, bEventJobEnd, 0);
     return bRC_OK;
 }
 
 static bRC freePlugin(bpContext* context) {
-    int job = get_job_number(context, bVarJobId);
-    DEBUG_MESSAGE(context, 100, "freePlugin JobId=%d\n", job);
-    PLUGIN_LOG(PL_DEBUG, "freePlugin JobId=%d.", job);
+    TRACE_STEP(context, "freePlugin JobId=%d", get_job_number(context, bVarJobId));
     delete job_of(context);
     context->pContext = nullptr;
     return bRC_OK;
@@ -68,7 +64,7 @@ static bRC parse_command(mysql_fd_context_t* job, const char* command) {
         return refuse_command(job,
                               "The dump option " + refused.substr(0, refused.find('=')) + " is not possible here.");
     elements.pop_back();
-    DEBUG_MESSAGE(job->context, 100, "path = %s\n", path.c_str());
+    TRACE_STEP(job->context, "DumpOption = %s", options.c_str());
 
     job->path_bits = elements;
     delete job->root_node;
@@ -79,7 +75,6 @@ static bRC parse_command(mysql_fd_context_t* job, const char* command) {
 
 static bRC parse_option(mysql_fd_context_t* job, const std::string& option) {
     JOB_MESSAGE(job->context, JOB_INFO, "Mysql_Log: Restore Option = %s\n", option.c_str());
-    PLUGIN_LOG(PL_DEBUG, "restore option=%s.", option.c_str());
     size_t colon = option.find(':');
     if (colon == option.npos) {
         PLUGIN_LOG(PL_ERROR, "restore option invalid.");
@@ -96,11 +91,15 @@ static bRC parse_option(mysql_fd_context_t* job, const std::string& option) {
     job->job_reslevel = fields[0][0];
     if (job->job_reslevel == 'F') {
         job->strNewDBName = fields[1];
+        PLUGIN_LOG(PL_DEBUG, "full restore. new dbname=%s.", job->strNewDBName.c_str());
         return bRC_OK;
     }
     job->res_log = fields[1] == "A";
     if (fields[2] != "NO") job->strNewBinLogPath = fields[2];
     job->strResTime = fields[3];
+    PLUGIN_LOG(PL_DEBUG, "%s restore. new bin log path=%s. restore to time point:%s.",
+               job->job_reslevel == 'I' ? "incremental" : "differential", job->strNewBinLogPath.c_str(),
+               job->strResTime.c_str());
     if (job->strResTime.empty() || parse_stop_time(job->strResTime) >= 0) return bRC_OK;
     // Else everything would be replayed, what was to be undone too.
     JOB_MESSAGE(job->context, JOB_FATAL, "Mysql_Log: The time to stop at is no date and time: %s\n",
@@ -110,60 +109,37 @@ static bRC parse_option(mysql_fd_context_t* job, const std::string& option) {
 
 // --- Events -------------------------------------------------------------------------------------------------------------
 
-static void trace_event(bpContext* context, const char* text) {
-    DEBUG_MESSAGE(context, 100, "%s\n", text);
-    PLUGIN_LOG(PL_DEBUG, "%s.", text);
-}
-
 static bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     mysql_fd_context_t* job = job_of(context);
     auto* text = static_cast<const char*>(value);
+    trace_event(context, event, value);
     switch (event->eventType) {
-    case bEventJobStart:
-        trace_event(context, "JobStart");
-        job->plugin_active = false;
-        return bRC_OK;
-    case bEventJobEnd:
-        trace_event(context, "JobEnd");
-        job->jobend = true;
-        return bRC_OK;
-    case bEventLevel:
-        job->job_level = static_cast<int>(reinterpret_cast<intptr_t>(value));
-        DEBUG_MESSAGE(context, 100, "JobLevel=%c %d\n", job->job_level, job->job_level);
-        return bRC_OK;
-    case bEventPluginCommand:
-        trace_event(context, "bEventPluginCommand");
-        job->plugin_active = strncmp(text, "mysql:", 6) == 0;
-        return bRC_OK;
+    case bEventJobStart: job->plugin_active = false; return bRC_OK;
+    case bEventJobEnd: job->jobend = true; return bRC_OK;
+    case bEventLevel: job->job_level = static_cast<int>(reinterpret_cast<intptr_t>(value)); return bRC_OK;
+    case bEventPluginCommand: job->plugin_active = strncmp(text, "mysql:", 6) == 0; return bRC_OK;
     case bEventStartBackupJob:
         if (!job->plugin_active) return bRC_OK;
-        trace_event(context, "BackupStart");
         job->job_type = BACKUP_JOB;
         if (strchr("FID", job->job_level) && job->job_level) return bRC_OK;
         PLUGIN_LOG(PL_ERROR, "Invalid job level %c.", job->job_level);
         return bRC_Error;
-    case bEventBackupCommand:
-        trace_event(context, "backup command");
-        return job->plugin_active ? parse_command(job, text) : bRC_OK;
+    case bEventBackupCommand: return job->plugin_active ? parse_command(job, text) : bRC_OK;
     case bEventEndBackupJob:
         if (!job->plugin_active) return bRC_OK;
-        trace_event(context, "BackupEnd");
         job->at_end.end(context);
         job->jobend = true;
         return bRC_OK;
     case bEventStartRestoreJob:
-        trace_event(context, "StartRestoreJob");
         job->job_type = RESTORE_JOB;
         job->plugin_active = true;
         return bRC_OK;
     case bEventOptionPlugin: return parse_option(job, text);
     case bEventEndRestoreJob:
-        trace_event(context, "EndRestoreJob");
         finish_restore(job);
         job->plugin_active = false;
         return bRC_OK;
     case bEventCancelCommand:
-        trace_event(context, "Job cancel");
         if (job->plugin_active) job->cancel();
         return bRC_OK;
     case bEventEstimateCommand: return bRC_Skip; // a dump's size is known when it is made
@@ -182,7 +158,7 @@ static bRC endBackupFile(bpContext* context) {
 }
 
 static bRC startRestoreFile(bpContext* context, const char*) {
-    trace_event(context, "startRestoreFile");
+    TRACE_STEP(context, "startRestoreFile");
     return bRC_OK;
 }
 
@@ -206,10 +182,8 @@ static bRC pluginIO(bpContext* context, io_pkt* io) {
     return walk_pluginIO(job_of(context), io, WALK);
 }
 
-// What this job didn't save of the plug-in's own items isn't gone for that. Other files are none of its business.
 static bRC checkFile(bpContext* context, char* fname) {
-    const std::string own = std::string("/") + ROOT_NAME + "/";
-    return job_of(context)->plugin_active && strncmp(fname, own.c_str(), own.size()) == 0 ? bRC_Seen : bRC_OK;
+    return check_own_file("/@MYSQL/", job_of(context)->plugin_active, fname);
 }
 
 static bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {

@@ -151,8 +151,7 @@ private:
 
 // A step of the walk, in the daemon's debug output and in the log.
 inline void trace_state(mysql_fd_context_t* context, const char* step, int state) {
-    DEBUG_MESSAGE(context->context, 100, "%s: state = %d\n", step, state);
-    PLUGIN_LOG(PL_DEBUG, "%s: state = %d.", step, state);
+    TRACE_STEP(context->context, "%s: state = %d", step, state);
 }
 
 // A node that can't go on.

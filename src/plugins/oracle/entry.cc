@@ -31,7 +31,7 @@ bRC newPlugin(bpContext* context) {
     context->pContext = job;
     job->jobid = static_cast<uint32_t>(get_job_number(context, bVarJobId));
     job->parent_jobid = static_cast<uint32_t>(get_job_number(context, bVarParentJobId));
-    PLUGIN_LOG(PL_DEBUG, "newPlugin JobId=%d. ParentJobId=%d.", static_cast<int>(job->jobid),
+    TRACE_STEP(context, "newPlugin JobId=%d. ParentJobId=%d", static_cast<int>(job->jobid),
                static_cast<int>(job->parent_jobid));
     daemon_functions->registerDozuzeEvents(context, bEventJobStart, bEventJobEnd, 0U);
     return bRC_OK;
@@ -44,7 +44,7 @@ bool is_saved(const sbtlink_fd_context_t* job) {
 
 bRC freePlugin(bpContext* context) {
     sbtlink_fd_context_t* job = job_of(context);
-    PLUGIN_LOG(PL_DEBUG, "freePlugin JobId=%d.", static_cast<int>(job->jobid));
+    TRACE_STEP(context, "freePlugin JobId=%d", static_cast<int>(job->jobid));
     if (job->job_type == BACKUP_JOB) {
         if (!job->piece_name.empty()) lose_piece(job, job->piece_name, false);
         const bool is_kept = is_saved(job) && get_job_number(context, bVarIsInCatalog) != 0;
@@ -79,7 +79,6 @@ bRC take_backup_command(sbtlink_fd_context_t* job, const char* command) {
 
 // On the thread of the cancel command, beside the job's own.
 void cancel(sbtlink_fd_context_t* job) {
-    PLUGIN_LOG(PL_DEBUG, "Job cancel.");
     if (!job->plugin_active) return;
     job->jobcancel = true;
     if (job->parent_jobid == 0) stopRmanScript(job->jobid);
@@ -92,6 +91,7 @@ bool names_this_plugin(const char* command) {
 
 bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     sbtlink_fd_context_t* job = job_of(context);
+    trace_event(context, event, value);
     switch (event->eventType) {
     case bEventJobStart: job->plugin_active = false; break;
     case bEventJobEnd: job->jobend = true; break;
@@ -115,7 +115,7 @@ bRC handlePluginEvent(bpContext* context, bEvent* event, void* value) {
     case bEventEndRestoreJob: job->plugin_active = false; break;
     case bEventCancelCommand: cancel(job); break;
     case bEventEstimateCommand: return bRC_Skip; // RMAN alone knows, and only when it is through
-    default: DEBUG_MESSAGE(context, 100, "Ignored event=%d\n", static_cast<int>(event->eventType)); break;
+    default: break;
     }
     return bRC_OK;
 }
@@ -150,9 +150,8 @@ bRC setFileAttributes(bpContext*, restore_pkt*) {
     return bRC_OK;
 }
 
-// Pieces of former backups aren't deleted files. Those of other plug-ins and of the host are none of this one's.
 bRC checkFile(bpContext* context, char* fname) {
-    return job_of(context)->plugin_active && strncmp(fname, "/@SBTLINK/", 10) == 0 ? bRC_Seen : bRC_OK;
+    return check_own_file("/@SBTLINK/", job_of(context)->plugin_active, fname);
 }
 
 bRC browse(bpContext*, SendInfoToSock* reply, void* socket, const char* request) {

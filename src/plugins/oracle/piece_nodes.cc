@@ -82,7 +82,7 @@ public:
     }
 
     bRC pluginIoOpen(sbtlink_fd_context_t* context, io_pkt* io) override {
-        DEBUG_MESSAGE(context->context, 100, "pluginIoOpen_FILE - filename = %s\n", io->fname ? io->fname : "");
+        TRACE_STEP(context->context, "pluginIoOpen_FILE - filename = %s", io->fname ? io->fname : "");
         if (context->job_type == NO_JOB) {
             JOB_MESSAGE(context->context, JOB_ERROR, "pluginIoOpen:invalid job type!\n");
             return answer_io(io, -1, EINVAL);
@@ -169,7 +169,7 @@ public:
     instance_node_t(const char* name, OracleNode* parent) : OracleNode(name, INSTANCE, parent) {}
 
     bRC startBackupFile(sbtlink_fd_context_t* context, save_pkt* sp) override {
-        DEBUG_MESSAGE(context->context, 100, "startBackupNode_INSTANCE state = %d\n", state);
+        TRACE_STEP(context->context, "startBackupNode_INSTANCE state = %d", state);
         switch (state) {
         case START:
             if (context->piece_name.empty()) {
@@ -194,7 +194,7 @@ public:
     }
 
     bRC endBackupFile(sbtlink_fd_context_t* context) override {
-        DEBUG_MESSAGE(context->context, 100, "endBackupNode_INSTANCE state = %d\n", state);
+        TRACE_STEP(context->context, "endBackupNode_INSTANCE state = %d", state);
         switch (state) {
         case CHILD_ACTIVE: state = OWN_ENTRY; return bRC_More;
         case OWN_ENTRY:
@@ -211,7 +211,7 @@ public:
     }
 
     bRC createFile(sbtlink_fd_context_t* context, restore_pkt* rp) override {
-        DEBUG_MESSAGE(context->context, 100, "createNode_INSTANCE state = %d\n", state);
+        TRACE_STEP(context->context, "createNode_INSTANCE state = %d", state);
         const char* piece = name_of_child(context);
         if (!piece || !*piece) {
             rp->create_status = CREATE_DONE;
@@ -225,7 +225,7 @@ public:
     }
 
     bRC endRestoreFile(sbtlink_fd_context_t* context) override {
-        DEBUG_MESSAGE(context->context, 100, "endRestoreNode_INSTANCE state = %d\n", state);
+        TRACE_STEP(context->context, "endRestoreNode_INSTANCE state = %d", state);
         bakpiece_node.reset();
         context->current_node = parent;
         return bRC_OK;
@@ -234,6 +234,8 @@ public:
 private:
     static Next take_next(sbtlink_fd_context_t* context) {
         Next next = next_piece(context, context->piece_name);
+        PLUGIN_LOG(PL_DEBUG, "getpiecename pjobid=%d.name = %s.", static_cast<int>(context->script_jobid()),
+                   next == Next::PIECE ? context->piece_name.c_str() : "none any more");
         if (next == Next::PIECE) context->piece_seen = true;
         return next;
     }
@@ -247,7 +249,7 @@ root_node_t::root_node_t(const char* name) : OracleNode(name, ROOT) {}
 root_node_t::~root_node_t() = default;
 
 bRC root_node_t::startBackupFile(sbtlink_fd_context_t* context, save_pkt* sp) {
-    DEBUG_MESSAGE(context->context, 100, "startBackupNode_ROOT state = %d\n", state);
+    TRACE_STEP(context->context, "startBackupNode_ROOT state = %d", state);
     switch (state) {
     case START:
         if (name != ROOT_NAME) {
@@ -270,7 +272,7 @@ bRC root_node_t::startBackupFile(sbtlink_fd_context_t* context, save_pkt* sp) {
 }
 
 bRC root_node_t::endBackupFile(sbtlink_fd_context_t* context) {
-    DEBUG_MESSAGE(context->context, 100, "endBackupNode_ROOT state = %d\n", state);
+    TRACE_STEP(context->context, "endBackupNode_ROOT state = %d", state);
     switch (state) {
     case CHILD_ACTIVE: state = OWN_ENTRY; return bRC_More;
     case OWN_ENTRY:
@@ -284,7 +286,7 @@ bRC root_node_t::endBackupFile(sbtlink_fd_context_t* context) {
 
 // A job restores one piece: RMAN asks for them one by one, each when it has read the last. Folders go by.
 bRC root_node_t::createFile(sbtlink_fd_context_t* context, restore_pkt* rp) {
-    DEBUG_MESSAGE(context->context, 100, "createNode_ROOT state = %d\n", state);
+    TRACE_STEP(context->context, "createNode_ROOT state = %d", state);
     if (state == FAILED) return fail_state(this, context, "createFile");
     if (name != ROOT_NAME) {
         JOB_MESSAGE(context->context, JOB_FATAL, "Invalid restore path specified, must start with '/@SBTLINK/'\n");
@@ -305,7 +307,7 @@ bRC root_node_t::createFile(sbtlink_fd_context_t* context, restore_pkt* rp) {
 }
 
 bRC root_node_t::endRestoreFile(sbtlink_fd_context_t* context) {
-    DEBUG_MESSAGE(context->context, 100, "endRestoreNode_ROOT state = %d\n", state);
+    TRACE_STEP(context->context, "endRestoreNode_ROOT state = %d", state);
     if (state == FAILED) return fail_state(this, context, "endRestore");
     bRC result = instance_node ? bRC_More : bRC_OK;
     instance_node.reset();

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -10,6 +11,7 @@
 #include <thread>
 
 #include "plugins/common/browse_util.h"
+#include "plugins/common/daemon.h"
 #include "plugins/common/des_text.h"
 #include "plugins/common/plugin_util.h"
 #include "plugins/common/target_store.h"
@@ -203,4 +205,35 @@ TEST(Tool, AStopReachesWhatWaits) {
     EXPECT_EQ(tool.read(buffer, sizeof buffer), -1);
     canceller.join();
     EXPECT_EQ(tool.finish(), 128 + 9);
+}
+
+// --- What happens to a job ----------------------------------------------------------------------------------------------
+
+static std::string debug_output;
+static bRC take_debug_output(bpContext*, const char*, int, int, const char* format, ...) {
+    char text[200];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    debug_output += text;
+    return bRC_OK;
+}
+
+TEST(Events, AreToldWithoutTheOptionsOfACommand) {
+    bFuncs functions = {};
+    functions.DebugMessage = take_debug_output;
+    daemon_functions = &functions;
+    auto tell = [](bEventType type, const void* value) {
+        const bEvent event = {type};
+        trace_event(nullptr, &event, value);
+    };
+    tell(bEventJobStart, "JobId=7 Job=Shop");
+    tell(bEventLevel, reinterpret_cast<void*>('F'));
+    tell(bEventBackupCommand, "mysql:/@MYSQL/shop/[--password=secret]");
+    tell(bEventCancelCommand, nullptr);
+    tell(bEventEndFileSet, nullptr);
+    daemon_functions = nullptr;
+    EXPECT_EQ(debug_output, "JobStart=JobId=7 Job=Shop\nJobLevel=F 70\nbackup command=mysql:/@MYSQL/shop/\nJob cancel\n"
+                            "Ignored event=19\n");
 }
