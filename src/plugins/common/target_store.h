@@ -15,6 +15,7 @@
 #include <json/json.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 #include <string>
 #include <vector>
@@ -47,6 +48,13 @@ void from_json(const Json::Value& object, Record& record) {
         const Json::Value value = object.isObject() ? object[field.name] : Json::Value();
         record.*field.text = value.isString() ? value.asString() : "";
     }
+}
+
+// What a store is enciphered with. Whoever knows it reads the passwords, so a variable of the daemon's environment can name
+// another key. Files written with one can't be read with the other.
+inline const char* store_key(const char* variable, const char* usual) {
+    const char* own = getenv(variable);
+    return own && *own ? own : usual;
 }
 
 // --- The store ------------------------------------------------------------------------------------------------------------

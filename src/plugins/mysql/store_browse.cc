@@ -6,10 +6,7 @@
 #include "plugins/common/plugin_util.h"
 #include "plugins/mysql/client.h"
 
-// Files written with this key must stay readable.
-static constexpr char STORE_KEY[] = "TULIP_VAN_93561742";
-
-InstanceStore vtConf_Item("mysql_agent.conf", "strInsName", STORE_KEY);
+InstanceStore vtConf_Item("mysql_agent.conf", "strInsName", store_key("MYSQL_STORE_KEY", "TULIP_VAN_93561742"));
 
 // --- Records and JSON ---------------------------------------------------------------------------------------------------
 

@@ -1,20 +1,13 @@
 // Keeps the registered accounts and answers the management console's requests about them.
 #include "plugins/objstore/store_browse.h"
 
-#include <cstdlib>
-
 #include "objstore/oss/oss_helper.h"
 
 // --- The store ----------------------------------------------------------------------------------------------------------
 
-// The cipher's key may be set in the daemon's environment. Without it the files of older clients stay readable.
-static const char* store_key() {
-    const char* own = getenv("OSS_STORE_KEY");
-    return own && *own ? own : "ELM_ROW_73958246";
-}
-
 static TargetStore<Conf_Item>& instances() {
-    static TargetStore<Conf_Item> store("oss_agent.conf", "inst_name", store_key(), nullptr, GetProgramBasePath);
+    static TargetStore<Conf_Item> store("oss_agent.conf", "inst_name", store_key("OSS_STORE_KEY", "ELM_ROW_73958246"),
+                                        nullptr, GetProgramBasePath);
     return store;
 }
 

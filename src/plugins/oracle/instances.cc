@@ -1,13 +1,10 @@
 // Holds the store of the registered instances.
 #include "plugins/oracle/instances.h"
 
-#include <cstdlib>
-
 #include "plugins/common/plugin_util.h"
 
 const char* szKey() {
-    const char* own = getenv("ORACLE_STORE_KEY");
-    return own && *own ? own : "GLACIER_OAK_5730264";
+    return store_key("ORACLE_STORE_KEY", "GLACIER_OAK_5730264");
 }
 
 std::vector<Conf_Item> read_text_form(const std::string& text) {

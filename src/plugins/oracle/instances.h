@@ -22,9 +22,7 @@ struct Conf_Item {
 
 TargetStore<Conf_Item>& instances(); // in data/oracle_agent.conf
 
-// What the store is enciphered with. The daemon's environment can name another key as ORACLE_STORE_KEY; files written with
-// one can't be read with the other.
-const char* szKey();
+const char* szKey(); // what it is enciphered with: see store_key()
 
 // The text form of a store, INSTANCE&HOME&USER&PASSWORD[&SYSUSER]$... Empty fields don't count, nor do records with less than
 // four.

@@ -1,8 +1,6 @@
 // Keeps the list of vSphere servers.
 #include "plugins/vsphere/jobs/targets.h"
 
-#include <cstdlib>
-
 #include "plugins/common/browse_util.h"
 #include "plugins/vsphere/jobs/build.h"
 
@@ -33,14 +31,9 @@ std::string write_older_form(const std::vector<Conf_Item>& items) {
     return text;
 }
 
-// The key is a setting, since whoever knows it reads the stored passwords; stores of before are read with its default.
-static const char* store_key() {
-    const char* key = getenv("VMWARE_STORE_KEY");
-    return key && *key ? key : "FJORDS_TAB_93107265";
-}
-
-TargetStore<Conf_Item> vtConf_Item("vmware_agent.conf", "esxhostip", store_key(), read_older_form, GetClientBasePath,
-                                   build::STORES_TEXT ? write_older_form : nullptr);
+TargetStore<Conf_Item> vtConf_Item("vmware_agent.conf", "esxhostip",
+                                   store_key("VMWARE_STORE_KEY", "FJORDS_TAB_93107265"), read_older_form,
+                                   GetClientBasePath, build::STORES_TEXT ? write_older_form : nullptr);
 
 // --- Requests as records --------------------------------------------------------------------------------------------------
 
