@@ -124,6 +124,7 @@ bool jsonStrToVtDoaminInfo(const std::string& text, std::vector<SDomainInfo>& im
 // --- The console's requests ---------------------------------------------------------------------------------------------
 
 bool parsebrowse(const std::string& request, std::string& reply) {
+    PLUGIN_LOG(PL_DEBUG, "browse msg=%s.", request.c_str());
     Json::Value root;
     if (!parse_json(request, root) || !root.isObject()) {
         PLUGIN_LOG(PL_ERROR, "Reader json failed");

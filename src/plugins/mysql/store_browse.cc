@@ -220,8 +220,10 @@ bool parsebrowse(const std::string& text, std::string& reply) {
     reply.clear();
     Json::Value request;
     if (!parse_object(text, request)) return refuse("Reader json failed");
-    std::string type;
+    std::string type, name;
     if (!read_text(request, "strOperType", type)) return false;
+    read_text(request, "strName", name);
+    PLUGIN_LOG(PL_DEBUG, "browse msg=%s %s.", type.c_str(), name.c_str()); // the rest may be a password
     if (type.empty()) return refuse("OperType is null");
     for (const auto& operation : OPERATIONS) {
         if (type == operation.type) return operation.run(request, reply);

@@ -20,6 +20,8 @@ bool serve_request(std::span<const Request> known, const std::string& request, s
         PLUGIN_LOG(PL_ERROR, "browse invalid msg.");
         return false;
     }
+    PLUGIN_LOG(PL_DEBUG, "browse msg=%s %s.", parts[0].c_str(),
+               parts.size() > 1 ? parts[1].c_str() : ""); // no password
     for (const Request& each : known) {
         if (parts[0] == each.word && parts.size() >= each.least && parts.size() <= each.most)
             return each.serve(parts, reply);
