@@ -76,7 +76,7 @@ bool Bvfs::ch_dir(const char* path) {
 
 void Bvfs::ch_dir(DBId_t PathId) {
     PathId_ = PathId;
-    offset_ = 0;
+    reset_offset();
 }
 
 DBId_t Bvfs::get_root() {
@@ -93,6 +93,17 @@ DBId_t Bvfs::get_dir_filenameid() {
 }
 
 // --- Listings -------------------------------------------------------------------------------------------------------
+
+int Bvfs::print_row(void*, int columns, char** row) {
+    if (columns < 4 || columns > 7) return 0;
+    std::string line;
+    for (int i = 0; i < columns; i++) {
+        if (i > 0) line += '\t';
+        if (row[i]) line += row[i];
+    }
+    PMSG(-1, "%s\n", line.c_str());
+    return 0;
+}
 
 // Hands the rows on. True: as many as wanted came.
 bool Bvfs::list(const char* query) {

@@ -17,7 +17,10 @@
 //    V  PathId  FilenameId  digest  JobId  LStat  FileId  VolumeName  InChanger   a version on a volume
 //    L  0       0           0       0      0      0       VolumeName  InChanger   a volume
 //
-// JobId, LStat and FileId are NULL for a folder that no job saved itself, but only something in it.
+// JobId, LStat and FileId are NULL for a folder that no job saved itself, but only something in it. Without a handler,
+// folders and files are printed.
+//
+// The director's console uses a part of this; the rest is for programs that link the library.
 #pragma once
 
 #include <string>
@@ -38,6 +41,7 @@ public:
     void set_jobid(JobId_t JobId) { set_jobids(std::to_string(JobId).c_str()); }
     void set_jobids(const char* jobids);
     const char* jobids() const { return jobids_.c_str(); }
+    void filter_jobid(); // takes out those that the user or the names don't allow, as set_jobids does by itself
 
     void set_handler(DB_RESULT_HANDLER* handler, void* context) {
         handler_ = handler;
@@ -45,6 +49,7 @@ public:
     }
     void set_limit(int32_t rows) { limit_ = rows; } // of each listing; 1000 unless set
     void set_offset(int32_t rows) { offset_ = rows; }
+    void reset_offset() { offset_ = 0; }
     void set_pattern(const char* regular_expression) { pattern_ = regular_expression; } // of names; empty: all
     void set_filename(const char* name) { filename_ = name; }                           // the only one wanted, likewise
     void set_show_copies(bool show) { show_copies_ = show; }
@@ -54,6 +59,7 @@ public:
     void ch_dir(DBId_t PathId);
     DBId_t get_pwd() const { return PathId_; }
     DBId_t get_root();
+    DBId_t get_dir_filenameid(); // the FilenameId that folders have in File
 
     // The entries of the current folder by their names, each with its newest state in the jobs. What was gone by then
     // is left out. True: there may be more behind the limit.
@@ -81,23 +87,26 @@ public:
 
     // Sizes and numbers of the files in and below each folder of the one job set.
     bool fv_update_cache();
-    bool fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files);
-    // Lists FilenameId, name and size of the folder's larger files, the largest first; for programs that show what fills a
-    // disk.
-    void fv_get_big_files(DBId_t PathId, int64 min_size);
+    bool fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files); // false: none, or not made yet
+    bool fv_compute_size_and_count(DBId_t PathId, int64* size, int64* files);     // makes them first where they lack
+    bool fv_get_size_and_count(DBId_t PathId, int64* size, int64* files);  // only of what lies in the folder itself
+    bool fv_update_size_and_count(DBId_t PathId, int64 size, int64 files); // stores others
+    // Lists FilenameId, name and size of the folder's larger files, the largest first, at most `limit`: for programs
+    // that show what fills a disk.
+    void fv_get_big_files(DBId_t PathId, int64 min_size, int32_t limit);
 
 private:
-    void filter_jobid();
+    static DB_RESULT_HANDLER print_row;
     bool list(const char* query);
     bool list_folders(const char* page);
     bool add_folder(DBId_t PathId, std::string& choice);
-    DBId_t get_dir_filenameid();
+    bool fv_read(const char* columns_from, DBId_t PathId, int64* size, int64* files);
 
     JCR* jcr_;
     B_DB* db_;
     std::string jobids_, user_, pattern_, filename_;
     std::string conditions_; // of the names
-    DB_RESULT_HANDLER* handler_ = nullptr;
+    DB_RESULT_HANDLER* handler_ = print_row;
     void* context_ = nullptr;
     int32_t limit_ = 1000, offset_ = 0, row_count_ = 0;
     DBId_t PathId_ = 0;     // the current folder; 0: none chosen yet

@@ -184,7 +184,8 @@ bool Bvfs::fv_update_cache() {
          jobids_});
 }
 
-bool Bvfs::fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files) {
+// Takes the size and the number of the folder from such a row; both are 0 without one. False: the query failed.
+bool Bvfs::fv_read(const char* columns_from, DBId_t PathId, int64* size, int64* files) {
     struct Totals {
         int64 *size, *files;
     } totals = {size, files};
@@ -196,18 +197,39 @@ bool Bvfs::fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* file
         return 0;
     };
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, "SELECT Size, Files FROM PathVisibility WHERE PathId=%u AND JobId IN (%s)", PathId, jobids_.c_str());
-    return !jobids_.empty() && db_sql_query(db_, query.c_str(), take, &totals) && *size > 0;
+    Mmsg(query, "SELECT %s WHERE PathId=%u AND JobId IN (%s)", columns_from, PathId, jobids_.c_str());
+    return !jobids_.empty() && db_sql_query(db_, query.c_str(), take, &totals);
 }
 
-void Bvfs::fv_get_big_files(DBId_t PathId, int64 min_size) {
+bool Bvfs::fv_get_current_size_and_count(DBId_t PathId, int64* size, int64* files) {
+    return fv_read("Size, Files FROM PathVisibility", PathId, size, files) && *size > 0;
+}
+
+bool Bvfs::fv_compute_size_and_count(DBId_t PathId, int64* size, int64* files) {
+    return fv_get_current_size_and_count(PathId, size, files) ||
+           (fv_update_cache() && fv_read("Size, Files FROM PathVisibility", PathId, size, files));
+}
+
+bool Bvfs::fv_get_size_and_count(DBId_t PathId, int64* size, int64* files) {
+    return fv_read("COALESCE(SUM(base64_decode_lstat(8,LStat)),0), COUNT(*) FROM File", PathId, size, files);
+}
+
+bool Bvfs::fv_update_size_and_count(DBId_t PathId, int64 size, int64 files) {
+    if (jobids_.empty()) return false;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, "UPDATE PathVisibility SET Size=%lld, Files=%lld WHERE PathId=%u AND JobId IN (%s)", size, files,
+         PathId, jobids_.c_str());
+    return db_sql_query(db_, query.c_str());
+}
+
+void Bvfs::fv_get_big_files(DBId_t PathId, int64 min_size, int32_t limit) {
     if (jobids_.empty()) return;
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT FilenameId, Name, Size FROM (SELECT FilenameId, base64_decode_lstat(8,LStat) AS Size FROM File WHERE "
          "PathId=%u AND JobId IN (%s)) AS Sizes JOIN Filename USING (FilenameId) WHERE Size>%lld ORDER BY Size DESC "
          "LIMIT %d",
-         PathId, jobids_.c_str(), min_size, limit_);
+         PathId, jobids_.c_str(), min_size, limit);
     list(query.c_str());
 }
 

@@ -11,8 +11,6 @@
 #include "lib/messages/report.h"
 #include "lib/net/address.h"
 
-static constexpr char default_configdir[] = "/etc/dozuze";
-
 CONFIG* new_config_parser() {
     return new CONFIG;
 }
@@ -66,8 +64,12 @@ void prtmsg(void*, const char* format, ...) {
 
 // --- The file -------------------------------------------------------------------------------------------------------
 
+const char* get_default_configdir() {
+    return "/etc/dozuze";
+}
+
 void find_config_file(const char* name, char* path, int size) {
-    const char* folder = strchr(name, '/') ? "" : default_configdir;
+    const char* folder = strchr(name, '/') ? "" : get_default_configdir();
     const char* slash = *folder ? "/" : "";
     if (bsnprintf(path, size, "%s%s%s", folder, slash, name) >= size) EMSG(M_ABORT, 0, "Config filename too long.\n");
 }

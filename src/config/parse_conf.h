@@ -82,6 +82,9 @@ void config_error(const char* file, int line, checked_format<A...> format, A... 
 }
 #define CONFIG_ERROR(...) config_error(__FILE__, __LINE__, __VA_ARGS__)
 
+// The folder of configuration files: "/etc/dozuze". Also for programs that link this library and look for theirs there.
+const char* get_default_configdir();
+
 // The path that a configuration file's name stands for, into a buffer of 1,025 bytes. A name without '/' lies in
 // /etc/dozuze. Ends the process when the path is too long.
 inline constexpr int MAX_CONFIG_PATH = 1025;

@@ -103,19 +103,27 @@ TEST_F(BrowseTest, BaseJob) {
 TEST_F(BrowseTest, Sizes) {
     save(1, "/srv/", "other", 2);
     ASSERT_TRUE(bvfs_update_cache(jcr_, db_));
-    ASSERT_TRUE(bvfs_update_fv_cache(jcr_, db_, "1,3")) << db_strerror(db_);
     Bvfs browser(jcr_, db_);
     browser.set_jobid(1);
     int64 size, files;
     browser.ch_dir("/srv/");
+    ASSERT_TRUE(browser.fv_compute_size_and_count(browser.get_pwd(), &size, &files)) << db_strerror(db_);
+    EXPECT_EQ(size, 128);
+    ASSERT_TRUE(browser.fv_get_size_and_count(browser.get_pwd(), &size, &files)) << db_strerror(db_);
+    EXPECT_EQ(size, 64);
+    EXPECT_EQ(files, 1);
+    ASSERT_TRUE(browser.fv_update_size_and_count(browser.get_pwd(), size, files)) << db_strerror(db_);
+    ASSERT_TRUE(browser.fv_get_current_size_and_count(browser.get_pwd(), &size, &files));
+    EXPECT_EQ(size, 64);
+    ASSERT_TRUE(bvfs_update_fv_cache(jcr_, db_, "1,3")) << db_strerror(db_);
     ASSERT_TRUE(browser.fv_get_current_size_and_count(browser.get_pwd(), &size, &files));
     EXPECT_EQ(size, 128);
     EXPECT_EQ(files, 2);
     std::string larger;
     browser.set_handler(
         [](void* names, int, char** row) { return static_cast<std::string*>(names)->append(row[1]), 0; }, &larger);
-    browser.fv_get_big_files(browser.get_pwd(), 64);
+    browser.fv_get_big_files(browser.get_pwd(), 64, 1);
     EXPECT_EQ(larger, "");
-    browser.fv_get_big_files(browser.get_pwd(), 63);
+    browser.fv_get_big_files(browser.get_pwd(), 63, 1);
     EXPECT_EQ(larger, "other");
 }

@@ -25,6 +25,8 @@ inline uint32_t digit_value(char character) {
 
 } // namespace
 
+void base64_init() {}
+
 int to_base64(int64 value, char* text) {
     uint64 magnitude = value < 0 ? -static_cast<uint64>(value) : static_cast<uint64>(value);
     int length = value < 0 ? 1 : 0;

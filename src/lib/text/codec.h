@@ -10,6 +10,9 @@
 // --- base64 ---------------------------------------------------------------------------------------------------------
 // The alphabet is that of RFC 4648; no text ends with '='. In input, any other character counts as the digit 0.
 
+// For programs that link this library and call it before they decode. Nothing here needs it.
+void base64_init();
+
 inline constexpr int BASE64_INT64_SIZE = 13; // room for any number of to_base64, with its NUL
 
 // A signed number as digits, the most significant first, '-' in front of a negative one. Returns the text's length.
