@@ -2,6 +2,8 @@
 // rule, and the check for connections that have stalled.
 #include "lib/job/jcr.h"
 
+#include <libintl.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstring>
@@ -482,14 +484,14 @@ void JCR::my_thread_send_signal(int signal) {
 
 const char* JCR::get_OperationName() const {
     switch (m_JobType) {
-    case JT_BACKUP: return "Backup";
-    case JT_RESTORE: return "Restoring";
-    case JT_VERIFY: return "Verifying";
-    case JT_COPY: return "Copying";
-    case JT_MIGRATE: return "Migration";
-    case JT_ARCHIVE: return "Archiving";
-    case JT_SCAN: return "Scanning";
-    default: return "Unknown operation";
+    case JT_BACKUP: return gettext("Backup");
+    case JT_RESTORE: return gettext("Restoring");
+    case JT_VERIFY: return gettext("Verifying");
+    case JT_COPY: return gettext("Copying");
+    case JT_MIGRATE: return gettext("Migration");
+    case JT_ARCHIVE: return gettext("Archiving");
+    case JT_SCAN: return gettext("Scanning");
+    default: return gettext("Unknown operation");
     }
 }
 

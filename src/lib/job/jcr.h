@@ -73,11 +73,15 @@ struct JCR {
     uint32_t CloudJobId;    // the job whose cloud objects a cloud restore reads
     uint32_t VolSessionId;  // session numbers of the storage daemon
     uint32_t VolSessionTime;
+    // JobTotalFiles and JobTotalBytes: what the job is expected to handle. For programs that link the library and know it;
+    // the daemons leave them 0.
+    Shared<uint32_t> JobTotalFiles;
     Shared<uint32_t> JobFiles;  // files handled so far
     Shared<uint32_t> JobErrors; // non-fatal errors
     Shared<uint32_t> JobWarnings;
-    Shared<uint32_t> LastRate;      // last sampled rate, bytes per second
-    char FileName[256];             // file being handled
+    Shared<uint32_t> LastRate; // last sampled rate, bytes per second
+    char FileName[256];        // file being handled
+    Shared<uint64> JobTotalBytes;
     Shared<uint64> JobBytes;        // bytes handled so far
     Shared<uint64> LastJobBytes;    // JobBytes at the last rate sample
     Shared<uint64> ReadBytes;       // bytes read before compression
@@ -180,7 +184,7 @@ struct JCR {
     // of a registered record: whoever looks at another thread's connection does so under lock().
     void free_bsock(BSOCK*& socket);
 
-    const char* get_OperationName() const;       // "Backup", "Restoring", ...
+    const char* get_OperationName() const;       // "Backup", "Restoring", ... in the user's language
     const char* get_ActionName(bool past) const; // "restore", "restored", ...
 };
 

@@ -5,6 +5,7 @@
 #include <cxxabi.h>
 #include <execinfo.h>
 #include <fcntl.h>
+#include <libintl.h>
 #include <semaphore.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -114,6 +115,9 @@ void restart_termination_thread() {
 
 void init_signals(void (*terminate)(int signal)) {
     find_program();
+    for (const char*& name : sig_names) { // now: the handler itself can't ask for a translation
+        if (name) name = gettext(name);
+    }
     exit_handler = terminate;
     restart_termination_thread();
 

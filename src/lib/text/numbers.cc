@@ -1,6 +1,7 @@
 // Editing and parsing of numbers, sizes and durations, and the shape of names.
 #include "lib/text/numbers.h"
 
+#include <libintl.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -295,13 +296,13 @@ bool is_an_integer(const char* text) {
 
 bool is_name_valid(const char* name, POOLMEM** message) {
     auto refuse = [&](const char* reason) {
-        if (message) Mmsg(message, runtime_format(reason));
+        if (message) Mmsg(message, runtime_format(gettext(reason)));
         return false;
     };
     if (!name) return refuse("Empty name not allowed.\n");
     for (const char* p = name; *p; p++) {
         if (!is_letter(*p) && !is_digit(*p) && !strchr(":.-_ ", *p)) {
-            if (message) Mmsg(message, "Illegal character \"%c\" in name.\n", *p);
+            if (message) Mmsg(message, runtime_format(gettext("Illegal character \"%c\" in name.\n")), *p);
             return false;
         }
     }
