@@ -1,7 +1,9 @@
 // What a command works on: resources, records and running jobs that the arguments name or the operator picks, and the
 // commands that make and delete records with them.
 #include "console_fixture.h"
+
 #include "director/console/purge/purge.h"
+#include <chrono>
 
 namespace {
 
@@ -164,8 +166,10 @@ TEST_F(Selecting, RunningJobs) {
 }
 
 TEST_F(Selecting, ARangeEndsWithItsConsole) {
+    const auto begin = std::chrono::steady_clock::now();
     run_for_nobody("cancel jobid=1-99999999999");
     run_for_nobody("delete jobid=1-99999999999 yes");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(1));
 }
 
 // --- Records --------------------------------------------------------------------------------------------------------
