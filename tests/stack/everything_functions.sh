@@ -361,7 +361,7 @@ change_mysql() {
 }
 
 change_kvm() {
-    write_disk web01 0 a $(($2 * 61 % 5000)) 64 $(($2 % 250 + 1))
+    write_disk web01 a $(($2 * 61 % 5000)) 64 $(($2 % 250 + 1))
     cp "$images/a.model" "$states/kvm.$2"
 }
 
