@@ -226,7 +226,8 @@ int take_job(void* context, int, char** row) {
 
 } // namespace
 
-bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted) {
+bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted,
+                      bool counts_gone_bases) {
     unlisted->clear();
     if (jobs.empty()) return true;
     const std::string these = "JobId IN (" + list_of(jobs) + ")";
@@ -236,7 +237,8 @@ bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<Jo
         "(SELECT 1 "
         "FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId)) AND JobId NOT IN (SELECT Used.JobId FROM (SELECT DISTINCT "
         "JobId,BaseJobId FROM BaseFiles WHERE " +
-        these + ") AS Used STRAIGHT_JOIN Job AS Base ON (Base.JobId=Used.BaseJobId) WHERE Base.PurgedFiles=1)";
+        these + ") AS Used LEFT JOIN Job AS Base ON (Base.JobId=Used.BaseJobId) WHERE Base.PurgedFiles=1" +
+        (counts_gone_bases ? " OR Base.JobId IS NULL)" : ")");
     std::vector<JobId_t> listed;
     if (!db_sql_query(db, query.c_str(), take_job, &listed)) return false;
     std::copy_if(jobs.begin(), jobs.end(), std::back_inserter(*unlisted),
@@ -260,7 +262,8 @@ bool db_find_unlisted_behind(JCR* jcr, B_DB* db, JobId_t known, const char* befo
         id + "))) AND " + good_backup + " AND Level IN ('F','D','I') AND JobFiles>0 AND JobTDate>=" + date +
         " AND (JobTDate>" + date + " OR JobId>" + id + ")" + time_limit(jcr, db, question) + " ORDER BY JobTDate,JobId";
     std::vector<JobId_t> later;
-    if (!db_sql_query(db, query.c_str(), take_job, &later) || !db_find_unlisted(db, later, unlisted)) return false;
+    if (!db_sql_query(db, query.c_str(), take_job, &later) || !db_find_unlisted(db, later, unlisted, true))
+        return false;
     if (unlisted->empty()) return true;
     // What the newest state has of it is newer than all that isn't in that state.
     question.ClientId = job.ClientId;

@@ -62,7 +62,9 @@ bool db_get_foundation(JCR* jcr, B_DB* db, const JOB_DBR& job, Foundation* found
 
 // Of these jobs, the unlisted ones: the catalog doesn't know all their files, since the records were removed or never came
 // into it, so each may hold any file. Jobs that are gone count as well.
-bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted);
+// With `counts_gone_bases` so do those that took files over from a base job that is gone: nobody knows any more which.
+bool db_find_unlisted(B_DB* db, const std::vector<JobId_t>& jobs, std::vector<JobId_t>* unlisted,
+                      bool counts_gone_bases = false);
 
 // Unlisted backups, the oldest first, that may have a newer version of a file than the job `known`, the last one that is
 // known to have had it. `before`: as in a StateQuestion.

@@ -186,6 +186,8 @@ private:
             now.lacks_room = true;
         } else if (machine.go_on()) {
             PLUGIN_LOG(PL_WARNING, "%s had stopped for the lack of room. There is some now, and it goes on", name);
+        } else {
+            now.lacks_room = true; // tried again
         }
     }
 

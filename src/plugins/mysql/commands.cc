@@ -18,10 +18,12 @@ const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 // and a row may be as large as a server takes.
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
 #define DUMP_TOOL "%b/mysqldump %c --skip-compact --opt --comments --no-tablespaces " LETTERS
-#define DUMP DUMP_TOOL " --routines --events %o"
+// Behind the options, since a tool that reads a whole table first would be silent while writes stand still.
+#define OPTIONS " %o --quick"
+#define DUMP DUMP_TOOL " --routines --events" OPTIONS
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
-const char szDumpCmd_Table_NoPwd[] = DUMP_TOOL " %o -- %d %t";
+const char szDumpCmd_Table_NoPwd[] = DUMP_TOOL OPTIONS " -- %d %t";
 // The plug-in holds the locks that these would take.
 #define UNLOCKED " --skip-lock-all-tables --skip-lock-tables"
 const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY

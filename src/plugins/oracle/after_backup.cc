@@ -69,7 +69,10 @@ void delete_logs(const std::string& instance) {
     std::string text, output;
     char buffer[4096];
     int result = make_log_deletion(instance, text);
-    if (result == SCRIPT_WRITTEN && rman.start({{"/bin/sh"}}, Tool::READ_ALL, text)) {
+    if (result == SCRIPT_WRITTEN && !rman.start({{"/bin/sh"}}, Tool::READ_ALL, text)) {
+        result = -1;
+        output = "no program could be started";
+    } else if (result == SCRIPT_WRITTEN) {
         for (ssize_t count; (count = rman.read(buffer, sizeof buffer)) > 0;)
             output.assign(buffer, static_cast<size_t>(count));
         result = rman.finish();

@@ -32,11 +32,11 @@ using MountCallback = bool(DCR* dcr);                      // mounts the next vo
 
 // Walks the job's volumes and hands each wanted record and each label record to `record_callback`. False: something
 // stopped the job, which has been told. With jcr->read_incomplete all went on, but something is missing or damaged.
-const char* rec_state_bits_to_str(const DEV_RECORD* record); // in one static buffer, for debug lines
 bool read_records(DCR* dcr, RecordCallback* record_callback, MountCallback* mount_callback);
 void position_to_first_file(SD_JCR* jcr, DCR* dcr);
 bool try_repositioning(SD_JCR* jcr, DEV_RECORD* record, DCR* dcr); // true: leave this volume
 void handle_session_record(DEVICE* dev, DEV_RECORD* record, Session_Label* label);
+const char* rec_state_bits_to_str(const DEV_RECORD* record); // in one static buffer, for debug lines
 
 // Sends all that the job reads to the peer on jcr->file_bsock; releases the device.
 bool do_read_data(SD_JCR* jcr);

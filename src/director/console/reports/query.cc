@@ -175,7 +175,12 @@ int querycmd(UAContext* ua, const char*) {
     const Query* query = choose_query(ua, queries);
     if (!query) return 1;
     CatalogView view(ua);
-    if (view.db() && view.hide_stretches()) run_query(ua, view.db(), *query);
+    if (!view.db()) return 1;
+    if (view.hide_stretches()) {
+        run_query(ua, view.db(), *query);
+    } else {
+        ua->error_msg("%s\n", db_strerror(view.db()));
+    }
     return 1;
 }
 

@@ -237,7 +237,7 @@ bool find_unlisted_behind(UAContext* ua, const RESTORE_CTX* rx, JobId_t known_by
         ") AND Job.JobFiles>0 AND (Known.JobId IS NULL OR Job.JobTDate>Known.JobTDate OR "
         "(Job.JobTDate=Known.JobTDate AND Job.JobId>Known.JobId)) ORDER BY Job.JobTDate,Job.JobId";
     return db_sql_query(ua->db, query.c_str(), db_list_handler, &later) &&
-           db_find_unlisted(ua->db, jobs_in(later.list), unlisted);
+           db_find_unlisted(ua->db, jobs_in(later.list), unlisted, true);
 }
 
 // The base jobs from which the jobs in question, or all of the client, have taken files over.

@@ -189,6 +189,8 @@ TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
     }
     sql("DELETE FROM Job WHERE JobId=1; DELETE FROM File WHERE JobId=1");
     EXPECT_EQ(selected("client=alpha select current all done"), "5:1") << "its own files stay when the base job goes";
+    EXPECT_EQ(selected("client=alpha file=/base"), "4:1");
+    EXPECT_THAT(shown_, HasSubstr("JobId 5 may have a newer /base"));
 }
 
 // A backup whose file records are gone, or never came into the catalog, may have a newer version of any file.
