@@ -19,6 +19,8 @@
 // - When a backup is removed, those that stay and build on it get JobMissingFiles: a Full builds on its base jobs, a
 //   Differential on the Full, an Incremental on the backup before it. Nothing is missing where another job has the same
 //   place and is whole. Restores tell of such a gap, no virtual full is made over it, and the next backup is a Full.
+// - The backups of an Oracle server make no such state: it knows itself what it has saved. The OracleFulls before one that is
+//   removed get JobMissingFiles, and the next incremental looks for one without.
 // - What a Full took over from its base jobs is its own, with its time, client and file set.
 #pragma once
 

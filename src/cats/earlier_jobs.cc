@@ -28,8 +28,9 @@ constexpr char start_columns[] = "SELECT StartTime, Job, Comment, JobTDate, EndT
 void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* levels) {
     EscapedText name(jcr, db, jr->Name);
     POOL_MEM same(PM_MESSAGE);
-    Mmsg(same, "%s AND Type='%c' AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s", successful, jr->JobType,
-         name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
+    Mmsg(same,
+         "%s AND Type='%c' AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s AND (Level<>'X' OR JobMissingFiles=0)",
+         successful, jr->JobType, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
     Mmsg(db->cmd,
          "%s %s AND Level IN (%s) AND JobTDate>=(SELECT IFNULL(MAX(JobTDate),0) FROM Job WHERE %s AND Level='F') ORDER "
          "BY StartTime DESC, JobId DESC LIMIT 1",

@@ -32,6 +32,17 @@ std::vector<std::string> promotion_of_copies(B_DB* db, const std::string& jobs) 
             "DROP TEMPORARY TABLE cpy_tmp"};
 }
 
+// An Oracle server builds on all that it has saved since its last full backup, also on what is gone here: no OracleFull from
+// before that will do for the next incremental. What OracleLevel0 saves is in the next one of that level, too.
+std::string mark_of_oracle_fulls(const std::string& jobs) {
+    return "UPDATE Job AS Gone JOIN Job AS Earlier USING (ClientId,FileSetId) LEFT JOIN Job AS Copy ON "
+           "(Copy.PriorJobId=Gone.JobId AND Copy.Type='B') SET Earlier.JobMissingFiles="
+           "LEAST(Earlier.JobMissingFiles+Gone.JobFiles,4294967295) WHERE Gone.JobId IN (" +
+           jobs +
+           ") AND Gone.Type='B' AND Gone.Level IN ('X','Z') AND Gone.JobStatus IN ('T','W') AND Gone.JobBytes>0 AND "
+           "Earlier.Level='X' AND Earlier.StartTime<=Gone.EndTime AND Copy.JobId IS NULL";
+}
+
 } // namespace
 
 std::string succession_of_base_files(const std::string& pairs) {
@@ -51,6 +62,7 @@ bool db_remove_files_of_jobs(B_DB* db, const std::string& jobs) {
 bool db_remove_jobs(B_DB* db, const std::string& jobs) {
     const std::string which = " WHERE JobId IN (" + jobs + ")";
     std::vector<std::string> all = promotion_of_copies(db, jobs);
+    all.push_back(mark_of_oracle_fulls(jobs));
     for (const std::string& statement : removal_of_files(jobs)) all.push_back(statement);
     for (const char* table : {"BaseFiles", "JobMedia", "Log", "RestoreObject"})
         all.push_back("DELETE FROM " + (table + which));

@@ -229,6 +229,39 @@ TEST_F(JobsTest, AGapIsSeenByTheNextJob) {
     }
 }
 
+// An Oracle server leaves out what it has ever saved, so the next incremental needs a full backup with all behind it.
+TEST_F(JobsTest, NoIncrementalOfAnOracleServerBuildsOnWhatIsGone) {
+    auto newest_full = [&] {
+        POOLMEM* start = get_pool_memory(PM_FNAME);
+        char job[MAX_NAME_LENGTH];
+        db_find_last_job_start_time(jcr_, db_, &jr_, &start, job, L_ORACLE_FULL);
+        free_pool_memory(start);
+        return std::string(job);
+    };
+    struct Case {
+        const char *jobs, *removed, *newest;
+    };
+    for (const Case& test : std::vector<Case>{
+             {"XZXZ", "1,2", "job3"},
+             {"XZXZ", "3", ""},
+             {"XZXZ", "4", ""},
+             {"XYY", "2", "job1"}, // the later one has it all
+         }) {
+        sql("DELETE FROM Job");
+        for (int id = 1; test.jobs[id - 1]; id++) add(id, test.jobs[id - 1], id, id, "JobBytes=5");
+        ASSERT_TRUE(db_remove_jobs(db_, test.removed)) << db_strerror(db_);
+        EXPECT_EQ(newest_full(), test.newest) << test.jobs << " without " << test.removed;
+    }
+    sql("DELETE FROM Job");
+    add(1, 'X', 1, 9, "JobBytes=5");
+    add(2, 'X', 2, 8, "JobBytes=5, Name='clone'");
+    add(3, 'X', 2, 8, "JobBytes=5, Name='clone', Type='C', PriorJobId=2");
+    ASSERT_TRUE(db_remove_jobs(db_, "2")) << db_strerror(db_);
+    EXPECT_EQ(newest_full(), "job1") << "the copy has it";
+    ASSERT_TRUE(db_remove_jobs(db_, "3")) << db_strerror(db_);
+    EXPECT_EQ(newest_full(), "") << "a part of it is gone";
+}
+
 // Copies and virtual fulls have the times of another job.
 TEST_F(JobsTest, WhatAnotherJobHoldsTooIsNoGap) {
     auto remove = [&](const char* jobs) {

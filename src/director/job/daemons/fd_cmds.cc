@@ -74,6 +74,15 @@ bool knows_earlier_files(DirJcr* jcr, std::string* reason) {
     return false;
 }
 
+constexpr char DOING_FULL[] = "No prior or suitable Full backup found in catalog. Doing FULL backup.\n";
+
+// An Oracle server leaves out whatever it has saved before, also when that is gone. A clone takes part in another job's backup.
+void choose_oracle_level(DirJcr* jcr, char* since, int since_len) {
+    if (jcr->cloned || last_start(jcr, L_ORACLE_FULL)) return;
+    Jmsg(jcr, M_INFO, 0, "%s%s", db_strerror(jcr->db), DOING_FULL);
+    upgrade_level(jcr, L_ORACLE_FULL, since, since_len);
+}
+
 } // namespace
 
 void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
@@ -86,6 +95,7 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     *jcr->stime = 0;
     jcr->PrevJob[0] = 0;
     int level = jcr->getJobLevel();
+    if (level == L_ORACLE_LEVEL0 || level == L_ORACLE_LEVEL1) return choose_oracle_level(jcr, since, since_len);
     if (level != L_DIFFERENTIAL && level != L_INCREMENTAL) return;
 
     const JOB* job = jcr->job;
@@ -109,7 +119,7 @@ void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     int failed_level = 0;
     if (full) {
         if (!reason.empty()) Jmsg(jcr, M_INFO, 0, "%s", reason.c_str());
-        Jmsg(jcr, M_INFO, 0, "No prior or suitable Full backup found in catalog. Doing FULL backup.\n");
+        Jmsg(jcr, M_INFO, 0, "%s", DOING_FULL);
         upgrade_level(jcr, L_FULL, since, since_len);
     } else if (differential) {
         Jmsg(jcr, M_INFO, 0, "No prior or suitable Differential backup found in catalog. Doing Differential backup.\n");
