@@ -48,7 +48,7 @@ back_up() {
 copy() {
     local channel="ALLOCATE CHANNEL %s DEVICE TYPE 'sbt_tape' PARMS='ENV=(JOBID=0)';\n" piece
     printf "CONNECT TARGET sys/secret\nRUN {\n$channel${channel}BACKUP FILESPERSET 1 FORMAT 'dozuze_database_%%s_%%p_%%t' DATABASE;\n}\n" A B |
-        ORACLE_SID=ORCL "$home/bin/rman" nocatalog | sed -nu 's/^channel .*: writing piece //p' |
+        ORACLE_HOME=$home ORACLE_SID=ORCL "$home/bin/rman" nocatalog | sed -nu 's/^channel .*: writing piece //p' |
         while read -r piece; do
             {
                 while [[ ! -p /tmp/$piece ]]; do sleep 0.001; done

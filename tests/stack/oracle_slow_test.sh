@@ -1,27 +1,17 @@
 #!/usr/bin/env bash
 # An Oracle instance, played by a stand-in for rman, saved by a job and a clone of it: each piece comes back from the one
 # that has it. What breaks in any of them breaks the whole backup: nothing is left behind, no archived log is deleted, and the
-# next backup saves everything.
+# next backup saves everything. So it does when the catalog has lost what it would build on.
 source "$(dirname "$0")/functions.sh"
 [[ -x $build/tests/standin/rman ]] || exit 77
 home=$work/oracle
 database=$home/oradata/ORCL
 password="p&w'\\\`id\`;x"
 mkdir -p "$home"/{bin,lib} "$database"/{database,archive,spfile,controlfile}
-ln -s "$build/tests/standin/rman" "$home/bin/rman.real"
-cat >"$home/bin/rman" <<'SCRIPT'
-#!/bin/bash
-# The stand-in knows all but one command: this deletes the logs that are in a piece.
-input=$(cat)
-[[ $input == *$'\nDELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES '* ]] || exec "$0.real" "$@" <<<"$input"
-home=${0%/bin/rman}
-database=$home/oradata/$ORACLE_SID
-awk '$4 == "archive" { print $6 }' "$database/pieces" | while read -r log; do rm -f "$database/archive/$log"; done
-SCRIPT
-chmod +x "$home/bin/rman"
+ln -s "$build/tests/standin/rman" "$home/bin/rman"
 touch "$home/lib/libobk.so"
-# The scripts log in as this user, whose profile may take longer than a backup.
-printf '#!/bin/sh\n[ "$1" = - ] && exec %s "$2"\n' "$(command -v su)" >"$home/bin/su"
+# The scripts log in as this user, whose profile may take longer than a backup. A login keeps nothing of the environment.
+printf '#!/bin/sh\n[ "$1" = - ] && exec env -u ORACLE_HOME -u ORACLE_SID %s "$2"\n' "$(command -v su)" >"$home/bin/su"
 chmod +x "$home/bin/su"
 export STACK_ENV_client="PATH=$home/bin:$PATH"
 printf 'sys/%s\n' "$password" >"$database/login"
@@ -30,19 +20,24 @@ random_files "$database/database" 7 400000
 random_files "$database/archive" 3 5120
 random_files "$database/spfile" 2 1
 random_files "$database/controlfile" 2 70000
+cp -r "$database" "$home/oradata/TEST" # which numbers its pieces as ORCL does
 
 # Options: all four parts, the logs to be deleted, two channels, up to four files in a piece; the script is written anew for each job.
 command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-1-0-0-0-0-2-2-4-2-1'
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Oracle; Include { Options { signature = SHA1 }; Plugin = "$command" } }
+FileSet { Name = Test; Include { Options { signature = SHA1 }; Plugin = "${command/ORCL/TEST}" } }
 JobDefs { Name = Common; Type = Backup; Agent Type = oracle_rman; Client = client; FileSet = Oracle; Storage = storage
   Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes }
 Job { Name = Oracle; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; Run = "Clone level=%l" }
 Job { Name = Clone; Type = Backup; Agent Type = oracle_rman; Job Defs = Common }
+Job { Name = Test; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; FileSet = Test }
 CONF
 start_system
 cp "$dir/env" "$home/env"
-ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$$password\$$(id -un)" || fail "the instance isn't taken"
+for instance in ORCL TEST; do
+    ask_client 2 "agenttype=O,msg=A\$$instance\$$home\$sys\$$password\$$(id -un)" || fail "the instance isn't taken"
+done
 
 # Starts a backup, which starts its clone.
 start_both() { # [LEVEL]; leaves their JobIds in $parent and $clone
@@ -51,9 +46,9 @@ start_both() { # [LEVEL]; leaves their JobIds in $parent and $clone
     clone=$(catalog "SELECT MAX(JobId) FROM Job WHERE Name = 'Clone'")
 }
 
-pieces_of() { # JOBID,...: the pieces that they have saved, a line "PIECE JOBID" each
+pieces_of() { # INSTANCE JOBID,...: the pieces that they have saved, a line "PIECE JOBID" each
     catalog "SELECT CONCAT(Name, ' ', JobId) FROM File JOIN Path USING (PathId) JOIN Filename USING (FilenameId)
-        WHERE JobId IN ($1) AND Path = '/@SBTLINK/ORCL/' AND Name != '' ORDER BY Name"
+        WHERE JobId IN ($2) AND Path = '/@SBTLINK/$1/' AND Name != '' ORDER BY Name"
 }
 
 expect_no_remains() { # WHAT
@@ -75,7 +70,7 @@ rman() { # COMMAND, with two channels
     printf "CONNECT TARGET sys/%s\nRUN {\n%s\n%s\n%s;\n}\n" "$password" \
         "ALLOCATE CHANNEL A DEVICE TYPE 'sbt_tape' PARMS='ENV=(JOBID=0)';" \
         "ALLOCATE CHANNEL B DEVICE TYPE 'sbt_tape' PARMS='ENV=(JOBID=0)';" "$1" |
-        ORACLE_SID=ORCL timeout 300 "$home/bin/rman" nocatalog
+        ORACLE_HOME=$home ORACLE_SID=ORCL timeout 300 "$home/bin/rman" nocatalog
 }
 
 restore_piece() { # PIECE JOBID; prints the JobId of the restore
@@ -108,11 +103,19 @@ expect_backup() { # WHAT
 }
 
 # Every piece that rman believes to be saved is in one of the jobs, and in one only.
+expect_pieces() { # INSTANCE JOBID,...
+    pieces_of "$@" >"$work/saved"
+    cut -d ' ' -f 5 "$home/oradata/$1/pieces" | sort -u | diff - <(cut -d ' ' -f 1 "$work/saved") ||
+        fail "the jobs haven't saved what rman has of $1"
+}
 sha1sum "$database"/*/* >"$work/sums"
 start_both
+other=$(start_job "run job=Test level=OracleFull yes")
+expect_ok "$other" "the other instance's backup"
 expect_backup "a backup"
-pieces_of "$parent,$clone" >"$work/saved"
-cut -d ' ' -f 5 "$database/pieces" | sort -u | diff - <(cut -d ' ' -f 1 "$work/saved") || fail "the jobs haven't saved what rman has"
+expect_pieces TEST "$other"
+expect_pieces ORCL "$parent,$clone"
+first=$parent
 
 # The instance is lost, and each piece comes back when rman asks for it.
 rm "$database"/database/*
@@ -174,5 +177,8 @@ expect_files() { # COUNT WHAT: the next backup saves so many of the database's f
 expect_files 7 "the backup after all this"
 echo "new" >>"$database/database/3"
 expect_files 1 "the next one"
+console "delete jobid=$first yes" >/dev/null
+expect_files 7 "the backup after the loss of the full one"
+expect_files 0 "the one behind it"
 
 ! grep -rlF -e "$password" "$dir/log" "$dir/working" || fail "the password stands in a log"

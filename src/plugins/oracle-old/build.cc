@@ -1,5 +1,5 @@
-// The older build: the file daemon runs the script, one at a time. The job that finds none running starts its own; all jobs
-// that begin while it runs take pieces of it, as the children of that job.
+// The older build: the file daemon runs the script, one at a time. A job that finds none running starts its own. Those that
+// begin meanwhile and want the same backup take pieces of it, as the children of that job; the others wait for its end.
 #include "plugins/oracle/build.h"
 
 #include <signal.h>
@@ -21,8 +21,9 @@ const int MOST_PER_READ = 4096;
 
 namespace {
 
-std::mutex sc_mutex; // guards the starts and ends of scripts, and the file's name
+std::mutex sc_mutex; // guards the starts and ends of scripts, and these texts
 std::string state_file;
+std::string running_backup;
 std::atomic<uint32_t> script_job = 0; // that has started the last one
 
 bool runs() {
@@ -42,6 +43,11 @@ const char* level_clause(int job_level) {
     return job_level == 'Y'   ? "INCREMENTAL LEVEL=1"
            : job_level == 'Z' ? "INCREMENTAL LEVEL=1 CUMULATIVE"
                               : "INCREMENTAL LEVEL=0";
+}
+
+// The instance, and what of it.
+std::string wanted_backup(const sbtlink_fd_context_t* context) {
+    return context->path_bits[1] + "#" + context->path_bits[3] + "#" + level_clause(context->job_level);
 }
 
 ScriptError CreateBackupScripts(sbtlink_fd_context_t* context, std::string& path) {
@@ -86,11 +92,21 @@ uint32_t running_script() {
 
 bRC begin_pieces(sbtlink_fd_context_t* context) {
     context->parent_jobid = 0;
-    note_end();
-    std::lock_guard guard(sc_mutex);
-    if (runs()) {
-        context->parent_jobid = script_job.load();
-        return bRC_OK;
+    std::unique_lock guard(sc_mutex, std::defer_lock);
+    for (bool is_told = false;; is_told = true) {
+        const unsigned seen = change_count();
+        if (context->jobcancel || is_job_stopped(context->context)) return bRC_Error;
+        note_end();
+        guard.lock();
+        if (!runs()) break;
+        if (running_backup == wanted_backup(context)) {
+            context->parent_jobid = script_job.load();
+            return bRC_OK;
+        }
+        guard.unlock();
+        if (!is_told)
+            JOB_MESSAGE(context->context, JOB_INFO, "Another Oracle backup runs: this one waits for its end.\n");
+        wait_for_change(seen);
     }
     std::string path;
     if (ScriptError error = CreateBackupScripts(context, path); error != SCRIPT_WRITTEN) {
@@ -104,6 +120,7 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
     state_file = path + ".state";
     unlink(state_file.c_str());
     script_job = context->jobid;
+    running_backup = wanted_backup(context);
     script_began(context->jobid, begin_backup(context));
     if (!daemon_functions->StartScript(context->context, command_for(path).c_str())) {
         script_ended(context->jobid, false);

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <iterator>
+#include <map>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -19,9 +20,10 @@ std::string file_of(const std::string& instance, const char* end) {
     return base + "data/ora_scripts/" + instance + end;
 }
 
-// It is there while a backup of the instance's database isn't whole, and holds the JobId of each such one, a line each.
-std::string mark_of(const std::string& instance) {
-    return file_of(instance, ".unsaved");
+// It is there while a backup of the instance's database, or of its logs, isn't whole, and holds the JobId of each such one, a
+// line each.
+std::string mark_of(const std::string& instance, Option part) {
+    return file_of(instance, part == SAVE_LOGS ? ".unsaved_logs" : ".unsaved");
 }
 
 // Why logs couldn't be deleted, for the next job to tell.
@@ -31,36 +33,36 @@ std::string complaint_of(const std::string& instance) {
 
 std::mutex mark_lock; // held from the reading of a mark to its replacement
 
-std::set<uint32_t> read_mark(const std::string& instance) {
+std::set<uint32_t> read_mark(const std::string& mark) {
     std::string text;
-    ReadFile(mark_of(instance), text);
+    ReadFile(mark, text);
     std::istringstream lines(text);
     return {std::istream_iterator<uint32_t>(lines), {}};
 }
 
 // Notes that the job's backup has begun. Returns those that it makes up for once it is whole: itself, and lost ones from
 // before. One that still runs may be lost yet.
-std::set<uint32_t> add_to_mark(const std::string& instance, uint32_t jobid) {
+std::set<uint32_t> add_to_mark(const std::string& mark, uint32_t jobid) {
     std::lock_guard guard(mark_lock);
-    std::set<uint32_t> lost = read_mark(instance);
+    std::set<uint32_t> lost = read_mark(mark);
     std::string text;
     for (uint32_t id : lost) text += std::to_string(id) + "\n";
-    ReplaceFile(mark_of(instance), text + std::to_string(jobid) + "\n");
+    ReplaceFile(mark, text + std::to_string(jobid) + "\n");
     std::erase_if(lost, [](uint32_t id) { return !daemon_functions->CheckParentJobEnd(id); });
     lost.insert(jobid);
     return lost;
 }
 
-void take_from_mark(const std::string& instance, const std::set<uint32_t>& jobs) {
+void take_from_mark(const std::string& mark, const std::set<uint32_t>& jobs) {
     std::lock_guard guard(mark_lock);
     std::string text;
-    for (uint32_t id : read_mark(instance)) {
+    for (uint32_t id : read_mark(mark)) {
         if (!jobs.count(id)) text += std::to_string(id) + "\n";
     }
     if (text.empty()) {
-        unlink(mark_of(instance).c_str());
+        unlink(mark.c_str());
     } else {
-        ReplaceFile(mark_of(instance), text);
+        ReplaceFile(mark, text);
     }
 }
 
@@ -93,7 +95,7 @@ void pass_on_complaint(const sbtlink_fd_context_t* context, const std::string& i
 
 int level_to_run(sbtlink_fd_context_t* context) {
     const std::string& instance = context->path_bits[1];
-    if ((context->job_level != 'Y' && context->job_level != 'Z') || !IsFileExsit(mark_of(instance)) ||
+    if ((context->job_level != 'Y' && context->job_level != 'Z') || !IsFileExsit(mark_of(instance, SAVE_DATABASE)) ||
         !Options(context->path_bits[3]).has(SAVE_DATABASE))
         return context->job_level;
     JOB_MESSAGE(context->context, JOB_WARNING, "The last backup of %s is not whole: this one saves everything.\n",
@@ -104,13 +106,16 @@ int level_to_run(sbtlink_fd_context_t* context) {
 WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     const std::string instance = context->path_bits[1];
     const Options options(context->path_bits[3]);
-    const bool has_database = options.has(SAVE_DATABASE);
     const bool deletes_logs = options.has(SAVE_LOGS) && options.has(DELETE_LOGS);
     pass_on_complaint(context, instance);
-    std::set<uint32_t> jobs;
-    if (has_database) jobs = add_to_mark(instance, context->jobid);
+    std::map<std::string, std::set<uint32_t>> marks;
+    for (Option part : {SAVE_DATABASE, SAVE_LOGS}) {
+        const std::string mark = mark_of(instance, part);
+        if (options.has(part)) marks[mark] = add_to_mark(mark, context->jobid);
+    }
     return [=] {
-        if (has_database) take_from_mark(instance, jobs);
-        if (deletes_logs) delete_logs(instance);
+        for (const auto& [mark, jobs] : marks) take_from_mark(mark, jobs);
+        // RMAN takes a log for saved whatever became of the job, and deletes also those that came after this one's.
+        if (deletes_logs && !IsFileExsit(mark_of(instance, SAVE_LOGS))) delete_logs(instance);
     };
 }

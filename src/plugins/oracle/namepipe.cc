@@ -92,10 +92,9 @@ int connect_namepipe(const char* name, int waitsecs, int flags, const std::vecto
     }
     fcntl(pipe, F_SETPIPE_SZ, PIPE_SIZE);
     while (flags == O_RDONLY && !wait_for(pipe, POLLIN)) {
-        bool late = Clock::now() >= deadline;
-        if ((!late && !gives_up()) || wait_for(pipe, POLLIN, 0)) continue;
+        if (!gives_up() || wait_for(pipe, POLLIN, 0)) continue;
         close(pipe);
-        return late ? -2 : -4;
+        return -4;
     }
     return pipe;
 }

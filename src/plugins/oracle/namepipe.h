@@ -19,7 +19,8 @@ void remove_namepipe(const char* name);      // when it is a pipe
 
 // --- The plug-in's side -------------------------------------------------------------------------------------------------
 
-// Waits up to `waitsecs` for the pipe, then opens it and waits until the other side has, too. `flags`: O_RDONLY or O_WRONLY.
+// Waits up to `waitsecs` for the pipe, or for its reader, and then for the first byte: RMAN may look for changes for hours.
+// `flags`: O_RDONLY or O_WRONLY.
 // A descriptor, or -1: no name; -2: it took too long; -3: there is something else than a pipe of one of the `owners`, or it
 // can't be opened; -4: given up.
 int connect_namepipe(const char* name, int waitsecs, int flags, const std::vector<uid_t>& owners,

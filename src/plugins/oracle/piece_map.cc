@@ -17,6 +17,8 @@ namespace {
 struct Script {
     ScriptState state = ScriptState::UNKNOWN;
     bool spoiled = false;
+    std::string reason;          // for it, behind a blank, if it is known
+    std::set<std::string> names; // of all its pieces, while it runs
     std::deque<std::string> pieces;
     std::set<uint32_t> parts; // jobs that haven't ended
     WhenWhole when_whole;
@@ -53,7 +55,17 @@ bool addPieceNameToMap(const std::string& piece, uint32_t jobid) {
     }
     PLUGIN_LOG(PL_DEBUG, "addPieceNameToMap piece:%s jobid:%d.", piece.c_str(), static_cast<int>(jobid));
     std::lock_guard guard(map_lock);
-    mapPieceName[jobid].pieces.push_back(piece);
+    for (const auto& [other, script] : mapPieceName) {
+        if (other == jobid || !script.names.contains(piece)) continue;
+        Script& refused = mapPieceName[jobid];
+        refused.spoiled = true;
+        refused.reason = " Job " + std::to_string(other) + ", which runs, has a piece of the same name: " + piece;
+        PLUGIN_LOG(PL_ERROR, "addPieceNameToMap:%s", refused.reason.c_str());
+        return false;
+    }
+    Script& script = mapPieceName[jobid];
+    if (script.state == ScriptState::RUNNING) script.names.insert(piece);
+    script.pieces.push_back(piece);
     note_change();
     return true;
 }
@@ -102,6 +114,7 @@ void script_ended(uint32_t jobid, bool well) {
         well = false;
     }
     script.pieces.clear();
+    script.names.clear();
     script.state = well && !script.spoiled ? ScriptState::DONE : ScriptState::FAILED;
     note_change();
 }
@@ -130,6 +143,12 @@ ScriptState script_state(uint32_t jobid) {
     std::lock_guard guard(map_lock);
     auto script = mapPieceName.find(jobid);
     return script == mapPieceName.end() ? ScriptState::UNKNOWN : script->second.state;
+}
+
+std::string spoiling_reason(uint32_t jobid) {
+    std::lock_guard guard(map_lock);
+    auto script = mapPieceName.find(jobid);
+    return script == mapPieceName.end() ? "" : script->second.reason;
 }
 
 unsigned change_count() {

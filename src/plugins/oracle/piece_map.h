@@ -13,8 +13,9 @@ struct sbtlink_fd_context_t;
 
 void initMap(); // forgets everything
 
-bool addPieceNameToMap(const std::string& piece, uint32_t jobid); // false for a name that is no plain file name
-bool getOraclePieceName(std::string& piece, uint32_t jobid);      // takes the oldest one
+// False for a name that is no plain file name, or that a piece of another running script has: both would come from one pipe.
+bool addPieceNameToMap(const std::string& piece, uint32_t jobid);
+bool getOraclePieceName(std::string& piece, uint32_t jobid); // takes the oldest one
 bool returnPieceName(const std::string& piece,
                      uint32_t jobid); // to be the oldest again, unopened; false: its script has ended
 void delPieceNameFromMap(uint32_t jobid);
@@ -29,6 +30,7 @@ void script_began(uint32_t jobid, WhenWhole when_whole = {});
 void script_ended(uint32_t jobid, bool well); // pieces that are left have been announced for nothing
 void spoil_script(uint32_t jobid);            // one that runs may go on, but will have failed
 ScriptState script_state(uint32_t jobid);
+std::string spoiling_reason(uint32_t jobid); // behind a blank; empty when it isn't known
 
 // The job that runs the script has a part in its backup from the start, another one once it has opened a piece.
 void take_part(uint32_t script, uint32_t jobid);

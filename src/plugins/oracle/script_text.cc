@@ -22,7 +22,7 @@ std::string quoted(const std::string& value) {
 }
 
 // --- What RMAN has to do ------------------------------------------------------------------------------------------------
-// It stands between double quotes, where the script puts in BACKUP_TYPE and BACKUP_JOBID.
+// It stands between double quotes, where the script puts in its variables.
 
 std::string channels(int count, const char* level) {
     std::string text;
@@ -31,6 +31,11 @@ std::string channels(int count, const char* level) {
                              level ? "" : " PARMS='ENV=(JOBID=$BACKUP_JOBID)'");
     }
     return text + "   BACKUP\n";
+}
+
+// The server counts in each instance from 1, and the pipes of all have one folder.
+std::string format(const char* part) {
+    return std::string("   FORMAT 'dozuze_") + part + "_${ORACLE_SID}_%s_%p_%t'\n";
 }
 
 std::string release(int count) {
@@ -45,15 +50,14 @@ std::string database_section(const Options& options, const char* level) {
     if (options.has(SKIP_READONLY)) text += "   SKIP READONLY\n";
     if (options.has(SKIP_OFFLINE)) text += "   SKIP OFFLINE\n";
     text += FormatString("   FILESPERSET %d\n", options[DATABASE_FILESPERSET]);
-    text += "   FORMAT 'dozuze_database_%s_%p_%t'\n   DATABASE;\n";
+    text += format("database") + "   DATABASE;\n";
     if (options.has(SWITCH_LOG)) text += "   sql 'alter system archive log current';\n";
     return text + release(options[DATABASE_CHANNELS]) + "\n";
 }
 
 std::string logs_section(const Options& options, const char* level) {
     return channels(options[LOG_CHANNELS], level) + FormatString("   FILESPERSET %d\n", options[LOG_FILESPERSET]) +
-           "   FORMAT 'dozuze_archive_%s_%p_%t'\n   ARCHIVELOG ALL;" + (level ? "\r\n" : "\n") +
-           release(options[LOG_CHANNELS]) + "\n";
+           format("archive") + "   ARCHIVELOG ALL;" + (level ? "\r\n" : "\n") + release(options[LOG_CHANNELS]) + "\n";
 }
 
 std::string run_block(const Options& options, const char* level) {
@@ -61,9 +65,9 @@ std::string run_block(const Options& options, const char* level) {
     if (options.has(SAVE_DATABASE)) text += database_section(options, level);
     if (options.has(SAVE_LOGS)) text += logs_section(options, level);
     if (options.has(SAVE_SPFILE) || level)
-        text += channels(1, level) + "   FORMAT 'dozuze_spfile_%s_%p_%t'\n   SPFILE;\n" + release(1) + "\n";
+        text += channels(1, level) + format("spfile") + "   SPFILE;\n" + release(1) + "\n";
     if (options.has(SAVE_CONTROLFILE))
-        text += channels(1, level) + "   FORMAT 'dozuze_controlfile_%s_%p_%t'\n   CURRENT CONTROLFILE;\n" + release(1);
+        text += channels(1, level) + format("controlfile") + "   CURRENT CONTROLFILE;\n" + release(1);
     return text + "}\n";
 }
 
@@ -105,7 +109,7 @@ fi
 CMD_STR="
 ORACLE_HOME='$ORACLE_HOME'
 ORACLE_SID='$ORACLE_SID'
-export ORACLE_SID
+export ORACLE_SID ORACLE_HOME
 
 exec '$RMAN' nocatalog append <<'EOF'
 CONNECT TARGET \"$TARGET_CONNECT_STR\"

@@ -25,7 +25,7 @@ void lose_piece(sbtlink_fd_context_t* context, const std::string& piece, bool op
 void conclude_pieces(sbtlink_fd_context_t* context) {
     ScriptState state = script_state(context->script_jobid());
     if (state == ScriptState::DONE || (state == ScriptState::UNKNOWN && !context->piece_seen)) return;
-    JOB_MESSAGE(context->context, JOB_ERROR, "The Oracle backup of job %d is not whole.\n",
-                static_cast<int>(context->script_jobid()));
+    JOB_MESSAGE(context->context, JOB_ERROR, "The Oracle backup of job %d is not whole.%s\n",
+                static_cast<int>(context->script_jobid()), spoiling_reason(context->script_jobid()).c_str());
     context->job_end.item_failed();
 }

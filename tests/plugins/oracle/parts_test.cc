@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <set>
 #include <thread>
 
@@ -49,6 +50,10 @@ protected:
     }
 
     static fs::path home() { return base / "oracle home"; }
+    static void write_rman(const char* commands) {
+        std::ofstream(home() / "bin" / "rman") << "#!/bin/sh\n" << commands;
+        fs::permissions(home() / "bin" / "rman", fs::perms::owner_all);
+    }
     static std::string text_of(const fs::path& file) {
         std::string text;
         ReadFile(file, text);
@@ -119,6 +124,24 @@ TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
     }
 }
 
+// Their data would come from one pipe.
+TEST_F(Oracle, TwoScriptsThatRunHaveNoPieceOfOneName) {
+    initMap();
+    script_began(7);
+    script_began(8);
+    std::string piece;
+    EXPECT_TRUE(request("P$7$same") && getOraclePieceName(piece, 7));
+    EXPECT_FALSE(request("P$8$same"));
+    EXPECT_TRUE(request("P$8$other") && getOraclePieceName(piece, 8) && piece == "other");
+    script_ended(8, true);
+    EXPECT_EQ(script_state(8), ScriptState::FAILED);
+    EXPECT_THAT(spoiling_reason(8), HasSubstr("Job 7"));
+    script_ended(7, true);
+    EXPECT_EQ(script_state(7), ScriptState::DONE);
+    script_began(8);
+    EXPECT_TRUE(request("P$8$same"));
+}
+
 TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     for (uint32_t failing : {0u, 7u, 8u}) {
         script_began(7, [] {});
@@ -134,7 +157,10 @@ TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     }
 }
 
+// Without it the next incremental builds on nothing, and logs are deleted that no other job has.
 TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
+    write_rman("echo >>\"$ORACLE_HOME/deletions\"\n");
+    ASSERT_TRUE(instances().add_ConfItem({"ORCL", home(), "sys", "pw", getpwuid(getuid())->pw_name}));
     static std::set<uint32_t> running;
     bFuncs functions = {};
     functions.CheckParentJobEnd = [](uint32_t jobid) { return running.count(jobid) == 0; };
@@ -148,7 +174,7 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     auto begin = [](uint32_t jobid) {
         sbtlink_fd_context_t job(nullptr);
         job.jobid = jobid;
-        job.path_bits = {"0", "ORCL", "p", "0-0-1"};
+        job.path_bits = {"0", "ORCL", "p", "0-0-1-1-1"};
         running.insert(jobid);
         return begin_backup(&job);
     };
@@ -156,22 +182,22 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     running.erase(2);
     second();
     EXPECT_TRUE(fs::exists(mark)) << "the first may be lost yet";
+    EXPECT_FALSE(fs::exists(home() / "deletions"));
     running.erase(1); // and is
     WhenWhole third = begin(3);
     EXPECT_TRUE(fs::exists(mark));
     third();
     EXPECT_FALSE(fs::exists(mark));
+    EXPECT_EQ(text_of(home() / "deletions"), "\n");
 }
 
 // --- The script ---------------------------------------------------------------------------------------------------------
 
 TEST_F(Oracle, RmanGetsTheLoginUnchangedAndNotAsAnArgument) {
-    std::ofstream(home() / "bin" / "rman") << "#!/bin/sh\n"
-                                              "exec >\"$(dirname \"$0\")/../called\"\n"
-                                              "echo \"$# $*, $ORACLE_SID\"\n"
-                                              "cat\n"
-                                              "exit 3\n";
-    fs::permissions(home() / "bin" / "rman", fs::perms::owner_all);
+    write_rman("exec >\"$ORACLE_HOME/called\"\n"
+               "echo \"$# $*, $ORACLE_SID\"\n"
+               "cat\n"
+               "exit 3\n");
     const std::string password = "a b$HOME`id`\\n'x\"$(id)%s;&";
     ASSERT_TRUE(
         instances().add_ConfItem({"OR CL", home().string() + "//", "sys", password, getpwuid(getuid())->pw_name}));
@@ -201,7 +227,7 @@ TEST_F(Oracle, RmanGetsTheLoginUnchangedAndNotAsAnArgument) {
                                               "   INCREMENTAL LEVEL=1 CUMULATIVE\n"
                                               "   SKIP READONLY\n"
                                               "   FILESPERSET 4\n"
-                                              "   FORMAT 'dozuze_database_%s_%p_%t'\n"
+                                              "   FORMAT 'dozuze_database_OR CL_%s_%p_%t'\n"
                                               "   DATABASE;\n"
                                               "   RELEASE CHANNEL CH0;\n"
                                               "   RELEASE CHANNEL CH1;\n"
@@ -259,6 +285,28 @@ TEST_F(Oracle, APieceArrivesWholeWhicheverSideComesFirst) {
         remove_namepipe(name.c_str());
         EXPECT_TRUE(arrived == data) << size;
     }
+}
+
+TEST_F(Oracle, AWriterMayTakeItsTimeForTheFirstByte) {
+    const std::string name = "slow piece of " + std::to_string(getpid());
+    ASSERT_EQ(mkfifo(("/tmp/" + name).c_str(), 0600), 0);
+    std::promise<void> overdue;
+    std::thread media([&] {
+        const int pipe = open(("/tmp/" + name).c_str(), O_WRONLY);
+        overdue.get_future().wait();
+        EXPECT_EQ(orasbt_write_namepipe(pipe, "x", 1), 1);
+        close_namepipe(pipe);
+    });
+    int asked = 0;
+    const int pipe = connect_namepipe(name.c_str(), 0, O_RDONLY, {getuid()}, [&] {
+        if (++asked == 2) overdue.set_value();
+        return false;
+    });
+    EXPECT_GE(pipe, 0);
+    if (asked < 2) overdue.set_value();
+    close_namepipe(pipe);
+    media.join();
+    remove_namepipe(name.c_str());
 }
 
 TEST_F(Oracle, NobodyElsesPipeIsOpened) {

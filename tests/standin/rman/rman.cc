@@ -1,7 +1,8 @@
 // A stand-in for rman and its media library: saves real files through named pipes and brings them back.
 //
-// It is called as the real one is, as $ORACLE_HOME/bin/rman (a symbolic link to this program) with ORACLE_SID, and reads
-// CONNECT TARGET and one RUN block from its standard input. Below $ORACLE_HOME stand:
+// It is called as the real one is, as $ORACLE_HOME/bin/rman (a symbolic link to this program), with both ORACLE_HOME and
+// ORACLE_SID in its environment ("Administrator's Reference for Linux", environment variables), and reads CONNECT TARGET and
+// one RUN block, or a DELETE, from its standard input. Below $ORACLE_HOME stand:
 //
 //    env                 client_port= and client_password= of the file daemon: a copy of what tests/stack/up writes
 //    faults              optional; one a line, played when the piece N of this run (counted from 1) is half through:
@@ -13,11 +14,14 @@
 //    oradata/SID/database, archive, spfile, controlfile
 //                        folders with the files that make up each part of the database
 //    oradata/SID/pieces  written here: a line "LEVEL SIZE MTIME PART PIECE FILE" for each file in a finished piece
+//    oradata/SID/sets    the last number of a backup set: each database counts from 1 ("Backup and Recovery Reference",
+//                        formatSpec, %s)
 //
 // BACKUP puts FILESPERSET files into a piece; INCREMENTAL LEVEL=1 takes those that changed since the last backup, with
 // CUMULATIVE since the last one of level 0, and writes a piece without files when there are none. For each piece a channel,
 // a process of its own, tells the file daemon the piece's name, makes the pipe /tmp/PIECE and writes. RESTORE {DATABASE |
-// ARCHIVELOG ALL | SPFILE | CONTROLFILE} makes the pipe of each piece that holds the latest state of a file, and reads. A
+// ARCHIVELOG ALL | SPFILE | CONTROLFILE} makes the pipe of each piece that holds the latest state of a file, and reads.
+// DELETE ARCHIVELOG takes a log for saved that is in a finished piece, whatever became of that (the same book, DELETE). A
 // piece is a line "SIZE FILE" and the bytes of each file, and a last line "end". What this program doesn't know is an error,
 // and so is anything else among its arguments than "nocatalog" and "append": a password would be seen there.
 #include <fcntl.h>
@@ -331,6 +335,16 @@ static void restore(const Words& words) {
     run_channels(pieces, read_piece, "reading");
 }
 
+static void delete_logs(const Words& words) {
+    std::string command;
+    for (const std::string& word : words) command += word + " ";
+    if (command != "DELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES TO DEVICE TYPE sbt ; ")
+        fail("RMAN-01009: syntax error: found \"" + command + "\"");
+    for (const Record& r : finished_pieces()) {
+        if (r.part == "archive") fs::remove(database / r.part / r.file);
+    }
+}
+
 static void run_statement(const Words& words) {
     const std::string& verb = words[0];
     if (verb == "ALLOCATE" && words.size() == 7 && words[1] == "CHANNEL" && words[5] == "sbt_tape") {
@@ -368,8 +382,8 @@ int main(int argc, char* argv[]) {
         if (strcmp(argv[i], "nocatalog") != 0 && strcmp(argv[i], "append") != 0)
             fail("RMAN-00552: syntax error in command line arguments");
     }
-    home = strchr(argv[0], '/') ? fs::absolute(argv[0]).parent_path().parent_path()
-                                : fs::path(getenv("ORACLE_HOME") ?: "");
+    home = getenv("ORACLE_HOME") ?: "";
+    if (home.empty()) fail("Message file RMANUS.msb not found\nVerify that ORACLE_HOME is set properly");
     database = home / "oradata" / (getenv("ORACLE_SID") ?: "");
     if (!getenv("ORACLE_SID") || !fs::is_directory(database)) fail("ORA-01034: ORACLE not available");
     std::ifstream fault_list(home / "faults");
@@ -396,6 +410,10 @@ int main(int argc, char* argv[]) {
         }
     }
     words.pop_back();
+    if (!words.empty() && words[0] == "DELETE") {
+        delete_logs(words);
+        return 0;
+    }
     if (quote || words.size() < 3 || words[0] != "RUN" || words[1] != "{" || words.back() != "}")
         fail("RMAN-01009: syntax error: no whole RUN block");
     for (auto word = words.begin() + 2; word != words.end() - 1;) {
