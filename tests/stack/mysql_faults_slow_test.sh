@@ -110,9 +110,10 @@ expect_failed_restore() { # WHAT [JOBID [STATUS]]
     [[ $(end_of_job "$id") == [${3:-fE}] ]] || fail "a restore with $1 isn't shown as failed"
     wait_until 60 "what a restore with $1 leaves behind" nothing_left
 }
-fault mysql 'head -c 100000 >/dev/null; exit 1'
+ready='echo "ERROR 1644 (45000) at line 2: All is done up to here: 1" >&2' # as the client says that it is logged in
+fault mysql "$ready; head -c 100000 >/dev/null; exit 1"
 expect_failed_restore "a client that ends early"
-fault mysql 'cat >/dev/null; exit 1'
+fault mysql "$ready; cat >/dev/null; exit 1"
 expect_failed_restore "a client that fails at the end"
 
 # The client is in the middle of a dump.
@@ -121,13 +122,19 @@ start_half_restore() {
     id=$(items=1 start_plugin_restore "$full" mysql:F)
     wait_until 120 "a restore that has begun" test -e "$work/begun"
 }
-fault mysql "head -c 100000 >/dev/null; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat >/dev/null"
+fault mysql "$ready; head -c 100000 >/dev/null; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat >/dev/null"
 start_half_restore
 console "cancel jobid=$id yes" >/dev/null
 expect_failed_restore "a cancel" "$id" A
 start_half_restore
 lose_storage
 expect_failed_restore "a lost storage daemon" "$id"
+# The server ends the client's session: nothing of the rest is tried.
+fault mysql "{ read -r line; read -r line; echo \"\$line\"; head -c 100000; touch $work/begun; while [[ ! -e $work/go ]]; do sleep 0.1; done; cat; sleep 1000; } | mysql \"\$@\""
+start_half_restore
+sql empty "$(sql empty "SELECT CONCAT('KILL ', ID, ';') FROM information_schema.PROCESSLIST WHERE USER = 'backup' AND DB = 'a'")"
+touch "$work/go"
+expect_failed_restore "a lost session" "$id"
 fault mysql ''
 rm "$tools/mysqlbinlog"
 expect_failed_restore "a missing tool for logs" "$(start_plugin_restore "$chain" "mysql:I&A")"

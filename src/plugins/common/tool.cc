@@ -96,7 +96,7 @@ Tool::~Tool() {
 }
 
 bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Direction direction, const std::string& input,
-                 const std::vector<std::string>& more_environment, int taken_output) {
+                 const std::vector<std::string>& more_environment, int taken_output, int taken_errors) {
     Descriptors open;
     int outer[2], nothing = open.add(::open("/dev/null", O_RDWR | O_CLOEXEC));
     int errors = open.add(memfd_create("errors", MFD_CLOEXEC));
@@ -116,7 +116,7 @@ bool Tool::start(const std::vector<std::vector<std::string>>& pipeline, Directio
     for (const std::string& variable : more_environment) environment.push_back(const_cast<char*>(variable.c_str()));
     environment.push_back(nullptr);
 
-    const int error_output = direction == READ_ALL ? outer[1] : errors;
+    const int error_output = direction == READ_ALL ? outer[1] : taken_errors >= 0 ? taken_errors : errors;
     std::vector<pid_t> started;
     int error = 0;
     for (size_t i = 0; i < pipeline.size() && error == 0; i++) {

@@ -22,9 +22,10 @@ public:
     // READ: the last one's output is read, with READ_ALL also what all of them write to standard error. WRITE: the first
     // one's input is written, the last one's output is dropped. `input` is given to the first program of a READ and must fit
     // into a pipe (64 KB): secrets that must stand in no argument. `environment` adds variables. False: none runs; errno
-    // tells why. `output`: a descriptor that takes the output of a WRITE.
+    // tells why. `output`, `errors`: descriptors that take the output of a WRITE, and what is written to standard error.
     bool start(const std::vector<std::vector<std::string>>& pipeline, Direction direction,
-               const std::string& input = "", const std::vector<std::string>& environment = {}, int output = -1);
+               const std::string& input = "", const std::vector<std::string>& environment = {}, int output = -1,
+               int errors = -1);
 
     int descriptor() const { return pipe_; } // to wait for; -1 when nothing runs
 

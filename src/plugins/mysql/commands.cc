@@ -34,21 +34,16 @@ const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create
 const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host. The next data may come late, from a tape that somebody has to load. No log says that tables which keep
-// their history were allowed to be changed, and rows are there that a check would refuse. With a failed statement, which may
-// be long, nobody would see the error. The second SET may fail: not every server has that engine.
+// their history were allowed to be changed, and rows are there that a check would refuse. The second SET may fail: not every
+// server has that engine.
 #define SETTINGS                                                                                                       \
     "SET@@wait_timeout=2147483/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,"          \
     "@@max_statement_time=0*/;SET@@innodb_strict_mode=0" // an argument without blanks
-#define CLIENT                                                                                                         \
-    "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --loose-skip-print-query-on-error "                        \
-    "--init-command=" SETTINGS
-const char szMysqlCmd_Res_ADatabase_NoPwd[] = CLIENT " -- %d";
-const char szMysqlCmd_Res_ATable_NoPwd[] = CLIENT " -- %d";
-const char szMysqlCmd_Res_Views_NoPwd[] = CLIENT " --force --loose-print-query-on-error";
-// The host's settings for clients mean nothing to the first one, which would refuse them. The second one tells at once what it
-// has done.
-const char szMyqlCmd_Res_Binlog_NoPwd[] =
-    "%b/mysqlbinlog --no-defaults - | " CLIENT " --skip-column-names --unbuffered";
+const char szMysqlCmd_Res_ADatabase_NoPwd[] =
+    "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --force --line-numbers --loose-print-query-on-error "
+    "--init-command=" SETTINGS " -- %d";
+// The host's settings for clients mean nothing to this one, which would refuse them.
+const char szMyqlCmd_Res_Binlog_NoPwd[] = "%b/mysqlbinlog --no-defaults -";
 
 namespace {
 
@@ -165,10 +160,15 @@ static bool is_refused(const std::string& option) {
                      "ABrTXp?IV");
 }
 
+bool has_option(const std::vector<std::string>& options, std::initializer_list<const char*> names,
+                const char* letters) {
+    return std::any_of(options.begin(), options.end(),
+                       [&](const std::string& each) { return is_one_of(each, names, letters); });
+}
+
 bool take_lock_options(std::vector<std::string>& options) {
     std::erase_if(options, [](const std::string& each) { return is_one_of(each, {"master-data", "source-data"}, ""); });
-    return std::any_of(options.begin(), options.end(),
-                       [](const std::string& each) { return is_one_of(each, {"lock-all-tables"}, "x"); });
+    return has_option(options, {"lock-all-tables"}, "x");
 }
 
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused) {

@@ -2,6 +2,7 @@
 // file that only its owner may read and that is gone with the command.
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -25,10 +26,8 @@ extern const char szDumpCmd_Quiet_NoPwd[];          // these four while writes s
 extern const char szDumpCmd_Tables_NoPwd[];         // tables
 extern const char szDumpCmd_Definitions_NoPwd[];    // triggers of tables, procedures and events
 extern const char szDumpCmd_Views_NoPwd[];          // views
-extern const char szMysqlCmd_Res_ADatabase_NoPwd[]; // reads a dump
-extern const char szMysqlCmd_Res_ATable_NoPwd[];
-extern const char szMysqlCmd_Res_Views_NoPwd[]; // makes views, and goes on after one that fails
-extern const char szMyqlCmd_Res_Binlog_NoPwd[]; // reads a binary log
+extern const char szMysqlCmd_Res_ADatabase_NoPwd[]; // runs statements, and goes on after one that fails: see loader.h
+extern const char szMyqlCmd_Res_Binlog_NoPwd[];     // makes statements of a binary log
 
 // A command on one instance, with the password file that it needs while it runs.
 class ToolCommand {
@@ -64,6 +63,10 @@ bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
 // The dump options of a backup command, one argument for each part between blanks. False for an option that would send the
 // dump elsewhere, choose other databases than the item's, or show a password: `refused` names it.
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused);
+
+// Whether dump options have one of these, by its name or its letter.
+bool has_option(const std::vector<std::string>& options, std::initializer_list<const char*> names,
+                const char* letters = "");
 
 // For a dump under locks of the plug-in: takes out those that would tell a position in the logs. True when the options ask for
 // all writes of the server to wait.

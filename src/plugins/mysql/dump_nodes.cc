@@ -101,18 +101,23 @@ std::string DumpPipe::preface(mysql_fd_context_t* context) const {
     return sets[item_.database] + describe_twins(item_.database, tables, context->dump_options);
 }
 
-// In a dump of one database the tool sees to the moment, as its options say.
-static void warn_of_tables(mysql_fd_context_t* context, const std::string& database) {
-    const auto& options = context->dump_options;
+// A dump of its own sees one moment, and is in nobody's way where the tables know transactions. Its options may ask for more.
+static void choose_lock(mysql_fd_context_t* context, const DumpPipe::Item& item, std::vector<std::string>& options) {
     std::vector<std::string> names;
-    if (std::find(options.begin(), options.end(), "--single-transaction") == options.end() ||
-        !context->m_SqlWrapper.GetTablesWithoutTransactions(database, names) || names.empty())
+    if (!context->m_SqlWrapper.GetTablesWithoutTransactions(item.database, names)) return; // the tool will say why
+    if (!item.table.empty()) std::erase_if(names, [&](const std::string& name) { return name != item.table; });
+    const bool is_single = has_option(options, {"single-transaction"});
+    if (names.empty() || context->instance_dump) { // beside which only what never changes has a dump of its own
+        if (!is_single && !has_option(options, {"lock-tables", "lock-all-tables"}, "lx"))
+            options.insert(options.begin(), "--single-transaction");
         return;
-    JOB_MESSAGE(
-        context->context, JOB_WARNING,
-        "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a little later than the "
-        "others.\n",
-        database.c_str(), names[0].c_str());
+    }
+    JOB_MESSAGE(context->context, JOB_WARNING,
+                is_single ? "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a "
+                            "little later than the others.\n"
+                          : "Mysql_Log: Writes to %s wait until it is dumped: it has tables without transactions, such "
+                            "as %s.\n",
+                item.database.c_str(), names[0].c_str());
 }
 
 // Whether the item, a database or DATABASE/TABLE, isn't that of an earlier dump, for a server that takes both names for one.
@@ -133,74 +138,79 @@ static bool is_free(mysql_fd_context_t* context, const std::string& item, std::s
 bRC DumpPipe::open(mysql_fd_context_t* context, io_pkt* io, const Item& item) {
     if (bRC result = check_open(context, io); result != bRC_OK) return result;
     if (context->job_type == NO_JOB) return fail_io(context, io, EPERM, "Database Node Invalid job type specified!");
-    bool backup = context->job_type == BACKUP_JOB;
     item_ = item;
     head_.clear();
     preface_.clear();
-    written_ = 0;
     failed_ = ended_ = false;
-    is_part_ = backup && context->instance_dump && context->instance_dump->has(item.database);
-    if (is_part_) return bRC_OK;
+    return context->job_type == BACKUP_JOB ? start_dump(context, io) : start_load(context, io);
+}
 
-    ToolCommand::Values values{item.database, item.table, {}, {}};
-    if (backup) {
-        values.dump_options = context->dump_options;
-        preface_ = preface(context);
-        if (!context->instance_dump && item.table.empty()) warn_of_tables(context, item.database);
-        std::map<std::string, std::string> broken_views;
-        if (item.table.empty())
-            context->m_SqlWrapper.GetBrokenViews(item.database, broken_views); // if not, the tool fails
-        for (const auto& [view, query] : broken_views)
-            values.dump_options.push_back("--ignore-table=" + item.database + "." + view);
-        tell_broken_views(context, item.database, broken_views);
-    } else {
-        end_replay(context);
-        int64_t now = 0;
-        std::string error;
-        if (!item.table.empty() &&
-            !is_free(context, to_item_name(item.database) + "/" + to_item_name(item.table), error))
-            return fail_io(context, io, EEXIST, error);
-        if (context->strNewDBName.empty()) {
-            if (!is_free(context, item.database, error)) return fail_io(context, io, EEXIST, error);
-            context->m_SqlWrapper.GetTime(now); // if not, the load will say so
-            if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item.database, nullptr,
-                              now))
-                return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
-        }
-        // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
-        text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item.source);
-    }
-    const char* form = !backup              ? szMysqlCmd_Res_ADatabase_NoPwd
-                       : item.table.empty() ? szDumpCmd_Database_NoPwd
-                                            : szDumpCmd_Table_NoPwd;
-    command_ = std::make_unique<ToolCommand>(form, context->sConf_Item, values);
-    std::string text = command_->text();
+static void tell_command(mysql_fd_context_t* context, const std::string& text) {
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Begin to Execute cmd = [%s].\n", text.c_str());
     PLUGIN_LOG(PL_DEBUG, "Begin to Execute cmd = [%s].", text.c_str());
+}
+
+bRC DumpPipe::start_dump(mysql_fd_context_t* context, io_pkt* io) {
+    is_part_ = context->instance_dump && context->instance_dump->has(item_.database);
+    if (is_part_ || is_made_up(item_.database)) return bRC_OK; // of the latter nothing is saved
+    ToolCommand::Values values{item_.database, item_.table, context->dump_options, {}};
+    preface_ = preface(context);
+    choose_lock(context, item_, values.dump_options);
+    std::map<std::string, std::string> broken_views;
+    if (item_.table.empty())
+        context->m_SqlWrapper.GetBrokenViews(item_.database, broken_views); // if not, the tool fails
+    for (const auto& [view, query] : broken_views)
+        values.dump_options.push_back("--ignore-table=" + item_.database + "." + view);
+    tell_broken_views(context, item_.database, broken_views);
+
+    command_ = std::make_unique<ToolCommand>(item_.table.empty() ? szDumpCmd_Database_NoPwd : szDumpCmd_Table_NoPwd,
+                                             context->sConf_Item, values);
+    tell_command(context, command_->text());
     tool_ = context->new_tool();
-    if (!backup || !context->instance_dump)
-        login_ = std::make_unique<LoginLimit>(context->sConf_Item, backup ? LoginLimit::DUMP : LoginLimit::LOAD);
-    const auto variables = backup ? large_writes() : std::vector<std::string>();
-    if (command_->is_ready() && tool_->start(command_->pipeline(), backup ? Tool::READ : Tool::WRITE, "", variables))
-        return bRC_OK;
+    login_ = std::make_unique<LoginLimit>(context->sConf_Item, LoginLimit::DUMP);
+    if (command_->is_ready() && tool_->start(command_->pipeline(), Tool::READ, "", large_writes())) return bRC_OK;
     int error = errno;
     login_.reset();
     tool_.reset();
-    return fail_io(context, io, error, "Execute cmd = [" + text + "] failed. " + strerror(error));
+    return fail_io(context, io, error, "Execute cmd = [" + command_->text() + "] failed. " + strerror(error));
 }
 
-// Waits for the tool. False when it wasn't content.
-bool DumpPipe::finish(mysql_fd_context_t* context, std::string& error) {
+bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
+    end_replay(context);
+    int64_t now = 0;
+    std::string error;
+    if (!item_.table.empty() &&
+        !is_free(context, to_item_name(item_.database) + "/" + to_item_name(item_.table), error))
+        return fail_io(context, io, EEXIST, error);
+    if (context->strNewDBName.empty()) {
+        if (!is_free(context, item_.database, error)) return fail_io(context, io, EEXIST, error);
+        context->m_SqlWrapper.GetTime(now); // if not, the load will say so
+        if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item_.database, nullptr,
+                          now))
+            return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
+    }
+    // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
+    text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item_.source);
+    loader_ = std::make_unique<Loader>(context, context->sConf_Item, item_.database);
+    tell_command(context, loader_->command());
+    if (loader_->start()) return bRC_OK;
+    error = "Execute cmd = [" + loader_->command() + "] failed. " + loader_->error();
+    loader_.reset();
+    return fail_io(context, io, EIO, error);
+}
+
+// Waits for the dump tool. False when it wasn't content.
+bool DumpPipe::finish(std::string& error) {
     int result = tool_->finish();
     login_.reset();
     ended_ = true;
-    if (result == 0) return true;
-    error = "The tool for " + item_.database + (item_.table.empty() ? "" : "." + item_.table) + " ended with " +
-            std::to_string(result) + ": " + tool_->errors();
-    if (!item_.may_fail || context->is_cancelled()) return false;
-    JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: %s\nThe server makes %s anew by itself.\n", error.c_str(),
-                item_.database.c_str());
-    return true;
+    if (result != 0)
+        error = "The tool for " + name() + " ended with " + std::to_string(result) + ": " + tool_->errors();
+    return result == 0;
+}
+
+std::string DumpPipe::name() const {
+    return item_.database + (item_.table.empty() ? "" : "." + item_.table);
 }
 
 // The next bytes, 0 behind the last one, -1 after a failure.
@@ -237,7 +247,7 @@ bRC DumpPipe::read(mysql_fd_context_t* context, io_pkt* io) {
         filled += static_cast<size_t>(count);
     }
     if (filled == 0 && is_part_) ended_ = true;
-    if (filled == 0 && !is_part_ && !finish(context, error)) return fail_io(context, io, EIO, error);
+    if (filled == 0 && !is_part_ && !finish(error)) return fail_io(context, io, EIO, error);
     io->status = static_cast<int32_t>(filled);
     return bRC_OK;
 }
@@ -249,7 +259,7 @@ void DumpPipe::keep_head(const io_pkt* io) {
 
 bRC DumpPipe::refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why) {
     failed_ = true;
-    tool_->stop();
+    loader_->stop();
     return fail_io(context, io, EINVAL, why);
 }
 
@@ -276,7 +286,8 @@ std::string DumpPipe::find_lost_table(mysql_fd_context_t* context, const std::st
 }
 
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
-    if (!tool_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
+    if (!loader_ || failed_)
+        return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
     const std::string_view piece(io->buf, static_cast<size_t>(io->count));
     if (std::string why = head_.empty() ? find_obstacle(context, piece) : ""; !why.empty())
         return refuse(context, io, why);
@@ -286,40 +297,44 @@ bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!had_twins && !text_->twins().empty()) { // older dumps don't begin with that
         if (std::string why = find_lost_table(context, text_->twins()); !why.empty()) return refuse(context, io, why);
     }
-    if (tool_->write_all(text.data(), text.size())) {
-        written_ += text.size();
-        if (written_ > Tool::PIPE_SIZE) login_.reset(); // it has begun to read
+    if (loader_->write(text)) {
         io->status = io->count;
         io->io_errno = 0;
         return bRC_OK;
     }
     failed_ = true;
-    std::string error;
-    if (finish(context, error)) error = "The tool for " + item_.database + " ended before all was written.";
-    return fail_io(context, io, EPIPE, error);
+    return fail_io(context, io, EPIPE, name() + " is not loaded whole: " + loader_->error());
 }
 
-// On a restore the client has only now all that it needs to fail.
 bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
     io->status = 0;
     io->io_errno = 0;
-    if (!tool_) return bRC_OK;
-    bool loading = context->job_type == RESTORE_JOB;
-    bool cut = loading && (!context->is_item_whole || is_job_stopped(context->context));
-    if (!ended_ && (!loading || cut)) tool_->stop(); // else it may wait for a lock, or take what it has for all
-    std::string error;
-    if (loading && !cut && !ended_) {
-        std::string_view rest = text_->finish();
-        tool_->write_all(rest.data(), rest.size()); // if not, the tool has ended with an error
+    if (loader_) {
+        bRC result = failed_ ? bRC_OK : end_load(context, io); // a failure has been told
+        loader_.reset();
+        return result;
     }
-    bool done = ended_ ? !failed_ : finish(context, error);
+    if (tool_ && !ended_) tool_->stop(); // it may wait for a lock
     tool_.reset();
+    login_.reset();
     command_.reset();
-    if (!loading || failed_) return bRC_OK; // a failure has been told
-    if (cut || !done) {
-        return fail_io(context, io, EIO, cut ? item_.database + " is not loaded whole." : error);
+    return bRC_OK;
+}
+
+// What the server has refused costs no more than that: the logs go on from here.
+bRC DumpPipe::end_load(mysql_fd_context_t* context, io_pkt* io) {
+    if (!context->is_item_whole || is_job_stopped(context->context)) {
+        loader_->stop(); // or it would take what it has for all
+        return fail_io(context, io, EIO, item_.database + " is not loaded whole.");
     }
-    return conclude_load(context, error) ? bRC_OK : fail_io(context, io, EIO, error);
+    std::string error;
+    if (!loader_->write(text_->finish()) || !loader_->finish())
+        return fail_io(context, io, EIO, name() + " is not loaded whole: " + loader_->error());
+    if (!conclude_load(context, error)) return fail_io(context, io, EIO, error);
+    const Refusals refusals = loader_->take_refusals();
+    return refusals.empty()
+               ? bRC_OK
+               : fail_io(context, io, EIO, name() + " is restored but for what the server refuses, " + refusals.text());
 }
 
 bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
@@ -443,7 +458,7 @@ bRC database_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     if (restore && check_open(context, io) == bRC_OK)
         create_target(context, JOB_WARNING); // if not, the load will say so
     const std::string& target = restore && !context->strNewDBName.empty() ? context->strNewDBName : database_;
-    return pipe_.open(context, io, {target, "", !restore && is_made_up(database_), database_});
+    return pipe_.open(context, io, {target, "", database_});
 }
 
 bRC database_node_t::pluginIoRead(mysql_fd_context_t* context, io_pkt* io) {
@@ -496,7 +511,7 @@ bRC table_node_t::endRestoreFile(mysql_fd_context_t* context) {
 
 bRC table_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     bool renamed = context->job_type == RESTORE_JOB && !context->strNewDBName.empty();
-    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), false, ""});
+    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), ""});
 }
 
 bRC table_node_t::pluginIoClose(mysql_fd_context_t* context, io_pkt* io) {

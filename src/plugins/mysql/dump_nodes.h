@@ -8,6 +8,7 @@
 #include "plugins/mysql/dump_text.h"
 #include "plugins/mysql/instance_dump.h"
 #include "plugins/mysql/job.h"
+#include "plugins/mysql/loader.h"
 #include "plugins/mysql/log_state.h"
 #include "plugins/mysql/login_limit.h"
 
@@ -20,34 +21,41 @@ public:
     struct Item {
         std::string database; // that is dumped, or loaded into
         std::string table;    // empty for the whole database
-        bool may_fail;        // a part of the server itself, of which a cut dump is no loss
         std::string source;   // the whole database whose dump is loaded
     };
     bRC open(mysql_fd_context_t* context, io_pkt* io, const Item& item);
     bRC read(mysql_fd_context_t* context, io_pkt* io);
     bRC write(mysql_fd_context_t* context, io_pkt* io);
     bRC close(mysql_fd_context_t* context, io_pkt* io);
-    bool has_tool() const { return tool_ != nullptr; } // one of its own, which close() waits for
+    bool has_tool() const { return tool_ || loader_; } // one of its own, which close() waits for
 
 private:
+    bRC start_dump(mysql_fd_context_t* context, io_pkt* io);
+    bRC start_load(mysql_fd_context_t* context, io_pkt* io);
+    bRC end_load(mysql_fd_context_t* context, io_pkt* io);
+    std::string name() const;
     std::string preface(mysql_fd_context_t* context) const;
     ssize_t read_some(mysql_fd_context_t* context, char* buffer, size_t size, std::string& error);
     bRC refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why);
     std::string find_obstacle(mysql_fd_context_t* context, std::string_view head);
     std::string find_lost_table(mysql_fd_context_t* context, const std::string& twins);
-    bool finish(mysql_fd_context_t* context, std::string& error);
+    bool finish(std::string& error);
     void keep_head(const io_pkt* io);
     bool conclude_load(mysql_fd_context_t* context, std::string& error);
 
     Item item_;
+    // A backup's
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> tool_;
-    std::unique_ptr<LoginLimit> login_; // until the tool has said or taken something
+    std::unique_ptr<LoginLimit> login_; // until the tool has said something
     std::string preface_;               // not yet read
     bool is_part_ = false;              // of the dump of a whole instance
-    std::string head_;                  // of a dump that is loaded: it may tell a position in the logs
+
+    // A restore's
+    std::unique_ptr<Loader> loader_;
+    std::string head_; // of the dump: it may tell a position in the logs
     std::unique_ptr<DumpText> text_;
-    size_t written_ = 0; // of it
+
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read
 };

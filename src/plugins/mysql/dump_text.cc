@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "plugins/mysql/client.h"
 
@@ -79,8 +80,7 @@ std::string_view DumpText::pass(std::string_view piece) {
 }
 
 std::string_view DumpText::finish() {
-    ready_ = std::move(text_);
-    text_.clear();
+    ready_ = std::exchange(text_, "") + std::exchange(behind_rows_, "");
     return ready_;
 }
 
@@ -149,13 +149,45 @@ std::string DumpText::changed(const std::string& statement) {
         const std::string name = words.next().text;
         const std::string& first = tables_.try_emplace(lower_case(name), name).first->second;
         if (first != name) twins_ = first + ", " + name;
-        return without_database(statement, database_, escapes_);
+        const std::string table = quote_identifier(name);
+        const std::string before = std::exchange(behind_rows_, "") + "\nDROP VIEW IF EXISTS " + table + ";";
+        return before + with_places_as_bytes(without_database(statement, database_, escapes_), table);
     }
     return with_event_state(statement, event_state_, held_, escapes_);
 }
 
+// From NULL the server makes '' again when the column may not have it. One with an index, or that others are made of, stays.
+std::string DumpText::with_places_as_bytes(std::string statement, const std::string& table) {
+    static constexpr const char* TYPES[] = {"geometry",   "point",           "linestring",   "polygon",
+                                            "multipoint", "multilinestring", "multipolygon", "geometrycollection"};
+    static constexpr char TRIGGER[] = "`places while they are loaded`", NEXT[] = "\n  `";
+    std::string changes, columns;
+    for (size_t line = statement.find(NEXT); line != statement.npos; line = statement.find(NEXT, line + 1)) {
+        Words words(statement, line);
+        const Words::Word name = words.next(), type = words.next();
+        if (std::none_of(std::begin(TYPES), std::end(TYPES), [&](const char* each) { return type.is(each); }) ||
+            !words.next().is("not") || !words.next().is("null"))
+            continue;
+        const std::string column = quote_identifier(name.text);
+        if (statement.find(column, statement.find('(')) != name.begin ||
+            statement.find(column, name.end) != statement.npos)
+            continue;
+        size_t end = statement.find('\n', name.end);
+        if (statement[end - 1] == ',') end--;
+        changes += (changes.empty() ? " MODIFY " : ", MODIFY ") + statement.substr(name.begin, end - name.begin);
+        columns += (columns.empty() ? " NEW." : ", NEW.") + column + " = NULLIF(NEW." + column + ", '')";
+        statement.replace(type.begin, end - type.begin, "longblob");
+    }
+    if (changes.empty()) return statement;
+    behind_rows_ = "\nSET @mode = @@sql_mode, sql_mode = 'ALLOW_INVALID_DATES,NO_AUTO_VALUE_ON_ZERO';\nALTER TABLE " +
+                   table + changes + ";\nDROP TRIGGER " + TRIGGER + ";\nSET sql_mode = @mode;\n";
+    return statement + ";\nDROP TRIGGER IF EXISTS " + TRIGGER + ";\nCREATE TRIGGER " + TRIGGER + " BEFORE INSERT ON " +
+           table + " FOR EACH ROW SET" + columns;
+}
+
 std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {
-    std::string settings = "USE " + quote_identifier(database) + ";\n";
+    // If the database is gone, nothing must reach the one before.
+    std::string settings = "USE information_schema;\nUSE " + quote_identifier(database) + ";\n";
     for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
         std::string line = head.substr(begin, end + 1 - begin);
         if (line.starts_with("/*!") && line.find(" SET ") != line.npos) {

@@ -2,6 +2,8 @@
 //
 //   views              are cut out: they may read databases that come back only later
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
+//   tables             take the place of views that have their names by now
+//   columns of places  are loaded as bytes where they may hold '', which the server puts there itself and takes from nobody
 //   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is
 //                      also loaded under another one, while the first database lives
 //   the SQL mode       takes any date that the saved server has taken: the dump tool's own would make some of them zero
@@ -45,6 +47,7 @@ private:
     bool pass_line();
     bool pass_bodies();
     std::string changed(const std::string& statement);
+    std::string with_places_as_bytes(std::string statement, const std::string& table);
 
     const std::string event_state_, database_;
     std::string text_, ready_; // still to be looked at, and done with
@@ -53,6 +56,7 @@ private:
     bool escapes_ = true; // a backslash in a text does, in the mode of the next statements
     std::string views_;
     std::set<FullName> held_;
+    std::string behind_rows_;                   // what makes the last table's columns what they were
     std::map<std::string, std::string> tables_; // by their names in small letters
     std::string twins_;
 };

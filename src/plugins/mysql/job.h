@@ -9,8 +9,8 @@
 // (common/plugin_node.h). root_instance.cc begins with the instance, instance_dump.cc runs the dump tool, and dump_nodes.cc
 // gives its output out, a database at a time. Of an Incremental, binlog_nodes.cc gives the logs.
 //
-// That of a restore: filed/plugins/plugin_restore.cc, entry.cc, then dump_nodes.cc, which has the server's client load each dump
-// (dump_text.cc changes it on the way), or binlog_nodes.cc and log_replay.cc. views.cc makes all views at the end.
+// That of a restore: filed/plugins/plugin_restore.cc, entry.cc, then dump_nodes.cc, which has the server's client (loader.cc) load
+// each dump (dump_text.cc changes it on the way), or binlog_nodes.cc and log_replay.cc. views.cc makes all views at the end.
 //
 // client.h asks the server, commands.h calls its tools.
 #pragma once

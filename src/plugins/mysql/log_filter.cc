@@ -15,7 +15,8 @@
 namespace {
 
 constexpr size_t OUT_SIZE = 1 << 16;
-constexpr char BEGIN[] = "START TRANSACTION"; // which means the same in every sql_mode
+constexpr char BEGIN[] = "START TRANSACTION";        // which means the same in every sql_mode
+constexpr char NO_DATABASE[] = "information_schema"; // in which nothing can be made or changed
 
 bool is_rows(uint8_t type) {
     return (type >= ROWS_FIRST && type < ROWS_FIRST + 3) || (type >= ROWS2_FIRST && type < ROWS2_FIRST + 3) ||
@@ -62,10 +63,12 @@ struct LogFilter::Layout {
 
     // A statement without a database in the place of another event. In that of one that also numbers its transaction:
     // replayed ones get new numbers, or the server's own logs would count backwards.
-    std::string statement(const std::string& other, const char* text) const {
+    std::string statement(const std::string& other, const char* text, const std::string& database = "") const {
         std::string event = other.substr(0, HEAD);
-        event.append(content(QUERY) - HEAD, 0).append(1, 0).append(text);
+        event.append(content(QUERY) - HEAD, 0).append(database).append(1, 0).append(text);
         event[4] = QUERY;
+        event[HEAD + 8] = static_cast<char>(database.size());
+        put_number(event, 17, 2, 0);
         return finish(event);
     }
 
@@ -237,10 +240,6 @@ struct LogFilter::Statement {
 
 using Word = Words::Word;
 
-static std::string beginning_of(const std::string& text) {
-    return text.size() > 300 ? text.substr(0, 300) + " ..." : text;
-}
-
 LogFilter::LogFilter(const RestoredInstance& restored, const ReplayTarget& target, time_t stop)
     : restored_(restored), target_(target), on_server_(target.databases.begin(), target.databases.end()), stop_(stop) {
     if (!restored.is_known()) return;
@@ -261,10 +260,23 @@ bool LogFilter::flush() {
     return written;
 }
 
+// The tool has the client choose a statement's database by a statement of its own. Where the server refuses that one, nothing
+// behind it may reach the database before: so that is one in which nothing can be changed.
+void LogFilter::add(const std::string& events) {
+    for (size_t at = 0, size; at < events.size(); at += size) {
+        size = number(events, at + 9, 4);
+        const size_t name = at + layout_->content(QUERY) + number(events, at + HEAD + 11, 2);
+        if (static_cast<uint8_t>(events[at + 4]) == QUERY && !(number(events, at + 17, 2) & WITHOUT_USE)) {
+            const std::string database = events.substr(name, number(events, at + HEAD + 8, 1));
+            if (!database.empty() && database != std::exchange(chosen_, database))
+                out_ += layout_->statement(events.substr(at, HEAD), "DO 0", NO_DATABASE);
+        }
+        out_.append(events, at, size);
+    }
+}
+
 bool LogFilter::put(const std::string& event) {
-    out_ += beginning_;
-    out_ += settings_;
-    out_ += event;
+    for (const std::string* events : {&std::as_const(beginning_), &std::as_const(settings_), &event}) add(*events);
     beginning_.clear();
     settings_.clear();
     return out_.size() < OUT_SIZE || flush();
@@ -343,8 +355,9 @@ bool LogFilter::collect(const std::string& event, int64_t start) {
 bool LogFilter::pass_prepared(const std::string& name, int64_t start) {
     auto found = prepared_.find(name);
     if (found == prepared_.end()) {
-        return !is_behind(start) || fail("the transaction " + name +
-                                         " was prepared in an earlier log, which has to be restored by the same job");
+        if (is_behind(start))
+            refusals_.add("XA COMMIT " + name, "it was prepared in an earlier log, which the same job has to restore");
+        return true;
     }
     Events events = std::move(found->second);
     prepared_.erase(found);
@@ -365,7 +378,7 @@ static bool is_one_of(const Word& word, std::initializer_list<const char*> keywo
 
 // Temporary tables from before the dump are lost. Where only their own rows change nothing is missing; what was written from
 // them can't be had again. With rows in the logs there is no such statement.
-bool LogFilter::pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted) {
+std::string LogFilter::pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted) {
     auto& lost = lost_[statement.thread];
     bool is_drop = Words(statement.text).next().is("drop");
     if (changes.is_temporary) {
@@ -373,9 +386,9 @@ bool LogFilter::pass_temporary(Statement& statement, const Changes& changes, int
             if (lost.erase(table) && is_drop) wanted = false;
             if (!is_drop && !is_behind(start)) lost.insert(table);
         }
-        return true;
+        return "";
     }
-    if (!wanted || !changes.is_of_rows) return true;
+    if (!wanted || !changes.is_of_rows) return "";
     bool reads = false;
     Words words(statement.text);
     for (Word word = words.next(); !word.is_end(); word = words.next()) {
@@ -386,27 +399,24 @@ bool LogFilter::pass_temporary(Statement& statement, const Changes& changes, int
         wanted = false;
         if (std::all_of(changes.tables.begin(), changes.tables.end(),
                         [&](const auto& table) { return lost.count(table); }))
-            return true;
-        return fail("a statement needs the temporary table " + word.text +
-                    ", which was made before the backup: " + beginning_of(statement.text));
+            return "";
+        return "it needs the temporary table " + word.text + ", which was made before the backup";
     }
     if (!reads) statement.expect("1146", *layout_); // the table may be such a one, from before the log
-    return true;
+    return "";
 }
 
 // Whether the statement sets off changes of databases that nobody restored.
-bool LogFilter::find_strays(const Statement& statement, const Changes& changes) {
-    if (target_.strays.empty()) return false;
-    auto tell = [&](const auto& stray) {
-        fail(stray.first.first + "." + stray.first.second + " would change " + stray.second +
-             ", which was not restored: " + beginning_of(statement.text));
-        return true;
+std::string LogFilter::find_strays(const Statement& statement, const Changes& changes) const {
+    auto tell = [](const auto& stray) {
+        return stray.first.first + "." + stray.first.second + " would change " + stray.second +
+               ", which was not restored";
     };
     for (const auto& table : changes.tables) {
         auto found = target_.strays.find(table);
         if (changes.is_of_rows && found != target_.strays.end()) return tell(*found);
     }
-    if (!changes.is_of_rows && !changes.tables.empty()) return false; // it runs no function
+    if (target_.strays.empty() || (!changes.is_of_rows && !changes.tables.empty())) return ""; // it runs no function
     Words words(statement.text);
     for (Word word = words.next(); !word.is_end(); word = words.next()) {
         if (!words.peek().is("(")) continue;
@@ -414,7 +424,7 @@ bool LogFilter::find_strays(const Statement& statement, const Changes& changes) 
             if (strcasecmp(stray.first.second.c_str(), word.text.c_str()) == 0) return tell(stray);
         }
     }
-    return false;
+    return "";
 }
 
 void LogFilter::note_sources(const std::string& statement) {
@@ -424,9 +434,38 @@ void LogFilter::note_sources(const std::string& statement) {
     }
 }
 
-bool LogFilter::fail_by_case(const std::string& name, const Statement& statement) {
-    return fail("a statement names " + name + ", which this server doesn't take for " + lower_case(name) +
-                ": it needs the saved one's lower_case_table_names: " + beginning_of(statement.text));
+// Whether the statement is wanted. If so and it can't be told what it would change here, returns why.
+std::string LogFilter::place(const Statement& statement, const Changes& changes, int64_t start, bool& wanted) {
+    wanted = is_behind(start);
+    if (!changes.is_known || changes.databases.count(""))
+        return others_.empty() ? "" : "it isn't known which databases it changes";
+    // A server that tells no letters apart by their case logs names as somebody has typed them, but for the chosen database:
+    // that is the one itself where one is made.
+    for (const std::string& name : changes.databases) {
+        const std::string lower = lower_case(name);
+        if (wanted && name != statement.database &&
+            (changes.makes_database
+                 ? lower == statement.database
+                 : !on_server_.count(name) && !restored_.databases.count(name) && restored_.databases.count(lower)))
+            return "this server doesn't take " + name + " for " + lower +
+                   ": it needs the saved one's lower_case_table_names";
+        if (!changes.makes_database) continue;
+        if (!on_server_.count(name)) { // the logs have seen it from its beginning: it is whole without a dump
+            restored_.databases.try_emplace(name, LogPosition{log_, start});
+            left_out_.erase(name); // where it was dropped first
+        } else if (others_.count(name) && wanted) {
+            left_alone_.insert(name);
+        }
+    }
+    wanted = false;
+    bool changes_others = false;
+    for (const std::string& name : changes.databases) {
+        if (wants(name, start))
+            wanted = true;
+        else if (on_server_.count(name) || restored_.databases.count(name))
+            changes_others = true;
+    }
+    return changes_others ? "it changes several databases, of which only some are to be changed" : "";
 }
 
 bool LogFilter::pass_statement(const std::string& event, int64_t start) {
@@ -439,51 +478,33 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
 
     Changes changes = find_changes(statement.text, statement.database);
     if (target_.folds_case) {
-        Changes folded{changes.is_known, changes.is_temporary, {}, changes.is_of_rows, {}, changes.made};
-        for (const auto& name : changes.databases) folded.databases.insert(fold(name));
-        for (const auto& [database, name] : changes.tables) folded.tables.emplace(fold(database), fold(name));
-        changes = folded;
+        const Changes typed = std::exchange(
+            changes,
+            {changes.is_known, changes.is_temporary, {}, changes.is_of_rows, {}, changes.makes_database, changes.made});
+        for (const auto& name : typed.databases) changes.databases.insert(fold(name));
+        for (const auto& [database, name] : typed.tables) changes.tables.emplace(fold(database), fold(name));
     }
-    while (word.is("or") || word.is("replace")) word = words.next();
-    if (verb.is("create") && is_one_of(word, {"database", "schema"})) {
-        const std::string& made = *changes.databases.begin();
-        if (made != statement.database && lower_case(made) == statement.database && is_behind(start))
-            return fail_by_case(made, statement);
-        if (!on_server_.count(made)) { // the logs have seen it from its beginning: it is whole without a dump
-            restored_.databases.try_emplace(made, LogPosition{log_, start});
-            left_out_.erase(made); // where it was dropped first
-        } else if (others_.count(made) && is_behind(start)) {
-            left_alone_.insert(made);
-        }
-    }
-
-    // A server that tells no letters apart by their case logs names as somebody has typed them, but for the chosen database:
-    // that is the one itself where one is made.
-    for (const std::string& name : changes.databases) {
-        if (name != statement.database && !on_server_.count(name) && !restored_.databases.count(name) &&
-            restored_.databases.count(lower_case(name)) && is_behind(start))
-            return fail_by_case(name, statement);
-    }
-
     bool wanted = false;
-    if (!changes.is_known || changes.databases.count("")) {
-        wanted = is_behind(start);
-        if (wanted && !others_.empty())
-            return fail("it isn't known which databases a statement changes: " + beginning_of(statement.text));
-    } else {
-        auto count = std::count_if(changes.databases.begin(), changes.databases.end(),
-                                   [&](const std::string& each) { return wants(each, start); });
-        wanted = count > 0;
-        if (wanted && static_cast<size_t>(count) < changes.databases.size()) {
-            return fail("a statement changes several databases, of which only some are to be changed: " +
-                        beginning_of(statement.text));
-        }
+    std::string why = place(statement, changes, start, wanted);
+    if (changes.is_temporary || statement.flags & OF_A_SESSION) {
+        const std::string lost = pass_temporary(statement, changes, start, wanted);
+        if (why.empty()) why = lost;
     }
-    if ((changes.is_temporary || statement.flags & OF_A_SESSION) && !pass_temporary(statement, changes, start, wanted))
-        return false;
-    if (wanted) return pass_change(statement, changes, start);
+    if (why.empty()) why = find_obstacle(statement, changes);
+    if (wanted && why.empty()) return pass_change(statement, changes, start);
     settings_.clear();
+    if (!wanted) return true;
+    refusals_.add(statement.text, why);
+    // What the session does to it must not reach another one of that name.
+    if (changes.is_temporary) lost_[statement.thread].insert(changes.tables.begin(), changes.tables.end());
     return true;
+}
+
+// Why a statement can't be replayed, wherever it belongs.
+std::string LogFilter::find_obstacle(const Statement& statement, const Changes& changes) const {
+    if (statement.event && type_of(*statement.event) == EXECUTE_LOAD) return "a file was loaded by it";
+    if (is_broken_off(statement.error)) return "it was broken off on the server";
+    return find_strays(statement, changes);
 }
 
 // Temporary tables live as long as their session: those that a server's end has ended are to be dropped there.
@@ -510,11 +531,6 @@ bool LogFilter::end_sessions() {
 }
 
 bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_t start) {
-    if (statement.event && type_of(*statement.event) == EXECUTE_LOAD)
-        return fail("a file was loaded by a statement: " + beginning_of(statement.text));
-    if (is_broken_off(statement.error))
-        return fail("a statement was broken off on the server: " + beginning_of(statement.text));
-    if (find_strays(statement, changes)) return false;
     is_between_ =
         is_between_ || std::any_of(restored_.databases.begin(), restored_.databases.end(), [&](const auto& each) {
             return order_of(each.second) > order_of({log_, start});
@@ -536,7 +552,7 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
     std::string current = fold(statement.database);
     if (!current.empty() && !(statement.flags & WITHOUT_USE) && !on_server_.count(current) &&
         !restored_.databases.count(current) && restored_.is_known())
-        statement.change_database("information_schema");
+        statement.change_database(NO_DATABASE);
     // What has such a name by now was made after the backup: like the tables of the dump, the log's own takes its place.
     const bool may_be_temporary =
         changes.is_temporary || (statement.flags & OF_A_SESSION && !Words(statement.text).next().is("create"));
@@ -717,7 +733,7 @@ bool LogFilter::run(const std::string& path, const std::string& log,
     log_ = log;
     write_ = &write;
     out_.assign(LOG_MAGIC, sizeof LOG_MAGIC);
-    for (std::string* rest : {&beginning_, &settings_, &next_, &last_rows_}) rest->clear();
+    for (std::string* rest : {&beginning_, &settings_, &next_, &last_rows_, &chosen_}) rest->clear();
     collected_.clear();
     group_ = -1;
     LogFile file(path);

@@ -5,7 +5,7 @@
 // and take "UPDATE other.t" for the wrong one; and it knows one starting point for all.
 //
 // Where all databases of a server came back from one moment, everything behind it passes. Else each statement has to be
-// placed by what it changes; one that can't be ends the replay.
+// placed by what it changes; one that can't be is left out, and named.
 #pragma once
 
 #include <cstdint>
@@ -14,8 +14,10 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "plugins/mysql/loader.h"
 #include "plugins/mysql/log_state.h"
 #include "plugins/mysql/statement.h"
 
@@ -42,12 +44,14 @@ public:
     // event of this second or a later one ends the replay; 0: none does.
     LogFilter(const RestoredInstance& restored, const ReplayTarget& target, time_t stop);
 
-    // Gives all that is wanted of the log to `write`. False when that fails (then error() is empty), the log is damaged or
-    // holds something that can't be replayed.
+    // Gives all that is wanted of the log to `write`. False when that fails (then error() is empty), or the log can't be read.
     bool run(const std::string& path, const std::string& log, const std::function<bool(const char*, size_t)>& write);
 
     const std::string& error() const { return error_; }
     bool is_stopped() const { return stopped_; }
+
+    // What was wanted but can't be replayed, since the last call.
+    Refusals take_refusals() { return std::exchange(refusals_, {}); }
 
     // How far the databases reach once the results are in the server, those that the logs have created among them.
     const RestoredInstance& reached() const { return restored_; }
@@ -78,7 +82,9 @@ private:
     bool pass(const std::string& event, int64_t start);
     bool pass_statement(const std::string& event, int64_t start);
     bool pass_transaction(const Statement& statement, const Words::Word& verb, const Words::Word& word, int64_t start);
-    bool pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted);
+    std::string place(const Statement& statement, const Changes& changes, int64_t start, bool& wanted);
+    std::string find_obstacle(const Statement& statement, const Changes& changes) const;
+    std::string pass_temporary(Statement& statement, const Changes& changes, int64_t start, bool& wanted);
     void note_temporary(const Statement& statement, const Changes& changes);
     bool end_sessions();
     bool pass_change(Statement& statement, const Changes& changes, int64_t start);
@@ -89,12 +95,12 @@ private:
 
     bool is_behind(int64_t start) const; // some restored database lacks what stands there
     bool wants(const std::string& database, int64_t start);
-    bool find_strays(const Statement& statement, const Changes& changes);
+    std::string find_strays(const Statement& statement, const Changes& changes) const;
     void note_sources(const std::string& statement);
     bool put(const std::string& event);
+    void add(const std::string& events);
     bool flush();
     bool fail(const std::string& error);
-    bool fail_by_case(const std::string& name, const Statement& statement);
     void set_reached(const LogPosition& position);
     std::string fold(const std::string& name) const { return target_.fold(name); }
 
@@ -108,6 +114,7 @@ private:
     const Layout* layout_ = nullptr;
 
     std::string out_;       // not yet written
+    std::string chosen_;    // the database that the tool has had the client choose
     std::string beginning_; // of a transaction that has nothing to keep so far
     std::string settings_;  // for the next statement
     int64_t group_ = -1;    // where the open transaction begins
@@ -134,5 +141,6 @@ private:
     std::set<std::string> read_as_they_are_;
     std::set<FullName> held_;
     std::set<FullName> renamed_; // what tables may be called since: no RENAME says whether it has done anything
+    Refusals refusals_;
     std::string error_;
 };

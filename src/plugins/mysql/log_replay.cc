@@ -1,18 +1,13 @@
 // Has the server run the events that log_filter.cc leaves.
 #include "plugins/mysql/log_replay.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <cerrno>
 #include <cstring>
 #include <optional>
-#include <thread>
 
-#include "plugins/mysql/commands.h"
+#include "plugins/mysql/loader.h"
 #include "plugins/mysql/log_filter.h"
 #include "plugins/mysql/log_state.h"
-#include "plugins/mysql/login_limit.h"
 #include "plugins/mysql/views.h"
 
 time_t parse_stop_time(const std::string& text) {
@@ -25,129 +20,38 @@ time_t parse_stop_time(const std::string& text) {
     return -1;
 }
 
-// --- The client ---------------------------------------------------------------------------------------------------------
-
-// What the client prints: results of statements, which nobody wants, and a sign behind each log.
-class Answers {
-public:
-    Answers() = default;
-    ~Answers() {
-        if (thread_.joinable()) thread_.join(); // the client has ended by now
-    }
-    Answers(const Answers&) = delete;
-    Answers& operator=(const Answers&) = delete;
-
-    void read_from(int file) {
-        thread_ = std::thread([this, file] { read(file); });
-    }
-
-    // Waits for it. False when the client has ended before.
-    bool wait_for(const std::string& sign) {
-        std::unique_lock guard(mutex_);
-        changed_.wait(guard, [&] { return ended_ || last_line_ == sign; });
-        return last_line_ == sign;
-    }
-
-private:
-    void read(int file) {
-        std::string line;
-        char buffer[4096];
-        for (;;) {
-            ssize_t count = ::read(file, buffer, sizeof buffer);
-            if (count < 0 && errno == EINTR) continue;
-            std::lock_guard guard(mutex_);
-            if (count <= 0) {
-                ended_ = true;
-                changed_.notify_all();
-                break;
-            }
-            for (char character : std::string_view(buffer, static_cast<size_t>(count))) {
-                if (character != '\n') {
-                    if (line.size() < 100) line += character;
-                    continue;
-                }
-                last_line_.swap(line);
-                line.clear();
-            }
-            changed_.notify_all();
-        }
-        close(file);
-    }
-
-    std::thread thread_;
-    std::mutex mutex_; // guards these
-    std::condition_variable changed_;
-    std::string last_line_;
-    bool ended_ = false;
-};
-
 // The logs of one instance go to one client, since a temporary table lives as long as its session. It also stays logged in
 // when they change the login's password.
 class Replay {
 public:
     explicit Replay(mysql_fd_context_t* context)
-        : instance(context->strInsName), context_(context), command_(szMyqlCmd_Res_Binlog_NoPwd, context->sConf_Item) {}
-    ~Replay() {
-        if (client_) client_->finish(); // before its answers
-    }
-
-    bool start(std::string& error); // the client has logged in then
+        : instance(context->strInsName), loader(context, context->sConf_Item), context_(context) {}
     bool run(const std::string& path, const std::string& log, std::string& error);
 
     const std::string instance;
+    Loader loader;
     std::optional<LogFilter> filter; // of which run() takes what passes
 
 private:
-    bool say(const std::string& statements, const std::string& sign);
-
     mysql_fd_context_t* const context_;
-    ToolCommand command_; // the tool that reads logs, and the client
-    Answers answers_;
-    std::shared_ptr<Tool> client_;
-    int logs_ = 0;
 };
 
-// Waits until the client has done all up to here.
-bool Replay::say(const std::string& statements, const std::string& sign) {
-    const std::string text = statements + "SELECT '" + sign + "';\n";
-    return client_->write_all(text.data(), text.size()) && answers_.wait_for(sign);
-}
-
-bool Replay::start(std::string& error) {
-    int ends[2];
-    client_ = context_->new_tool();
-    if (!command_.is_ready() || pipe2(ends, O_CLOEXEC) != 0) {
-        error = strerror(errno);
-        return false;
-    }
-    const LoginLimit login(context_->sConf_Item, LoginLimit::LOAD);
-    bool started = client_->start({command_.pipeline()[1]}, Tool::WRITE, "", {}, ends[1]);
-    if (!started) error = strerror(errno);
-    close(ends[1]);
-    answers_.read_from(ends[0]);
-    if (!started || say("", "ready")) return started;
-    client_->finish();
-    error = client_->errors();
-    return false;
-}
-
 bool Replay::run(const std::string& path, const std::string& log, std::string& error) {
-    JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s].\n", command_.text().c_str());
+    const ToolCommand command(szMyqlCmd_Res_Binlog_NoPwd, context_->sConf_Item);
+    JOB_MESSAGE(context_->context, JOB_INFO, "Mysql_Log: Rollback bin logs Cmd = [%s | %s].\n", command.text().c_str(),
+                loader.command().c_str());
     auto reader = context_->new_tool();
-    if (!reader->start({command_.pipeline()[0]}, Tool::WRITE, "", {}, client_->descriptor())) {
+    if (!reader->start(command.pipeline(), Tool::WRITE, "", {}, loader.descriptor())) {
         error = strerror(errno);
         return false;
     }
     bool written = filter->run(path, log, [&](const char* data, size_t size) { return reader->write_all(data, size); });
     if (!filter->error().empty()) reader->stop(); // it must not take the rest for all
-    int result = reader->finish();
-    if (written && result == 0 && say("\nROLLBACK;\n", "replayed " + std::to_string(++logs_))) return true;
-    client_->stop(); // it must not take half a statement for all
-    int client_result = client_->finish();
+    const int result = reader->finish();
+    if (written && result == 0 && loader.write("\nROLLBACK;\n") && loader.wait()) return true;
+    loader.stop(); // it must not take half a statement for all
     error = filter->error();
-    if (!error.empty()) return false;
-    error = "the tools ended with " + std::to_string(result) + " and " + std::to_string(client_result) + ": " +
-            reader->errors() + client_->errors();
+    if (error.empty()) error = "the tools ended: " + reader->errors() + loader.error();
     return false;
 }
 
@@ -235,7 +139,10 @@ bool begin_replay(mysql_fd_context_t* context, std::string& error) {
     const size_t count = restored.databases.size();
     ReplayTarget target;
     auto replay = std::make_shared<Replay>(context);
-    if (!replay->start(error)) return false;
+    if (!replay->loader.start()) {
+        error = replay->loader.error();
+        return false;
+    }
     // The accounts and routines of the dump count from here on, since the log may change or call them. Who is logged in by now
     // stays so.
     CMySqlWrapper& server = context->m_SqlWrapper;
@@ -292,8 +199,10 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     }
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Automatic rollback mysql bin log. LogFile = [%s].\n",
                 log.c_str());
+    Refusals refusals;
     auto failed = [&] {
         end_replay(context);
+        if (!refusals.empty()) error += "\nMissing before that: " + refusals.text();
         context->no_replay[instance] = "the replay of " + log + " failed.";
         error = "Rollback mysql bin logs failed. " + log + ": " + error;
         return false;
@@ -302,7 +211,11 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     if (!context->replay && !begin_replay(context, error)) return failed();
     Replay& replay = *context->replay;
     const LogFilter& filter = *replay.filter;
-    if (!follows(filter.reached(), log, error) || !replay.run(path, log, error)) return failed();
+    if (!follows(filter.reached(), log, error)) return failed();
+    const bool done = replay.run(path, log, error);
+    refusals = replay.filter->take_refusals();
+    refusals.add(replay.loader.take_refusals());
+    if (!done) return failed();
     if (filter.reached().is_known() && !set_restored(instance, filter.reached())) {
         error = "The state of the restored databases can't be kept.";
         return failed();
@@ -311,6 +224,11 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     if (filter.is_stopped()) {
         context->no_replay[instance] = "the time to stop at was reached before.";
         end_replay(context);
+    }
+    if (!refusals.empty()) {
+        error =
+            log + " is replayed but for " + refusals.text() + "\nOf transactions with one of these the rest is there.";
+        return false;
     }
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Rollback mysql bin logs success.\n");
     return true;

@@ -325,6 +325,7 @@ private:
         bool is_option = verb.is("alter") && is_one_of(name, DATABASE_OPTIONS) &&
                          !(is_one_of(name, PLAIN_NAMES) && is_one_of(words_.peek(), DATABASE_OPTIONS));
         found_.databases.insert(name.is_end() || is_option ? current_ : name.text);
+        found_.makes_database = verb.is("create");
     }
 
     // FUNCTION name RETURNS type SONAME 'library': the server has one list of them.

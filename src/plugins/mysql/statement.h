@@ -50,7 +50,8 @@ struct Changes {
     std::set<std::string> databases; // "mysql" for accounts, "" for a missing current one. None: it changes no data
     bool is_of_rows = false;         // of some tables, and no more
     std::set<FullName> tables;       // that are named in their places
-    std::vector<Made> made;          // tables, views, procedures, functions and events that are new under these names
+    bool makes_database = false;
+    std::vector<Made> made; // tables, views, procedures, functions and events that are new under these names
 };
 
 // What a statement may change that was run while `current` was the chosen database.

@@ -2,10 +2,9 @@
 #include "plugins/mysql/views.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 
-#include "plugins/mysql/commands.h"
+#include "plugins/mysql/loader.h"
 
 namespace {
 
@@ -42,15 +41,12 @@ std::string without_owner(std::string statements) {
     return statements;
 }
 
-// Returns what the client says of statements that failed.
+// Returns what is missing then.
 std::string run(mysql_fd_context_t* context, const Conf_Item& instance, const std::string& statements) {
-    ToolCommand command(szMysqlCmd_Res_Views_NoPwd, instance);
-    auto tool = context->new_tool();
-    if (!command.is_ready() || !tool->start(command.pipeline(), Tool::WRITE)) return strerror(errno);
-    const bool written = tool->write_all(statements.data(), statements.size());
-    const int result = tool->finish();
-    const std::string errors = tool->errors();
-    return written && result == 0 && errors.find("ERROR ") == errors.npos ? "" : "The client says: " + errors;
+    Loader loader(context, instance);
+    if (!loader.start() || !loader.write(statements) || !loader.finish()) return loader.error();
+    const Refusals refusals = loader.take_refusals();
+    return refusals.empty() ? "" : "the server refuses " + refusals.text();
 }
 
 } // namespace

@@ -47,9 +47,12 @@ struct Result {
     bool done = false;
     std::string events; // behind the first one
     RestoredInstance reached;
-    std::string error;
+    std::string error, missing;
     std::set<std::string> left_out;
 };
+
+// What stands before a statement of another database than the one before.
+const std::string NOWHERE = statement("information_schema", "DO 0");
 
 Result filter(const std::string& events, const RestoredInstance& restored, time_t stop = 0,
               const std::vector<std::string>& on_server = {"mysql", "live"}, bool is_closed = true) {
@@ -67,8 +70,10 @@ Result filter(const std::string& events, const RestoredInstance& restored, time_
     });
     std::filesystem::remove(path);
     result.events = log.substr(std::min(log.size(), 4 + first_event().size()));
+    for (size_t at; (at = result.events.find(NOWHERE)) != std::string::npos;) result.events.erase(at, NOWHERE.size());
     result.reached = filter.reached();
     result.error = filter.error();
+    result.missing = filter.take_refusals().text();
     result.left_out = filter.left_out();
     return result;
 }
@@ -200,7 +205,6 @@ TEST(LogFilter, TakesWhatWasPreparedWhereItIsCommitted) {
     EXPECT_EQ(filter(one + TWO + commit, before).events, TWO + whole);
     EXPECT_EQ(filter(one + statement("", "XA ROLLBACK 'x'") + TWO, before).events, TWO);
     EXPECT_EQ(filter(one + commit + TWO, {"job", {{"a", {"bin.000007", end}}}}).events, "");
-    EXPECT_NE(filter(statement("", "XA COMMIT 'y'"), {"job", {{"a", {"bin.000007", 0}}}}).error, "");
 }
 
 TEST(LogFilter, EndsAtTheLastWholeEventOfAServerThatWentDown) {
@@ -216,22 +220,31 @@ TEST(LogFilter, EndsAtTheLastWholeEventOfAServerThatWentDown) {
     EXPECT_EQ(filter(ONE + event(4, number(4, 8) + "bin.000008") + half, restored).events, ONE);
 }
 
-// Nothing is left out in silence: what can't be placed, or not be done again, ends the replay with its text.
-TEST(LogFilter, RefusesWhatItCantDoRight) {
+// Nothing is left out in silence: what can't be placed, or not be done again, is named, and the rest passes.
+TEST(LogFilter, LeavesOutWhatItCantDoRight) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
-    auto refuses = [&](const std::string& events, const char* text, time_t stop = 0) {
-        Result result = filter(events, restored, stop);
-        EXPECT_FALSE(result.done);
-        EXPECT_THAT(result.error, testing::HasSubstr(text));
-    };
-    refuses(statement("", "DO f()"), "DO f()");
-    refuses(statement("a", "FROBNICATE t"), "FROBNICATE t");
-    refuses(statement("a", "DROP TABLE t, live.t"), "live.t");
-    refuses(statement("a", "INSERT INTO A.t VALUES (1)"), "lower_case_table_names");
-    refuses(statement("fresh", "CREATE DATABASE Fresh"), "lower_case_table_names");
     std::string killed = ONE;
     killed.replace(19 + 9, 2, number(1317, 2));
-    refuses(killed, "broken off");
-    restored.databases["a"].offset = BEGIN + 1000;
-    refuses(ONE, "further", 100); // the dump is younger than the time to go back to
+    const struct {
+        std::string event;
+        const char* named;
+    } CASES[] = {
+        {statement("", "DO f()"), "DO f()"},
+        {statement("a", "FROBNICATE t"), "FROBNICATE t"},
+        {statement("a", "DROP TABLE t, live.t"), "live.t"},
+        {statement("a", "INSERT INTO A.t VALUES (1)"), "lower_case_table_names"},
+        {statement("fresh", "CREATE DATABASE Fresh"), "lower_case_table_names"},
+        {statement("", "XA COMMIT 'y'"), "'y'"},
+        {killed, "broken off"},
+    };
+    for (const auto& each : CASES) {
+        const Result result = filter(each.event + TWO, restored);
+        EXPECT_TRUE(result.done) << result.error;
+        EXPECT_EQ(result.events, TWO);
+        EXPECT_THAT(result.missing, testing::HasSubstr(each.named));
+    }
+    EXPECT_THAT(filter(statement("a", "DROP TABLE gone.t, t"), restored).events,
+                testing::HasSubstr("gone.t"));     // nobody has it
+    restored.databases["a"].offset = BEGIN + 1000; // the dump is younger than the time to go back to
+    EXPECT_THAT(filter(ONE, restored, 100).error, testing::HasSubstr("further"));
 }
