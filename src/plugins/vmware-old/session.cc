@@ -31,16 +31,13 @@ bool COlderSession::visit_hosts(const ManagedObjectReference& datacenter, const 
     return true;
 }
 
-ManagedObjectReference COlderSession::GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) {
-    ManagedObjectReference found;
+std::vector<ManagedObjectReference> COlderSession::GetVMMorbyDCMor(const ManagedObjectReference& datacenter,
+                                                                   const std::string& vm_name) {
+    std::vector<ManagedObjectReference> machines;
     visit_hosts(datacenter, [&](const std::string& name, const ManagedObjectReference& host) {
-        Element machines;
-        if (found || name != host_name_ || !read_value(host, "vm", machines)) return;
-        for (const ManagedObjectReference& vm : machines.references()) {
-            if ((found = judge(vm))) return;
-        }
+        if (name == host_name_) add_machines(host, {{"VMTraversalSpec", "HostSystem", "vm", {}}}, vm_name, machines);
     });
-    return found;
+    return machines;
 }
 
 bool COlderSession::ConfigVM_CBT(bool enable) {

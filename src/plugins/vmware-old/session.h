@@ -25,7 +25,8 @@ private:
         std::string name, total, free; // sizes as "1.50 GB"
     };
     std::vector<Datastore> read_datastores(const ManagedObjectReference& owner); // of a host or a datacenter
-    ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) override;
+    std::vector<ManagedObjectReference> GetVMMorbyDCMor(const ManagedObjectReference& datacenter,
+                                                        const std::string& vm_name) override;
     bool find_host_and_pool(const std::vector<ManagedObjectReference>& hosts, ManagedObjectReference& host,
                             ManagedObjectReference& pool) override;
     using Visit = std::function<void(const std::string& name, const ManagedObjectReference& host)>;

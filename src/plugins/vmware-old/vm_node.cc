@@ -53,7 +53,7 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
                     "password are correct.\n",
                     context->strUser);
     }
-    if (!is_plain_name(strVMName) || !session_->IsVMExist())
+    if (!is_plain_name(strVMName) || !find_machine(context))
         return fail(context, "VMLog: The Virtual Machine<%s> to backup does not exist!\n");
     if (!claim_name(context)) return end_command(context);
     remove_left_snapshots(job, *session_, context->strPolicyBasePath, strVMName);
@@ -61,7 +61,7 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
     const std::string vmx = state_path(context, ".vmx");
     if (!session_->DownloadVmxFile(vmx))
         return fail(context, "VMLog: Download the Vmx file of the Virtual Machine<%s> failed. Save Path:%s.\n", vmx);
-    JOB_MESSAGE(job, JOB_INFO, "VMLog: Open the Virtual Machine<%s> Changed block tracking.", vm);
+    JOB_MESSAGE(job, JOB_INFO, "VMLog: Open the Virtual Machine<%s> Changed block tracking.\n", vm);
     if (!session_->ConfigVM_CBT(true))
         return fail(context, "VMLog: Open the Virtual Machine<%s> Changed block tracking failed.\n");
     tracks_changes_ = true;
@@ -81,6 +81,7 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
                     "failed.strSnapShot:%s.strVmxSpec:.strSnapRef:.\n",
                     snapshot);
     }
+    choose_disks(context);
     const std::vector<VMDKInfo> stored =
         read_marks(context->strPolicyBasePath, strVMName, get_job_text(job, bVarPrevJobName));
     for (VMDKInfo& disk : snapshot_disks_) {

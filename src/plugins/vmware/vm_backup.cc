@@ -25,8 +25,7 @@ vm_node_t::~vm_node_t() {
     if (file_ >= 0) close(file_);
     if (snapshot_.empty() || session_->RemoveVMSnapshot()) return;
     session_->SetNeedDelSnap(false); // it has just been tried
-    JOB_MESSAGE(job_, JOB_WARNING, "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
-                snapshot_.c_str(), strVMName.c_str());
+    tell_left_snapshot(job_, snapshot_, strVMName);
 }
 
 bool vm_node_t::login(vmware_fd_context_t* context) {
@@ -79,21 +78,6 @@ void vm_node_t::choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, con
     note_chain(disk, item_.change_info_valid ? change_id : "*");
 }
 
-// By its names, or where it has moved since its last backup: NAME_reference.info of the policy knows it by the server's
-// reference.
-bool vm_node_t::find_machine(vmware_fd_context_t* context) {
-    const std::string path = context->strPolicyBasePath + "/" + strVMName + "_reference.info";
-    if (session_->IsVMExist()) {
-        ReplaceFile(path, session_->vm().value);
-        return true;
-    }
-    std::string reference;
-    if (!ReadFile(path, reference) || !session_->FindMovedVM(reference)) return false;
-    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: VM:%s isn't on host %s any more: it is saved where it is now.\n",
-                strVMName.c_str(), strHostName.c_str());
-    return true;
-}
-
 bRC vm_node_t::prepare(vmware_fd_context_t* context) {
     bpContext* job = context->context;
     const char* vm = strVMName.c_str();
@@ -131,7 +115,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         return give_up(context);
     }
     if (context->job_level == 'F') {
-        JOB_MESSAGE(job, JOB_INFO, "VMLog: Enable CBT for VM:%s.", vm);
+        JOB_MESSAGE(job, JOB_INFO, "VMLog: Enable CBT for VM:%s.\n", vm);
         PLUGIN_LOG(PL_INFO, "Open the Virtual Machine:%s Changed block tracking.", vm);
         if (!session_->ConfigVM_CBT(true)) {
             JOB_MESSAGE(job, JOB_ERROR, "VMLog: Reset CBT for VM:%s failed.\n", vm);
@@ -163,6 +147,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
                    vm, snapshot.c_str(), vm_reference.c_str(), snapshot_reference.c_str());
         return give_up(context);
     }
+    choose_disks(context);
 
     PLUGIN_LOG(PL_INFO, "Read Snaphost vmdk information from path:%s.", context->strPolicyBasePath.c_str());
     const std::vector<VMDKInfo> stored =

@@ -23,7 +23,6 @@ public:
 private:
     bool login(vmware_fd_context_t* context);
     bRC give_up(vmware_fd_context_t* context);
-    bool find_machine(vmware_fd_context_t* context);
     bRC prepare(vmware_fd_context_t* context);
     void choose_sectors(vmware_fd_context_t* context, VMDKInfo& disk, const std::vector<VMDKInfo>& stored);
 

@@ -17,6 +17,11 @@ static const struct {
              {"_dozuze_re_snap_", true},
              {"_dozuze_restore_snapeshot_", true}};
 
+void tell_left_snapshot(bpContext* context, const std::string& snapshot, const std::string& vm) {
+    JOB_MESSAGE(context, JOB_WARNING, "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
+                snapshot.c_str(), vm.c_str());
+}
+
 void remove_left_snapshots(bpContext* context, CWebSerWrapper& session, const std::string& policy_path,
                            const std::string& vm) {
     std::vector<std::string> names;
@@ -33,9 +38,20 @@ void remove_left_snapshots(bpContext* context, CWebSerWrapper& session, const st
             session.SetNewSnapName(name);
             const bool is_removed = session.RemoveVMSnapshot();
             session.SetNewSnapName("");
-            if (!is_removed) continue;
+            if (!is_removed) {
+                tell_left_snapshot(context, name, vm);
+                continue;
+            }
             JOB_MESSAGE(context, JOB_INFO, "VMLog: Removed snapshot:%s of a broken-off job.\n", name.c_str());
-            if (kind.is_of_restore) unlink(mark.c_str());
+            if (!kind.is_of_restore) continue;
+            session.ConfigVM_CBT(true); // it was off, see restore.h
+            unlink(mark.c_str());
         }
     }
+    if (session.ConsolidateVM()) return;
+    JOB_MESSAGE(
+        context, JOB_WARNING,
+        "VMLog: VM:%s writes to files of a removed snapshot, which grow until its disks are consolidated, and the "
+        "server can't do that. The next backup tries it again.\n",
+        vm.c_str());
 }

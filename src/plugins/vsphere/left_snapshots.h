@@ -12,6 +12,10 @@
 
 std::string restore_mark(const std::string& policy_path, const std::string& vm, int job);
 
-// `session` is logged in, and its machine is set. Only those of jobs that have ended go.
+// Warns the job of one that stays.
+void tell_left_snapshot(bpContext* context, const std::string& snapshot, const std::string& vm);
+
+// `session` is logged in, and its machine is set. Only those of jobs that have ended go. What the server has left of removed ones
+// is merged as well.
 void remove_left_snapshots(bpContext* context, CWebSerWrapper& session, const std::string& policy_path,
                            const std::string& vm);

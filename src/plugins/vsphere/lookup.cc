@@ -1,5 +1,6 @@
 // From names to the server's references, and the wait for a task: see session.h. A machine is looked for where its names say:
-// in the first datacenter of its datacenter's name, below the compute resource of its host's name.
+// in the first datacenter of its datacenter's name, below the compute resource of its host's name. Folders and pools may hold
+// several of one name.
 #include "plugins/common/plugin_util.h"
 #include "plugins/vsphere/session.h"
 
@@ -63,80 +64,71 @@ ManagedObjectReference CWebSerWrapper::GetDataCenterObjectRef() {
     return {};
 }
 
-// In any datacenter, also one that lies in a folder.
+// In the target's datacenter: others may have one of the same name.
 ManagedObjectReference CWebSerWrapper::GetDataStoreObjectRef(const std::string& name) {
-    const Element* root = content_.child("rootFolder");
-    std::vector<ObjectContent> contents;
-    if (!root || !retrieve(filter_spec("specSet", root->as_reference(), {{"Datacenter", {"datastore"}}},
-                                       {{"FolderTraversalSpec", "Folder", "childEntity", {"FolderTraversalSpec"}}}),
-                           contents))
-        return {};
-    for (const ObjectContent& content : contents) {
-        const Element* datastores = content.property("datastore");
-        if (!datastores) continue;
-        for (const ManagedObjectReference& datastore : datastores->references()) {
-            Element found;
-            if (read_value(datastore, "name", found) && found.text == name) return datastore;
-        }
+    Element datastores, found;
+    if (!read_value(GetDataCenterObjectRef(), "datastore", datastores)) return {};
+    for (const ManagedObjectReference& datastore : datastores.references()) {
+        if (read_value(datastore, "name", found) && found.text == name) return datastore;
     }
     return {};
 }
 
 // --- Machines --------------------------------------------------------------------------------------------------------------------
 
-// Depth first: a pool's machines, then the pools in it.
-ManagedObjectReference CWebSerWrapper::GetResourcePoolMor(const std::vector<ManagedObjectReference>& pools,
-                                                          const Judge& judge, bool& has_failed) {
-    for (const ManagedObjectReference& pool : pools) {
-        std::vector<ObjectContent> contents;
-        if (!GetObjectProperties(pool, {"vm", "resourcePool"}, contents)) {
-            PLUGIN_LOG(PL_ERROR, "GetObjectProperties failed");
-            has_failed = true;
-            return {};
-        }
-        if (contents.empty()) continue;
-        for (const DynamicProperty& property : contents[0].propSet) {
-            if (property.name == "vm") {
-                for (const ManagedObjectReference& vm : property.val.references()) {
-                    if (ManagedObjectReference found = judge(vm)) return found;
-                }
-            } else if (property.name == "resourcePool") {
-                ManagedObjectReference found = GetResourcePoolMor(property.val.references(), judge, has_failed);
-                if (found || has_failed) return found;
-            }
-        }
+void CWebSerWrapper::add_machines(const ManagedObjectReference& start, const std::vector<TraversalSpec>& ways,
+                                  const std::string& vm_name, std::vector<ManagedObjectReference>& machines) {
+    std::vector<ObjectContent> contents;
+    retrieve(filter_spec("specSet", start, {{"VirtualMachine", {"name"}}}, ways), contents);
+    for (const ObjectContent& content : contents) {
+        const Element* name = content.property("name");
+        if (name && name->text == vm_name) machines.push_back(content.obj);
     }
-    return {};
 }
 
-ManagedObjectReference CWebSerWrapper::GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge) {
+// A pool's machines, and those of the pools in it.
+void CWebSerWrapper::GetResourcePoolMor(const ManagedObjectReference& pool, const std::string& vm_name,
+                                        std::vector<ManagedObjectReference>& machines) {
+    add_machines(pool,
+                 {{"PoolTraversalSpec", "ResourcePool", "resourcePool", {"PoolTraversalSpec", "VMTraversalSpec"}},
+                  {"VMTraversalSpec", "ResourcePool", "vm", {}}},
+                 vm_name, machines);
+}
+
+std::vector<ManagedObjectReference> CWebSerWrapper::GetVMMorbyDCMor(const ManagedObjectReference& datacenter,
+                                                                    const std::string& vm_name) {
+    std::vector<ManagedObjectReference> machines;
     std::vector<ObjectContent> contents;
-    if (!find_compute_resources(
-            datacenter,
-            {{"ComputeResource", {"name", "resourcePool"}}, {"ClusterComputeResource", {"name", "resourcePool"}}},
-            contents))
-        return {};
+    find_compute_resources(
+        datacenter,
+        {{"ComputeResource", {"name", "resourcePool"}}, {"ClusterComputeResource", {"name", "resourcePool"}}},
+        contents);
     for (const ObjectContent& content : contents) {
         const Element* name = content.property("name");
         const Element* pool = content.property("resourcePool");
         if (!name || !pool) continue;
         PLUGIN_LOG(PL_TRACE, "host name=%s.", name->text.c_str());
-        if (name->text != host_name_) continue;
-        bool has_failed = false;
-        if (ManagedObjectReference found = GetResourcePoolMor({pool->as_reference()}, judge, has_failed)) return found;
+        if (name->text == host_name_) GetResourcePoolMor(pool->as_reference(), vm_name, machines);
     }
-    return {};
+    return machines;
+}
+
+std::vector<ManagedObjectReference> CWebSerWrapper::find_machines(const std::string& vm_name) {
+    PLUGIN_LOG(PL_DEBUG, "GetVMManagedObjectRef vmname=%s.", vm_name.c_str());
+    const ManagedObjectReference datacenter = GetDataCenterObjectRef();
+    return datacenter ? GetVMMorbyDCMor(datacenter, vm_name) : std::vector<ManagedObjectReference>();
 }
 
 ManagedObjectReference CWebSerWrapper::GetVMManagedObjectRef(const std::string& vm_name) {
-    PLUGIN_LOG(PL_DEBUG, "GetVMManagedObjectRef vmname=%s.", vm_name.c_str());
-    ManagedObjectReference datacenter = GetDataCenterObjectRef();
-    if (!datacenter) return {};
-    return GetVMMorbyDCMor(datacenter, [&](const ManagedObjectReference& vm) -> ManagedObjectReference {
-        Element name;
-        if (read_value(vm, "name", name) && name.text == vm_name) return vm;
-        return {};
-    });
+    const std::vector<ManagedObjectReference> machines = find_machines(vm_name);
+    if (machines.size() == 1) return machines[0];
+    if (!machines.empty() && job_) {
+        JOB_MESSAGE(job_, JOB_INFO,
+                    "VMLog: Host %s has %d machines of the name %s, and it isn't known which one is meant: give the "
+                    "others other names.\n",
+                    host_name_.c_str(), static_cast<int>(machines.size()), vm_name.c_str());
+    }
+    return {};
 }
 
 ManagedObjectReference CWebSerWrapper::GetVMSnapManagedObjectRef(const std::string& snapshot_name) {
@@ -237,10 +229,7 @@ bool CWebSerWrapper::GetSnapshotVMDKInfo(const ManagedObjectReference& snapshot,
             disk.device_key = static_cast<int>(device.number_of("key"));
             disk.capacity = device.number_of("capacityInKB");
             const Element* backing = device.child("backing");
-            if (!backing || (backing->type != "VirtualDiskSparseVer2BackingInfo" &&
-                             backing->type != "VirtualDiskFlatVer2BackingInfo" &&
-                             backing->type != "VirtualDiskRawDiskMappingVer1BackingInfo"))
-                continue;
+            if (!backing) continue;
             for (auto [text, name] : {std::pair(&disk.change_id, "changeId"),
                                       {&disk.file_name, "fileName"},
                                       {&disk.disk_mode, "diskMode"},
@@ -268,7 +257,7 @@ bool CWebSerWrapper::WaitTaskState(const ManagedObjectReference& task) {
         return false;
     }
     const ManagedObjectReference filter = answer.child("returnval")->as_reference();
-    std::string version, state;
+    std::string version, state, reason;
     while (state != "success" && state != "error") {
         if (!client_.call("WaitForUpdates", collector->as_reference(), xml_element("version", version), answer, true)) {
             PLUGIN_LOG(PL_ERROR, "TaskInfoState failed.");
@@ -280,9 +269,10 @@ bool CWebSerWrapper::WaitTaskState(const ManagedObjectReference& task) {
         for (const Element& of_filter : updates->children) {
             for (const Element& object : of_filter.children) {
                 for (const Element& change : object.children) {
-                    if (change.name == "changeSet" && change.text_of("name") == "info.state" &&
-                        change.text_of("op") != "remove")
-                        state = change.text_of("val");
+                    const Element* value = change.text_of("op") != "remove" ? change.child("val") : nullptr;
+                    if (!value || change.name != "changeSet") continue;
+                    if (change.text_of("name") == "info.state") state = value->text;
+                    if (change.text_of("name") == "info.error") reason = value->text_of("localizedMessage");
                 }
             }
         }
@@ -290,7 +280,7 @@ bool CWebSerWrapper::WaitTaskState(const ManagedObjectReference& task) {
     bool is_destroyed = client_.call("DestroyPropertyFilter", filter, "", answer);
     if (state == "error") {
         PLUGIN_LOG(PL_ERROR, "ns1__TaskInfoState__error failed.");
-        return false;
+        return tell_reason(reason);
     }
     if (!is_destroyed) PLUGIN_LOG(PL_ERROR, "__ns1__DestroyPropertyFilter failed.");
     return is_destroyed;

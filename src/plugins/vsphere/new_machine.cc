@@ -96,6 +96,25 @@ bool CWebSerWrapper::MakeVMPath(const std::string& datastore) {
     return true;
 }
 
+bool CWebSerWrapper::RemoveVMPath(const std::string& datastore) {
+    Turn turn(*this);
+    const ManagedObjectReference datacenter = GetDataCenterObjectRef();
+    const Element* manager = content_.child("fileManager");
+    return datacenter && manager && !vm_name_.empty() &&
+           run_task("DeleteDatastoreFile_Task", manager->as_reference(),
+                    xml_element("name", "[" + datastore + "] " + vm_name_) + xml_reference("datacenter", datacenter));
+}
+
+bool CWebSerWrapper::GetFreeSpace(const std::string& datastore, long long& bytes) {
+    Turn turn(*this);
+    const ManagedObjectReference found = GetDataStoreObjectRef(datastore);
+    Element free, answer;
+    if (found) client_.call("RefreshDatastore", found, "", answer); // else it may be half an hour old
+    if (!read_value(found, "summary.freeSpace", free)) return false;
+    bytes = atoll(free.text.c_str());
+    return true;
+}
+
 // --- Registration ---------------------------------------------------------------------------------------------------------------
 
 ManagedObjectReference CWebSerWrapper::GetResourcePoolMorByName(const std::vector<ManagedObjectReference>& pools,

@@ -10,7 +10,8 @@
 #include "plugins/vsphere/state_files.h"
 
 // Of the records in NAME_vmres.info: see restore.h.
-static const std::string MADE = "=", CHANGE_ID = "#", HOLDS = "+", BEGUN = "~", NOT_RESTORED = "-", WRITTEN = "!";
+static const std::string MADE = "=", CHANGE_ID = "#", HOLDS = "+", BEGUN = "~", NOT_RESTORED = "-", WRITTEN = "!",
+                         MACHINE = "*";
 
 bool is_plain_name(const std::string& name) {
     return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
@@ -39,6 +40,15 @@ std::string MachineRestore::map_path() const {
 
 bool MachineRestore::login(bpContext* context, CWebSerWrapper& session) {
     return session.LoginVMHost(url, host_ip, user, password) || fail(context, texts_.no_login, user);
+}
+
+std::unique_ptr<CWebSerWrapper> MachineRestore::open_session(bpContext* context) {
+    std::unique_ptr<CWebSerWrapper> session = new_session_();
+    session->SetJob(context);
+    session->SetVMParam(new_host, new_datacenter, target_vm_);
+    session->SetVM(target_);
+    if (!session->LoginVMHost(url, host_ip, user, password)) session.reset();
+    return session;
 }
 
 // --- The machine -----------------------------------------------------------------------------------------------------------------
@@ -73,17 +83,28 @@ bool MachineRestore::read_state(bpContext* context) {
     return true;
 }
 
+// KB that a new disk takes at once.
+static long long size_of(const VMDiskDevice& disk) {
+    return disk.thin_provisioned ? 0 : disk.capacity;
+}
+
 // A new one, with all the disks of the backup.
 bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
     const std::string vmx = state_path(".vmx"),
                       registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
     if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
+    long long needed = 0;
+    for (const VMDiskDevice& device : devices_) needed += size_of(device);
+    if (!has_room(context, session, {{new_datastore, needed}})) return false;
     if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
     tell(context, JOB_INFO, texts_.uploading, target_vm_);
-    if (!session.UploadVmxFile(vmx, new_datastore)) return fail(context, texts_.no_configuration, target_vm_, vmx);
+    auto undo = [&](const char* text, const std::string& file) { // its folder would be in the way of the next try
+        if (!session.IsVMExist()) session.RemoveVMPath(new_datastore);
+        return fail(context, text, target_vm_, file);
+    };
+    if (!session.UploadVmxFile(vmx, new_datastore)) return undo(texts_.no_configuration, vmx);
     tell(context, JOB_INFO, texts_.registering, target_vm_);
-    if (!session.RegisterVM(registered, new_datastore))
-        return fail(context, texts_.no_registration, target_vm_, registered);
+    if (!session.RegisterVM(registered, new_datastore)) return undo(texts_.no_registration, registered);
     if (!session.RemoveVMAllDisk(false)) // those of the old machine, which keeps them
         return fail(context, texts_.no_removal_of_disks_new, target_vm_);
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
@@ -94,12 +115,14 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
 // doesn't know, which the restore's own snapshot might not cover.
 bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
     const bool is_new = target == 'N';
-    if (!session.IsVMExist()) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
+    std::string note = noted(MACHINE);
+    if (!is_new) ReadFile(reference_path(policy_path, vm_), note);
+    if (!session.FindVM(note)) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
     if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
     if (!read_disks(context, session)) return false;
     for (const VMDiskDevice& device : devices_) {
-        if (level == 'F') map_[device.uuid] = NOT_RESTORED;
+        if (is_whole(device)) map_[device.uuid] = NOT_RESTORED;
     }
     look_for_changes(context, session);
     if (!have_places(context) || !save_map(context)) return false;
@@ -109,7 +132,7 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
     if (!read_disks(context, session)) return false;
     std::map<int, bool> unknown;
     for (const VMDiskDevice& disk : disks_) {
-        if (level == 'F' && !find_origin(disk)) unknown[disk.device_key] = false;
+        if (level == 'F' && disk.has_snapshots && !find_origin(disk)) unknown[disk.device_key] = false;
     }
     return remove_disks(context, session, unknown);
 }
@@ -142,7 +165,7 @@ const VMDiskDevice* MachineRestore::find_disk(const std::string& file) const {
 }
 
 const VMDiskDevice* MachineRestore::find_origin(const VMDiskDevice& disk) const {
-    if (disk.uuid == VMDiskDevice().uuid) return nullptr; // it has none
+    if (disk.uuid == VMDiskDevice().uuid || !disk.has_snapshots) return nullptr; // it has none, or is in no backup
     const bool was_made = map_.count(MADE + disk.uuid);
     std::string uuid = disk.uuid;
     for (size_t steps = 0; steps <= map_.size(); steps++) { // a restored disk may have been replaced again, and so on
@@ -156,10 +179,14 @@ const VMDiskDevice* MachineRestore::find_origin(const VMDiskDevice& disk) const 
     return was_made ? find(devices_, has_slot_of(disk)) : nullptr;
 }
 
+// What it leaves out has to be empty, so it goes to a new disk.
+bool MachineRestore::is_whole(const VMDiskDevice& device) const {
+    return level == 'F' || device.chain.starts_with("*|");
+}
+
 bool MachineRestore::needs_new_disk(const VMDiskDevice& device) const {
     auto known = map_.find(device.uuid); // a disk that came after the Full isn't there yet
-    const bool is_whole = level == 'F' || device.chain.starts_with("*|");
-    return known == map_.end() || (is_whole && known->second == NOT_RESTORED);
+    return known == map_.end() || (is_whole(device) && known->second == NOT_RESTORED);
 }
 
 std::string MachineRestore::noted(const std::string& key) const {
@@ -240,18 +267,32 @@ void MachineRestore::look_for_changes(bpContext* context, CWebSerWrapper& sessio
     }
 }
 
-// Only a snapshot tells the change ids of its moment. Servers that don't track the machine's changes have none.
+bool MachineRestore::stop_tracking(bpContext* context, CWebSerWrapper& session) {
+    was_tracked_ = session.TracksChanges();
+    if (!was_tracked_ || session.ConfigVM_CBT(false)) return true;
+    JOB_MESSAGE(context, texts_.type, "VMLog: Changed block tracking of VM:%s can't be switched off for the restore.\n",
+                target_vm_.c_str());
+    return false;
+}
+
+bool MachineRestore::track_again(bpContext* context) {
+    was_tracked_ = false;
+    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
+    if (session && session->ConfigVM_CBT(true)) return true;
+    JOB_MESSAGE(context, JOB_WARNING,
+                "VMLog: Changed block tracking of VM:%s can't be switched on again: backups hold its whole disks until "
+                "the next Full.\n",
+                target_vm_.c_str());
+    return false;
+}
+
+// Only a snapshot tells the change ids of its moment.
 bool MachineRestore::note_changes(bpContext* context) {
-    const std::unique_ptr<CWebSerWrapper> session = new_session_();
+    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
     std::string vm_reference, snapshot_reference;
     std::vector<VMDKInfo> disks;
-    session->SetJob(context);
-    session->SetVMParam(new_host, new_datacenter, target_vm_);
-    session->SetVM(target_);
-    if (!session->LoginVMHost(url, host_ip, user, password)) return false;
-    if (!session->TracksChanges()) return true;
     ReplaceFile(mark_, snapshot_);
-    if (!session->CreateVMSnapshot(snapshot_) ||
+    if (!session || !session->CreateVMSnapshot(snapshot_) ||
         !session->GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
         return false; // its end removes the snapshot
     for (const VMDKInfo& disk : disks) {
@@ -308,16 +349,50 @@ bool MachineRestore::remove_disks(bpContext* context, CWebSerWrapper& session, c
     return true;
 }
 
+static std::string datastore_of(const std::string& file) { // "[datastore] folder/file"
+    return file.substr(1, file.find(']') - 1);
+}
+
+// It lies in the machine's folder, which has the same name on other datastores, or a restore has made it.
+bool MachineRestore::is_own(const VMDiskDevice& disk) const {
+    const size_t end = disk.file_name.find(']');
+    return (end != std::string::npos && disk.file_name.substr(end).starts_with(folder_.substr(folder_.find(']')))) ||
+           map_.count(MADE + disk.uuid);
+}
+
+// Datastore -> KB.
+bool MachineRestore::has_room(bpContext* context, CWebSerWrapper& session,
+                              const std::map<std::string, long long>& needed) {
+    return std::all_of(needed.begin(), needed.end(), [&](const auto& each) {
+        long long free = 0;
+        if (each.second <= 0 || !session.GetFreeSpace(each.first, free) || free / 1024 >= each.second) return true;
+        JOB_MESSAGE(
+            context, texts_.type,
+            "VMLog: Datastore %s has no room for the disks of VM:%s: they need %lld MB more than it gets back, and "
+            "%lld MB are free.\n",
+            each.first.c_str(), target_vm_.c_str(), each.second / 1024, free / 1024 / 1024);
+        return false;
+    });
+}
+
 bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices) {
     std::map<int, bool> replaced;
-    std::set<std::string> names; // that are taken
+    std::set<std::string> names;                // that are taken
+    std::map<std::string, std::string> folders; // of the new disks, by their UUIDs in the backup
+    std::map<std::string, long long> needed;
+    for (const VMDiskDevice& device : devices) folders[device.uuid] = folder_;
     for (const VMDiskDevice& disk : disks_) {
         const VMDiskDevice* origin = find_origin(disk);
-        const bool is_replaced = origin && find(devices, [&](const auto& each) { return each.uuid == origin->uuid; });
-        const bool is_deleted = is_replaced && disk.file_name.starts_with(folder_);
+        const bool is_replaced = origin && folders.count(origin->uuid), is_deleted = is_replaced && is_own(disk);
         if (is_replaced || find(devices, has_slot_of(disk))) replaced[disk.device_key] = is_deleted;
-        if (!is_deleted) names.insert(disk.file_name);
+        if (is_replaced) folders[origin->uuid] = disk.file_name.substr(0, disk.file_name.rfind('/') + 1);
+        if (is_deleted)
+            needed[datastore_of(disk.file_name)] -= size_of(disk);
+        else
+            names.insert(disk.file_name);
     }
+    for (const VMDiskDevice& device : devices) needed[datastore_of(folders[device.uuid])] += size_of(device);
+    if (!has_room(context, session, needed)) return false;
     if (!end_snapshot(context) || !remove_disks(context, session, replaced)) return false;
 
     // A file that no machine has any more may lie there under the usual name.
@@ -328,7 +403,8 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
         for (VMDiskDevice& device : made) {
             auto number = find(devices_, [&](const auto& each) { return each.uuid == device.uuid; }) - devices_.data();
             do {
-                device.file_name = folder_ + target_vm_ + mark + (number ? "_" + std::to_string(number) : "") + ".vmdk";
+                device.file_name =
+                    folders[device.uuid] + target_vm_ + mark + (number ? "_" + std::to_string(number) : "") + ".vmdk";
                 number++;
             } while (!names.insert(device.file_name).second);
         }
@@ -365,13 +441,12 @@ bool MachineRestore::end_snapshot(bpContext* context) {
     has_snapshot_ = false;
     tell(context, JOB_INFO, texts_.reverting, target_vm_, snapshot_);
     tell(context, JOB_INFO, texts_.reverting_snapshot, snapshot_);
-    const std::unique_ptr<CWebSerWrapper> session = new_session_();
-    session->SetJob(context);
-    session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
-    session->SetVMParam(new_host, new_datacenter, target_vm_);
-    session->SetVM(target_);
-    session->SetNewSnapName(snapshot_);
-    if (!session->LoginVMHost(url, host_ip, user, password) || !session->RevertVMSnapshot()) {
+    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
+    if (session) {
+        session->SetNeedDelSnap(false); // as long as the machine hasn't gone back to it
+        session->SetNewSnapName(snapshot_);
+    }
+    if (!session || !session->RevertVMSnapshot()) {
         is_prepared_ = false;
         return fail(context, texts_.revert_failed, target_vm_); // it can't be used like this
     }
@@ -382,8 +457,7 @@ bool MachineRestore::end_snapshot(bpContext* context) {
         unlink(mark_.c_str());
         return true;
     }
-    JOB_MESSAGE(context, JOB_WARNING, "VMLog: Snapshot:%s can't be removed: the next backup of VM:%s tries it again.\n",
-                snapshot_.c_str(), target_vm_.c_str());
+    tell_left_snapshot(context, snapshot_, target_vm_);
     return false;
 }
 
@@ -422,6 +496,8 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
         const bool makes_machine = target == 'N' && level == 'F';
         if (!(makes_machine ? make_machine(context, session) : take_machine(context, session))) return false;
         target_ = session.vm();
+        if (makes_machine) map_[MACHINE] = session.vm_note();
+        if (!stop_tracking(context, session)) return false;
         is_prepared_ = true;
     }
     if (!place_disk(context, session, *device) || (!has_snapshot_ && !take_snapshot(context, session))) return false;
@@ -455,7 +531,9 @@ void MachineRestore::finish(bpContext* context) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
     }
-    if ((has_snapshot_ && !end_snapshot(context)) || written_.empty()) return;
-    note_written(note_changes(context));
+    const bool is_over = !has_snapshot_ || end_snapshot(context), was_tracked = was_tracked_;
+    const bool is_tracked = was_tracked && track_again(context);
+    if (!is_over || written_.empty()) return;
+    note_written(is_tracked ? note_changes(context) : !was_tracked);
     save_map(context);
 }

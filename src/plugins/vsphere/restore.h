@@ -4,12 +4,15 @@
 //
 // Over a machine that is there, a disk is replaced when its own item comes, so the snapshot ends before each. Those that don't
 // come stay as they are. A disk that the backup doesn't know, or whose file lies in a folder that isn't the machine's, is
-// detached and named; its file stays.
+// detached and named; its file stays. One that no snapshot holds stays attached. A new disk lies beside the one that it replaces.
+//
+// The server tracks no changes meanwhile: it wouldn't see all that is written, and the next Full would lack it.
 //
 // NAME_vmres.info (state_files.h) tells later restores what this one did:
 //
 //     UUID:FILE      the disk of the backups with that UUID is restored in FILE; Incrementals may go on top
 //     UUID:-         it isn't: a Full came, but without this disk
+//     *:NOTE         of the machine that was made: CWebSerWrapper::vm_note()
 //     =OWN:UUID      the machine's disk OWN was made in the place of the backup's disk UUID
 //     #FILE:ID       its change id when the restore had ended: an Incremental goes on top only while nothing has changed since
 //     #FILE:!        something has, and it wasn't restored again
@@ -75,9 +78,13 @@ private:
     bool take_machine(bpContext* context, CWebSerWrapper& session);
     bool place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device);
     bool make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices);
+    bool has_room(bpContext* context, CWebSerWrapper& session, const std::map<std::string, long long>& needed);
     bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
     bool take_snapshot(bpContext* context, CWebSerWrapper& session);
-    bool end_snapshot(bpContext* context); // goes back to it and removes it, if there is one
+    bool end_snapshot(bpContext* context);                            // goes back to it and removes it, if there is one
+    std::unique_ptr<CWebSerWrapper> open_session(bpContext* context); // with the target; null: it can't log in
+    bool stop_tracking(bpContext* context, CWebSerWrapper& session);
+    bool track_again(bpContext* context);
     bool note_changes(bpContext* context); // false: it can't be found out later what has changed
     void note_written(bool has_change_ids);
     void look_for_changes(bpContext* context, CWebSerWrapper& session);
@@ -88,7 +95,9 @@ private:
     bool save_map(bpContext* context);
     std::string noted(const std::string& key) const; // empty when nothing is
     void begin_file(const std::string& file);        // it is about to be written
+    bool is_whole(const VMDiskDevice& device) const; // the backup holds all that the disk had in use
     bool needs_new_disk(const VMDiskDevice& device) const;
+    bool is_own(const VMDiskDevice& disk) const; // its file goes when it is replaced
     std::string why_not_on(const VMDiskDevice& device, const std::string& file) const; // empty: the backup fits it
     bool has_place(bpContext* context, const VMDiskDevice& device); // asked before anything is changed for it
     bool have_places(bpContext* context); // all disks of the backup, before the first is written
@@ -103,6 +112,7 @@ private:
     ManagedObjectReference target_;
     std::string folder_;          // of its configuration file, with the final '/'
     bool is_prepared_ = false;    // false: it couldn't be, so that nothing may be written to it
+    bool was_tracked_ = false;    // the server is to track its changes again
     std::string snapshot_, mark_; // mark: left_snapshots.h
     bool has_snapshot_ = false;
     size_t disks_done_ = 0;

@@ -2,6 +2,7 @@
 #include "plugins/vsphere/session.h"
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/vsphere/vddk_wrapper.h"
 
 // --- Turns ----------------------------------------------------------------------------------------------------------------
 
@@ -44,14 +45,13 @@ bool CWebSerWrapper::fault(const char* operation) {
     std::string name = operation; // as the log has always named them
     if (size_t at = name.find("_Task"); at != std::string::npos) name.replace(at, 1, "_USCORE");
     PLUGIN_LOG(PL_ERROR, "__ns1__%s failed.", name.c_str());
-    PLUGIN_LOG(PL_ERROR, "%s", client_.fault().c_str());
-    return false;
+    return tell_reason(client_.fault());
 }
 
-// What follows in the job's log takes every failed login for a wrong password.
-bool CWebSerWrapper::login_fault(const char* operation) {
-    if (job_) JOB_MESSAGE(job_, JOB_INFO, "VMLog: %s: %s\n", url_.c_str(), client_.fault().c_str());
-    return fault(operation);
+bool CWebSerWrapper::tell_reason(const std::string& reason) {
+    PLUGIN_LOG(PL_ERROR, "%s", reason.c_str());
+    if (job_) JOB_MESSAGE(job_, JOB_INFO, "VMLog: %s: %s\n", url_.c_str(), reason.c_str());
+    return false;
 }
 
 bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host_ip, const std::string& user,
@@ -69,7 +69,7 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
     }
     Element answer;
     if (!client_.call("RetrieveServiceContent", {"ServiceInstance", "ServiceInstance"}, "", answer))
-        return login_fault("RetrieveServiceContent");
+        return fault("RetrieveServiceContent");
     const Element* content = answer.child("returnval");
     if (!content || !content->child("sessionManager")) {
         PLUGIN_LOG(PL_ERROR, "ServiceContent invalid.");
@@ -83,7 +83,8 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
     }
     if (!client_.call("Login", content_.child("sessionManager")->as_reference(),
                       xml_element("userName", user_) + xml_element("password", password_), answer))
-        return login_fault("Login");
+        return fault("Login");
+    if (job_) CleanUpDisks({"", host_ip_, user_, password_, fingerprint(), "", ""});
     return is_logged_in_ = true;
 }
 
@@ -132,16 +133,30 @@ bool CWebSerWrapper::run_task(const char* operation, const ManagedObjectReferenc
 bool CWebSerWrapper::IsVMExist() {
     PLUGIN_LOG(PL_DEBUG, "IsVMExist. vmname=%s.", vm_name_.c_str());
     Turn turn(*this);
+    return !find_machines(vm_name_).empty();
+}
+
+bool CWebSerWrapper::FindVM(const std::string& note) {
+    Turn turn(*this);
+    vm_ = {"VirtualMachine", note.substr(0, note.find('|'))};
+    Element name;
+    if (read_value(vm_, "name", name) && name.text == vm_name_) {
+        for (const ManagedObjectReference& each : find_machines(vm_name_)) {
+            if (each.value == vm_.value) return true;
+        }
+        if (note == vm_note() || note == vm_.value) { // else the names have changed, and mean another one
+            if (job_)
+                JOB_MESSAGE(job_, JOB_INFO, "VMLog: VM:%s isn't on host %s any more, but is known where it is now.\n",
+                            vm_name_.c_str(), host_name_.c_str());
+            return true;
+        }
+    }
+    vm_ = {};
     return ensure_vm();
 }
 
-bool CWebSerWrapper::FindMovedVM(const std::string& reference) {
-    Turn turn(*this);
-    const ManagedObjectReference vm = {"VirtualMachine", reference};
-    Element name;
-    if (!read_value(vm, "name", name) || name.text != vm_name_) return false;
-    vm_ = vm;
-    return true;
+std::string CWebSerWrapper::vm_note() const {
+    return vm_.value + "|" + datacenter_name_ + "|" + host_name_;
 }
 
 bool CWebSerWrapper::IsVMRuning() {
@@ -223,24 +238,22 @@ static VMDiskDevice read_disk(const Element& device) {
     disk.unit_number = static_cast<int>(device.number_of("unitNumber"));
     const Element* backing = device.child("backing");
     if (!backing) return disk;
-    bool is_flat = backing->type == "VirtualDiskFlatVer2BackingInfo";
-    bool is_sparse = backing->type == "VirtualDiskSparseVer2BackingInfo";
-    if (!is_flat && !is_sparse && backing->type != "VirtualDiskRawDiskMappingVer1BackingInfo") return disk;
     set_if_any(disk.disk_mode, *backing, "diskMode");
     set_if_any(disk.uuid, *backing, "uuid");
-    if (is_flat || is_sparse) {
-        disk.split = backing->flag_of("split");
-        disk.write_through = backing->flag_of("writeThrough");
-    }
-    if (is_flat) {
-        disk.thin_provisioned = backing->flag_of("thinProvisioned");
-        disk.eagerly_scrub = backing->flag_of("eagerlyScrub");
-    }
+    disk.split = backing->flag_of("split");
+    disk.write_through = backing->flag_of("writeThrough");
+    disk.thin_provisioned = backing->flag_of("thinProvisioned") || backing->type == "VirtualDiskSeSparseBackingInfo";
+    disk.eagerly_scrub = backing->flag_of("eagerlyScrub");
+    disk.has_snapshots =
+        !disk.disk_mode.starts_with("independent") && backing->text_of("compatibilityMode") != "physicalMode";
+    while (const Element* parent = backing->child("parent")) backing = parent; // from a snapshot's file to its disk's
+    set_if_any(disk.file_name, *backing, "fileName");
     return disk;
 }
 
 bool CWebSerWrapper::GetVMDisksAndFiles(std::vector<VMDiskDevice>& disks, std::set<int>& devices) {
     Turn turn(*this);
+    std::set<std::string> uuids;
     disks.clear();
     devices.clear();
     Element hardware;
@@ -248,20 +261,17 @@ bool CWebSerWrapper::GetVMDisksAndFiles(std::vector<VMDiskDevice>& disks, std::s
     for (const Element& device : hardware.children) {
         devices.insert(static_cast<int>(device.number_of("key")));
         if (!is_virtual_disk(device)) continue;
-        VMDiskDevice& disk = disks.emplace_back(read_disk(device));
-        const Element* backing = device.child("backing");
-        while (backing && backing->child("parent"))
-            backing = backing->child("parent"); // from a snapshot's file to its disk's
-        if (backing) set_if_any(disk.file_name, *backing, "fileName");
+        const VMDiskDevice& disk = disks.emplace_back(read_disk(device));
+        if (disk.has_snapshots && !uuids.insert(disk.uuid).second)
+            return tell_reason(disk.file_name + " has the UUID of another disk of VM:" + vm_name_ +
+                               ": give it one of its own with vmkfstools -J setuuid");
     }
     return true;
 }
 
 bool CWebSerWrapper::GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks) {
     std::set<int> devices;
-    if (!GetVMDisksAndFiles(disks, devices)) return false;
-    for (VMDiskDevice& disk : disks) disk.file_name = VMDiskDevice().file_name; // a restore chooses another
-    return true;
+    return GetVMDisksAndFiles(disks, devices);
 }
 
 static std::string removal(const Element& disk, bool deletes_file) {
@@ -330,6 +340,18 @@ bool CWebSerWrapper::CreateVMSnapshot(const std::string& name) {
                     xml_element("name", name) + xml_flag("memory", false) + xml_flag("quiesce", true));
 }
 
+// A server may take a snapshot off its list and fail to merge its files back: the machine then goes on writing to them.
+bool CWebSerWrapper::consolidate() {
+    Element config, runtime;
+    auto is_needed = [&] { return GetVMConfigInfo(config, runtime) && runtime.flag_of("consolidationNeeded"); };
+    return !is_needed() || (run_task("ConsolidateVMDisks_Task", vm_, "") && !is_needed());
+}
+
+bool CWebSerWrapper::ConsolidateVM() {
+    Turn turn(*this);
+    return consolidate();
+}
+
 // The one named last. A session that has run out doesn't find it: then once more after a new login. Nor is it found when the
 // machine has been registered anew: then it is looked for by its name.
 bool CWebSerWrapper::find_snapshot(ManagedObjectReference& snapshot) {
@@ -359,7 +381,10 @@ bool CWebSerWrapper::RemoveVMSnapshot() {
     ManagedObjectReference snapshot;
     if (!find_snapshot(snapshot)) return false;
     Turn turn(*this);
-    if (!run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", false))) return false;
+    std::vector<Element> trees;
+    const bool is_removed = run_task("RemoveSnapshot_Task", snapshot, xml_flag("removeChildren", false)) ||
+                            (read_snapshots(trees) && !GetSnapRef(trees, snapshot_name_));
+    if (!is_removed || !consolidate()) return false;
     PLUGIN_LOG(PL_DEBUG, "RemoveVMSnapshot. snapname:%s vmname:%s success.", snapshot_name_.c_str(), vm_name_.c_str());
     snapshot_name_.clear();
     return true;
@@ -377,7 +402,7 @@ bool CWebSerWrapper::RemoveVMAllSnapshot() {
         const Element* first = trees.empty() ? nullptr : trees[0].child("snapshot");
         if (!first) {
             PLUGIN_LOG(PL_DEBUG, "No snapeshot to remove.");
-            return true;
+            return consolidate();
         }
         if (first->text == last) return false;
         last = first->text;

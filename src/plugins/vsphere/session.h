@@ -46,14 +46,19 @@ public:
     const std::string& fingerprint() const { return client_.fingerprint(); } // of the server's certificate
 
     // --- The machine ---
-    bool IsVMExist();
-    bool FindMovedVM(const std::string& reference); // the same machine on another host, if it still has its name
-    bool IsVMRuning();                              // or suspended; also when that can't be found out
+    // Finds it by its names. Where several have them, or it has moved since, `note` tells which one is meant: what vm_note() said
+    // of it when it was last found. Empty: nobody knows.
+    bool FindVM(const std::string& note);
+    std::string vm_note() const;
+    bool IsVMExist();  // one of its names, or several
+    bool IsVMRuning(); // or suspended; also when that can't be found out
     virtual bool ConfigVM_CBT(bool enable);
     bool TracksChanges(); // so that snapshots have change ids
+    // Its disks with their files, as they are called without snapshots. False also when two have the same UUID, by which jobs
+    // tell them apart.
     bool GetVM_VMDiskDevice(std::vector<VMDiskDevice>& disks);
     bool GetVM_VMXFilePath(std::string& path); // its folder: "[datastore] folder/"
-    // Its disks with their files, as they are called without snapshots; `devices` becomes the keys of all its devices.
+    // The same; `devices` becomes the keys of all its devices.
     bool GetVMDisksAndFiles(std::vector<VMDiskDevice>& disks, std::set<int>& devices);
     bool RemoveVMAllDisk(bool delete_files);
     bool RemoveVMDisks(const std::map<int, bool>& disks);        // device key -> whether its file is deleted
@@ -64,6 +69,7 @@ public:
     bool CreateVMSnapshot(const std::string& name);
     bool RemoveVMSnapshot();    // the one named last
     bool RemoveVMAllSnapshot(); // true when there was none
+    bool ConsolidateVM();       // merges files that removed snapshots have left; false: some are left
     bool RevertVMSnapshot();
     bool GetSnapshotNames(std::vector<std::string>& names); // all that the machine has
 
@@ -81,6 +87,8 @@ public:
     bool DownloadVmxFile(const std::string& local_path);
     bool UploadVmxFile(const std::string& local_path, const std::string& datastore);
     bool MakeVMPath(const std::string& datastore);
+    bool RemoveVMPath(const std::string& datastore);                   // with all that is in it
+    bool GetFreeSpace(const std::string& datastore, long long& bytes); // false: the server doesn't tell
     bool RegisterVM(const std::string& vmx_path, const std::string& datastore);
 
     // --- Lookups, which are part of a turn ---
@@ -89,7 +97,7 @@ public:
                              std::vector<ObjectContent>& contents);
     ManagedObjectReference GetDataCenterObjectRef();
     ManagedObjectReference GetDataStoreObjectRef(const std::string& name);
-    ManagedObjectReference GetVMManagedObjectRef(const std::string& vm_name);
+    ManagedObjectReference GetVMManagedObjectRef(const std::string& vm_name); // none also where there are several
     ManagedObjectReference
     GetVMSnapManagedObjectRef(const std::string& snapshot_name); // of the machine, wherever it is
     bool GetVMConfigInfo(Element& config, Element& runtime);
@@ -116,18 +124,21 @@ protected:
         std::timed_mutex* held_ = nullptr;
     };
 
-    // What a lookup makes of each machine that it passes: a reference ends it.
-    using Judge = std::function<ManagedObjectReference(const ManagedObjectReference& vm)>;
-
-    bool fault(const char* operation); // logs it; false
-    bool login_fault(const char* operation);
+    bool fault(const char* operation);           // logs it, and tells the job why; false
+    bool tell_reason(const std::string& reason); // the same of a task
+    bool consolidate();
     bool retrieve(const std::string& filter, std::vector<ObjectContent>& contents);
     bool find_datacenters(std::vector<ObjectContent>& contents);
     bool find_compute_resources(const ManagedObjectReference& datacenter, const std::vector<PropertySpec>& properties,
                                 std::vector<ObjectContent>& contents);
-    virtual ManagedObjectReference GetVMMorbyDCMor(const ManagedObjectReference& datacenter, const Judge& judge);
-    ManagedObjectReference GetResourcePoolMor(const std::vector<ManagedObjectReference>& pools, const Judge& judge,
-                                              bool& has_failed);
+    // All machines of that name: of the target's host, of one datacenter's, of a pool and those in it, and along some ways.
+    std::vector<ManagedObjectReference> find_machines(const std::string& vm_name);
+    virtual std::vector<ManagedObjectReference> GetVMMorbyDCMor(const ManagedObjectReference& datacenter,
+                                                                const std::string& vm_name);
+    void GetResourcePoolMor(const ManagedObjectReference& pool, const std::string& vm_name,
+                            std::vector<ManagedObjectReference>& machines);
+    void add_machines(const ManagedObjectReference& start, const std::vector<TraversalSpec>& ways,
+                      const std::string& vm_name, std::vector<ManagedObjectReference>& machines);
     bool read_value(const ManagedObjectReference& object, const char* path, Element& value);
     bool read_snapshots(std::vector<Element>& trees); // of the machine; false: they can't be read
     bool ensure_vm();

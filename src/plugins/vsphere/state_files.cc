@@ -48,6 +48,10 @@ static bool save(const std::string& path, const std::string& text) {
     return file && fclose(file) == 0;
 }
 
+std::string reference_path(const std::string& policy_path, const std::string& vm) {
+    return policy_path + "/" + vm + "_reference.info";
+}
+
 // --- NAME_vmdk.info -----------------------------------------------------------------------------------------------------
 
 bool SaveSnapVMDKInfo(const std::string& path, int level, std::vector<VMDKInfo> disks) {

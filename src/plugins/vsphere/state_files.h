@@ -6,6 +6,7 @@
 //     JOB_run.info                 RUN
 //     NAME_JOBID_vmdksector.info   uuid:offset:length$ start:length$ ... @ ...          (without the blanks)
 //     NAME_JOBID_vmdisk.info       uuid:chain:mode:thin:split:write through:capacity:controller:unit:key:scrub:file$ ...
+//     NAME_reference.info          the server's reference of the machine|datacenter|host: another one may have its name
 //     NAME_vmres.info              uuid:file$ ...      of a restore over the machine; NAME_TARGET_vmres.info: into another one
 //
 // A save replaces the file in one step. Each function says false when the file can't be read or written; a read then adds
@@ -15,6 +16,8 @@
 #include <cstdint>
 
 #include "plugins/vsphere/vm_records.h"
+
+std::string reference_path(const std::string& policy_path, const std::string& vm);
 
 // After a Full ('F') each disk's base change id becomes its change id.
 bool SaveSnapVMDKInfo(const std::string& path, int level, std::vector<VMDKInfo> disks);

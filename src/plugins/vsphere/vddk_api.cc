@@ -36,6 +36,7 @@ const VddkApi* load_vddk(const char* library_folder) {
         {"Close", &api.Close},
         {"Disconnect", &api.Disconnect},
         {"EndAccess", &api.EndAccess},
+        {"Cleanup", &api.Cleanup},
         {"GetErrorText", &api.GetErrorText},
         {"FreeErrorText", &api.FreeErrorText},
     };

@@ -52,6 +52,7 @@ struct VddkApi {
     VixError (*Close)(VixDiskLibHandle disk);
     VixError (*Disconnect)(VixDiskLibConnection connection);
     VixError (*EndAccess)(const VixDiskLibConnectParams* parameters, const char* identity);
+    VixError (*Cleanup)(const VixDiskLibConnectParams* parameters, uint32_t* cleaned, uint32_t* remaining);
     char* (*GetErrorText)(VixError error, const char* locale);
     void (*FreeErrorText)(char* text);
 };

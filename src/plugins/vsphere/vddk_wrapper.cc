@@ -1,6 +1,9 @@
 // Disks of vddk_wrapper.h.
 #include "plugins/vsphere/vddk_wrapper.h"
 
+#include <mutex>
+#include <set>
+
 #include "plugins/common/daemon.h"
 #include "plugins/common/plugin_util.h"
 
@@ -46,7 +49,10 @@ void VDDKLibInit(const char* log_name) {
     const std::string folder = library_folder(), configuration = folder + "/vddk.conf";
     PLUGIN_LOG(PL_DEBUG, "VDDKLibInit:%s", configuration.c_str());
     vddk = load_vddk(folder.c_str());
-    if (vddk) vddk->InitEx(5, 5, LogFunc, WarnFunc, PanicFunc, folder.c_str(), configuration.c_str());
+    if (!vddk || vddk->InitEx(5, 5, LogFunc, WarnFunc, PanicFunc, folder.c_str(), configuration.c_str()) == 0) return;
+    PLUGIN_LOG(PL_ERROR, "VixDiskLib_InitEx failed.");
+    vddk = nullptr;
+    unload_vddk();
 }
 
 void VDDKLibUnInit() {
@@ -78,11 +84,32 @@ static std::string transport_modes() {
     return modes;
 }
 
+static VixDiskLibConnectParams connect_parameters(DiskPlace& place) {
+    return {place.vmxspec.empty() ? nullptr : place.vmxspec.data(),
+            place.host.data(),
+            place.thumbprint.empty() ? nullptr : place.thumbprint.data(),
+            VIXDISKLIB_CRED_UID,
+            {place.user.data(), place.password.data()},
+            PORT};
+}
+
+void CleanUpDisks(DiskPlace server) {
+    static std::mutex mutex; // held until it is done, so that no job opens a disk meanwhile
+    static std::set<std::string> clean;
+    std::lock_guard guard(mutex);
+    if (!vddk || !clean.insert(server.host).second) return;
+    const VixDiskLibConnectParams parameters = connect_parameters(server);
+    uint32_t cleaned = 0, remaining = 0;
+    const VixError error = vddk->Cleanup(&parameters, &cleaned, &remaining);
+    PLUGIN_LOG(error ? PL_ERROR : PL_DEBUG, "VixDiskLib_Cleanup %s: error %d, %d cleaned, %d remaining.",
+               server.host.c_str(), static_cast<int>(error), static_cast<int>(cleaned), static_cast<int>(remaining));
+}
+
 // --- Opening and closing ------------------------------------------------------------------------------------------------------
 
 bool CVddkWrapper::fail(const char* step, VixError error) {
     char* text = vddk ? vddk->GetErrorText(error, nullptr) : nullptr;
-    error_ = std::string("Error: [") + step + "] " + (text ? text : "the disk library isn't there");
+    error_ = std::string("Error: [") + step + "] " + (text ? text : "the disk library isn't there, or doesn't start");
     if (text) vddk->FreeErrorText(text);
     PLUGIN_LOG(PL_ERROR, "VDDKLog:%s", error_.c_str());
     return false;
@@ -96,12 +123,7 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
     if (!vddk) return fail("VixDiskLib_InitEx", 0);
     place_ = place;
     const std::string modes = transport_modes();
-    parameters_ = {place_.vmxspec.data(),
-                   place_.host.data(),
-                   place_.thumbprint.empty() ? nullptr : place_.thumbprint.data(),
-                   VIXDISKLIB_CRED_UID,
-                   {place_.user.data(), place_.password.data()},
-                   PORT};
+    parameters_ = connect_parameters(place_);
 
     if (!place_.vmxspec.empty()) is_prepared_ = vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
     const char* step = "VixDiskLib_ConnectEx";

@@ -21,6 +21,10 @@ struct DiskPlace {
     std::string disk_path, snapshot_reference;
 };
 
+// Frees the disks that a client which died had open on this server; until then their snapshots can't be removed. Does so once for
+// each server: later ones may be in use.
+void CleanUpDisks(DiskPlace server);
+
 class CVddkWrapper {
 public:
     CVddkWrapper() = default;

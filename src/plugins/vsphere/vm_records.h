@@ -31,6 +31,7 @@ struct VMDiskDevice {
     int device_key = 0;
     int eagerly_scrub = 0;
     std::string file_name = " "; // "[datastore] folder/name.vmdk"
+    bool has_snapshots = true;   // false: no snapshot holds it. In no state file, since such a disk isn't saved
 };
 
 struct ChangeSector {

@@ -3,9 +3,12 @@
 // snapshot is the state that this snapshot has frozen.
 //
 // It is as strict as the real one: a login that the server knows, access that was prepared, one writer for each disk, whole
-// sectors within the disk. Faults to play are files in the folder "faults", which hold a number: the N-th call fails, and the
-// file is gone. Their names: open, read, write, close; and hold, at which the N-th read or write waits, the file renamed to
-// "held", until somebody removes that.
+// sectors within the disk. A disk stays locked when its process dies, until VixDiskLib_Cleanup is called (VMware's Virtual Disk
+// Programming Guide, on cleaning up after a crash).
+//
+// Faults to play are files in the folder "faults", which hold a number: the N-th call fails, and the file is gone. Their names:
+// open, read, write, close; and hold, at which the N-th read or write waits, the file renamed to "held", until somebody removes
+// that.
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -13,10 +16,12 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "plugins/vsphere/vddk_api.h"
 
@@ -25,6 +30,7 @@ struct VixDiskLibConnectStruct {
     bool is_read_only;
 };
 struct VixDiskLibHandleStruct {
+    std::string lock;
     int file;
     uint64_t sectors;
     bool is_read_only;
@@ -53,8 +59,9 @@ static const char* const TEXTS[] = {"The operation was successful",
                                     "The sectors are not within the disk",
                                     "The operation failed"};
 
-static std::mutex mutex; // guards the set
+static std::mutex mutex; // guards the sets
 static std::multiset<std::string> prepared;
+static std::multiset<std::string> locks; // of this process
 
 static std::string place(const std::string& name) {
     const char* folder = getenv("VSPHERE_STANDIN");
@@ -83,6 +90,13 @@ static bool is_due(const char* fault) {
     return true;
 }
 
+static bool knows(const VixDiskLibConnectParams* parameters) {
+    const std::string login = place("login"); // user, password, thumbprint
+    return parameters->credType == VIXDISKLIB_CRED_UID && line_of(login, 1) == parameters->uid.userName &&
+           line_of(login, 2) == parameters->uid.password && parameters->thumbPrint &&
+           line_of(login, 3) == parameters->thumbPrint;
+}
+
 extern "C" {
 #define EXPORTED __attribute__((visibility("default")))
 
@@ -108,11 +122,7 @@ EXPORTED VixError VixDiskLib_EndAccess(const VixDiskLibConnectParams* parameters
 
 EXPORTED VixError VixDiskLib_ConnectEx(const VixDiskLibConnectParams* parameters, char read_only, const char* snapshot,
                                        const char*, VixDiskLibConnection* connection) {
-    const std::string login = place("login"); // user, password, thumbprint
-    if (parameters->credType != VIXDISKLIB_CRED_UID || line_of(login, 1) != parameters->uid.userName ||
-        line_of(login, 2) != parameters->uid.password || !parameters->thumbPrint ||
-        line_of(login, 3) != parameters->thumbPrint)
-        return NO_LOGIN;
+    if (!knows(parameters)) return NO_LOGIN;
     {
         std::lock_guard guard(mutex);
         if (!prepared.count(parameters->vmxSpec)) return NOT_PREPARED;
@@ -144,8 +154,12 @@ EXPORTED VixError VixDiskLib_Open(VixDiskLibConnection connection, const char* p
         close(file);
         return LOCKED;
     }
-    *disk =
-        new VixDiskLibHandleStruct{file, static_cast<uint64_t>(status.st_size / VIXDISKLIB_SECTOR_SIZE), is_read_only};
+    const std::string lock = file_name + ".lck";
+    std::lock_guard guard(mutex);
+    locks.insert(lock);
+    std::ofstream(lock).flush();
+    *disk = new VixDiskLibHandleStruct{lock, file, static_cast<uint64_t>(status.st_size / VIXDISKLIB_SECTOR_SIZE),
+                                       is_read_only};
     return OK;
 }
 
@@ -183,11 +197,29 @@ EXPORTED VixError VixDiskLib_Write(VixDiskLibHandle disk, uint64_t start, uint64
 
 EXPORTED VixError VixDiskLib_Close(VixDiskLibHandle disk) {
     close(disk->file);
+    {
+        std::lock_guard guard(mutex);
+        locks.erase(locks.find(disk->lock));
+        if (!locks.count(disk->lock)) unlink(disk->lock.c_str());
+    }
     delete disk;
     return is_due("close") ? PLAYED : OK;
 }
 EXPORTED VixError VixDiskLib_Disconnect(VixDiskLibConnection connection) {
     delete connection;
+    return OK;
+}
+
+EXPORTED VixError VixDiskLib_Cleanup(const VixDiskLibConnectParams* parameters, uint32_t* cleaned,
+                                     uint32_t* remaining) {
+    *cleaned = *remaining = 0;
+    if (!knows(parameters)) return NO_LOGIN;
+    std::lock_guard guard(mutex);
+    std::vector<std::string> left;
+    for (const auto& each : std::filesystem::recursive_directory_iterator(place("snapshots"))) {
+        if (each.path().extension() == ".lck" && !locks.count(each.path())) left.push_back(each.path());
+    }
+    for (const std::string& each : left) *cleaned += unlink(each.c_str()) == 0;
     return OK;
 }
 

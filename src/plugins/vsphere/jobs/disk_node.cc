@@ -44,7 +44,7 @@ bRC disk_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
     if (build::OPENING) JOB_MESSAGE(context->context, JOB_INFO, "%s", build::OPENING);
     const bool is_backup = context->job_type == JOB_BACKUP;
     if (!is_backup && context->job_type != JOB_RESTORE) {
-        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: Invalid job type specified!");
+        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: Invalid job type specified!\n");
         return fail(context, io, EPERM);
     }
     const VMDKSectorInfo& sectors = item_->sectors;
@@ -52,7 +52,7 @@ bRC disk_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
     if (is_unchanged && !build::SAVES_WHOLE_DISKS) return answer_io(io, 0, 0);
 
     if (is_backup && item_->change_info_valid && !build::SAVES_WHOLE_DISKS)
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: CBT is valid. Delete Zero Block Disabled.");
+        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: CBT is valid. Delete Zero Block Disabled.\n");
     // Only a Full may leave out zeros: on an earlier state of the disk they would have to be written.
     const bool skips_zeros = !item_->change_info_valid && context->job_level == 'F' && !build::SAVES_WHOLE_DISKS;
     DiskPlace place{item_->vmxspec,          context->strEsxHostIP, context->strUser,         context->strPwd,
@@ -60,16 +60,16 @@ bRC disk_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
     const bool is_open = is_backup ? disk_.open_to_read(place, sectors.extents, skips_zeros)
                                    : disk_.open_to_write(place, sectors.extents);
     if (!is_open) {
-        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s", disk_.error().c_str());
+        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: %s\n", disk_.error().c_str());
         return fail(context, io, EIO);
     }
-    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: %s", disk_.information().c_str());
+    JOB_MESSAGE(context->context, JOB_INFO, "VMLog: %s\n", disk_.information().c_str());
     return answer_io(io, 0, 0);
 }
 
 bRC disk_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
     if (context->jobcancel == 'A') {
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Read canceled!!");
+        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Read canceled!!\n");
         context->vm_failed = true;
         context->job_end.item_failed();
         return answer_io(io, 0, 0);
@@ -84,7 +84,7 @@ bRC disk_node_t::pluginIoRead(vmware_fd_context_t* context, io_pkt* io) {
 
 bRC disk_node_t::pluginIoWrite(vmware_fd_context_t* context, io_pkt* io) {
     if (context->jobcancel == 'A') {
-        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Write canceled!!");
+        JOB_MESSAGE(context->context, JOB_INFO, "VMLog: Write canceled!!\n");
         return answer_io(io, 0, 0);
     }
     int written = disk_.write(io->buf, io->count);

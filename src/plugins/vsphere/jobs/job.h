@@ -96,6 +96,8 @@ public:
 
 protected:
     void note_chain(const VMDKInfo& disk, const std::string& from); // of one that is saved: vm_records.h
+    bool find_machine(const vmware_fd_context_t* context);          // makes it the session's
+    void choose_disks(const vmware_fd_context_t* context); // leaves out those that no snapshot holds, and names them
     // False after a message: this job has saved a machine of that name, whose state files would be replaced.
     bool claim_name(vmware_fd_context_t* context);
     std::string state_path(const vmware_fd_context_t* context, const char* ending) const; // of this job

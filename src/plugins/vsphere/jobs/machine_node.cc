@@ -36,6 +36,27 @@ bool machine_node_t::claim_name(vmware_fd_context_t* context) {
     return false;
 }
 
+bool machine_node_t::find_machine(const vmware_fd_context_t* context) {
+    const std::string path = reference_path(context->strPolicyBasePath, strVMName);
+    std::string note;
+    ReadFile(path, note);
+    if (!session_->FindVM(note)) return false;
+    ReplaceFile(path, session_->vm_note());
+    return true;
+}
+
+void machine_node_t::choose_disks(const vmware_fd_context_t* context) {
+    for (const VMDiskDevice& disk : devices_) {
+        if (disk.has_snapshots) continue;
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "VMLog: Disk:%s of VM:%s isn't saved: it is independent or a raw device, which no snapshot holds.\n",
+            disk.file_name.c_str(), strVMName.c_str());
+        std::erase_if(snapshot_disks_, [&](const VMDKInfo& each) { return each.device_key == disk.device_key; });
+    }
+    std::erase_if(devices_, [](const VMDiskDevice& disk) { return !disk.has_snapshots; });
+}
+
 std::string machine_node_t::state_path(const vmware_fd_context_t* context, const char* ending) const {
     return context->strPolicyBasePath + "/" + strVMName + "_" + std::to_string(context->JobId) + ending;
 }

@@ -1,0 +1,123 @@
+#!/usr/bin/env bash
+# A machine as real sites have it: another one has its name, it has disks on two datastores and some that no snapshot holds, and
+# its server can't always merge a snapshot. The right machine is saved and restored over, whole, and nothing else changes.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/vmware_functions.sh"
+new_machine web 12
+folder=$vsphere/store/web
+mkdir -p "$vsphere/large/data" "$vsphere/store/test" "$vsphere/sizes"
+disks=("$folder/web.vmdk" "$folder/thin-sesparse.vmdk" "$vsphere/large/data/data.vmdk") # those that are saved
+others=("$folder/alone.vmdk" "$folder/lun-rdmp.vmdk" "$vsphere/store/test/web.vmdk")
+for file in "${disks[@]:1}" "${others[@]}"; do head -c 3M /dev/urandom >"$file"; done
+cat >>"$folder/web.vmx" <<VMX
+scsi0:0.uuid = "6000C29-system"
+scsi0:1.fileName = "thin-sesparse.vmdk"
+scsi0:2.fileName = "[large] data/data.vmdk"
+scsi0:3.fileName = "alone.vmdk"
+scsi0:3.mode = "independent-persistent"
+scsi0:4.fileName = "lun-rdmp.vmdk"
+VMX
+touch "$folder/pool"
+start_vsphere
+save_machines web
+start_systems
+
+sums=$(sha1sum "${others[@]}")
+keep() { for i in 0 1 2; do cp "${disks[i]}" "$work/$1.$i"; done; }
+expect() { # STATE [FILE ...]: of these disks
+    local i=0 file
+    for file in "${@:2}"; do
+        cmp "$work/$1.$i" "$file" >&2 || fail "$file isn't as $1 was"
+        i=$((i + 1))
+    done
+    sha1sum --check --status <<<"$sums" || fail "a disk that isn't the job's business has changed"
+}
+tells() { grep "JobId $1: .*$2" "$dir/log/director.log" >/dev/null || fail "job $1 doesn't say: $2"; }
+expect_refusal() { # JOBID WHAT REASON
+    [[ $(end_of_job "$1") == [fE] ]] || fail "$2 is called good"
+    tells "$1" "$3"
+}
+write() { dd if=/dev/urandom of="${disks[$1]}" bs=1K seek="$2" count=100 conv=notrunc status=none; }
+copy_of() { echo "$vsphere/store/$1/$1"{,_1,_2}.vmdk; }
+
+keep first
+backup Full
+first=$jobid
+for file in alone.vmdk lun-rdmp.vmdk; do tells "$first" "$file.*isn't saved"; done
+
+# Its name is also that of a machine that a search meets first.
+echo 'scsi0:0.fileName = "web.vmdk"' >"$vsphere/store/test/web.vmx"
+touch "$vsphere/store/test/register"
+write 0 100
+keep second
+backup Incremental
+second=$jobid
+
+# Where there is no room nothing is taken away. A disk is made anew where it lay, and from then on in its own place.
+echo 5 >"$vsphere/sizes/large"
+echo 30 >"$vsphere/sizes/store"
+expect_refusal "$(start_machine_restore "$first" F copy)" "a new machine without room" "Datastore store has no room"
+expect_refusal "$(start_machine_restore "$first" F)" "a restore without room" "Datastore large has no room"
+grep -qF data.vmdk "$folder/web.vmx" || fail "a disk is detached that can't be replaced"
+echo 7 >"$vsphere/sizes/large"
+disks=("$folder/web.vmdk" "$folder/web_1.vmdk" "$vsphere/large/data/web_2.vmdk")
+for _ in once again; do
+    restore_machine "$first" F
+    expect first "${disks[@]}"
+done
+grep -qF alone.vmdk "$folder/web.vmx" || fail "an independent disk is detached"
+rm "$vsphere/sizes"/*
+
+# The next Full holds what the restore wrote. One that can't register a machine leaves nothing that is in the way.
+backup Full
+echo 1 >"$vsphere/faults/RegisterVM_Task"
+expect_refusal "$(start_machine_restore "$jobid" F copy)" "a machine that isn't registered" "A fault was played"
+restore_machine "$jobid" F copy
+expect first $(copy_of copy)
+restore_machine "$first" F chain
+restore_machine "$second" I chain
+expect second $(copy_of chain)
+
+# What is discarded while nothing tracks the changes is gone in the restore, too.
+echo off >"$folder/tracking"
+backup Incremental
+restore_machine "$jobid" I copy
+echo on >"$folder/tracking"
+dd if=/dev/zero of="${disks[0]}" bs=1M seek=2 count=1 conv=notrunc status=none
+keep discarded
+backup Incremental
+restore_machine "$jobid" I copy
+expect discarded $(copy_of copy)
+
+# A snapshot that the server can't merge is told of in every job, until it can.
+touch "$vsphere/faults/locked"
+backup Incremental
+tells "$jobid" "can't be removed"
+backup Incremental
+tells "$jobid" "grow until its disks are consolidated"
+rm "$vsphere/faults/locked"
+backup Incremental
+expect_no_snapshots
+
+# Where nobody can know which machine or which disk is meant, nothing is done.
+mv "$dir/data/policy/web_reference.info" "$work/"
+for job_of in "start_job \"run job=$job level=Full yes\"" "start_machine_restore $first F"; do
+    expect_refusal "$(eval "$job_of")" "$job_of" "has 2 machines of the name web"
+done
+mv "$work/web_reference.info" "$dir/data/policy/"
+cat >>"$folder/web.vmx" <<VMX
+scsi0:5.fileName = "alone.vmdk"
+scsi0:5.uuid = "$(cut -d : -f 1 "$dir/data/policy/web_${jobid}_vmdisk.info")"
+VMX
+expect_refusal "$(start_job "run job=$job level=Full yes")" "a machine with two disks of one UUID" "has the UUID of another disk"
+expect discarded "${disks[@]}"
+
+# Another Plugin line means another machine.
+old=$(fields "$(fields web dc host)") new=$(fields "$(fields web away away)")
+mkdir "$vsphere/store/elsewhere"
+cp "$vsphere/store/test"/web.* "$vsphere/store/elsewhere/"
+touch "$vsphere/store/elsewhere"/{away,register}
+sed -i "s/$old/${new//&/\\&}/" "$dir/etc/more-director.conf"
+console reload >/dev/null
+backup Full
+tells "$jobid" "VMDK File=.store. elsewhere/web.vmdk"
