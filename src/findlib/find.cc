@@ -157,10 +157,10 @@ bool is_in_fileset(FF_PKT* ff) {
 
 // --- Which files are let in -----------------------------------------------------------------------------------------
 
-static bool any_wildcard(const alist& patterns, const char* name, int flags, const char* kind, const FF_PKT* ff) {
+static bool any_wildcard(const alist& patterns, const char* name, int flags, const char* kind, bool excludes) {
     for (const char* pattern : items_of<char>(patterns)) {
         if (fnmatch(pattern, name, flags) == 0) {
-            if (ff->flags & FO_EXCLUDE_MATCH) DMSG(450, "Exclude %s: %s file=%s\n", kind, pattern, ff->fname);
+            if (excludes) DMSG(450, "Exclude %s: %s file=%s\n", kind, pattern, name);
             return true;
         }
     }
@@ -175,20 +175,21 @@ static bool any_regex(const alist& expressions, const char* name) {
 }
 
 static bool matches(const findFOPTS& options, const FF_PKT* ff) {
+    const bool excludes = options.flags & FO_EXCLUDE_MATCH;
     int flags = 0;
-    const char* basename = ff->fname;
     if (options.flags & FO_IGNORE_CASE) flags |= FNM_CASEFOLD;
-    if (options.flags & FO_ENHANCED_WILD) {
-        flags |= FNM_PATHNAME;
-        if (const char* slash = strrchr(ff->fname, '/')) basename = slash + 1;
-    }
+    if (options.flags & FO_ENHANCED_WILD) flags |= FNM_PATHNAME;
+    const char* slash = strrchr(ff->fname, '/');
+    const char* basename = slash ? slash + 1 : ff->fname;
     if (S_ISDIR(ff->statp.st_mode)) {
-        if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", ff)) return true;
-    } else if (any_wildcard(options.wildfile, ff->fname, flags, "wildfile", ff) ||
-               any_wildcard(options.wildbase, basename, flags, "wildbase", ff)) {
+        if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", excludes)) return true;
+    } else if (any_wildcard(options.wildfile, ff->fname, flags, "wildfile", excludes) ||
+               any_wildcard(options.wildbase, basename, flags, "wildbase", excludes) ||
+               // "*cache*" has always meant the folders above the file, too
+               (!(flags & FNM_PATHNAME) && any_wildcard(options.wildbase, ff->fname, flags, "wildbase", excludes))) {
         return true;
     }
-    return any_wildcard(options.wild, ff->fname, flags, "wild", ff) ||
+    return any_wildcard(options.wild, ff->fname, flags, "wild", excludes) ||
            any_regex(S_ISDIR(ff->statp.st_mode) ? options.regexdir : options.regexfile, ff->fname) ||
            any_regex(options.regex, ff->fname);
 }
@@ -221,14 +222,18 @@ static bool is_excluded(const findINCEXE& block, const char* fname) {
 
 bool accept_file(FF_PKT* ff) {
     findFILESET* fileset = ff->fileset;
+    bool has_settings = false; // of a block that lets files in
     for (findFOPTS* options : items_of<findFOPTS>(fileset->incexe->opts_list)) {
-        ff->flags = options->flags;
-        ff->Compress_algo = options->Compress_algo;
-        ff->Compress_level = options->Compress_level;
-        ff->strip_path = options->strip_path;
-        ff->fstypes = &options->fstype;
-        ff->drivetypes = &options->drivetype;
-        bool excludes = ff->flags & FO_EXCLUDE_MATCH;
+        const bool excludes = options->flags & FO_EXCLUDE_MATCH;
+        if (!excludes || !has_settings) {
+            ff->flags = options->flags;
+            ff->Compress_algo = options->Compress_algo;
+            ff->Compress_level = options->Compress_level;
+            ff->strip_path = options->strip_path;
+            ff->fstypes = &options->fstype;
+            ff->drivetypes = &options->drivetype;
+        }
+        has_settings |= !excludes;
         if (!has_patterns(*options)) {
             if (excludes) return false;
         } else if (matches(*options, ff)) {
@@ -243,12 +248,13 @@ bool accept_file(FF_PKT* ff) {
 
 // --- Changed or not -------------------------------------------------------------------------------------------------
 
-bool is_raw_device(const FF_PKT* ff) {
-    return S_ISBLK(ff->statp.st_mode) && !ff->folder_status;
+bool is_read_as_data(const FF_PKT* ff) {
+    const bool is_read = S_ISBLK(ff->statp.st_mode) || (S_ISFIFO(ff->statp.st_mode) && ff->flags & FO_READ_FIFO);
+    return is_read && !ff->folder_status;
 }
 
 bool check_changes(JCR* jcr, FF_PKT* ff) {
     if (ff->check_fct) return ff->check_fct(jcr, ff);
-    return !ff->incremental || is_raw_device(ff) || ff->statp.st_mtime >= ff->save_time ||
+    return !ff->incremental || is_read_as_data(ff) || ff->statp.st_mtime >= ff->save_time ||
            (!(ff->flags & FO_MTIME_ONLY) && ff->statp.st_ctime >= ff->save_time);
 }

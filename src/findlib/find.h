@@ -235,9 +235,9 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block);
 bool accept_file(FF_PKT* ff);   // option blocks let it in; copies the matching block's settings into the packet
 bool is_in_fileset(FF_PKT* ff); // named itself in a block
 bool check_changes(JCR* jcr, FF_PKT* ff);
-// A device that the file set names is read as data. Its times are those of its node: whoever has mounted it changes what
-// is on it without touching them.
-bool is_raw_device(const FF_PKT* ff);
+// A device or FIFO that the file set names is read as data. Its times are those of its node: what is read there changes
+// without touching them.
+bool is_read_as_data(const FF_PKT* ff);
 bool created_before(const FF_PKT* ff, utime_t time); // the current file, as far as the file system knows
 bool has_file_changed(JCR* jcr, FF_PKT* ff);         // differs from the status taken by the walk
 void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -136,7 +137,7 @@ struct Walk : testing::Test {
     Names seen;
     int result = 0;
     int files = 0;
-    int (*on_file)(FF_PKT* ff) = nullptr;
+    std::function<int(FF_PKT* ff)> on_file;
 };
 
 } // namespace
@@ -171,11 +172,17 @@ TEST_F(Walk, knows_the_type_of_a_subvolume_that_is_not_mounted) {
     subvolume = 0;
 }
 
-// Whoever has mounted a device changes what is on it, and none of its times.
-TEST_F(Walk, takes_a_named_device_for_changed) {
+// What is read from them changes without touching any of their times.
+TEST_F(Walk, takes_a_named_device_or_fifo_for_changed) {
+    const std::string fifo = tree / "fifo";
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
+    set_find_options(ff, 1, time(nullptr) + 100);
+    EXPECT_THAT(walk({fifo}), ElementsAre("same /fifo")) << "it isn't read";
+    options(FO_READ_FIFO);
+    EXPECT_THAT(walk({fifo}), ElementsAre("fifo /fifo"));
+
     const std::string device = tree / "device";
     if (mknod(device.c_str(), S_IFBLK | 0600, 0) != 0) GTEST_SKIP() << "only root makes devices";
-    set_find_options(ff, 1, time(nullptr) + 100);
     EXPECT_THAT(walk({device}), ElementsAre("raw /device"));
     EXPECT_THAT(walk(), testing::Contains("same /device"));
 }
@@ -285,6 +292,21 @@ TEST_F(Walk, options_decide_what_is_let_in) {
     // Nothing but what was named: the last block excludes the rest.
     options(FO_EXCLUDE_MATCH);
     EXPECT_THAT(walk(), ElementsAre("start /", "end /"));
+}
+
+// An excluding block has settings for no other file, wherever it stands.
+TEST_F(Walk, what_a_block_excludes_changes_nothing_for_the_rest) {
+    tree.file("core");
+    tree.file("file");
+    options(FO_SAVE_ACL | FO_DIGEST_SHA1 | FO_MULTI_FS);
+    options(FO_EXCLUDE_MATCH).wildbase.append(bstrdup("core"));
+    std::set<uint32_t> flags;
+    on_file = [&](FF_PKT* found) {
+        if (found->type != FT_DIRSTART && found->type != FT_DIREND) flags.insert(found->flags);
+        return 1;
+    };
+    EXPECT_THAT(walk(), ElementsAre("start /", "file /file", "end /"));
+    EXPECT_THAT(flags, ElementsAre(FO_SAVE_ACL | FO_DIGEST_SHA1 | FO_MULTI_FS));
 }
 
 TEST_F(Walk, options_of_the_file_itself_decide_whether_it_has_changed) {

@@ -227,7 +227,7 @@ static bool differs_from_base(const FF_PKT* ff, const struct stat& listed) {
 
 static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
     const struct stat& now = ff->statp;
-    if (is_raw_device(ff)) return true;
+    if (is_read_as_data(ff)) return true;
     // The data may lie under a name that has gone since, which every restore would bring back with them.
     if (!S_ISDIR(now.st_mode) && now.st_nlink < listed.st_nlink) return true;
     bool by_base_jobs = jcr->getJobLevel() == L_FULL && !jcr->rerunning;
@@ -248,8 +248,10 @@ static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, con
         case 'A': differs = true; break;
         case '5':
         case '1':
-            differs = ff->type != FT_LNKSAVED && S_ISREG(now.st_mode) && ff->flags & FO_ANY_DIGEST &&
-                      digest_differs(jcr, ff, file);
+            if (ff->type == FT_LNKSAVED || !S_ISREG(now.st_mode)) break;
+            differs = ff->flags & FO_ANY_DIGEST ? digest_differs(jcr, ff, file)
+                                                : time_differs(ff, listed.st_mtime, now.st_mtime) ||
+                                                      time_differs(ff, listed.st_ctime, now.st_ctime);
             break;
         default: break;
         }

@@ -127,6 +127,7 @@ void free_fileset(FF_PKT* ff) {
 // --- Names ----------------------------------------------------------------------------------------------------------
 
 void append_file(FD_JCR* jcr, findINCEXE* incexe, const char* name, bool is_file) {
+    if (!*name) return; // an empty line of a list
     if (is_file) {
         incexe->name_list.append(bstrdup(name));
     } else if (me->plugin_directory) {

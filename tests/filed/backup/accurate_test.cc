@@ -131,6 +131,8 @@ TEST_F(AccurateJob, saves_what_the_letters_find_changed) {
         {"i", with([](auto& s) { s.st_ino++; }), true},
         {"a", with([](auto& s) { s.st_atime--; }), true},
         {"", with([](auto& s) { s.st_mtime--; }), false},
+        {"s5", now, false},
+        {"s5", with([](auto& s) { s.st_mtime--; }), true}, // without a digest the times have to tell
         {"A", now, true},
     };
     for (auto& c : cases) {

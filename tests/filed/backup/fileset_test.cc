@@ -40,7 +40,7 @@ protected:
 
 TEST_F(Fileset, BlocksOptionsAndNames) {
     const std::string list = start_file_daemon() + "/names";
-    std::ofstream(list) << "/from file \n" << std::string(3000, 'n') << "\n";
+    std::ofstream(list) << "/from file \n\n  \n" << std::string(3000, 'n') << "\n";
     findFILESET* fileset = read({"I",
                                  "Z .nobackup",
                                  "O MZ6P2:Vpins5:S3Ci0123456789012345678901234567890123:h",
