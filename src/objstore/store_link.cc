@@ -70,15 +70,22 @@ bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::fu
     std::chrono::steady_clock::time_point first_failure;
     for (int number = 1;; number++) {
         status = {};
-        if (request()) return true;
+        if (request()) {
+            job.is_away = false;
+            return true;
+        }
         if (number == 1) first_failure = std::chrono::steady_clock::now();
         if (failed) failed(number);
-        if (is_refused(status) || job.has_waited) return false;
+        if (is_refused(status) || job.is_away) return false;
         if (number < tries) {
             if (!wait_for_try(number + 1, is_stopped)) return false;
             continue;
         }
         if (!is_store_away(status)) return false;
+        if (job.has_waited) {
+            job.is_away = true;
+            return false;
+        }
         if (number == tries && job.waits && job.thread == std::this_thread::get_id()) job.waits(reason_of(status));
         if (wait_for_store(first_failure, is_stopped)) continue;
         if (!is_stopped()) job.has_waited = true;

@@ -42,7 +42,8 @@ struct AskingJob {
     // Hears on the job's thread that its request waits for a store that is away, and what the trouble is.
     std::function<void(const std::string& why)> waits;
     const std::thread::id thread = std::this_thread::get_id();
-    std::atomic<bool> has_waited = false; // to the end, and in vain: from then on each request gets one try
+    std::atomic<bool> has_waited = false; // to the end, and in vain: it doesn't do so twice
+    std::atomic<bool> is_away = false;    // after that no try helped: each request gets one until one succeeds
 };
 
 // Every call sends its request and returns whether it succeeded; `status` says what the store told. Calls for ranges may
@@ -85,7 +86,7 @@ bool is_missing(const HttpStatus& status);    // there is no such object
 bool is_store_away(const HttpStatus& status); // it isn't reached, or has too much to do
 
 // Sends a request up to `tries` times, unless the store refuses it for good, and again for some minutes while the store is
-// away. A job waits so long in vain only once. `request` gets an empty status; `failed` hears of every failure, with the
+// away. A job waits so long in vain only once: the trouble may be that of one object. `request` gets an empty status; `failed` hears of every failure, with the
 // number of the try. Returns whether a try succeeded.
 bool persist(const StoreLink& link, int tries, HttpStatus& status, const std::function<bool()>& request,
              const std::function<void(int number)>& failed = nullptr);

@@ -173,11 +173,13 @@ enum Pass { pass_again, pass_done, pass_failed };
 
 // A file that was there before it became a volume may be longer than the label, and what lies behind the last block
 // would end every restore.
-static bool cut_behind_label(DEVICE* dev) {
+static bool cut_behind_label(DCR* dcr) {
+    DEVICE* dev = dcr->dev;
     if (!dev->is_file() || ftruncate(dev->fd(), static_cast<off_t>(dev->file_addr.get())) == 0) return true;
     berrno be;
     dev->dev_errno = errno;
-    Mmsg(dev->errmsg, "Unable to truncate device %s. ERR=%s\n", dev->print_name(), be.bstrerror());
+    Jmsg(dcr->jcr, M_WARNING, 0, "Unable to truncate device %s. ERR=%s\n", dev->print_name(), be.bstrerror());
+    dcr->WroteVol = false; // the label is all that was written
     return false;
 }
 
@@ -199,7 +201,7 @@ static Pass position_for_append(DCR* dcr) {
         dcr->WroteVol = false;
         if (dcr->PrevVolName[0]) bstrncpy(dev->VolHdr.PrevVolName, dcr->PrevVolName);
         dev->dev_errno = 0;
-        if ((recycle || disk_volume_is_whole(dcr)) && dcr->rewrite_volume_label(recycle) && cut_behind_label(dev)) {
+        if ((recycle || disk_volume_is_whole(dcr)) && dcr->rewrite_volume_label(recycle) && cut_behind_label(dcr)) {
             return pass_done;
         }
         dcr->give_up_unlabelled_volume();

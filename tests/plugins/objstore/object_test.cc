@@ -154,13 +154,19 @@ TEST_F(Objects, WaitOnceForAStoreThatIsAway) {
     EXPECT_THAT(messages, HasSubstr("The store of shop doesn't answer. The job tries again for some minutes."));
     const size_t first = store.count_requests("HEAD");
     EXPECT_GE(first, 4u);
-    job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
-    EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
-    EXPECT_EQ(store.count_requests("HEAD"), first + 1);
+    // The first object may have been the trouble, so the second one gets its tries; the third one, one.
+    for (size_t expected : {first + 4, first + 5}) {
+        job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
+        EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_Error);
+        EXPECT_EQ(store.count_requests("HEAD"), expected);
+    }
     store.no_more_trouble();
     store.put("data", "one", "1");
     job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
     EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_OK); // it is back
+    store.trouble(ObjectStore::Trouble::error, "HEAD", 1);
+    job->root_node = std::make_unique<ObjectNodeInfo>(job.get());
+    EXPECT_EQ(job->root_node->startBackupFile(&item), bRC_OK) << "a passing failure costs nothing";
 }
 
 // A restore may only touch what its rule gives it: the object in the store may be newer than the saved one, or its owner
