@@ -6,9 +6,9 @@
 SELECT DISTINCT Job.JobId AS JobId, Client.Name AS Client, Path.Path, Filename.Name AS Filename, StartTime, Level,
   JobFiles, JobBytes
  FROM Client, Job, File, Filename, Path
- WHERE Client.ClientId=Job.ClientId AND JobStatus IN ('T','W') AND Job.JobId=File.JobId AND Path.PathId=File.PathId
-  AND Filename.FilenameId=File.FilenameId AND Filename.Name='%1'
- ORDER BY Job.StartTime LIMIT 20;
+ WHERE Client.ClientId=Job.ClientId AND JobStatus IN ('T','W') AND Job.JobId=File.JobId AND File.FileIndex>0
+  AND Path.PathId=File.PathId AND Filename.FilenameId=File.FilenameId AND Filename.Name='%1'
+ ORDER BY Job.StartTime DESC LIMIT 20;
 :List where the most recent copies of a file are saved
 *Enter path with trailing slash:
 *Enter filename:

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "cats/helpers.h"
+#include "cats/job_times.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
 #include "lib/messages/report.h"
@@ -52,7 +53,7 @@ std::string up_to(const JOB_DBR& job) {
 
 std::string time_limit(JCR* jcr, B_DB* db, const StateQuestion& question) {
     if (question.at) return up_to(*question.at);
-    if (!question.before) return "";
+    if (!question.before) return " AND " + has_sound_clock();
     return std::string(" AND StartTime<'") + EscapedText(jcr, db, question.before).c_str() + "'";
 }
 

@@ -357,6 +357,16 @@ TEST_F(JobsTest, ARemovalIsSeenByAllThatBuildOnIt) {
     EXPECT_EQ(remove("4"), "NULL\n");
 }
 
+// The clock was years ahead when job 2 ran. Until that date has come it would hide all others.
+TEST_F(JobsTest, ABackupFromTheFarFutureDoesntCount) {
+    add(1, 'F', 1, 2);
+    add(2, 'F', 3, 4, "StartTime=NOW()+INTERVAL 2 YEAR, EndTime=StartTime, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    EXPECT_EQ(start_of('I'), "10:00:01 job1");
+    add(3, 'I', 5, 6);
+    EXPECT_EQ(start_of('I'), "10:00:05 job3");
+    EXPECT_EQ(start_of('D'), "10:00:01 job1");
+}
+
 // Another Job that saves the same files began before the last one of this Job, and ended later.
 TEST_F(JobsTest, ChangesCountFromTheStartOfAnOverlappingJob) {
     add(1, 'F', 1, 2);

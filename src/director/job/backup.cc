@@ -3,6 +3,7 @@
 // Virtual fulls read volumes instead of a client and have a file of their own.
 #include <cstring>
 #include <ctime>
+#include <string>
 
 #include "applog/clog.h"
 #include "cats/client_state.h"
@@ -43,6 +44,32 @@ bool do_backup_init(DirJcr* jcr) {
 // --- The run --------------------------------------------------------------------------------------------------------
 
 namespace {
+
+// The level that the job was asked for, when its set-up raised it: the words for the report say so. Else 0.
+int32_t raised_from(const DirJcr* jcr) {
+    for (int32_t level : {L_INCREMENTAL, L_DIFFERENTIAL}) {
+        if (std::string(" (upgraded from ") + level_to_str(level) + ")" == jcr->since) return level;
+    }
+    return 0;
+}
+
+// A job may have waited for the very Full that it lacked at its set-up. Its clones were told the level, and take part.
+void settle_level(DirJcr* jcr) {
+    const int32_t asked = raised_from(jcr), raised_to = jcr->getJobLevel();
+    if (asked == 0 || jcr->job->run) return;
+    jcr->jr.JobLevel = asked;
+    jcr->jr.JobId = 0; // asks for the job that this one builds on
+    const bool is_there = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
+    jcr->jr.JobId = jcr->JobId;
+    jcr->jr.JobLevel = raised_to;
+    if (!is_there) return;
+    jcr->jr.JobLevel = asked;
+    jcr->setJobLevel(asked);
+    get_level_since_time(jcr, jcr->since, sizeof(jcr->since));
+    if (jcr->getJobLevel() == raised_to) return;
+    Jmsg(jcr, M_INFO, 0, "What it builds on has been saved while it waited. Doing %s backup.\n",
+         level_to_str(jcr->getJobLevel()));
+}
 
 bool store_start(DirJcr* jcr) {
     if (db_update_job_start_record(jcr, jcr->db, &jcr->jr)) return true;
@@ -141,6 +168,7 @@ bool do_backup(DirJcr* jcr) {
     if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup(jcr);
     Jmsg(jcr, M_INFO, 0, "Start Backup JobId %u, Job=%s\n", jcr->JobId.get(), jcr->Job);
     jcr->setJobStatus(JS_RUNNING);
+    settle_level(jcr);
     if (!store_start(jcr)) return false;
     note_next_run(jcr);
 

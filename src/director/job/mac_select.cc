@@ -118,18 +118,19 @@ const std::string written_volumes = "VolStatus IN ('Full','Used','Error') AND Me
 bool Selection::find_on_volumes(const Ids& volumes, const char* kind, Ids& jobs) {
     std::string statement = "SELECT DISTINCT Job.JobId,Job.StartTime FROM JobMedia,Job WHERE JobMedia.JobId=Job.JobId "
                             "AND JobMedia.MediaId IN (" +
-                            volumes.text() + ") AND " BACKUPS " ORDER BY Job.StartTime";
+                            volumes.text() + ") AND " BACKUPS + not_copied_condition() + " ORDER BY Job.StartTime";
     if (!query(statement, take_id, jobs)) return false;
     if (jobs.empty()) nothing((std::string(kind) + "s").c_str());
     return true;
 }
 
+// The first one that still holds something to do.
 bool Selection::find_on_one_volume(const char* order, const char* kind, Ids& jobs) {
     Ids volume;
     std::string statement =
-        "SELECT Media.MediaId FROM Media,Pool WHERE Media.MediaId IN (SELECT MediaId FROM JobMedia) "
-        "AND " +
-        written_volumes + pool_name_ + "' ORDER BY " + order + " ASC LIMIT 1";
+        "SELECT Media.MediaId FROM Media,Pool,JobMedia,Job WHERE JobMedia.MediaId=Media.MediaId AND "
+        "Job.JobId=JobMedia.JobId AND " BACKUPS " AND " +
+        written_volumes + pool_name_ + "'" + not_copied_condition() + " ORDER BY " + order + " ASC LIMIT 1";
     if (!query(statement, take_id, volume)) return false;
     if (!volume.empty()) return find_on_volumes(volume, kind, jobs);
     nothing(kind);

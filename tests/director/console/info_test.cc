@@ -2,6 +2,8 @@
 // one that may not.
 #include "director/console/command_session.h"
 
+#include <filesystem>
+
 #include "director/console/daemon_talk.h"
 #include "director/console/reports/next_run.h"
 #include "director/job/daemon_links.h"
@@ -256,6 +258,22 @@ TEST_F(Info, CommandsGiveTheirMemoryBack) {
 }
 
 // --- Queries --------------------------------------------------------------------------------------------------------
+
+TEST_F(Info, TheFirstQueryNamesTheNewestBackupsThatHaveTheFile) {
+    DIRECTOR* own = director_of(ua->jcr->config);
+    bfree(own->queryfile);
+    own->queryfile =
+        bstrdup((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../../scripts/query.sql").c_str());
+    sql("DELETE FROM Job; INSERT INTO Filename SET FilenameId=77,Name='sought'; INSERT INTO Path SET "
+        "PathId=77,Path='/x/'; "
+        "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,ClientId,StartTime) SELECT "
+        "1000+seq,seq,'Often','B','F','T',"
+        "(SELECT MIN(ClientId) FROM Client),'2024-01-01' + INTERVAL seq DAY FROM seq_1_to_25; "
+        "INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat) SELECT seq<25,1000+seq,77,77,'' FROM seq_1_to_25");
+    const std::string output = type("query", {"1", "sought"});
+    EXPECT_THAT(output, testing::AllOf(HasSubstr("2024-01-25"), HasSubstr("2024-01-06"), Not(HasSubstr("2024-01-05"))));
+    EXPECT_THAT(output, Not(HasSubstr("2024-01-26"))) << "the file was gone";
+}
 
 TEST_F(Info, QueriesTakeAnswersAsValues) {
     DIRECTOR* own = director_of(ua->jcr->config);

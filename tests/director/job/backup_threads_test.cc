@@ -193,6 +193,23 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
     EXPECT_THAT(content(bootstrap), HasSubstr(sql("SELECT Job FROM Job WHERE JobId=2").substr(0, 20)));
 }
 
+// Three nights of the first Full are no reason for three more.
+TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
+    DirJcr* waiting = new_job("Nightly");
+    waiting->setJobLevel(L_INCREMENTAL);
+    ASSERT_TRUE(setup_job(waiting));
+    EXPECT_EQ(waiting->getJobLevel(), L_FULL);
+    run("Nightly");
+    const std::string full = sql("SELECT Job FROM Job WHERE Level='F' AND JobStatus='T'");
+    begin();
+    ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
+    free_jcr(waiting);
+    wait_for_all();
+    EXPECT_EQ(sql("SELECT JobId,Level,JobStatus FROM Job ORDER BY JobId"), "1\tI\tT\n2\tF\tT\n");
+    EXPECT_THAT(sent_to_client, Contains(HasSubstr("prev_job=" + full.substr(0, full.size() - 1))));
+    EXPECT_THAT(told(), HasSubstr("Doing Incremental backup.\n"));
+}
+
 // What came last: the job's row, the report, and that nothing of the job is left behind.
 #define EXPECT_BAD_END(JobId, statuses, text)                                                                          \
     EXPECT_THAT(sql("SELECT JobStatus,EndTime IS NOT NULL FROM Job WHERE JobId=" + std::to_string(JobId)), statuses);  \

@@ -1,6 +1,7 @@
-// Decides which jobs' retention is over: their file records, whole jobs, the jobs of a volume, the job history. It
-// never gives up what a restore of a client's newest state needs, and every question to the catalog must be answered in
-// full before the first row goes. purge.cc removes them, prune_cmd.cc has the command.
+// Decides which jobs' retention is over: their file records, whole jobs, the jobs of a volume, the job history. It never
+// gives up what a restore of a client's newest state needs, but for that of a volume, whose own retention decides. Every
+// question to the catalog must be answered in full before the first row goes. purge.cc removes them, prune_cmd.cc has the
+// command.
 #include "director/console/purge/prune.h"
 
 #include <cstring>
@@ -10,6 +11,7 @@
 #include <string>
 
 #include "applog/clog.h"
+#include "cats/job_times.h"
 #include "config/res.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
@@ -47,8 +49,8 @@ std::string spare_longer_kept(UAContext* ua, utime_t period) {
     }
     std::string conditions;
     for (const auto& [retention, list] : names) {
-        conditions += " AND NOT (Job.Name IN (" + list +
-                      ") AND Job.JobTDate>=" + std::to_string(oldest_kept(static_cast<uint64>(retention))) + ")";
+        conditions += " AND (Job.Name NOT IN (" + list + ") OR " +
+                      is_older_than(oldest_kept(static_cast<uint64>(retention))) + ")";
     }
     return conditions;
 }
@@ -57,7 +59,7 @@ std::string spare_longer_kept(UAContext* ua, utime_t period) {
 struct Filter {
     std::string joins, conditions;
     Filter(UAContext* ua, CLIENT* client, POOL* pool, utime_t period) {
-        conditions = " AND Job.JobTDate<" + std::to_string(oldest_kept(static_cast<uint64>(period)));
+        conditions = " AND " + is_older_than(oldest_kept(static_cast<uint64>(period)));
         if (client) {
             joins += " JOIN Client USING (ClientId)";
             conditions +=
@@ -239,8 +241,7 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
 }
 
 bool prune_stats(UAContext* ua, utime_t retention) {
-    if (!run(ua,
-             "DELETE FROM JobHisto WHERE JobTDate<" + std::to_string(oldest_kept(static_cast<uint64>(retention))))) {
+    if (!run(ua, "DELETE FROM JobHisto WHERE " + is_older_than(oldest_kept(static_cast<uint64>(retention))))) {
         return false;
     }
     ua->info_msg("Pruned Jobs from JobHisto catalog.\n");
@@ -253,10 +254,10 @@ static constexpr int ARCHIVED = 2;
 
 int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs) {
     if (mr->Enabled == ARCHIVED) return 0;
-    POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, runtime_format(sel_JobMedia), std::to_string(mr->MediaId).c_str(),
-         std::to_string(oldest_kept(mr->VolRetention)).c_str());
-    if (!run(ua, query.c_str(), file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
+    const std::string query =
+        "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=" + std::to_string(mr->MediaId) +
+        " AND " + is_older_than(oldest_kept(mr->VolRetention));
+    if (!run(ua, query, file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
     return exclude_running_jobs_from_list(jobs);
 }
 

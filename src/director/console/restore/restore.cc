@@ -217,10 +217,9 @@ bool Restore::read_condition(const char* keyword, const char* value) {
     } else if (is(keyword, "current")) {
         has_date_ = true;
     } else if (is(keyword, "before")) {
-        if (has_date_) return false;
         utime_t when = read_date(value);
         if (when == 0) {
-            ua_->error_msg("Improper date format: %s\n", value);
+            ua_->error_msg("Improper date format: %s\nEnter it as YYYY-MM-DD HH:MM:SS\n", value);
             return false;
         }
         set_date(when);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -354,6 +355,14 @@ bool get_client(UAContext* ua, run_ctx& rc) {
     return false;
 }
 
+// client= names whose files a restore brings back. Whoever gives it to a backup means the one that is saved.
+bool saves_named_client(UAContext* ua, const run_ctx& rc) {
+    if (rc.job->type != JT_BACKUP || !rc.client_name || strcmp(rc.client_name, rc.client->hdr.name) == 0) return true;
+    ua->error_msg("Job \"%s\" saves Client \"%s\". For another one use restoreclient=%s\n", rc.job->hdr.name,
+                  rc.client->hdr.name, rc.client_name);
+    return false;
+}
+
 bool get_fileset(UAContext* ua, run_ctx& rc) {
     if (rc.fileset_name) {
         rc.fileset = find<FILESET>(R_FILESET, rc.fileset_name);
@@ -438,7 +447,8 @@ POOL* next_pool_of(const run_ctx& rc) {
 
 static bool find_resources(UAContext* ua, run_ctx& rc) {
     return get_pool(ua, rc) && get_next_pool(ua, rc) && get_storage(ua, rc) && get_client(ua, rc) &&
-           get_fileset(ua, rc) && get_earlier_job(ua, rc, rc.verify_job_name, "Verify Job", rc.verify_job) &&
+           saves_named_client(ua, rc) && get_fileset(ua, rc) &&
+           get_earlier_job(ua, rc, rc.verify_job_name, "Verify Job", rc.verify_job) &&
            get_earlier_job(ua, rc, rc.migration_job_name, "Migration Job", rc.migration_job);
 }
 

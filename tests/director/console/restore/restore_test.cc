@@ -115,6 +115,7 @@ TEST_F(RestoreCommand, TheNewestStateOfAClient) {
     EXPECT_THAT(shown_, HasSubstr("Run Restore job\nJobName:         Back\n"));
     EXPECT_THAT(shown_, HasSubstr("Backup Client:   alpha\nRestore Client:  alpha\nStorage:         File\n"));
     EXPECT_EQ(selected("client=alpha select all done before=\"2021-03-04 05:06:02\""), "1:1-5");
+    EXPECT_EQ(selected("client=alpha select current all done before=\"2021-03-04 05:06:02\""), "1:1-5");
     EXPECT_EQ(selected("client=alpha select done before=\"2021-03-04 05:06:01\""), "");
     EXPECT_THAT(shown_, HasSubstr("No Full backup before 2021-03-04 05:06:01 found.\n"));
     EXPECT_THAT(shown_, Not(HasSubstr("Hard links")));
@@ -221,6 +222,24 @@ TEST_F(RestoreCommand, WhatTheCatalogDoesNotKnowIsTold) {
     add_job(6, 'F', 10, {{"/other", 1}});
     EXPECT_EQ(told("file=/etc/a"), "4") << "it is gone, and its last version may be there";
     EXPECT_EQ(told("file=/other"), "");
+}
+
+// The server may know for long only that BaseFiles was empty.
+TEST_F(RestoreCommand, AFileIsFoundAtOnceWhateverFullsTookOverFromABaseJob) {
+    add_job(1, 'B', 1, {{"/etc/a", 1}});
+    add_job(2, 'F', 2, {{"/etc/b", 1}}, 1, "HasBase=1");
+    sql("ALTER TABLE BaseFiles STATS_AUTO_RECALC=0; INSERT INTO File (FileIndex, JobId, PathId, FilenameId, LStat) "
+        "SELECT "
+        "seq, 1, 999, seq+1000, '' FROM seq_2_to_30000; INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) "
+        "SELECT "
+        "1, 2, FileId, FileIndex FROM File WHERE JobId=1");
+    const auto rows_read = [this] {
+        return std::stoull(sql("SELECT VARIABLE_VALUE FROM information_schema.GLOBAL_STATUS WHERE VARIABLE_NAME="
+                               "'Handler_read_key'"));
+    };
+    const auto before = rows_read();
+    EXPECT_EQ(selected("client=alpha file=/etc/a done"), "1:1");
+    EXPECT_LT(rows_read() - before, 10000u);
 }
 
 TEST_F(RestoreCommand, JobsByTheirIds) {

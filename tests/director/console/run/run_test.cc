@@ -86,6 +86,7 @@ TEST_F(RunCommand, RefusesWhatItDoesntUnderstand) {
         {"Plain comment=a<b", "Illegal character \"<\" in a comment.\n"},
         {"Plain pluginoptions=\"a=\\\"b\\\"\"", "A double quote is not closed"},
         {"Plain comment=\"why", "A double quote is not closed"},
+        {"Nightly client=other", "Job \"Nightly\" saves Client \"local\". For another one use restoreclient=other\n"},
         {"Copies pool=Default", "No Next Pool specification found in Pool \"Default\".\n"},
     };
     for (const auto& row : cases) {
@@ -98,7 +99,7 @@ TEST_F(RunCommand, RefusesWhatItDoesntUnderstand) {
 
 TEST_F(RunCommand, ArgumentsReachTheJob) {
     DirJcr* jcr = record("run Nightly level=Incremental pool=Away nextpool=Default storage=File fileset=Home "
-                         "client=alpha priority=0 accurate=yes spooldata=yes ignoreduplicatecheck=yes comment=why "
+                         "client=local priority=0 accurate=yes spooldata=yes ignoreduplicatecheck=yes comment=why "
                          "when=\"2031-02-03 04:05:06\" files=12 pluginoptions=a:b mediatype=Tape "
                          "since=\"2001-02-03 04:05:06\" cloned=yes ParentJobId=7");
     ASSERT_TRUE(jcr);
@@ -109,7 +110,7 @@ TEST_F(RunCommand, ArgumentsReachTheJob) {
     EXPECT_STREQ(jcr->wstore->hdr.name, "File");
     EXPECT_STREQ(jcr->wstore_source, "command line");
     EXPECT_STREQ(jcr->fileset->hdr.name, "Home");
-    EXPECT_STREQ(jcr->client->hdr.name, "local") << "only restoreclient= chooses the client";
+    EXPECT_STREQ(jcr->client->hdr.name, "local");
     EXPECT_EQ(jcr->JobPriority, 10);
     EXPECT_TRUE(jcr->accurate && jcr->spool_data && jcr->IgnoreDuplicateCheck);
     EXPECT_STREQ(jcr->comment, "why");
