@@ -258,6 +258,7 @@ SavedTree restored_over(const TreeState& live, const SavedTree& saved, char repl
     for (auto& [name, entry] : result.entries) {
         if (!parted.contains(entry.file)) continue;
         entry.may_stand_alone = true;
+        entry.has_attributes = false; // it may be a name of the live file now, which keeps its own
         // Its data may have been that of a name that can't be restored, or that the rule protects.
         if (*conflict == true || changed.contains(entry.file)) entry.is_certain = false;
         if (*conflict == false && changed.contains(entry.file)) conflict->reset();

@@ -67,6 +67,7 @@ private:
     void set_clock(const std::string& ahead);
     void move_clock();
     void back_up();
+    void back_up_in_future();
     void note_backup(const JobEnd& end, SavedJob job, bool disturbed);
     uint64_t place_of(int JobId) const;
     void make_full();
@@ -103,7 +104,9 @@ private:
                  bool may_have_more = false) const;
 
     const std::string folder_, tree_, locks_, neighbour_, clock_;
-    Random random_;
+    const std::string failures_[2]; // while one of these files is there, a script after each backup fails
+    Random random_, extra_;         // the second for what came later into the plays: they stay the same without it
+    std::string ahead_;             // what the clock is
     std::string story_;
     const uint64_t accurate_jobs_; // in 100
     const bool is_calm_ = getenv("CALM") != nullptr;
@@ -111,6 +114,7 @@ private:
     const bool is_upset_ = getenv("UPSET") != nullptr;
     const bool has_bases_ = getenv("BASES") != nullptr;
     const bool moves_clock_ = getenv("CLOCKS") != nullptr;
+    const bool scripts_fail_ = getenv("SCRIPTS") != nullptr;
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -120,8 +124,9 @@ private:
 
 Play::Play(std::string folder, uint64_t seed)
     : folder_(std::move(folder)), tree_(folder_ + "/tree"), locks_(folder_ + "/unreadable"),
-      neighbour_(folder_ + "/neighbour"), clock_(folder_ + "/clock"), random_(seed),
-      accurate_jobs_(random_.below(3) * 50), system_(folder_ + "/system", conditions()),
+      neighbour_(folder_ + "/neighbour"),
+      clock_(folder_ + "/clock"), failures_{folder_ + "/director-fails", folder_ + "/client-fails"}, random_(seed),
+      extra_(~seed), accurate_jobs_(random_.below(3) * 50), system_(folder_ + "/system", conditions()),
       changes_(tree_, random_.next()) {
     std::filesystem::create_directories(tree_);
     std::ofstream(system_.setting("fileset_list")) << tree_ << "\n";
@@ -134,6 +139,7 @@ std::map<std::string, std::string> Play::conditions() {
     std::filesystem::create_directories(folder_ + "/system/etc");
     std::ofstream(folder_ + "/system/etc/more-director.conf")
         << "Pool { Name = Small; Pool Type = Backup; Label Format = Small-; Storage = storage; Next Pool = Kept\n"
+        << "  Volume Retention = 10 years\n"
         << "  Maximum Volume Bytes = " << 550'000 + random_.below(5'000'000) << " }\n"
         << "FileSet { Name = Neighbour; Include { Options { signature = MD5 }; File = " << neighbour_ << " } }\n"
         << "Job { Name = Neighbour; Type = Backup; Agent Type = file_system; Level = Full; Client = client\n"
@@ -144,10 +150,13 @@ std::map<std::string, std::string> Play::conditions() {
         << "JobDefs { Name = Same; Client = client; FileSet = Played; Storage = storage\n"
         << "  Pool = Small; Messages = Standard }\n"
         << "Job { Name = Base; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Base }\n"
-        << "Job { Name = Own; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental; Base = "
-           "Base }\n"
-        << "Job { Name = Other; JobDefs = Same; Agent Type = file_system; Type = Backup; Level = Incremental; Base = "
-           "Base }\n"
+        << "JobDefs { Name = Saves; Type = Backup; Level = Incremental; Base = Base; Client = client\n"
+        << "  FileSet = Played; Storage = storage; Pool = Small; Messages = Standard\n"
+        << "  Run After Job = \"/usr/bin/test ! -e " << failures_[0] << "\"\n"
+        << "  Client Run After Job = \"/usr/bin/test ! -e " << failures_[1] << "\" }\n"
+        << "Job { Name = Own; JobDefs = Saves; Agent Type = file_system }\n"
+        << "Job { Name = Other; JobDefs = Saves; Agent Type = file_system }\n"
+        << "Job { Name = Ahead; JobDefs = Saves; Agent Type = file_system; Job Retention = 10 years }\n"
         << "Job { Name = Copies; JobDefs = Same; Agent Type = file_system; Type = Copy; Selection Type = "
            "PoolUncopiedJobs }\n"
         << "Job { Name = Moves; JobDefs = Same; Agent Type = file_system; Type = Migrate; Selection Type = Job; Purge "
@@ -180,6 +189,7 @@ void Play::compare(const SavedTree& expected, const std::string& folder, const s
 
 // The director's, by seconds ahead of the machine's.
 void Play::set_clock(const std::string& ahead) {
+    ahead_ = ahead;
     tell("the director's clock is " + ahead + " s ahead");
     std::fstream file(clock_, std::filesystem::exists(clock_) ? std::ios::in | std::ios::out : std::ios::out);
     file << ahead + std::string(20 - ahead.size(), ' ');
@@ -280,7 +290,9 @@ void Play::back_up() {
         tell(std::to_string(end.JobId) + ": cancelled");
     }
     const int neighbour = random_.chance(40) ? start_neighbour() : 0;
-    if (end.status == 'T' || end.status == 'W') {
+    const bool is_over = end.status == 'T' || end.status == 'W';
+    if (!is_over && scripts_fail_ && extra_.chance(40)) std::ofstream(extra_.one_of(failures_)) << "yes";
+    if (is_over) {
         tell("too late");
     } else if (disturbed) {
         run_disturbed(command + " yes", job, end);
@@ -301,7 +313,19 @@ void Play::back_up() {
     }
     note_backup(end, job, disturbed);
     if (twin.JobId != 0) note_backup(twin, job, disturbed);
+    for (const std::string& file : failures_) std::filesystem::remove(file);
     if (neighbour != 0) end_neighbour(neighbour, states_.back(), states_.back().level == 'F');
+}
+
+// The clock is more than a year ahead for one backup. No other one builds on it, and the newest state is without it. Long
+// retentions keep it from removing all others.
+void Play::back_up_in_future() {
+    const std::string now = ahead_;
+    set_clock("40000000");
+    const JobEnd end = system_.wait_for(system_.start_job("run job=Ahead level=Full accurate=no pool=Small yes"));
+    tell(std::to_string(end.JobId) + ": Full");
+    if (end.status != 'T') throw Fault("the backup in the future fails:\n" + end.complaints());
+    set_clock(now);
 }
 
 // In the order in which restores read them.
@@ -314,10 +338,14 @@ void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed) {
     tell(std::to_string(end.JobId) + ": " + level + (job.accurate ? ", accurate" : "") +
          (disturbed ? ", the folder changed meanwhile" : "") +
          (job.unreadable.empty() ? "" : ", " + std::to_string(job.unreadable.size()) + " files unreadable"));
-    const bool has_warnings = end.status == 'W' && (disturbed || !job.unreadable.empty());
-    if (end.status != 'T' && !has_warnings)
+    const bool fails_later = std::any_of(std::begin(failures_), std::end(failures_),
+                                         [](const std::string& file) { return std::filesystem::exists(file); });
+    if (fails_later) tell("a script after it failed");
+    const bool may_have_warnings = disturbed || !job.unreadable.empty() || fails_later;
+    if ((end.status != 'T' || fails_later) && (end.status != 'W' || !may_have_warnings))
         throw Fault("the backup ended with " + std::string(1, end.status) + "\n" + end.complaints());
     if (job.level != 'F' && end.report.find("Backup Level: Full") != end.report.npos) { // what it builds on was removed
+        if (!is_upset_ && !removes_backups_ && !moves_clock_) throw Fault("a Full that nobody needs:\n" + end.report);
         job.level = 'F';
         tell("upgraded to a Full");
     }
@@ -585,7 +613,7 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     is_told |= may_lack && !end.is_clean();
     // What a backup could read of a file only in part takes the place of the earlier one then.
     is_told |= !is_listed && end.report.find("not saved: type=") != end.report.npos;
-    if (!is_listed && this->is_listed(state.JobId)) throw Fault(what + " forgets what the catalog knows");
+    if (!is_listed && !is_told && this->is_listed(state.JobId)) throw Fault(what + " forgets what the catalog knows");
     if (!is_told) compare(state.tree, where + tree_, what, !is_listed);
     const bool is_settled = !is_listed && end.report.find(" gives way to a folder ") != end.report.npos;
     if (!is_told && !is_settled && !end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
@@ -667,6 +695,7 @@ void Play::run() {
     changes_.change(60);
     for (uint64_t steps = 5 + random_.below(4); steps > 0; steps--) {
         if (moves_clock_ && random_.chance(50)) move_clock();
+        if (!states_.empty() && !is_upset_ && !removes_backups_ && extra_.chance(10)) back_up_in_future();
         if (has_bases_ && (states_.empty() || random_.chance(30))) make_base();
         back_up();
         if (moves_clock_ && random_.chance(20)) move_clock();
