@@ -16,6 +16,7 @@
 #include "filed/progress.h"
 #include "findlib/acl_text.h"
 #include "findlib/create_file.h"
+#include "findlib/restored_folders.h"
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
@@ -130,6 +131,7 @@ bacl_exit_code read_acl(FD_JCR* jcr, const FF_PKT* ff) {
 
 static bacl_exit_code set_list(FD_JCR* jcr, int fd, const char* name, const char* list, const std::string& value) {
     if (value.empty() || set_attribute(fd, list, value) == 0) return bacl_exit_ok;
+    if (is_full(errno)) jcr->acl_data->room_missing = true;
     if (errno != EOPNOTSUPP) return acl_error(jcr, "acl_set error on file \"%s\": ERR=%s\n", name);
     jcr->acl_data->device.flags &= ~RESTORE_NATIVE;
     Mmsg(jcr->errmsg, "Trying to restore acl on file \"%s\" on filesystem without acl support\n", name);
@@ -169,7 +171,6 @@ static bacl_exit_code set_text(FD_JCR* jcr, int fd, const struct stat& status, i
         if (access.empty() && defaults.empty()) {
             removexattr(DescriptorName(fd), DEFAULT_LIST); // which others have given it since
         } else {
-            if (!defaults.empty()) mark_made_on_the_way(fd); // until set_folder_lists
             data.folders.insert_or_assign(std::string(folder.path), acl_data_t::Folder{folder.below, defaults});
         }
     }
@@ -189,15 +190,14 @@ bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uin
     if (!is_supported && says_none(text)) return bacl_exit_ok;
     if (!is_supported) data.nr_errors++;
     const bacl_exit_code result = is_supported ? set_text(jcr, fd, status, stream, text) : bacl_exit_ok;
-    if (!is_supported || result == bacl_exit_error) set_mode(fd, mode_without_list(status.st_mode & 07777, text));
+    if (!is_supported || result == bacl_exit_error) data.list_missing = true;
     return result;
 }
 
-bool add_acl(std::string_view content, mode_t& mode, std::vector<FileAttribute>& attributes) {
+bool add_acl(std::string_view content, std::vector<FileAttribute>& attributes) {
     const std::string_view text = content.substr(0, content.find('\0'));
     std::string access, defaults;
     if (!acl_from_text(text, access, defaults)) return false;
-    mode = mode_without_list(mode, text);
     if (!access.empty() && !is_acl_of_mode(access)) attributes.push_back({ACCESS_LIST, std::move(access)});
     return true;
 }
@@ -209,6 +209,13 @@ void forget_folder_list(FD_JCR* jcr) {
     if (folder == folders.end()) return;
     folders.erase(folder);
     removexattr(DescriptorName(find_target_folder(jcr, name)), ACCESS_LIST);
+}
+
+void mark_without_list(FD_JCR* jcr) {
+    const TargetName name = last_target_folder(jcr);
+    const auto folder = jcr->acl_data->folders.find(name.path);
+    if (folder == jcr->acl_data->folders.end() || folder->second.defaults.empty()) return;
+    mark_unfinished_folder(jcr, find_target_folder(jcr, name)); // until set_folder_lists
 }
 
 void set_folder_lists(FD_JCR* jcr) {

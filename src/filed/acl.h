@@ -40,6 +40,8 @@ struct DeviceFlags {
 struct acl_data_t : SMARTALLOC {
     DeviceFlags device;
     uint32_t nr_errors = 0;
+    // Of the file that is being restored: its list couldn't be set; the disk had no room for that or an attribute.
+    bool list_missing = false, room_missing = false;
     std::string content;
     // The folder of the file that was saved last, and for it and each one above whether new files in it may get a list.
     struct Level {
@@ -80,20 +82,21 @@ bxattr_exit_code read_xattrs(FD_JCR* jcr, const FF_PKT* ff);
 bacl_exit_code build_acl_streams(FD_JCR* jcr, FF_PKT* ff);
 bxattr_exit_code build_xattr_streams(FD_JCR* jcr, FF_PKT* ff);
 
-// Set one record's content on what was restored last (restored_entry). The file must have its owner and mode by then:
-// changing these takes rights away again.
+// Set one record's content on what was restored last (restored_entry). The file must have its owner by then: changing that takes
+// rights away again.
 bacl_exit_code parse_acl_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 bxattr_exit_code parse_xattr_streams(FD_JCR* jcr, int32_t stream, char* content, uint32_t content_length);
 
-// What one record of stream 1012 or 1995 gives a regular file that is made with its attributes (create_whole_file). Until
-// the list is there, `mode` has to do without it. False: the functions above have something to tell about the record. Any
-// thread may call these.
-bool add_acl(std::string_view content, mode_t& mode, std::vector<FileAttribute>& attributes);
+// What one record of stream 1012 or 1995 gives a regular file that is made with its attributes (create_whole_file). False: the
+// functions above have something to tell about the record. Any thread may call these.
+bool add_acl(std::string_view content, std::vector<FileAttribute>& attributes);
 bool add_xattr(std::string_view content, std::vector<FileAttribute>& attributes); // names lie in `content`
 
 // Lists of folders have a second half, which new files in them get. It is set last, so that no file of a later backup
-// gets it that was saved without. The first function is called when a folder's own record comes, in front of its list.
+// gets it that was saved without. The first function is called when a folder's own record has come without a list, the second one
+// when it has its rights.
 void forget_folder_list(FD_JCR* jcr);
+void mark_without_list(FD_JCR* jcr);
 void set_folder_lists(FD_JCR* jcr);
 
 // --- For acl.cc and xattr.cc ----------------------------------------------------------------------------------------
@@ -105,3 +108,4 @@ bool attribute_value(FD_JCR* jcr, const FF_PKT* ff, const char* name, std::strin
 
 // The file or the attribute has gone since: there is nothing to save or to set.
 bool has_vanished(int error);
+bool is_full(int error); // the disk, or the share of the file's owner

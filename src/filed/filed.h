@@ -10,6 +10,7 @@
 #pragma once
 
 #include "filed/fd_plugins.h"
+#include "findlib/attribs.h"
 #include "findlib/find.h"
 #include "lib/core/restypes.h"
 #include "lib/core/types.h"
@@ -20,7 +21,6 @@
 struct CONFIG;
 struct Digest;
 class DigestThread;
-class FolderTimes;
 class RecordBatch;
 class MissedFiles;
 struct LaterFiles;
@@ -137,7 +137,6 @@ struct FD_JCR : JCR {
     void* pZLIB_compress_workset;
     DigestThread* digest_thread; // of a backup, once a file has asked for a digest (digest_thread.h)
     RecordBatch* record_batch;   // of a backup (record_batch.h)
-    FolderTimes* folder_times;   // of a restore (folder_times.h)
     int32_t replace;
     int32_t buf_size;
     FF_PKT* ff;
@@ -332,4 +331,4 @@ bool send_plugin_name(FD_JCR* jcr, BSOCK* sd, bool start);
 bool plugin_name_stream(FD_JCR* jcr, char* name);
 // The result of create_file, or CF_BY_DAEMON: the caller creates the file.
 int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int replace);
-bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd); // also closes the file
+bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd, const SetRest& set_rest); // as set_attributes

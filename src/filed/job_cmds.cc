@@ -8,6 +8,7 @@
 
 #include "applog/clog.h"
 #include "filed/filed.h"
+#include "findlib/restored_folders.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
 #include "lib/core/times.h"
@@ -209,6 +210,7 @@ bool session_cmd(FD_JCR* jcr) {
 
 bool end_restore_cmd(FD_JCR* jcr) {
     DMSG(5, "end_restore_cmd\n");
+    if (jcr->path_list && !jcr->is_job_canceled()) restored_folders(jcr).open_rest();
     if (jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
     generate_plugin_event(jcr, bEventEndRestoreJob);
     return false;

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "filed/filed.h"
-#include "filed/restore/folder_times.h"
 #include "findlib/create_file.h"
 #include "lib/core/list.h"
 #include "lib/core/memory.h"
@@ -217,8 +216,6 @@ void filed_free_jcr(JCR* common) {
     delete jcr->RunScripts;
     jcr->RunScripts = nullptr;
     if (jcr->path_list) free_path_list(jcr);
-    delete jcr->folder_times;
-    jcr->folder_times = nullptr;
     free_and_null_pool_memory(jcr->scriptpath);
     pthread_cond_destroy(&jcr->job_start_wait);
     if (jcr->JobId != 0) {

@@ -10,10 +10,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <string>
 
 #include "applog/clog.h"
 #include "config/parse_conf.h"
 #include "filed/filed.h"
+#include "findlib/unfinished.h"
 #include "lib/core/heap.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
@@ -240,6 +242,8 @@ int main(int argc, char* argv[]) {
     has_state = true;
     load_fd_plugins(me->plugin_directory);
     drop(options.uid, options.gid, options.keep_readall_caps);
+    remove_unfinished_of_last_run(std::string(me->working_directory) + "/" + PROGRAM + "." + std::to_string(port) +
+                                  ".unfinished");
     if (!no_signals) {
         start_watchdog();
         init_jcr_subsystem();

@@ -11,6 +11,7 @@
 #include "filed/filed.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
+#include "findlib/restored_folders.h"
 #include "findlib/system_name.h"
 #include "findlib/target_folder.h"
 #include "lib/messages/report.h"
@@ -44,6 +45,10 @@ static const AttributeKind* kind_of(std::string_view name) {
 
 bool has_vanished(int error) {
     return error == ENOENT || error == ENODATA;
+}
+
+bool is_full(int error) {
+    return error == ENOSPC || error == EDQUOT;
 }
 
 // --- Reading --------------------------------------------------------------------------------------------------------
@@ -238,6 +243,7 @@ static bxattr_exit_code set_xattr(FD_JCR* jcr, int fd, const char* file, const S
     }
     if (set_attribute(fd, saved.name, saved.value) == 0) return bxattr_exit_ok;
     berrno error;
+    if (is_full(errno)) jcr->acl_data->room_missing = true;
     if (errno == EOPNOTSUPP) {
         data.device.flags &= ~kind->restore;
         Mmsg(jcr->errmsg, "Failed to restore extended attributes on file \"%s\"\n", file);

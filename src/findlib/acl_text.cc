@@ -183,14 +183,16 @@ bool is_acl_of_mode(std::string_view attribute) {
 }
 
 mode_t mode_without_list(mode_t mode, std::string_view list) {
-    constexpr uint32_t GROUP = 0x04;
+    constexpr uint32_t USER = 0x02, GROUP = 0x04, OTHER_GROUP = 0x08;
     std::string access, defaults;
-    uint32_t rights = 0;
-    if (acl_from_text(list, access, defaults)) {
-        if (access.empty()) return mode;
-        for (size_t at = HEAD_SIZE; at < access.size(); at += ENTRY_SIZE) {
-            if (read_number(access, at, 2) == GROUP) rights = read_number(access, at + 2, 2);
-        }
+    if (!acl_from_text(list, access, defaults)) return mode & ~mode_t{070};
+    const mode_t most = mode >> 3 & 7;
+    mode_t group = most, others = mode & 7;
+    for (size_t at = HEAD_SIZE; at < access.size(); at += ENTRY_SIZE) {
+        const uint32_t tag = read_number(access, at, 2);
+        const mode_t rights = read_number(access, at + 2, 2) & most;
+        if (tag == GROUP || tag == USER) group &= rights; // the user may be one of the group
+        if (tag == USER || tag == OTHER_GROUP) others &= rights;
     }
-    return mode & (~mode_t{070} | (rights & 7) << 3);
+    return (mode & ~mode_t{077}) | group << 3 | others;
 }

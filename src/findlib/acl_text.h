@@ -30,5 +30,6 @@ std::string acl_text_of_mode(mode_t mode);
 bool is_acl_of_mode(std::string_view attribute);
 
 // The mode for a file that doesn't get its list, given as text. With one, the group's bits of the mode say what all that
-// are named in it may do at most, and not what the group may. Of a list that can't be read, the group gets nothing.
+// are named in it may do at most, and not what the group may. Whom the list keeps out the others' rights would let in, so
+// they go as well. Of a list that can't be read, the group gets nothing.
 mode_t mode_without_list(mode_t mode, std::string_view list);

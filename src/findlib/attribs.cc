@@ -11,6 +11,7 @@
 #include "findlib/bfile.h"
 #include "findlib/create_file.h"
 #include "findlib/find.h"
+#include "findlib/restored_folders.h"
 #include "findlib/target_folder.h"
 #include "lib/job/attr.h"
 #include "lib/messages/report.h"
@@ -153,7 +154,7 @@ static bool failures_count() {
     return super_user || debug_wanted(100);
 }
 
-bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
+static bool set_rights_and_times(JCR* jcr, BFILE* ofd, ATTR* attr, const SetRest& set_rest, bool& is_whole) {
     const struct stat& saved = attr->statp;
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
     mode_t mode = saved.st_mode & 07777;
@@ -174,13 +175,23 @@ bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
     // The owner first: changing it clears the set-id bits of the mode.
     const int owned = set_owner(fd, saved.st_uid, saved.st_gid);
     if (owned != 0) {
-        ofd->berrno = errno;
+        is_whole = errno != EDQUOT; // its owner may have no room for two
         mode &= ~SET_ID_BITS;
     }
     check(owned, "Unable to set file owner %s: ERR=%s\n");
+    if (set_rest && !set_rest(mode)) {
+        Jmsg(jcr, M_ERROR, 0, "There is no room for the lists and attributes of %s\n", attr->ofname);
+        is_whole = ok = false;
+    }
+    if (attr->type == FT_LNK) return ok; // has no more of its own
     check(set_mode(fd, mode), "Unable to set file modes %s: ERR=%s\n");
     check(set_times(fd, times), "Unable to set file times %s: ERR=%s\n");
     return ok;
+}
+
+bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr) {
+    bool is_whole = true;
+    return set_rights_and_times(jcr, ofd, attr, {}, is_whole);
 }
 
 static void check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
@@ -197,24 +208,19 @@ static void check_size(JCR* jcr, const ATTR* attr, BFILE* ofd) {
 }
 
 bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd) {
-    bool ok = true;
+    return set_attributes(jcr, attr, ofd, {});
+}
+
+bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd, const SetRest& set_rest) {
+    bool ok = true, is_whole = true;
     const bool is_open = is_bopen(ofd) && !ofd->cmd_plugin;
     // Nothing was created for a socket; a hard link is only a name for a file that has its attributes.
     const bool has_none = (attr->type == FT_SPEC && S_ISSOCK(attr->statp.st_mode)) || attr->type == FT_LNKSAVED;
     if (!is_open) hold_restored_entry(jcr, has_none ? -1 : open_restored(jcr, attr));
 
-    if (attr->type == FT_LNK) {
-        if (set_owner(restored_entry(jcr), attr->statp.st_uid, attr->statp.st_gid) != 0 && failures_count()) {
-            berrno error;
-            Jmsg(jcr, M_ERROR, 0, "Unable to set file owner %s: ERR=%s\n", attr->ofname, error.bstrerror());
-            ok = false;
-        }
-    } else if (!has_none) {
-        ok = set_mod_own_time(jcr, ofd, attr);
-    }
-
-    // Its owner may have no room for two.
-    if (is_bopen(ofd)) ok = take_place(jcr, attr, ofd, !ok && ofd->berrno == EDQUOT) && ok;
+    if (!has_none) ok = set_rights_and_times(jcr, ofd, attr, set_rest, is_whole);
+    if (S_ISDIR(attr->statp.st_mode) && restored_entry(jcr) >= 0) restored_folders(jcr).claim(restored_entry(jcr));
+    if (is_bopen(ofd)) ok = take_place(jcr, attr, ofd, !is_whole) && ok;
     if (is_bopen(ofd)) check_size(jcr, attr, ofd);
     // Quotas and network file systems report a failed write only here.
     if (is_bopen(ofd) && bclose(ofd) != 0) {

@@ -8,6 +8,7 @@
 
 #include <sys/stat.h>
 
+#include <functional>
 #include <string>
 
 #include "findlib/streams.h"
@@ -32,5 +33,11 @@ int encode_attribsEx(JCR* jcr, char* attribsEx, FF_PKT* ff_pkt);
 // Gives the restored file attr->ofname its owner, mode and times, puts it in its place (take_place in create_file.h) and
 // closes `ofd`. False when something failed, a late write error included; the job has a message then.
 bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd);
+
+// Sets what else it has, its lists and attributes, on restored_entry (target_folder.h). The owner is set by then, since a new one
+// takes such rights away, and the mode isn't, since a list may keep somebody out whom the mode lets in; it may be changed. False:
+// the disk has no room for them, so the file isn't whole.
+using SetRest = std::function<bool(mode_t& mode)>;
+bool set_attributes(JCR* jcr, ATTR* attr, BFILE* ofd, const SetRest& set_rest);
 // Owner, mode and times alone, of what was restored last (restored_entry in target_folder.h).
 bool set_mod_own_time(JCR* jcr, BFILE* ofd, ATTR* attr);

@@ -15,7 +15,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "findlib/restored_folders.h"
 #include "findlib/system_name.h"
+#include "findlib/unfinished.h"
 #include "lib/job/attr.h"
 #include "lib/job/jcr.h"
 #include "lib/job/time_limits.h"
@@ -30,15 +32,7 @@ static bool is_folder(const ATTR* attr) {
 
 // --- Places ---------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// Where a name lies.
-struct Place {
-    int folder;       // or FOLDER_MISSING, WAY_REFUSED
-    const char* name; // in it
-};
-
-} // namespace
+// A place's folder may also be FOLDER_MISSING or WAY_REFUSED.
 
 static std::string_view without_slashes(std::string_view name) {
     while (name.ends_with('/')) name.remove_suffix(1);
@@ -68,13 +62,9 @@ static bool has_status(const Place& place, struct stat* status) {
 
 // --- Replacing ------------------------------------------------------------------------------------------------------
 
-// Of a small file until it is whole, while it is the daemon's own: no file of a user has such a mode and that owner.
-static constexpr mode_t UNFINISHED = S_ISVTX | S_ISGID | S_IRUSR | S_IWUSR;
-
 // What a record finds in its place is this restore's own (a directory made a moment ago for the files in it, or what an older
 // backup had there), what one before it has left that broke off, or somebody's. The rules protect the last only.
-static bool is_somebodys(JCR* jcr, const ATTR* attr, const struct stat& existing) {
-    if (existing.st_mode == (S_IFREG | UNFINISHED) && existing.st_uid == geteuid()) return false;
+static bool is_somebodys(JCR* jcr, const ATTR* attr) {
     const std::string name(without_slashes(attr->ofname));
     return !path_list_lookup(jcr, name.c_str()) && !path_list_lookup_file(jcr, name.c_str()) &&
            !path_list_lookup_link(jcr, name.c_str()) &&
@@ -89,18 +79,19 @@ static void note_own(JCR* jcr, const ATTR* attr, int replace) {
     }
 }
 
-static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, const struct stat& existing) {
+// `existing`: when what stands there was changed last.
+static bool skipped_by_rule(JCR* jcr, const ATTR* attr, int replace, time_t existing) {
     switch (replace) {
     case 'w':
-        if (existing.st_mtime < attr->statp.st_mtime || !is_somebodys(jcr, attr, existing)) return false;
+        if (existing < attr->statp.st_mtime || !is_somebodys(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not newer: %s\n", attr->ofname);
         return true;
     case 'o':
-        if (attr->statp.st_mtime < existing.st_mtime || !is_somebodys(jcr, attr, existing)) return false;
+        if (attr->statp.st_mtime < existing || !is_somebodys(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, "File skipped. Not older: %s\n", attr->ofname);
         return true;
     case 'n':
-        if (!is_somebodys(jcr, attr, existing)) return false;
+        if (!is_somebodys(jcr, attr)) return false;
         Jmsg(jcr, M_SKIPPED, 0, "File skipped. Already exists: %s\n", attr->ofname);
         return true;
     default: return false;
@@ -193,83 +184,7 @@ int open_restored(JCR* jcr, const ATTR* attr) {
     return -1;
 }
 
-// --- Taking a place -------------------------------------------------------------------------------------------------
-// What a restore creates is made beside its place and takes that in one step once it is whole, so whatever fails before
-// leaves alone what stands there. A file has no name until then, or one of its own where the disk doesn't know such files. What
-// a restore that was killed has left under that name is removed by the next one that comes to the same file.
-
-static std::string name_beside(const Place& place) {
-    return ".restored-" + std::to_string(std::hash<std::string_view>()(place.name));
-}
-
-static bool remove_leftover(const Place& place) {
-    return unlinkat(place.folder, name_beside(place).c_str(), 0) == 0;
-}
-
-// Whether the folder only takes new names (chattr +a): it would keep the other one as well.
-static bool keeps_all_names(int folder) {
-    struct statx status;
-    return statx(folder, "", AT_EMPTY_PATH, 0, &status) == 0 && status.stx_attributes & STATX_ATTR_APPEND;
-}
-
-// `make` creates something by the name that it is given in that folder. False with errno, of this as of the others.
-template<typename Make>
-static bool make_beside(const Place& place, const Make& make) {
-    const std::string name = name_beside(place);
-    errno = EPERM;
-    if (keeps_all_names(place.folder)) return false;
-    return make(name.c_str()) || (errno == EEXIST && remove_leftover(place) && make(name.c_str()));
-}
-
-static bool replace_by_beside(const Place& place) {
-    if (renameat(place.folder, name_beside(place).c_str(), place.folder, place.name) == 0) return true;
-    const int error = errno;
-    remove_leftover(place);
-    errno = error;
-    return false;
-}
-
-template<typename Make>
-static bool make_in_place(const Place& place, const Make& make) {
-    if (make(place.name)) return true;
-    return errno == EEXIST && make_beside(place, make) && replace_by_beside(place);
-}
-
-static constexpr int NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC;
-
-static int open_beside_by_name(const Place& place) {
-    int file = -1;
-    make_beside(place, [&](const char* name) {
-        file = openat(place.folder, name, NEW_FILE, S_IRUSR | S_IWUSR);
-        return file >= 0;
-    });
-    return file;
-}
-
-static int open_beside(const Place& place) {
-    const int file = openat(place.folder, ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    return file >= 0 ? file : open_beside_by_name(place);
-}
-
-static bool has_name(int file) {
-    struct stat status;
-    return fstat(file, &status) == 0 && status.st_nlink > 0;
-}
-
-// Whether the system has taken all data: file servers, which know no files without a name, report a failed write only when a
-// file is closed.
-static bool is_written(int file) {
-    const int copy = fcntl(file, F_DUPFD_CLOEXEC, 0);
-    return copy < 0 || close(copy) == 0;
-}
-
-static bool move_into_place(int file, const Place& place) {
-    if (has_name(file)) return is_written(file) && replace_by_beside(place);
-    return make_in_place(place, [&](const char* name) {
-        return linkat(file, "", place.folder, name, AT_EMPTY_PATH) == 0 || // for root alone, but without /proc
-               (errno != EEXIST && linkat(AT_FDCWD, DescriptorName(file), place.folder, name, AT_SYMLINK_FOLLOW) == 0);
-    });
-}
+// --- Regular files --------------------------------------------------------------------------------------------------
 
 bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd, bool is_damaged) {
     if (!bfd->replaces) return true;
@@ -279,12 +194,12 @@ bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd, bool is_damaged) {
         remove_unfinished_file(jcr, attr, bfd);
         return false;
     }
-    if (!move_into_place(bfd->fid, place)) {
+    if (!move_into_place(bfd->fid, place, own_name(jcr))) {
         berrno error;
         checked_format<const char*, const char*> message = "Could not create %s: ERR=%s\n";
         if (has_status(place, &existing)) message = "File %s already exists and could not be replaced. ERR=%s.\n";
         Jmsg(jcr, M_ERROR, 0, message, static_cast<const char*>(attr->ofname), error.bstrerror());
-        remove_leftover(place);
+        remove_unfinished(bfd->fid, place.folder, own_name(jcr));
         bclose(bfd);
         return false;
     }
@@ -293,14 +208,12 @@ bool take_place(JCR* jcr, const ATTR* attr, BFILE* bfd, bool is_damaged) {
 }
 
 void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd) {
-    const bool is_beside = bfd->replaces;
+    if (bfd->replaces) {
+        remove_unfinished(bfd->fid, restored_place(jcr, attr).folder, own_name(jcr));
+        Jmsg(jcr, M_ERROR, 0, "Not restored, since it isn't whole: %s\n", attr->ofname);
+    }
     bclose(bfd);
-    if (!is_beside) return;
-    remove_leftover(restored_place(jcr, attr));
-    Jmsg(jcr, M_ERROR, 0, "Not restored, since it isn't whole: %s\n", attr->ofname);
 }
-
-// --- Files, links and nodes -----------------------------------------------------------------------------------------
 
 static void close_last(JCR* jcr, BFILE* bfd) {
     if (!is_bopen(bfd)) return;
@@ -311,7 +224,7 @@ static void close_last(JCR* jcr, BFILE* bfd) {
 static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, const Place& place) {
     DMSG(100, "Create=%s\n", attr->ofname);
     close_last(jcr, bfd);
-    if (btake(bfd, open_beside(place), O_WRONLY) < 0) {
+    if (btake(bfd, open_unfinished(place.folder, own_name(jcr)), O_WRONLY) < 0) {
         berrno error;
         Jmsg(jcr, M_ERROR, 0, "Could not create %s: ERR=%s\n", attr->ofname, error.bstrerror(bfd->berrno));
         return CF_ERROR;
@@ -321,26 +234,22 @@ static int create_regular(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, const P
     return CF_OPEN_FOR_DATA;
 }
 
-bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
-                       std::span<const FileAttribute> attributes) {
-    // Where nothing stands it gets its name at once: the other ways would make a whole restore a tenth slower.
-    const Place place = {folder, name};
-    int fd = openat(folder, name, NEW_FILE, UNFINISHED);
-    const bool is_beside = fd < 0;
-    if (is_beside) fd = open_beside_by_name(place);
-    if (fd < 0) return false;
-    if (may_inherit) drop_inherited_lists(fd);
+bool create_whole_file(const Place& place, OwnName& own, bool may_inherit, const struct stat& saved,
+                       std::string_view data, std::span<const FileAttribute> attributes) {
+    const int file = open_unfinished(place.folder, own);
+    if (file < 0) return false;
+    if (may_inherit) drop_inherited_lists(file);
     const timespec times[] = {{saved.st_atime, 0}, {saved.st_mtime, 0}};
-    const auto set = [fd](const FileAttribute& it) { return set_attribute(fd, it.name, it.value) == 0; };
-    bool ok = write(fd, data.data(), data.size()) == static_cast<ssize_t>(data.size()) &&
-              fchown(fd, saved.st_uid, saved.st_gid) == 0 && // first: it clears the set-id bits of the mode
-              fchmod(fd, saved.st_mode & 07777) == 0 && futimens(fd, times) == 0 &&
-              std::ranges::all_of(attributes, set) && // last: owner and mode take such rights away again
-              (!is_beside || move_into_place(fd, place));
-    ok = close(fd) == 0 && ok;
-    if (!ok) is_beside ? remove_leftover(place) : unlinkat(folder, name, 0) == 0;
-    return ok;
+    const auto set = [file](const FileAttribute& it) { return set_attribute(file, it.name, it.value) == 0; };
+    const bool ok = write(file, data.data(), data.size()) == static_cast<ssize_t>(data.size()) &&
+                    fchown(file, saved.st_uid, saved.st_gid) == 0 && // first: it takes other rights away
+                    std::ranges::all_of(attributes, set) && fchmod(file, saved.st_mode & 07777) == 0 &&
+                    futimens(file, times) == 0 && move_into_place(file, place, own);
+    if (!ok) remove_unfinished(file, place.folder, own);
+    return close(file) == 0 && ok;
 }
+
+// --- Links and nodes ------------------------------------------------------------------------------------------------
 
 // What was read from a FIFO or a device goes into the one that is there, but not into a device that is mounted (O_EXCL): the
 // system would go on with what it has in memory of the old data, and mix both. A file that stands there instead keeps nothing
@@ -381,7 +290,7 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
     } else if (attr->type == FT_SPEC || !exists) {
         DMSG(400, "Restore %s: %s\n", is_fifo ? "fifo" : "node", attr->ofname);
         const auto make = [&](const char* name) { return make_node(jcr, place.folder, name, attr->statp); };
-        if (!make_in_place(place, make)) {
+        if (!make_in_place(place, own_name(jcr), make)) {
             berrno error;
             Jmsg(jcr, M_ERROR, 0, "Cannot make %s %s: ERR=%s\n", is_fifo ? "fifo" : "node", attr->ofname,
                  error.bstrerror());
@@ -403,10 +312,18 @@ static int create_node(JCR* jcr, ATTR* attr, BFILE* bfd, const Place& place, boo
 static int create_symbolic_link(JCR* jcr, ATTR* attr, const Place& place) {
     DMSG(130, "FT_LNK should restore: %s -> %s\n", attr->ofname, attr->olname);
     const auto make = [&](const char* name) { return symlinkat(attr->olname, place.folder, name) == 0; };
-    if (make_in_place(place, make)) return CF_CREATED;
+    if (make_in_place(place, own_name(jcr), make)) return CF_CREATED;
     berrno error;
     Jmsg(jcr, M_ERROR, 0, "Could not symlink %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
     return CF_ERROR;
+}
+
+// Whoever restores elsewhere may give the result away, and with another name of a live file that file as well. Below `where` a full
+// name stays (build_attr_output_fnames); rename rules have no such folder, so they must have moved the target too.
+static bool may_link(JCR* jcr, const ATTR* attr) {
+    if (*attr->olname != '/') return false;
+    return !jcr->where_bregexp || !is_restored_elsewhere(jcr, attr) || strcmp(attr->olname, attr->lname) != 0 ||
+           path_list_lookup_file(jcr, attr->olname);
 }
 
 // Whether the file that stands there is still the one that was saved.
@@ -420,7 +337,7 @@ static int create_hard_link(JCR* jcr, ATTR* attr, const Place& place, const Plac
     DMSG(130, "Hard link %s => %s\n", attr->ofname, attr->olname);
     errno = ENOENT;
     const auto make = [&](const char* name) { return linkat(target.folder, target.name, place.folder, name, 0) == 0; };
-    if (target.folder >= 0 && make_in_place(place, make)) return CF_CREATED;
+    if (target.folder >= 0 && make_in_place(place, own_name(jcr), make)) return CF_CREATED;
     berrno error;
     Jmsg(jcr, M_ERROR, 0, "Could not hard link %s -> %s: ERR=%s\n", attr->ofname, attr->olname, error.bstrerror());
     return CF_ERROR;
@@ -436,7 +353,7 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
     Place target = {FOLDER_MISSING, ""};
     if (attr->type == FT_LNKSAVED) {
         // Nothing is removed for a link that can't be made, nor for one that is there already.
-        target = find_place(jcr, attr->lname, attr->olname);
+        if (may_link(jcr, attr)) target = find_place(jcr, attr->lname, attr->olname);
         struct stat status;
         if (!has_status(target, &status)) return create_hard_link(jcr, attr, place, {FOLDER_MISSING, ""});
         is_ours = path_list_lookup_file(jcr, attr->olname);
@@ -451,6 +368,7 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
     }
     if (existing && S_ISDIR(existing->st_mode) && !clear_folder(jcr, attr, place)) return CF_ERROR;
     if (!make_folder_above(jcr, attr, place)) return CF_ERROR;
+    if (jcr->keep_path_list) restored_folders(jcr).note_time(place.folder);
 
     int result;
     switch (attr->type) {
@@ -490,10 +408,7 @@ int create_file(JCR* jcr, ATTR* attr, BFILE* bfd, int replace) {
     }
     struct stat existing;
     const bool exists = look_at_existing(jcr, attr, place, &existing);
-    if (exists && skipped_by_rule(jcr, attr, replace, existing)) {
-        if (!is_folder(attr)) remove_leftover(place);
-        return CF_SKIPPED;
-    }
+    if (exists && skipped_by_rule(jcr, attr, replace, restored_folders(jcr).time_before(existing))) return CF_SKIPPED;
 
     switch (attr->type) {
     case FT_LNKSAVED:

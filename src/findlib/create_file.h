@@ -8,6 +8,7 @@
 
 #include "findlib/bfile.h"
 #include "findlib/target_folder.h"
+#include "findlib/unfinished.h"
 #include "lib/core/types.h"
 
 enum CreateResult : int {
@@ -29,11 +30,11 @@ struct FileAttribute {
     std::string value;
 };
 
-// Creates a regular file in the folder with all its data, owner, mode, times and attributes, in the place of anything but a
-// folder. `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and nothing has changed;
-// create_file finds out why. Any thread may call it.
-bool create_whole_file(int folder, bool may_inherit, const char* name, const struct stat& saved, std::string_view data,
-                       std::span<const FileAttribute> attributes);
+// Creates a regular file with all its data, owner, mode, times and attributes, in the place of anything but a folder.
+// `may_inherit`: a list from the folder, which it doesn't keep. False: that wasn't possible, and nothing has changed;
+// create_file finds out why. Any thread may call it, with a name of its own.
+bool create_whole_file(const Place& place, OwnName& own, bool may_inherit, const struct stat& saved,
+                       std::string_view data, std::span<const FileAttribute> attributes);
 
 // A regular file that is open in the BFILE for its data is under its name only after this. What stands there goes in that
 // same step. One that is damaged, or shorter than it was, replaces nothing: it gets a place that is free. False after a
@@ -47,15 +48,11 @@ void remove_unfinished_file(JCR* jcr, const ATTR* attr, BFILE* bfd);
 // nothing any more, or something of another kind.
 int open_restored(JCR* jcr, const ATTR* attr);
 
-// Makes sure that the directory `path` and all above it exist (makepath.cc). False after a message.
+// Makes sure that the directory `path` and all above it exist (makepath.cc). False after a message. Those that it makes are closed
+// until the end of the restore, or until their own records come (restored_folders.h): what they get then are the rights given here,
+// but with `keep_dir_modes` those above keep the usual ones.
 bool makepath(ATTR* attr, TargetName path, mode_t mode, mode_t parent_mode, uid_t owner, gid_t group,
               int keep_dir_modes);
-
-// Holds the rights that a folder got when it was made on the way to something else, or before its list was whole. As long as it
-// has them nobody has claimed it: not its own record, as the restore broke off, and no user.
-inline constexpr char MADE_ON_THE_WAY[] = "user.made-on-the-way";
-void mark_made_on_the_way(int folder);
-bool is_made_on_the_way(int folder);
 
 // The message for a file whose folder can't be reached (WAY_REFUSED).
 void report_refused(JCR* jcr, const ATTR* attr);

@@ -8,6 +8,8 @@
 #include <sys/stat.h>
 
 #include "findlib/create_file.h"
+#include "findlib/restored_folders.h"
+#include "findlib/unfinished.h"
 #include "lib/core/hash.h"
 #include "lib/crypto/digest.h"
 #include "lib/job/jcr.h"
@@ -27,9 +29,12 @@ struct PathEntry {
 };
 
 struct PathList : htable {
-    explicit PathList(JCR* jcr) : htable(&PathEntry::link, 10000), folders(new_target_folders(jcr)) {}
+    explicit PathList(JCR* jcr)
+        : htable(&PathEntry::link, 10000), folders(new_target_folders(jcr)), restored(jcr), own_name(jcr->Job, 0) {}
     ~PathList() { free_target_folders(folders); }
     TargetFolders* folders;
+    RestoredFolders restored;
+    OwnName own_name;
     uint32_t backup = 0;
     timespec began = next_tick(); // what is there by now is older
     // Files are dated by a clock that moves on every few milliseconds.
@@ -124,6 +129,14 @@ void free_path_list(JCR* jcr) {
 
 TargetFolders* path_list_folders(JCR* jcr) {
     return list_of(jcr)->folders;
+}
+
+RestoredFolders& restored_folders(JCR* jcr) {
+    return list_of(jcr)->restored;
+}
+
+OwnName& own_name(JCR* jcr) {
+    return list_of(jcr)->own_name;
 }
 
 void path_list_next_backup(JCR* jcr) {

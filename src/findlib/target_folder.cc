@@ -14,6 +14,7 @@
 
 #include "findlib/acl_text.h"
 #include "findlib/create_file.h"
+#include "findlib/restored_folders.h"
 #include "findlib/system_name.h"
 #include "lib/core/memory.h"
 #include "lib/job/jcr.h"
@@ -44,6 +45,11 @@ bool stay_behind(std::string& path, size_t floor) {
     }
     path = std::move(result);
     return true;
+}
+
+// Of the folder whose name ends there.
+TargetName name_on_way(std::string_view path, size_t below, size_t end) {
+    return {path.substr(0, end), end - std::min(end, path.size() - below)};
 }
 
 bool is_removed(int folder) {
@@ -214,6 +220,7 @@ int TargetFolders::walk(std::string& path, size_t& below, const FolderMade* made
             int next = openat(folder, part.name.c_str(), FOLDER_FLAGS);
             if (next < 0) ahead = pass(path, below, part, made, next);
             if (ahead != Ahead::folder) break;
+            restored_folders(jcr_).take_over(name_on_way(path, below, part.end), next);
             note_step(part.end, next);
             folder = next;
             at = part.end;
@@ -278,6 +285,7 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
     } else if (exists || error != ENOENT) {
         return fail(name, "Cannot create directory %s: ERR=%s\n", error);
     }
+    if (jcr_->keep_path_list) restored_folders(jcr_).note_time(part.folder);
     const bool is_new = mkdirat(part.folder, part.name.c_str(), 0777) == 0;
     error = errno;
     if (is_new || error == EEXIST) { // somebody else was quicker
@@ -287,7 +295,7 @@ TargetFolders::Ahead TargetFolders::pass(std::string& path, size_t& below, Part&
     if (next < 0) return fail(name, "Cannot create directory %s: ERR=%s\n", error);
     if (is_new) {
         if (getxattr(DescriptorName(next), DEFAULT_LIST, nullptr, 0) > 0) drop_inherited_lists(next);
-        (*made)(next, name, path.find_first_not_of('/', part.end) == path.npos);
+        (*made)(next, name_on_way(path, below, part.end), path.find_first_not_of('/', part.end) == path.npos);
     }
     return Ahead::folder;
 }

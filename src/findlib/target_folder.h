@@ -30,7 +30,7 @@ inline constexpr int WAY_REFUSED = -2; // why_refused says why
 int find_target_folder(JCR* jcr, TargetName name);
 
 // Called for each folder that was made on the way, with its descriptor and its name.
-using FolderMade = std::function<void(int folder, const std::string& path, bool is_last)>;
+using FolderMade = std::function<void(int folder, TargetName name, bool is_last)>;
 
 // The same, and makes what is missing. FOLDER_MISSING: after a message, or the job has been cancelled.
 int make_target_folder(JCR* jcr, TargetName name, const FolderMade& made);

@@ -10,6 +10,7 @@
 
 #include "data_fixture.h"
 #include "findlib/acl_text.h"
+#include "findlib/system_name.h"
 
 using testing::AllOf;
 using testing::Contains;
@@ -21,21 +22,21 @@ using testing::StartsWith;
 
 // Stands for a restore to a file system that knows no attributes whose names begin so.
 static std::atomic<const char*> unsupported = nullptr;
+static std::atomic<int> refusal = EOPNOTSUPP; // or that there is no room for them
 
 static bool is_unsupported(const char* name) {
     const char* beginning = unsupported;
-    errno = EOPNOTSUPP;
+    errno = refusal;
     return beginning && std::string_view(name).starts_with(beginning);
 }
 
-// What the group may do with files at the moment when they get their lists. With one, its bits say more.
-static std::atomic<mode_t> group_before_list = 0;
+// What others may do with files and folders at the moment when these get their lists, which may keep them out.
+static std::atomic<mode_t> open_before_list = 0;
 
 extern "C" int fsetxattr(int fd, const char* name, const void* value, size_t size, int flags) noexcept {
     struct stat status;
-    if (strcmp(name, ACCESS_LIST) == 0 && fstat(fd, &status) == 0 && S_ISREG(status.st_mode)) {
-        group_before_list |= status.st_mode & 070;
-    }
+    const bool is_first = strcmp(name, ACCESS_LIST) == 0 && getxattr(DescriptorName(fd), name, nullptr, 0) < 0;
+    if (is_first && fstat(fd, &status) == 0) open_before_list |= status.st_mode & 077;
     return is_unsupported(name) ? -1 : static_cast<int>(syscall(SYS_fsetxattr, fd, name, value, size, flags));
 }
 
@@ -70,6 +71,7 @@ protected:
     }
     void TearDown() override {
         unsupported = nullptr;
+        refusal = EOPNOTSUPP;
         Data::TearDown();
     }
 };
@@ -130,7 +132,7 @@ TEST_F(Attributes, ComeBackInForce) {
     const auto entries = describe_tree(tree.root);
     const auto before = attributes_of(tree.root);
     ASSERT_EQ(before.size(), may ? 12u : 11u);
-    group_before_list = 0;
+    open_before_list = 0;
 
     for (const char* options : {"AX", "AXM", "AXMsZ1"}) {
         SCOPED_TRACE(options);
@@ -175,7 +177,7 @@ TEST_F(Attributes, ComeBackInForce) {
         std::filesystem::remove_all(target / tree.root);
     }
 
-    EXPECT_EQ(group_before_list, 040u) << "others than the list names could write for a moment";
+    EXPECT_EQ(open_before_list, 0u) << "others than the list names were let in for a moment";
 
     // Each of the two options by itself.
     for (const auto& [options, is_acl] : {std::pair("A", true), std::pair("X", false)}) {
@@ -252,6 +254,7 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
         set_acl(file, "user::rw-,user:7:r--,group::r--,mask:r--,other:---");
     }
     set_acl(tree / "0", "user::rw-,user:7:rw-,group::---,mask:rw-,other:---"); // its mode is 0660
+    set_acl(tree / "1", "user::rw-,user:7:---,group::r--,mask:r--,other:r--");
     set_acl(tree.folder("d"), "user::rwx,user:7:rwx,group::r--,mask:rwx,other:---,"
                               "default:user::rwx,default:group::r-x,default:other:---");
     const auto records = back_up_folder("AX");
@@ -274,7 +277,37 @@ TEST_F(Attributes, AFileSystemWithoutThemGivesOneWarning) {
             EXPECT_EQ(describe_tree(target / tree.root), describe_tree(tree.root));
         }
         EXPECT_EQ(status_of(target / tree.root + "/0").st_mode, S_IFREG | (has_lists ? 0660u : 0600u));
+        EXPECT_EQ(status_of(target / tree.root + "/1").st_mode, S_IFREG | (has_lists ? 0644u : 0600u));
         EXPECT_EQ(status_of(target / tree.root + "/d").st_mode, S_IFDIR | (has_lists ? 0770u : 0740u));
+    }
+}
+
+TEST_F(Attributes, WithoutRoomForThemTheLiveFileStays) {
+    const std::string small = tree.file("small"), large = tree.file("large", std::string(300'000, 'x'));
+    for (const std::string& file : {small, large}) {
+        set(file, "user.a", "x");
+        set_acl(file, "user::rw-,user:7:---,group::r--,mask:r--,other:r--");
+    }
+    const auto records = back_up_folder("AX");
+    for (const char* missing : {"user.", ACCESS_LIST}) {
+        for (const std::string& file : {small, large}) std::ofstream(file) << "live";
+        const auto before = attributes_of(tree.root);
+        unsupported = missing;
+        refusal = ENOSPC;
+        restore(records, "where=/");
+        EXPECT_THAT(end, StartsWith(FAILED));
+        EXPECT_EQ(attributes_of(tree.root), before);
+        for (const std::string& file : {small, large}) {
+            EXPECT_EQ(read_file(file), "live");
+            EXPECT_THAT(messages, Contains(HasSubstr("Not restored, since it isn't whole: " + file)));
+        }
+        EXPECT_EQ(describe_tree(tree.root).size(), 3u) << "something is left over";
+
+        restore_below(records); // where nothing stands, the data come back at least
+        EXPECT_THAT(end, StartsWith(FAILED));
+        EXPECT_EQ(read_file(target / small), "data");
+        EXPECT_THAT(messages, Contains(HasSubstr("no room for the lists and attributes of " + target.root + small)));
+        std::filesystem::remove_all(target / tree.root);
     }
 }
 

@@ -14,10 +14,12 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include "findlib/attribs.h"
+#include "findlib/restored_folders.h"
 #include "findlib/tree.h"
 #include "lib/core/pool.h"
 #include "lib/job/attr.h"
@@ -103,6 +105,22 @@ struct Restore : testing::Test {
         bfree_and_null(jcr->where);
         free_jcr(jcr);
     }
+    void TestBody() override {}
+    // What one has in memory ends with it.
+    void next_restore() {
+        static int number = 0;
+        free_path_list(jcr);
+        snprintf(jcr->Job, sizeof(jcr->Job), "Restore.%d", ++number);
+    }
+    // For create_file: a record of a regular file with eight bytes.
+    void begin(const std::string& name) {
+        attr->type = FT_REG;
+        attr->statp.st_mode = S_IFREG | 0644;
+        attr->statp.st_size = 8;
+        saved_name = name;
+        attr->fname = saved_name.data();
+        pm_strcpy(attr->ofname, name.c_str());
+    }
     void go_below(const std::string& folder) { jcr->where = bstrdup(folder.c_str()); }
 
     int restore(int type, mode_t mode, const std::string& name, char rule = 'a', const std::string& target = "") {
@@ -128,6 +146,7 @@ struct Restore : testing::Test {
     int file(const std::string& name, char rule = 'a') { return restore(FT_REG, S_IFREG | 0644, name, rule); }
     int folder(const std::string& name, char rule = 'a') { return restore(FT_DIREND, S_IFDIR | 0755, name, rule); }
 
+    std::string saved_name;
     TemporaryTree tree;
     JCR* jcr = new_jcr<JCR>(nullptr);
     ATTR* attr = new_attr(jcr);
@@ -167,45 +186,116 @@ TEST_F(Restore, replaces_by_the_rule) {
     EXPECT_EQ(jcr->JobErrors, 0u);
 }
 
-// What a restore has left that was killed in the middle.
 TEST_F(Restore, takes_nothing_half_restored_for_somebodys) {
+    for (const char rule : {'n', 'w', 'o'}) {
+        SCOPED_TRACE(rule);
+        const std::string folder = tree / "folder", path = folder + "/f";
+        begin(path);
+        ASSERT_EQ(create_file(jcr, attr, &bfd, rule), CF_OPEN_FOR_DATA);
+        bwrite(&bfd, "rest", 4);
+        bclose(&bfd); // here it was killed
+        EXPECT_NE(access(path.c_str(), F_OK), 0);
+        EXPECT_EQ(status_of(folder).st_mode, S_IFDIR | 0700u);
+
+        next_restore();
+        EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA);
+        EXPECT_EQ(read_file(path), "restored");
+        EXPECT_EQ(this->folder(folder + "/", rule), CF_CREATED);
+        EXPECT_EQ(status_of(folder).st_mode, S_IFDIR | 0755u);
+
+        next_restore();
+        set_time(folder, rule == 'o' ? SAVED - 1 : SAVED + 1);
+        EXPECT_EQ(this->folder(folder + "/", rule), CF_SKIPPED) << "by now it is somebody's";
+        std::filesystem::remove_all(folder);
+    }
+}
+
+// By mistake, or from another host of the same file server.
+TEST_F(Restore, of_one_file_by_two_jobs_leaves_a_whole_one_at_any_time) {
+    const std::string path = tree.file("f", "live"), links = tree / "links";
+    remove_unfinished_of_last_run(links);
     for (const bool nameless : {true, false}) {
         knows_nameless_files = nameless;
-        for (const char rule : {'n', 'w', 'o'}) {
-            SCOPED_TRACE(rule);
-            const std::string folder = tree / "folder", path = folder + "/f";
-            attr->type = FT_REG;
-            attr->statp.st_mode = S_IFREG | 0644;
-            attr->statp.st_uid = 1234;
-            attr->fname = const_cast<char*>(path.c_str());
-            pm_strcpy(attr->ofname, path.c_str());
-            ASSERT_EQ(create_file(jcr, attr, &bfd, rule), CF_OPEN_FOR_DATA);
-            bwrite(&bfd, "rest", 4);
-            bclose(&bfd); // here it was killed
-            free_path_list(jcr);
-            EXPECT_NE(access(path.c_str(), F_OK), 0);
-            attr->statp.st_uid = getuid();
-            EXPECT_EQ(file(path, rule), CF_OPEN_FOR_DATA);
-            EXPECT_EQ(read_file(path), "restored");
-            EXPECT_EQ(describe_tree(folder).size(), 2u) << "something is left over";
-
-            free_path_list(jcr);
-            for (const mode_t mode : {01600, 03600}) { // the second one is that of small files until they are whole
-                chmod(path.c_str(), mode);
-                set_time(path, SAVED);
-                EXPECT_EQ(file(path, rule), mode == 01600 ? CF_SKIPPED : CF_OPEN_FOR_DATA);
+        for (const bool is_cancelled : {true, false}) {
+            next_restore();
+            Restore other;
+            other.next_restore();
+            for (Restore* job : std::initializer_list<Restore*>{this, &other}) {
+                job->begin(path);
+                ASSERT_EQ(create_file(job->jcr, job->attr, &job->bfd, 'a'), CF_OPEN_FOR_DATA);
+                bwrite(&job->bfd, "rest", 4);
             }
-
-            EXPECT_EQ(this->folder(folder + "/", rule), CF_CREATED);
-            EXPECT_EQ(status_of(folder).st_mode, S_IFDIR | 0755u);
-            EXPECT_EQ(status_of(folder).st_uid, getuid());
-            free_path_list(jcr);
-            set_time(folder, rule == 'o' ? SAVED - 1 : SAVED + 1);
-            EXPECT_EQ(this->folder(folder + "/", rule), CF_SKIPPED) << "by now it is somebody's";
-            std::filesystem::remove_all(folder);
+            if (is_cancelled) remove_unfinished_file(other.jcr, other.attr, &other.bfd);
+            bwrite(&bfd, "ored", 4);
+            EXPECT_TRUE(set_attributes(jcr, attr, &bfd));
+            EXPECT_EQ(read_file(path), "restored");
+            bclose(&other.bfd);
         }
     }
+    next_restore();
+    EXPECT_EQ(describe_tree(tree.root).size(), 2u) << "something is left over";
+
+    // What a killed one has left goes when the daemon starts again, and nothing else.
+    begin(path);
+    if (const pid_t child = fork(); child == 0) {
+        create_file(jcr, attr, &bfd, 'a');
+        _exit(0);
+    } else {
+        waitpid(child, nullptr, 0);
+    }
     knows_nameless_files = true;
+    tree.file(".restored-by-another-host.0", "");
+    EXPECT_EQ(describe_tree(tree.root).size(), 6u);
+    remove_unfinished_of_last_run(links);
+    for (int i = 0; i < 6000 && describe_tree(tree.root).size() > 3; i++) usleep(10'000);
+    EXPECT_EQ(describe_tree(tree.root).size(), 3u);
+    EXPECT_EQ(access((tree / ".restored-by-another-host.0").c_str(), F_OK), 0);
+}
+
+// One that was private may have been gone: its own record comes behind all its files.
+TEST_F(Restore, opens_no_folder_before_its_own_record_or_the_end) {
+    const std::string home = tree / "home/alice";
+    mode_t mask = umask(022);
+    EXPECT_EQ(restore(FT_REG, S_IFREG | 0755, home + "/program"), CF_OPEN_FOR_DATA);
+    EXPECT_EQ(file(tree / "home/shared/f"), CF_OPEN_FOR_DATA);
+    for (const char* name : {"home", "home/alice", "home/shared"}) {
+        EXPECT_EQ(status_of(tree / name).st_mode, S_IFDIR | 0700u) << name;
+    }
+    EXPECT_EQ(restore(FT_DIREND, S_IFDIR | 0700, home + "/"), CF_CREATED);
+
+    // Another restore doesn't open what this one still works at, but what one has left that broke off.
+    const std::string job = jcr->Job;
+    Restore other;
+    other.next_restore();
+    other.file(tree / "home/shared/f");
+    restored_folders(other.jcr).open_rest();
+    EXPECT_EQ(status_of(tree / "home/shared").st_mode, S_IFDIR | 0700u);
+    next_restore();
+    file(tree / "home/shared/f");
+    restored_folders(jcr).open_rest();
+    EXPECT_EQ(status_of(tree / "home").st_mode, S_IFDIR | 0755u);
+    EXPECT_EQ(status_of(home).st_mode, S_IFDIR | 0700u);
+    EXPECT_EQ(status_of(tree / "home/shared").st_mode, S_IFDIR | 0744u);
+    umask(mask);
+}
+
+// A disk was rolled back to a time when the folder was open and older.
+TEST_F(Restore, judges_a_folder_by_its_time_before_the_restore) {
+    for (const char rule : {'w', 'o'}) {
+        for (const bool is_older : {true, false}) {
+            for (const char* name : {"/letter", "/sub/letter"}) {
+                const std::string folder = tree.folder("private");
+                set_time(folder, SAVED + (is_older ? -1 : 1));
+                next_restore();
+                jcr->keep_path_list = true;
+                EXPECT_EQ(file(folder + name, rule), CF_OPEN_FOR_DATA);
+                const bool replaces = is_older == (rule == 'w');
+                EXPECT_EQ(restore(FT_DIREND, S_IFDIR | 0700, folder + "/", rule), replaces ? CF_CREATED : CF_SKIPPED)
+                    << rule << is_older << name;
+                std::filesystem::remove_all(folder);
+            }
+        }
+    }
 }
 
 TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
@@ -216,7 +306,6 @@ TEST_F(Restore, sets_up_the_folders_that_it_made_itself) {
             for (int i = 0; i < 3; i++) top += "/" + std::string(200, 'x');
         }
         EXPECT_EQ(file(top + "/a/b/f", rule), CF_OPEN_FOR_DATA);
-        EXPECT_EQ(status_of(top + "/a/b").st_mode, S_IFDIR | 0744u);
         attr->statp.st_mode = 0;
         EXPECT_EQ(restore(FT_DIREND, S_IFDIR | 0555, top + "/a/b/", rule), CF_CREATED);
         EXPECT_EQ(status_of(top + "/a/b").st_mode, S_IFDIR | 0555u);
@@ -298,8 +387,8 @@ TEST_F(Restore, leaves_what_it_cannot_replace_wholly) {
             if (nameless && failing == "close") continue; // only file servers are late, and they know no nameless files
             if (getuid() != 0 && failing == "owner") continue;
             const bool works = !nameless && failing == "link"; // one that has a name isn't linked
-            EXPECT_EQ(create_whole_file(above, false, "live", attr->statp, "restored", {}), failing == "link");
-            EXPECT_EQ(read_file(live), failing == "link" ? "restored" : "mine");
+            EXPECT_EQ(create_whole_file({above, "live"}, own_name(jcr), false, attr->statp, "restored", {}), works);
+            EXPECT_EQ(read_file(live), works ? "restored" : "mine");
             tree.file("live", "mine");
             attr->type = FT_REG;
             attr->statp.st_mode = S_IFREG | 0644;
@@ -534,6 +623,30 @@ TEST_F(Restore, a_second_one_into_the_same_folder_writes_through_no_link) {
     EXPECT_EQ(jcr->JobErrors, 6u);
 }
 
+// Whoever gives the restored files to another user would give him that file, too.
+TEST_F(Restore, elsewhere_makes_no_second_name_of_a_live_file) {
+    const std::string live = tree.file("live", "restored"), saved = "/saved/h", below = tree.folder("restore");
+    set_time(live, SAVED);
+    attr->type = FT_LNKSAVED;
+    attr->statp.st_mode = S_IFREG | 0644;
+    attr->statp.st_size = 8;
+    const std::string relative = std::filesystem::relative(live);
+    for (const auto& [rule, target] : {std::pair("", relative), std::pair("!^/saved!/x!", live)}) {
+        jcr->where_bregexp = *rule ? get_bregexps(rule) : nullptr;
+        if (!*rule) go_below(below);
+        attr->fname = const_cast<char*>(saved.c_str());
+        attr->lname = const_cast<char*>(target.c_str());
+        pm_strcpy(attr->ofname, (below + "/h").c_str());
+        pm_strcpy(attr->olname, target.c_str());
+        EXPECT_EQ(create_file(jcr, attr, &bfd, 'a'), CF_ERROR) << target;
+        EXPECT_EQ(status_of(live).st_nlink, 1u);
+        bfree_and_null(jcr->where);
+    }
+    free_bregexps(jcr->where_bregexp);
+    delete jcr->where_bregexp;
+    jcr->where_bregexp = nullptr;
+}
+
 TEST_F(Restore, lends_nobody_else_the_rights_of_an_owner_that_cannot_be_set) {
     for (bool refused : {false, true}) {
         owners_refused = refused;
@@ -629,6 +742,7 @@ TEST_F(Restore, leaves_the_creation_mask_alone) {
     mode_t mask = umask(027);
     EXPECT_EQ(file(tree / "a/b/f"), CF_OPEN_FOR_DATA);
     EXPECT_EQ(folder(tree / "a/b/"), CF_CREATED);
+    restored_folders(jcr).open_rest();
     EXPECT_EQ(status_of(tree / "a").st_mode, S_IFDIR | 0750u);
     EXPECT_EQ(status_of(tree / "a/b").st_mode, S_IFDIR | 0755u);
     EXPECT_EQ(umask(mask), 027u);

@@ -146,6 +146,7 @@ kill_daemon() { # NAME
 start_daemon() { # NAME, after it was killed
     local config=$1_config settings=STACK_ENV_$1
     (cd "$dir/bin" || exit 1
+        umask 026 # as daemon_start has it
         setsid env ${!settings:-} "./${program[$1]}" -f -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port

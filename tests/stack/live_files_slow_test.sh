@@ -86,3 +86,27 @@ for kind in "${!sign[@]}"; do
         expect_no_leftover "the restore after a $end, $kind"
     done
 done
+
+# Twice by mistake, as on a file server. The folder was gone and private: nobody else may look into it before its own record.
+touch "$work/named"
+chmod 700 "$tree"
+backup Full
+for lost in nothing folder; do
+    put_live_files
+    [[ $lost == nothing ]] || rm -r "$live$tree"
+    touch "$work/stuck"
+    first=$(start_restore)
+    wait_until 60 "a large file in work" is_writing
+    second=$(start_restore)
+    are_writing() { (($(is_writing | wc -l) >= 2)); }
+    wait_until 60 "two large files in work" are_writing
+    [[ $lost == nothing ]] || [[ $(stat -c %a "$live$tree") == 700 ]] || fail "the private folder is open while it is restored"
+    console "cancel jobid=$second" >/dev/null
+    [[ $lost == folder ]] || expect_live_files "two restores"
+    rm "$work/stuck"
+    [[ $(end_of_job "$second") == A ]] || fail "the second restore wasn't cancelled"
+    expect_ok "$first" "the first of two restores"
+    diff -r "$tree" "$live$tree" || fail "two restores at a time bring something else"
+    expect_no_leftover "two restores"
+    [[ $(stat -c %a "$live$tree") == 700 ]] || fail "the private folder is open after its restore"
+done

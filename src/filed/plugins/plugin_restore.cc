@@ -170,7 +170,7 @@ int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int) {
     return result;
 }
 
-bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
+bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd, const SetRest& set_rest) {
     DMSG(debug, "plugin_set_attributes\n");
     if (!jcr->plugin_ctx) return false;
     if (!take_place(jcr, attr, ofd)) { // the plug-in looks for it under its name
@@ -188,7 +188,7 @@ bool plugin_set_attributes(FD_JCR* jcr, ATTR* attr, BFILE* ofd) {
         Jmsg(jcr, M_ERROR, 0, "Could not finish writing file %s: ERR=%s\n", attr->ofname, error.bstrerror(ofd->berrno));
     }
     if (by_daemon) {
-        set_attributes(jcr, attr, ofd);
+        set_attributes(jcr, attr, ofd, set_rest);
     } else {
         pm_strcpy(attr->ofname, "*none*");
     }

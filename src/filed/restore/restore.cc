@@ -12,12 +12,12 @@
 
 #include "filed/acl.h"
 #include "filed/progress.h"
-#include "filed/restore/folder_times.h"
 #include "filed/restore/small_files.h"
 #include "filed/restore/written_disks.h"
 #include "findlib/acl_text.h"
 #include "findlib/attribs.h"
 #include "findlib/create_file.h"
+#include "findlib/restored_folders.h"
 #include "findlib/write_behind.h"
 #include "lib/core/memory.h"
 #include "lib/core/pool.h"
@@ -91,45 +91,48 @@ static bool is_attribute_stream(int32_t stream) {
 
 // --- Finishing a file -----------------------------------------------------------------------------------------------
 
-// Sets a list or attribute on the file restored last. False: the restore can't go on.
-static bool apply_acl_or_xattr(FD_JCR* jcr, int32_t stream, char* content, uint32_t length) {
-    if (is_acl_stream(stream)) {
-        return passes(jcr, parse_acl_streams(jcr, stream, content, length), jcr->acl_data->nr_errors);
+// Sets the lists and attributes that have come on the file restored last. False: there was no room for them.
+static bool set_lists_and_attributes(FD_JCR* jcr, r_ctx& rctx, mode_t& mode) {
+    acl_data_t& lists = *jcr->acl_data;
+    lists.room_missing = false;
+    for (RESTORE_DATA_STREAM& record : std::exchange(rctx.delayed_streams, {})) {
+        char* content = record.content.data();
+        const auto length = static_cast<uint32_t>(record.content.size());
+        lists.list_missing = false;
+        if (is_acl_stream(record.stream)) {
+            passes(jcr, parse_acl_streams(jcr, record.stream, content, length), lists.nr_errors);
+        } else {
+            passes(jcr, parse_xattr_streams(jcr, record.stream, content, length), jcr->xattr_data->nr_errors);
+        }
+        if (lists.list_missing) mode = mode_without_list(mode, content);
     }
-    return passes(jcr, parse_xattr_streams(jcr, stream, content, length), jcr->xattr_data->nr_errors);
-}
-
-static bool apply_delayed_streams(FD_JCR* jcr, r_ctx& rctx) {
-    bool ok = true;
-    for (RESTORE_DATA_STREAM& delayed : rctx.delayed_streams) {
-        ok = ok && apply_acl_or_xattr(jcr, delayed.stream, delayed.content.data(),
-                                      static_cast<uint32_t>(delayed.content.size()));
-    }
-    rctx.delayed_streams.clear();
-    return ok;
-}
-
-// Keeps the file open for its list and attributes, which must be set after its owner and mode. Until its list is there, the
-// file isn't open to those whom the list keeps out.
-static void hold_file(FD_JCR* jcr, r_ctx& rctx) {
-    hold_restored_entry(jcr,
-                        rctx.bfd.cmd_plugin ? open_restored(jcr, rctx.attr) : fcntl(rctx.bfd.fid, F_DUPFD_CLOEXEC, 0));
-    for (const RESTORE_DATA_STREAM& delayed : rctx.delayed_streams) {
-        mode_t& mode = rctx.attr->statp.st_mode;
-        if (is_acl_stream(delayed.stream)) mode = mode_without_list(mode, delayed.content.c_str());
-    }
+    return !lists.room_missing;
 }
 
 static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
-    if (rctx.attr->type == FT_DIREND && !jcr->plugin) {
-        if (!jcr->folder_times) jcr->folder_times = new FolderTimes;
-        jcr->folder_times->add(last_target_folder(jcr), rctx.attr->statp);
-        forget_folder_list(jcr);
+    ATTR* attr = rctx.attr;
+    const SetRest set_rest = [&](mode_t& mode) { return set_lists_and_attributes(jcr, rctx, mode); };
+    if (!rctx.delayed_streams.empty()) {
+        const bool is_open = rctx.extract && !rctx.bfd.cmd_plugin;
+        hold_restored_entry(jcr, is_open ? fcntl(rctx.bfd.fid, F_DUPFD_CLOEXEC, 0) : open_restored(jcr, attr));
     }
-    if (jcr->plugin && rctx.created) hold_restored_entry(jcr, open_restored(jcr, rctx.attr));
-    // For what comes behind its data
-    if (rctx.extract && !rctx.delayed_streams.empty()) hold_file(jcr, rctx);
-    jcr->plugin ? plugin_set_attributes(jcr, rctx.attr, &rctx.bfd) : set_attributes(jcr, rctx.attr, &rctx.bfd);
+    if (jcr->plugin) {
+        plugin_set_attributes(jcr, attr, &rctx.bfd, set_rest);
+        struct stat status; // where the plug-in has set its own
+        if (rctx.delayed_streams.empty() || fstat(restored_entry(jcr), &status) != 0) return;
+        mode_t mode = status.st_mode & 07777;
+        set_rest(mode);
+        if (mode != (status.st_mode & 07777)) set_mode(restored_entry(jcr), mode);
+        return;
+    }
+    const bool is_folder = attr->type == FT_DIREND;
+    if (is_folder) {
+        restored_folders(jcr).keep_times(last_target_folder(jcr), attr->statp);
+        const auto is_list = [](const RESTORE_DATA_STREAM& record) { return is_acl_stream(record.stream); };
+        if (std::ranges::none_of(rctx.delayed_streams, is_list)) forget_folder_list(jcr);
+    }
+    set_attributes(jcr, attr, &rctx.bfd, set_rest);
+    if (is_folder) mark_without_list(jcr);
 }
 
 // Leaves a file that can't be completed as it is, without its owner, mode and times, but never in the place of another.
@@ -160,26 +163,23 @@ static void finish_data(FD_JCR* jcr, r_ctx& rctx) {
     remove_unfinished(jcr, rctx);
 }
 
-bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
+void close_previous_stream(FD_JCR* jcr, r_ctx& rctx) {
     finish_data(jcr, rctx);
-    if (!rctx.extract) {
-        if (is_bopen(&rctx.bfd)) {
-            Jmsg(jcr, M_ERROR, 0, "Logic error: output file should not be open\n");
-            bclose(&rctx.bfd);
-        }
-        rctx.delayed_streams.clear(); // of a file that was given up
-        return true;
+    if (rctx.extract && rctx.size > 0 && !is_bopen(&rctx.bfd)) {
+        Jmsg(jcr, M_ERROR, 0, "Logic error: output file should be open\n");
+    } else if (!rctx.extract && is_bopen(&rctx.bfd)) {
+        Jmsg(jcr, M_ERROR, 0, "Logic error: output file should not be open\n");
+        bclose(&rctx.bfd);
     }
-    if (rctx.size > 0 && !is_bopen(&rctx.bfd)) Jmsg(jcr, M_ERROR, 0, "Logic error: output file should be open\n");
-    set_restored_attributes(jcr, rctx);
-    rctx.extract = false;
-    const bool ok = apply_delayed_streams(jcr, rctx);
+    if (rctx.extract || rctx.created) set_restored_attributes(jcr, rctx);
+    rctx.delayed_streams.clear(); // of a file that was given up
+    rctx.created = false;
+    if (!std::exchange(rctx.extract, false)) return;
     rctx.type = rctx.attr->type;
     verify_signature(jcr, rctx);
     free_signature(rctx);
     free_session(rctx);
     jcr->ff->flags = 0;
-    return ok;
 }
 
 // --- Records --------------------------------------------------------------------------------------------------------
@@ -240,7 +240,6 @@ static void restore_entry(FD_JCR* jcr, Restore& rctx) {
         rctx.disks.add(jcr, rctx.bfd.fid);
         if (attr->type == FT_REG && attr->statp.st_size >= large) bwrite_behind(&rctx.bfd, &rctx.behind);
     }
-    if (rctx.created) set_restored_attributes(jcr, rctx);
 }
 
 static void write_data(FD_JCR* jcr, Restore& rctx, int32_t stream, char* data, int32_t length) {
@@ -261,14 +260,16 @@ static bool restore_returned(FD_JCR* jcr, Restore& rctx) {
     return ok;
 }
 
-static bool close_file(FD_JCR* jcr, Restore& rctx) {
+static void close_file(FD_JCR* jcr, Restore& rctx) {
     rctx.small_files.end_file();
-    return close_previous_stream(jcr, rctx);
+    close_previous_stream(jcr, rctx);
 }
 
 static bool finish_small_files(FD_JCR* jcr, Restore& rctx) {
     rctx.small_files.finish();
-    return restore_returned(jcr, rctx) && close_file(jcr, rctx);
+    const bool ok = restore_returned(jcr, rctx);
+    if (ok) close_file(jcr, rctx);
+    return ok;
 }
 
 // Waits for the small files that must be there before the current one is created.
@@ -285,11 +286,10 @@ static void wait_for_small_files(Restore& rctx) {
 }
 
 static bool restore_attributes(FD_JCR* jcr, Restore& rctx, char* data, int32_t length) {
-    if (!close_file(jcr, rctx)) return false;
+    close_file(jcr, rctx);
     ATTR* attr = rctx.attr;
     if (!unpack_attributes_record(jcr, rctx.stream, data, length, attr)) return false;
     attr->data_stream = decode_stat(attr->attr, &attr->statp, sizeof(attr->statp), &attr->LinkFI);
-    rctx.created = false;
     if (!is_data_supported(jcr, rctx)) return true;
     if (jcr->file_list && !jcr->plugin && take_name_of_link(jcr, rctx)) {
         ++jcr->num_files_examined;
@@ -337,13 +337,6 @@ static void restore_data(FD_JCR* jcr, Restore& rctx, char* data, int32_t length)
     write_data(jcr, rctx, rctx.stream, data, length);
 }
 
-static bool restore_acl_or_xattr(FD_JCR* jcr, Restore& rctx, char* data, uint32_t length) {
-    if (rctx.created) return apply_acl_or_xattr(jcr, rctx.stream, data, length);
-    // Writing a file and giving it its owner and mode takes such rights away again.
-    if (rctx.extract) rctx.delayed_streams.push_back({rctx.stream, std::string(data, length)});
-    return true;
-}
-
 static void close_fork(FD_JCR* jcr, Restore& rctx) {
     if (is_bopen(&rctx.forkbfd)) {
         deallocate_fork_cipher(rctx);
@@ -361,7 +354,10 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
         restore_data(jcr, rctx, data, length);
         return true;
     }
-    if (is_acl_stream(stream) || is_xattr_stream(stream)) return restore_acl_or_xattr(jcr, rctx, data, size);
+    if (is_acl_stream(stream) || is_xattr_stream(stream)) {
+        if (rctx.extract || rctx.created) rctx.delayed_streams.push_back({stream, std::string(data, size)});
+        return true;
+    }
 
     switch (stream) {
     case STREAM_UNIX_ATTRIBUTES:
@@ -383,12 +379,13 @@ static bool restore_record(FD_JCR* jcr, Restore& rctx, char* data, int32_t lengt
         if (!decode_session(jcr, rctx, data, size)) give_up_file(jcr, rctx);
         return true;
     case STREAM_PLUGIN_NAME:
-        if (!close_file(jcr, rctx) || !finish_small_files(jcr, rctx)) return false; // the plug-in may want to see them
+        close_file(jcr, rctx);
+        if (!finish_small_files(jcr, rctx)) return false; // the plug-in may want to see them
         plugin_name_stream(jcr, data);
         return true;
     case STREAM_RESTORE_OBJECT: return true; // plug-ins get theirs from the director
     default:
-        if (!close_previous_stream(jcr, rctx)) return false;
+        close_previous_stream(jcr, rctx);
         Jmsg(jcr, M_WARNING, 0, "Unknown stream=%d ignored. This shouldn't happen!\n", stream);
         return true;
     }
@@ -499,7 +496,7 @@ static int32_t close_read_session(FD_JCR* jcr) {
 // Whether the storage daemon has hung up within the last file, since it couldn't read on: behind its data there may have been
 // a list that gives others fewer rights than its mode.
 static bool is_cut_off(FD_JCR* jcr, const Restore& rctx) {
-    if (!rctx.small_files.is_keeping() && !rctx.bfd.replaces) return false;
+    if (!rctx.small_files.is_keeping() && !rctx.bfd.replaces && !rctx.created) return false;
     jcr->store_bsock->suppress_error_messages(true);
     return close_read_session(jcr) == 0;
 }
@@ -523,12 +520,13 @@ void do_restore(FD_JCR* jcr) {
             if (rctx.small_files.is_keeping()) rctx.small_files.take_back();
             ok = restore_returned(jcr, rctx) && ok;
             if (!ok) remove_unfinished(jcr, rctx);
-            if (rctx.extract) rctx.extract = take_place(jcr, rctx.attr, &rctx.bfd, true);
+            if (rctx.extract) give_up_file(jcr, rctx);
+            if (!jcr->plugin) rctx.created = false; // it stays closed
         }
-        ok = close_file(jcr, rctx) && ok;
+        close_file(jcr, rctx);
         jcr->is_JobStatus(JS_CANCELED) ? rctx.small_files.stop() : void(ok = finish_small_files(jcr, rctx) && ok);
         set_folder_lists(jcr);
-        if (ok && jcr->folder_times) jcr->folder_times->put_back(jcr);
+        if (ok) restored_folders(jcr).put_times_back();
         if (ok) rctx.disks.store(jcr);
         jcr->setJobStatus(ok ? JS_TERMINATED : JS_ERROR_TERMINATED);
         char bytes[50];

@@ -17,7 +17,7 @@ struct RESTORE_CIPHER_CTX {
     int32_t packet_len; // length of the packet at the start of `buf` with its length field; 0: not known yet
 };
 
-// An access control list or extended attribute that waits until the file's data is written.
+// An access control list or extended attribute that waits until all of the file has come.
 struct RESTORE_DATA_STREAM {
     int32_t stream;
     std::string content;
@@ -40,7 +40,7 @@ struct r_ctx {
     int32_t type; // FileType of the file that was closed last
     ATTR* attr;   // of the current file
     bool extract; // the current file is open and takes data
-    bool created; // it is there whole, with its owner, mode and times: a folder, a link, a node
+    bool created; // it is there, without data: a folder, a link, a node
     std::vector<RESTORE_DATA_STREAM> delayed_streams;
     Signature* sig;     // of the current file
     Crypto_Session* cs; // with the key of its data
@@ -62,9 +62,8 @@ struct RecordHead {
 enum class Received { record, end_of_data, failed };
 Received receive_record(FD_JCR* jcr, RecordHead* head);
 
-// Finishes the current file: the rest of its data, its attributes, then what was delayed. False: the restore can't go
-// on.
-bool close_previous_stream(FD_JCR* jcr, r_ctx& rctx);
+// Finishes the current file: the rest of its data, its owner, lists, attributes, mode and times. Then it takes its place.
+void close_previous_stream(FD_JCR* jcr, r_ctx& rctx);
 
 // --- The data writer (restore_data.cc) ------------------------------------------------------------------------------
 

@@ -39,8 +39,8 @@ void SmallFiles::stop() {
 bool SmallFiles::start() {
     if (!threads_.empty()) return true;
     try {
-        for (int i = 0; i < THREADS; i++) {
-            Maker& maker = makers_.emplace_back();
+        for (int i = 1; i <= THREADS; i++) { // the record loop's names have 0
+            Maker& maker = makers_.emplace_back(jcr_, i);
             threads_.emplace_back([this, &maker] { work(maker); });
         }
     } catch (const std::system_error&) {
@@ -195,10 +195,9 @@ bool SmallFiles::read_data(const Batch& batch, const File& file, std::string& bu
 }
 
 // `buffer` is the thread's.
-bool SmallFiles::make(const Batch& batch, const File& file, std::string& buffer) {
+bool SmallFiles::make(const Batch& batch, const File& file, OwnName& own, std::string& buffer) {
     std::string_view data;
     if (!read_data(batch, file, buffer, data)) return false;
-    struct stat saved = file.saved;
     bool may_inherit = batch.passes_list;
     std::vector<FileAttribute> attributes;
     for (size_t i = file.records + 1; i < file.records + file.count; i++) {
@@ -208,10 +207,10 @@ bool SmallFiles::make(const Batch& batch, const File& file, std::string& buffer)
         const std::string_view content(&batch.bytes[record.begin], record.head.size);
         const bool is_list = stream == STREAM_ACL_SOLARIS_POSIX;
         may_inherit = may_inherit || is_list; // it may say that the file has none
-        const bool is_usual = is_list ? add_acl(content, saved.st_mode, attributes) : add_xattr(content, attributes);
+        const bool is_usual = is_list ? add_acl(content, attributes) : add_xattr(content, attributes);
         if (!is_usual) return false;
     }
-    return create_whole_file(batch.folder, may_inherit, &batch.bytes[file.entry], saved, data, attributes);
+    return create_whole_file({batch.folder, &batch.bytes[file.entry]}, own, may_inherit, file.saved, data, attributes);
 }
 
 void SmallFiles::work(Maker& maker) {
@@ -225,7 +224,7 @@ void SmallFiles::work(Maker& maker) {
         maker.folder_name = batch->folder_name;
         maker.is_busy = true;
         lock.unlock();
-        for (File& file : batch->files) file.is_made = make(*batch, file, buffer);
+        for (File& file : batch->files) file.is_made = make(*batch, file, maker.own_name, buffer);
         lock.lock();
         maker.is_busy = false;
         made_.push_back(std::move(batch));

@@ -27,6 +27,7 @@
 #include "filed/filed.h"
 #include "filed/restore/restore.h"
 #include "filed/restore/written_disks.h"
+#include "findlib/unfinished.h"
 
 class SmallFiles {
 public:
@@ -86,6 +87,8 @@ private:
     };
     using BatchPtr = std::unique_ptr<Batch>;
     struct Maker { // one thread's
+        Maker(const JCR* jcr, int thread) : own_name(jcr->Job, thread) {}
+        OwnName own_name; // used by the thread alone
         std::condition_variable more;
         std::deque<BatchPtr> waiting;
         std::string folder_name; // of the batch that it makes now
@@ -101,7 +104,7 @@ private:
     static void add_record(Batch& batch, const RecordHead& head, const char* data);
     void give_back(const Batch& batch, const File& file);
     static bool read_data(const Batch& batch, const File& file, std::string& buffer, std::string_view& data);
-    static bool make(const Batch& batch, const File& file, std::string& buffer);
+    static bool make(const Batch& batch, const File& file, OwnName& own, std::string& buffer);
 
     FD_JCR* jcr_;
     WrittenDisks& disks_;
