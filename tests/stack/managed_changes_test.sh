@@ -18,10 +18,11 @@ still_backs_up() { # AFTER WHAT
 still_backs_up "the first changes"
 
 # What somebody needs isn't deleted, and the answer names it.
-scratch=$(pool_request Add fed 30)
 answers 0 "a scratch pool" "$(pool_request Add scratch 30)"
-answers 0 "a pool that names it" "${scratch/scratchpool: \"\"/scratchpool: \"scratch\"}"
-for needed in "ResClient host" "ResStorageUnit unit" "ResPool pool" "ResPool scratch"; do
+answers 0 "a pool that names it" "$(with "$(pool_request Add fed 30)" scratchpool='"scratch"')"
+answers 0 "a pool for Fulls" "$(pool_request Add fulls 365)"
+answers 0 "a policy that names it" "$(with "$(policy_request Add levels pool "$tree")" fullbackuppool='"fulls"')"
+for needed in "ResClient host" "ResStorageUnit unit" "ResPool pool" "ResPool scratch" "ResPool fulls"; do
     read -r table name <<<"$needed"
     answer=$(manage "Del${table}Req { ${table,,}name: \"$name\" }")
     [[ $answer == *"\"$name\""* ]] || fail "the deletion of $needed names nothing: $answer"
@@ -114,4 +115,8 @@ still_backs_up "changes that came into force"
 answers 1006 "a pool without volumes" "$(pool_request Mod other 3650)"
 answers 0 "its first volume" "$(volume_request other late)"
 [[ $(catalog "SELECT VolRetention DIV 86400 FROM Media WHERE VolumeName='late'") == 3650 ]] || fail "the new volume doesn't follow its pool"
-answers 0 "the end of it, which nobody needs" 'DelResPoolReq { respoolname: "other" }'
+answers 0 "a pool with limits" "$(with "$(pool_request Add limited 30)" maximumvolumejobs=7 volumeuseduration='"9"' recyclepool='"pool"')"
+answers 0 "its first volume" "$(volume_request limited short)"
+limits=$(catalog "SELECT MaxVolJobs, VolUseDuration DIV 86400, RecyclePoolId=(SELECT PoolId FROM Pool WHERE Name='pool') FROM Media WHERE VolumeName='short'")
+[[ $limits == $'7\t9\t1' ]] || fail "the pool's limits don't reach its volume: $limits"
+answers 0 "the end of pools that nobody needs" 'DelResPoolReq { respoolname: "other" respoolname: "limited" }'

@@ -7,6 +7,14 @@ answers() { # ERRORNUM WHAT REQUEST
     answer=$(manage "$3") || fail "$2: no reply"
     [[ $answer == *"errornum: $1"* ]] || fail "$2: expected error $1: $answer"
 }
+with() { # REQUEST FIELD=VALUE ...: the request with other values
+    local request=$1 field
+    shift
+    for field in "$@"; do
+        request=$(sed -E "s#\\b${field%%=*}: (\"[^\"]*\"|[0-9]+)#${field%%=*}: ${field#*=}#" <<<"$request")
+    done
+    echo "$request"
+}
 client_request() { # Add|Mod NAME FDPORT
     echo "$1ResClientReq { resclient { clientid: 0 userid: 1 name: \"$2\" address: \"127.0.0.1\" fdport: \"$3\" catalog: \"\"
         password: \"$password\" fileretention: 0 jobretention: 0 autoprune: 0 maximumconcurrentjobs: 10 maximumbandwidthperjob: 0

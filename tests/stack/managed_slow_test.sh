@@ -93,6 +93,9 @@ for request in "GetJobResSetReq { userid: 7 agenttype: 0 starttime: \"\" endtime
     grep -q "jobid: $newest\$" "$work/jobs" || fail "a list of many jobs lacks the newest: $(head -c 300 "$work/jobs")"
 done
 sql "DELETE FROM Job WHERE UserId=7"
+sql "INSERT INTO Log (JobId, Time, LogText) SELECT 7, '2020-01-01', CONCAT(REPEAT('x', 200), seq) FROM seq_1_to_30000"
+manage "GetJobLogReq { jobid: 7 }" >"$work/log"
+grep -q 'x30000"' "$work/log" || fail "a long log lacks its end: $(head -c 300 "$work/log")"
 
 # Files alone, after a restart of everything
 succeeds "RebootStorageServerReq { $at_storage }"

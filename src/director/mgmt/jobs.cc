@@ -106,7 +106,7 @@ void fill_item(JobItem* item, const JOB_DBR* job, Clock& clock) {
     set_run_time(item, job, clock);
 }
 
-// A catalog of years has more jobs than a reply holds: the oldest stay out.
+// A catalog of years has more jobs than a reply holds, and a job may have more messages: the oldest stay out.
 template<class Item>
 void keep_newest(google::protobuf::RepeatedPtrField<Item>* items, bool newest_last) {
     constexpr size_t frame = 1000, head = 6; // the reply's other fields; what stands before an item
@@ -119,7 +119,7 @@ void keep_newest(google::protobuf::RepeatedPtrField<Item>* items, bool newest_la
     }
     const int left_out = items->size() - kept;
     if (left_out == 0) return;
-    LOGMSG(AL_WARNING, "%d older jobs have no place in the reply.", left_out);
+    LOGMSG(AL_WARNING, "%d older entries have no place in the reply.", left_out);
     items->DeleteSubrange(newest_last ? 0 : kept, left_out);
 }
 
@@ -164,13 +164,15 @@ int process_get_joblog_request(UAContext* ua) {
         ua, 0x0081, texts, [&](const GetJobLogReq& request, GetJobLogResp& reply) {
             reply.set_jobid(request.jobid());
             if (request.jobid() < 0) return failure("Get joblog record failed.", MGMT_QUERY_FAILED);
-            return list_records<JOBLOG_DBR>(
+            const int outcome = list_records<JOBLOG_DBR>(
                 "joblog", [&](alist* rows) { return db_get_joblog_record(ua->jcr, ua->db, rows, request.jobid()); },
                 [&](const JOBLOG_DBR* line) {
                     LogItem* item = reply.add_logitem();
                     item->set_logtime(line->Time);
                     item->set_logtext(line->LogText);
                 });
+            keep_newest(reply.mutable_logitem(), true);
+            return outcome;
         });
 }
 

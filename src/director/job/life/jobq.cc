@@ -53,8 +53,10 @@ void give_read_slot(DirJcr* jcr) {
 
 bool take_write_slot(DirJcr* jcr) {
     const STORE* store = jcr->wstore;
-    if (store && !take_slot(store->running, store->maximumconcurrentjobs)) return false;
-    jcr->write_counts = store ? store->running : nullptr;
+    jcr->write_counts = nullptr;
+    if (!store || (jcr->read_slot_held && jcr->read_counts == store->running)) return true; // one job, one place
+    if (!take_slot(store->running, store->maximumconcurrentjobs)) return false;
+    jcr->write_counts = store->running;
     return true;
 }
 

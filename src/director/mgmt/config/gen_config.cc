@@ -16,6 +16,7 @@
 
 #include "applog/clog.h"
 #include "config/parse_conf.h"
+#include "director/config/conf.h"
 #include "director/config/generation.h"
 #include "director/director.h"
 #include "director/mgmt/config/base_config.h"
@@ -50,28 +51,51 @@ const std::vector<Name> BASE = {
     {R_CLIENT, "default"}, {R_STORAGE, "default"}, {R_POOL, "default"}, {R_FILESET, "default"}, {R_JOB, "Restore"}};
 
 const char* kind_of(int resource_type) {
-    return resource_type == R_CLIENT ? "client" : resource_type == R_POOL ? "pool" : "storage unit";
+    switch (resource_type) {
+    case R_CLIENT: return "client";
+    case R_POOL: return "pool";
+    case R_STORAGE: return "storage unit";
+    default: return "policy";
+    }
 }
 
-// What the text names of others: the values of its lines "   Client = ", "   Pool = " and the like.
+// The items by which a Job or a Pool names what other rows make: the parser's tables have them all.
+std::vector<const RES_ITEM*> references_of(int resource_type) {
+    std::vector<const RES_ITEM*> references;
+    for (const RES_ITEM* item = resource_type == R_JOB ? job_items : pool_items; item->name; item++) {
+        bool names_resource = item->handler == store_res || item->handler == store_alist_res;
+        if (names_resource && (item->code == R_CLIENT || item->code == R_POOL || item->code == R_STORAGE))
+            references.push_back(item);
+    }
+    return references;
+}
+
+// What the text names of others, in its lines "   Next Pool = VALUE".
 std::vector<Name> needs_of(const std::string& text) {
-    constexpr std::pair<std::string_view, int> REFERENCES[] = {
-        {"   Client = ", R_CLIENT},   {"   Pool = ", R_POOL},        {"   Next Pool = ", R_POOL},
-        {"   Storage = ", R_STORAGE}, {"   ScratchPool = ", R_POOL},
-    };
+    static const std::map<std::string, int> types = [] {
+        std::map<std::string, int> found;
+        for (int user : {R_JOB, R_POOL}) {
+            for (const RES_ITEM* item : references_of(user)) found[item->name] = item->code;
+        }
+        return found;
+    }();
     std::vector<Name> needs;
     for (size_t begin = 0, end; (end = text.find('\n', begin)) != text.npos; begin = end + 1) {
         std::string_view line(text.data() + begin, end - begin);
-        for (const auto& [directive, type] : REFERENCES) {
-            if (!line.starts_with(directive)) continue;
-            std::string name;
-            bool literal = false;
-            for (char ch : line.substr(directive.size())) {
-                if (literal || (ch != '"' && ch != '\\')) name += ch;
-                literal = ch == '\\' && !literal;
-            }
-            needs.push_back({type, name});
+        const size_t equals = line.find(" = ");
+        if (!line.starts_with("   ") || equals == line.npos) continue;
+        std::string keyword, name;
+        for (char ch : line.substr(0, equals)) {
+            if (ch != ' ') keyword += static_cast<char>(tolower(ch));
         }
+        const auto type = types.find(keyword);
+        if (type == types.end()) continue;
+        bool literal = false;
+        for (char ch : line.substr(equals + 3)) {
+            if (literal || (ch != '"' && ch != '\\')) name += ch;
+            literal = ch == '\\' && !literal;
+        }
+        needs.push_back({type->second, name});
     }
     return needs;
 }
@@ -154,9 +178,10 @@ private:
             },
             [&](RESPOOL_DBR* pool) {
                 Part part{row_name("pool", pool->Name), {{R_POOL, pool->Name}}};
-                if (*pool->ScratchPool && !pool_names_.count(pool->ScratchPool)) {
-                    report_bad_row(part.row, "there is no scratch pool \"" + std::string(pool->ScratchPool) + "\"");
-                    *pool->ScratchPool = 0;
+                for (char* other : {pool->ScratchPool, pool->RecyclePool}) {
+                    if (!*other || pool_names_.count(other)) continue;
+                    report_bad_row(part.row, "there is no pool \"" + std::string(other) + "\" for its volumes");
+                    *other = 0;
                 }
                 print_respool_resource(ua_, part.text, pool);
                 part.is_partly_bad = pool->Recycle && !retention_days(pool->VolumeRetention);
@@ -493,28 +518,27 @@ bool is_row_in_force(const char* kind, const char* name) {
 }
 
 std::string user_of_row(const char* kind, const std::string& name, const std::set<std::string>& going) {
-    auto is_it = [&](int type, const auto* resource) {
-        return resource && strcmp(kind_of(type), kind) == 0 && resource->hdr.name == name;
-    };
-    auto is_among = [&](const alist* storages) {
-        for (const STORE* storage : items_of<STORE>(storages)) {
-            if (is_it(R_STORAGE, storage)) return true;
+    auto names_it = [&](const RES* user, const RES_ITEM* item) {
+        // The record has it where the parser's scratch record has it.
+        const char* field = reinterpret_cast<const char*>(user) +
+                            (static_cast<const char*>(item->value) - reinterpret_cast<const char*>(&res_all));
+        auto is_it = [&](const RES* named) { return named && named->name == name; };
+        if (item->handler == store_res) return is_it(*reinterpret_cast<const RES* const*>(field));
+        for (const RES* named : items_of<RES>(*reinterpret_cast<const alist* const*>(field))) {
+            if (is_it(named)) return true;
         }
         return false;
     };
     std::string user;
     ConfigGeneration* generation = pin_configuration();
-    for (RES* one = first_resource(generation, R_JOB); one && user.empty(); one = one->next) {
-        auto* job = reinterpret_cast<const JOB*>(one);
-        if (is_it(R_CLIENT, job->client) || is_it(R_POOL, job->pool) || is_it(R_POOL, job->nextpool) ||
-            is_among(job->storage))
-            user = row_name("policy", one->name);
-    }
-    for (RES* one = first_resource(generation, R_POOL); one && user.empty(); one = one->next) {
-        auto* pool = reinterpret_cast<const POOL*>(one);
-        bool stays = strcmp(kind, kind_of(R_POOL)) != 0 || !going.count(one->name);
-        if (stays && (is_it(R_POOL, pool->scratchpool) || is_among(pool->storage)))
-            user = row_name(kind_of(R_POOL), one->name);
+    for (int type : {R_JOB, R_POOL}) {
+        std::vector<const RES_ITEM*> references = references_of(type);
+        std::erase_if(references, [&](const RES_ITEM* item) { return strcmp(kind_of(item->code), kind) != 0; });
+        for (RES* one = first_resource(generation, type); one && user.empty(); one = one->next) {
+            if (strcmp(kind_of(type), kind) == 0 && going.count(one->name)) continue;
+            if (std::any_of(references.begin(), references.end(), [&](auto* item) { return names_it(one, item); }))
+                user = row_name(kind_of(type), one->name);
+        }
     }
     unpin_configuration(generation);
     return user;

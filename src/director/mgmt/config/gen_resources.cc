@@ -64,6 +64,10 @@ void value(std::string& out, const char* name, const std::string& text) {
     out.append("   ").append(name).append(text) += '\n';
 }
 
+void name_if_given(std::string& out, const char* directive, const char* name) {
+    if (*name) value(out, directive, quoted(name));
+}
+
 void number_above_zero(std::string& out, checked_format<int32_t> format, int32_t number) {
     if (number > 0) line(out, format, number);
 }
@@ -77,6 +81,9 @@ void options(std::string& out, const BACKUPPOLICY_DBR* policy) {
     if (policy->Signature == 2) line(out, "         signature=SHA1");
     if (policy->Onefs == 0) line(out, "         onefs=no");
     if (policy->Onefs == 1) line(out, "         onefs=yes");
+    if (policy->AgentType != 'F') return; // a plug-in says by itself how its data are saved
+    if (policy->Sparse == 1) line(out, "         sparse=yes");
+    line(out, "         aclsupport=yes\n         xattrsupport=yes");
 }
 
 // One block with the patterns that select or exclude. Only the last block that fits a file counts for it, so each
@@ -213,6 +220,9 @@ void backup_job(std::string& out, const BACKUPPOLICY_DBR* policy) {
     value(out, "FileSet = ", quoted(policy->Name + std::string("_FileSet")));
     value(out, "Schedule = ", quoted(policy->Name + std::string("_Schedule")));
     value(out, "Pool = ", quoted(policy->Pool));
+    name_if_given(out, "Full Backup Pool = ", policy->FullBackupPool);
+    name_if_given(out, "Differential Backup Pool = ", policy->DiffBackupPool);
+    name_if_given(out, "Incremental Backup Pool = ", policy->IncBackupPool);
     value(out, "Storage = ", quoted(policy->StorageUnit));
     if (policy->Accurate) line(out, "   Accurate = yes");
     line(out, "   Priority = %d", policy->Priority);
@@ -364,6 +374,9 @@ void print_resstorageunit_resource(UAContext* ua, std::string& out, const RESSTO
     value(out, "Password =", quoted(unit->Password));
     for (const std::string& device : split_items(unit->Device, ',')) value(out, "Device = ", quoted(device));
     value(out, "Media Type =", word(unit->MediaType));
+    if (unit->Autochanger == 1) line(out, "   Autochanger = yes");
+    number_above_zero(out, "   Maximum Concurrent Jobs = %d", unit->MaximumConcurrentJobs);
+    number_above_zero(out, "   Heartbeat Interval = %d", unit->HeartbeatInterval);
     line(out, "}");
 }
 
@@ -385,8 +398,18 @@ void print_respool_resource(UAContext* ua, std::string& out, const RESPOOL_DBR* 
         line(out, "   Recycle = no");
         if (pool->Recycle) report_bad_row(row_name("pool", pool->Name), "its volume retention isn't a number of days");
     }
-    if (*pool->ScratchPool) value(out, "ScratchPool = ", quoted(pool->ScratchPool));
+    name_if_given(out, "ScratchPool = ", pool->ScratchPool);
+    name_if_given(out, "Recycle Pool = ", pool->RecyclePool);
+    name_if_given(out, "Cleaning Prefix = ", pool->CleaningPrefix);
     number_above_zero(out, "   Maximum Volumes = %d", pool->MaximumVoumes);
+    number_above_zero(out, "   Maximum Volume Jobs = %d", pool->MaximumVolumeJobs);
+    number_above_zero(out, "   Maximum Volume Files = %d", pool->MaximumVolumeFiles);
+    if (const char* use = pool->VolumeUseDuration; *use) // the parser refuses what is quoted
+        value(out, "Volume Use Duration = ", retention_days(use) ? std::string(use) + " days" : quoted(use));
+    if (pool->UseVolumeOnce == 1) line(out, "   Use Volume Once = yes");
+    if (pool->RecycleOldestVolume == 1) line(out, "   Recycle Oldest Volume = yes");
+    if (pool->RecycleCurrentVolume == 1) line(out, "   Recycle Current Volume = yes");
+    if (strcasecmp(pool->ActionOnPurge, "Truncate") == 0) line(out, "   Action On Purge = Truncate");
     value(out, copies ? "Storage = " : "Next Pool = ", copies ? quoted(pool->Storage) : "default");
     line(out, "   AutoPrune = yes\n}");
 }
