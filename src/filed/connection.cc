@@ -162,11 +162,12 @@ static FD_JCR* new_connection_record(BSOCK* dir) {
     return jcr;
 }
 
-// Tells the storage daemon and the director that this was all, and takes leave of the record.
-static void end_connection(FD_JCR* jcr, BSOCK* dir) {
-    if (jcr->store_bsock) jcr->store_bsock->signal(BNET_TERMINATE);
+static void run_last_scripts(FD_JCR* jcr) {
     run_scripts(jcr, jcr->RunScripts, "ClientAfterJob");
     dequeue_messages(jcr);
+}
+
+static void send_end(FD_JCR* jcr, BSOCK* dir) {
     if (jcr->is_JobType(JT_RESTORE) && jcr->JobErrors != 0) jcr->setJobStatus(JS_ERROR_TERMINATED);
     if (jcr->JobId != 0 &&
         !dir->fsend("2800 End Job TermCode=%d JobFiles=%d ReadBytes=%lld JobBytes=%lld Errors=%d VSS=%d Encrypt=%d\n",
@@ -174,6 +175,21 @@ static void end_connection(FD_JCR* jcr, BSOCK* dir) {
                     jcr->JobErrors.get(), jcr->VSS, jcr->crypto.pki_encrypt)) {
         // What was saved is in no catalog, and the director will never count this job as done.
         Jmsg(jcr, M_FATAL, 0, "Lost the connection to the Director. ERR=%s\n", dir->bstrerror());
+    }
+}
+
+// Tells the storage daemon and the director that this was all, and takes leave of the record.
+static void end_connection(FD_JCR* jcr, BSOCK* dir) {
+    if (jcr->store_bsock) jcr->store_bsock->signal(BNET_TERMINATE);
+    // The director stores a good backup while its scripts run: whatever becomes of them, the backup is there.
+    const bool is_saved = jcr->is_JobType(JT_BACKUP) && jcr->is_JobStatus(JS_TERMINATED);
+    if (!is_saved) run_last_scripts(jcr);
+    send_end(jcr, dir);
+    if (is_saved) {
+        const int32_t ended_as = jcr->getJobStatus();
+        jcr->forceJobStatus(JS_TERMINATED); // also without a director an application is to be started again
+        run_last_scripts(jcr);
+        jcr->forceJobStatus(ended_as);
     }
     generate_daemon_event(jcr, "JobEnd");
     generate_plugin_event(jcr, bEventJobEnd);

@@ -100,9 +100,9 @@ void backup_cleanup(DirJcr* jcr, int TermCode) {
         TermCode = JS_WARNINGS;
     }
     update_job_end(jcr, TermCode);
-    int32_t stored = jcr->getJobStatus();
     update_bootstrap_file(jcr);
-    if (!jcr->is_JobStatus(stored)) update_job_end_record(jcr); // the row must not tell of a better end than the report
+    hear_client_out(jcr);
+    keep_good_end(jcr);
     confirm_backup(jcr);
     if (jcr->is_job_canceled()) end_storage_connection(jcr);
     send_report(jcr, volume);

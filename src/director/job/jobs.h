@@ -39,6 +39,9 @@ bool connect_catalog(DirJcr* jcr);
 void await_catalog(DirJcr* jcr);
 void update_job_end_record(DirJcr* jcr);
 void update_job_end(DirJcr* jcr, int status);
+// What comes behind the end of a backup that is stored as a good one, such as a script or a cancel, never takes that back:
+// a failure there adds a warning. To be called after each such thing. False: the job is no such backup.
+bool keep_good_end(DirJcr* jcr);
 // For a record that is released without its row knowing of the end: stores that once the server is back.
 void store_end_later(const DirJcr* jcr);
 extern int late_record_seconds; // between two tries
@@ -134,6 +137,9 @@ bool send_accurate_current_files(DirJcr* jcr);
 // Waits until both daemons have ended the job, and takes over what they counted: the resulting status letter. `timeout`
 // bounds the wait for the file daemon (0: none). A job that has failed already is ended in both.
 int wait_for_job_termination(DirJcr* jcr, int timeout = 0);
+
+// A client ends its backup before it runs its last scripts. Takes what these still have to say, once the backup is stored.
+void hear_client_out(DirJcr* jcr);
 
 // Takes leave of the client once the catalog has its backup: a client may wait for that before it deletes what it has saved.
 void confirm_backup(DirJcr* jcr);

@@ -480,6 +480,7 @@ void end_job(DirJcr* jcr, int TermCode, const Sources* sources) {
         jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     update_bootstrap_file(jcr);
+    keep_good_end(jcr);
     if (jcr->is_job_canceled()) end_storage_connection(jcr);
     send_report(jcr);
 }

@@ -161,7 +161,6 @@ bool write_lines(DirJcr* jcr, FILE* file) {
     } else {
         Jmsg(jcr, M_ERROR, 0, "Could not get Job Volume Parameters to update Bootstrap file. ERR=%s\n",
              db_strerror(jcr->db));
-        jcr->setJobStatus(JS_ERROR_TERMINATED);
     }
     free_ua_context(ua);
     free_bsr(request.bsr);
@@ -204,5 +203,4 @@ void update_bootstrap_file(DirJcr* jcr) {
     if (failure.reason.empty()) return;
     Jmsg(jcr, M_ERROR, 0, "Could not %s WriteBootstrap file:\n%s: ERR=%s\n", failure.step, name.c_str(),
          failure.reason.c_str());
-    jcr->setJobStatus(JS_ERROR_TERMINATED);
 }

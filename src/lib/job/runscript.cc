@@ -153,21 +153,25 @@ static bool run_shell_command(JCR* jcr, const char* command, const char* label) 
         Jmsg(jcr, M_ERROR, 0, "Runscript: %s could not execute. ERR=%s\n", label, be.bstrerror());
         return false;
     }
-    // A cancelled job doesn't wait for what should have come before it. What follows a job is brought to its end: it
+    // A cancelled job waits for no script. What should have come before it is ended. What follows it goes on by itself: it
     // may put something back in order.
-    const bool may_be_cancelled = strstr(label, "Before") && !jcr->is_job_canceled();
-    OutputLines output(bpipe, [&] { return may_be_cancelled && jcr->is_job_canceled(); });
+    const bool may_be_cancelled = !jcr->is_job_canceled();
+    OutputLines output(
+        bpipe, [&] { return may_be_cancelled && jcr->is_job_canceled(); }, strstr(label, "Before") != nullptr);
     for (std::string line; !jcr->stop_scripts && output.next(line);) {
         for (size_t at = 0; at == 0 || at < line.size(); at += MAX_SHOWN) {
             Jmsg(jcr, M_INFO, 0, "%s: %s\n", label, line.substr(at, MAX_SHOWN).c_str());
         }
     }
+    const bool goes_on = bpipe->goes_on;
     int status = close_bpipe(bpipe);
     if (status == 0) {
         DMSG(100, "runscript OK\n");
         return true;
     }
-    if (!jcr->stop_scripts) {
+    if (goes_on && status == ETIME) {
+        Jmsg(jcr, M_ERROR, 0, "Runscript: %s still runs. The job doesn't wait for it any longer.\n", label);
+    } else if (!jcr->stop_scripts) {
         berrno be;
         Jmsg(jcr, M_ERROR, 0, "Runscript: %s returned non-zero status=%d. ERR=%s\n", label, be.code(status),
              be.bstrerror(status));

@@ -2,6 +2,7 @@
 // is collected here and sent by lib/messages/mail.cc.
 #include "lib/messages/deliver.h"
 
+#include <sys/stat.h>
 #include <syslog.h>
 
 #include <atomic>
@@ -116,7 +117,7 @@ static void retire(MSGS* resource, JCR* jcr) {
     if (!resource) return;
     MutexGuard state(fides_mutex);
     resource->m_retired = true;
-    if (jcr) resource->m_job_status = jcr->getJobStatus(); // the last user may not know the job
+    if (jcr && resource->m_job_status == 0) resource->m_job_status = jcr->getJobStatus(); // the last user may not know
     bool unused = resource->m_users == 0;
     state.unlock();
     if (unused) {
@@ -424,6 +425,14 @@ static void to_mail_file(MSGS* resource, DEST* d, const Message& message) {
     if (length > d->max_len) d->max_len = length;
 }
 
+// A log may be renamed at any time: what comes then belongs to a new one.
+static bool has_moved(const DEST* d) {
+    struct stat open_file, named;
+    if (fstat(fileno(d->fd), &open_file) != 0) return false;
+    if (stat(d->where, &named) != 0) return errno == ENOENT;
+    return open_file.st_ino != named.st_ino || open_file.st_dev != named.st_dev;
+}
+
 static void to_file(MSGS* resource, DEST* d, const Message& message) {
     Turn turn(resource);
     if (!turn) {
@@ -441,8 +450,8 @@ static void to_file(MSGS* resource, DEST* d, const Message& message) {
         open_file(d->dest_code == MD_FILE ? "w+" : "a");
         if (!d->fd) return;
     }
-    if (write_through(d->fd, message)) return;
-    // The file may have moved away or its disk been full. Appending keeps what the file holds.
+    if (!has_moved(d) && write_through(d->fd, message)) return;
+    // Its disk may have been full. Appending keeps what the file holds.
     fclose(d->fd);
     open_file("a");
     if (d->fd && !write_through(d->fd, message)) report_lost_message(d->fd, d->where);

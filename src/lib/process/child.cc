@@ -217,25 +217,26 @@ static int wait_at_most(pid_t pid, int seconds) {
     }
 }
 
-// Ends a child that nobody waits for any more, and takes its status so that no dead process stays behind. On a thread
-// of its own, which needs nothing of the daemon: that may be ending too.
-static void abandon(pid_t pid, bool terminated) {
+// Ends a child that nobody waits for any more, unless it may go on, and takes its status so that no dead process stays
+// behind. On a thread of its own, which needs nothing of the daemon: that may be ending too.
+static void abandon(pid_t pid, bool terminated, bool goes_on) {
     constexpr int grace = 5; // seconds, as a child timer gives
-    if (!terminated) kill(pid, SIGTERM);
+    if (!terminated && !goes_on) kill(pid, SIGTERM);
     try {
-        std::thread([pid] {
-            if (wait_at_most(pid, grace) == EAGAIN) kill(pid, SIGKILL);
+        std::thread([pid, goes_on] {
+            if (!goes_on && wait_at_most(pid, grace) == EAGAIN) kill(pid, SIGKILL);
             take_status(pid);
         }).detach();
     } catch (const std::system_error&) { // no thread left
-        kill(pid, SIGKILL);
+        if (!goes_on) kill(pid, SIGKILL);
     }
 }
 
-// Closes the end from which the child's output was read. A service that it has left running would die of its next line.
+// Closes the end from which the child's output was read. A service that it has left running would die of its next line,
+// and so would a child that goes on.
 static void close_output(const BPIPE* bpipe) {
     pollfd pipe{fileno(bpipe->rfd), POLLIN, 0};
-    if (bpipe->has_ended && poll(&pipe, 1, 0) >= 0 && !(pipe.revents & POLLHUP)) {
+    if ((bpipe->has_ended || bpipe->goes_on) && poll(&pipe, 1, 0) >= 0 && !(pipe.revents & POLLHUP)) {
         const int fd = fcntl(pipe.fd, F_DUPFD_CLOEXEC, 3);
         try {
             std::thread([fd] {
@@ -256,8 +257,9 @@ int close_bpipe(BPIPE* bpipe) {
     if (bpipe->rfd) close_output(bpipe);
     close_wpipe(bpipe);
     pid_t pid = bpipe->worker_pid;
-    DMSG(800, "Wait for %d opt=%d\n", pid, bpipe->wait > 0 ? WNOHANG : 0);
-    int status = bpipe->wait > 0 ? wait_at_most(pid, bpipe->wait) : wait_for_end(pid, 0);
+    const bool goes_on = bpipe->goes_on;
+    DMSG(800, "Wait for %d opt=%d\n", pid, bpipe->wait > 0 || goes_on ? WNOHANG : 0);
+    int status = bpipe->wait > 0 ? wait_at_most(pid, bpipe->wait) : wait_for_end(pid, goes_on ? WNOHANG : 0);
     bool terminated = was_killed(bpipe);
     stop_child_timer(bpipe->timer_id);
     bfree(bpipe);
@@ -265,7 +267,7 @@ int close_bpipe(BPIPE* bpipe) {
     if (status == 0) {
         status = take_status(pid);
     } else if (status == EAGAIN) {
-        abandon(pid, terminated);
+        abandon(pid, terminated, goes_on);
         status = ETIME;
     }
     DMSG(800, "returning stat=%d,%d\n", status & ~(b_errno_exit | b_errno_signal), status);
@@ -310,8 +312,12 @@ static int read_some(BPIPE* bpipe, char* buffer, int room) {
 bool OutputLines::read_more() {
     do {
         if (is_over_()) {
-            kill(bpipe_->worker_pid, SIGTERM);
-            bpipe_->wait = 1;
+            if (ends_child_) {
+                kill(bpipe_->worker_pid, SIGTERM);
+                bpipe_->wait = 1;
+            } else {
+                bpipe_->goes_on = true;
+            }
             return false;
         }
     } while (wait_for_output(bpipe_) == 0);

@@ -27,6 +27,7 @@ struct BPIPE {
     btimer_t* timer_id;  // with a time limit: SIGTERM when it is up, SIGKILL 5 s later
     FILE* rfd;           // the child's output and error output, or null
     bool has_ended;      // noticed while its output was read: then `rest` bytes of that are left
+    bool goes_on;        // left to end by itself: close_bpipe doesn't wait for it and returns ETIME
     int rest;
     FILE* wfd; // the child's input, or null
 };
@@ -59,10 +60,11 @@ int close_bpipe(BPIPE* bpipe);
 class OutputLines {
 public:
     // `is_over` is asked before each wait, and several times a second as long as it lasts.
-    OutputLines(BPIPE* bpipe, std::function<bool()> is_over) : bpipe_(bpipe), is_over_(std::move(is_over)) {}
+    OutputLines(BPIPE* bpipe, std::function<bool()> is_over, bool ends_child = true)
+        : bpipe_(bpipe), is_over_(std::move(is_over)), ends_child_(ends_child) {}
 
     // The next line without its end. False when there is none. When it was over before, the child has been told to end,
-    // and close_bpipe waits only a second for it.
+    // and close_bpipe waits only a second for it; without `ends_child` it goes on.
     bool next(std::string& line);
 
 private:
@@ -70,6 +72,7 @@ private:
 
     BPIPE* bpipe_;
     std::function<bool()> is_over_;
+    bool ends_child_;
     std::string text_;      // read, not handed out yet
     bool after_cr_ = false; // an LF that comes now belongs to the line before
 };

@@ -50,15 +50,31 @@ void DEVICE::dbg_rLock(const char* file, int line, bool locked) {
     num_waiting--;
 }
 
-bool DEVICE::lock_for_job(const SD_JCR* jcr, bool locked) {
+bool DEVICE::lock_for_job(SD_JCR* jcr, bool locked) {
     if (!locked) lock();
+    const int32_t status = jcr->getJobStatus();
+    bool is_told = status == JS_WAIT_MOUNT;
+    auto send_status = [&](int32_t letter) {
+        unlock();
+        jcr->sendJobStatus(letter);
+        lock();
+    };
     num_waiting++;
     while (is_blocked_by_others() && !jcr->is_job_canceled()) {
+        if (waiting_for_mount() && !is_told) {
+            is_told = true;
+            send_status(JS_WAIT_MOUNT);
+            continue;
+        }
         // A cancel wakes us, unless it couldn't get the mutex.
         const timespec deadline = deadline_in(60);
         pthread_cond_clockwait(&wait, &m_mutex, CLOCK_MONOTONIC, &deadline);
     }
     num_waiting--;
+    if (is_told && status != JS_WAIT_MOUNT) {
+        send_status(status);
+        return lock_for_job(jcr, true); // others may have taken it meanwhile
+    }
     return !is_blocked_by_others();
 }
 
@@ -67,7 +83,7 @@ void DEVICE::dbg_rUnlock(const char* file, int line) {
     dbg_Unlock(file, line);
 }
 
-static bool lock_in_turn(pthread_mutex_t& mutex, const SD_JCR* jcr) {
+static bool lock_in_turn(const DEVICE* dev, pthread_mutex_t& mutex, SD_JCR* jcr) {
     for (;;) {
         int status = lock_within(mutex, 5);
         if (status == 0) return true;
@@ -75,13 +91,14 @@ static bool lock_in_turn(pthread_mutex_t& mutex, const SD_JCR* jcr) {
             berrno be;
             EMSG(M_ABORT, 0, "Mutex lock failure. ERR=%s\n", be.bstrerror(status));
         }
-        if (jcr && jcr->is_job_canceled()) return false;
+        if (jcr->is_job_canceled()) return false;
+        if (dev->waiting_for_mount()) jcr->sendJobStatus(JS_WAIT_MOUNT);
     }
 }
 
-bool DEVICE::dbg_Lock_acquire(const char* file, int line, const SD_JCR* jcr) {
+bool DEVICE::dbg_Lock_acquire(const char* file, int line, SD_JCR* jcr) {
     DMSG(DBG_LOCK, "Lock_acquire from %s:%d\n", file, line);
-    return lock_in_turn(acquire_mutex, jcr);
+    return lock_in_turn(this, acquire_mutex, jcr);
 }
 
 void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
@@ -89,9 +106,9 @@ void DEVICE::dbg_Unlock_acquire(const char* file, int line) {
     lmgr_v(&acquire_mutex);
 }
 
-bool DEVICE::dbg_Lock_read_acquire(const char* file, int line, const SD_JCR* jcr) {
+bool DEVICE::dbg_Lock_read_acquire(const char* file, int line, SD_JCR* jcr) {
     DMSG(DBG_LOCK, "Lock_read_acquire from %s:%d\n", file, line);
-    return lock_in_turn(read_acquire_mutex, jcr);
+    return lock_in_turn(this, read_acquire_mutex, jcr);
 }
 
 void DEVICE::dbg_Unlock_read_acquire(const char* file, int line) {
@@ -134,7 +151,7 @@ void DEVICE::dblock(int why) {
     unlock();
 }
 
-bool DEVICE::block_for_job(const SD_JCR* jcr, int why) {
+bool DEVICE::block_for_job(SD_JCR* jcr, int why) {
     bool ok = lock_for_job(jcr);
     if (ok) block_device(this, why);
     unlock();

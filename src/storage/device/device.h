@@ -357,21 +357,22 @@ public:
         dbg_rLock(file, line, locked);
     }
     // The same for a job, which may be cancelled while somebody else has the device blocked, perhaps for days. False:
-    // it was; the mutex is held all the same, but the device isn't the job's to touch.
-    bool lock_for_job(const SD_JCR* jcr, bool locked = false);
+    // it was; the mutex is held all the same, but the device isn't the job's to touch. This and the next two tell the
+    // director when it is an operator that the job waits for, though another one has asked for him.
+    bool lock_for_job(SD_JCR* jcr, bool locked = false);
     // One job at a time acquires the device for writing, and one for reading. The one before may wait there for an
     // operator: false when the given job is cancelled meanwhile.
-    bool dbg_Lock_acquire(const char* file, int line, const SD_JCR* jcr);
+    bool dbg_Lock_acquire(const char* file, int line, SD_JCR* jcr);
     void dbg_Unlock_acquire(const char* file, int line);
-    bool dbg_Lock_read_acquire(const char* file, int line, const SD_JCR* jcr);
+    bool dbg_Lock_read_acquire(const char* file, int line, SD_JCR* jcr);
     void dbg_Unlock_read_acquire(const char* file, int line);
-    bool lock_acquire(const SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    bool lock_acquire(SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
         return dbg_Lock_acquire(file, line, jcr);
     }
     void unlock_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
         dbg_Unlock_acquire(file, line);
     }
-    bool lock_read_acquire(const SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    bool lock_read_acquire(SD_JCR* jcr, const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
         return dbg_Lock_read_acquire(file, line, jcr);
     }
     void unlock_read_acquire(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
@@ -391,9 +392,9 @@ public:
     // Wakes every job that waits for a volume or for its turn on this device, so that it looks at its state again:
     // after a mount, a release or a cancel. Without m_mutex.
     void wake_waiting_jobs();
-    void dblock(int why);                           // blocks the device for the caller; returns without the mutex
-    bool block_for_job(const SD_JCR* jcr, int why); // false: cancelled before, as lock_for_job
-    void dunblock(bool locked = false);             // ends that; returns without the mutex
+    void dblock(int why);                     // blocks the device for the caller; returns without the mutex
+    bool block_for_job(SD_JCR* jcr, int why); // false: cancelled before, as lock_for_job
+    void dunblock(bool locked = false);       // ends that; returns without the mutex
 
     // --- Small questions and changes (dev.cc)
     const char* name() const;

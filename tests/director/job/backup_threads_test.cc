@@ -266,7 +266,7 @@ TEST_F(Backup, ASecondRunIsNotMixedWithWhatTheFirstLeft) {
 }
 
 // Both daemons are content, but the director can't keep what it has to.
-TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
+TEST_F(Backup, WithoutItsRowsItIsNoBackup) {
     for (const char* table : {"File", "JobMedia"}) {
         begin();
         before_end = [&] { sql("RENAME TABLE "s + table + " TO Gone"); };
@@ -277,12 +277,6 @@ TEST_F(Backup, WithoutItsRowsOrItsBootstrapItIsNoBackup) {
         std::filesystem::remove(bootstrap);
         EXPECT_BAD_END(JobId, AnyOf("E\t1\n", "f\t1\n"), "*** Backup Error ***");
     }
-    before_end = [] {};
-    begin();
-    std::filesystem::remove_all(getenv("BOOTSTRAPS"));
-    uint32_t JobId = run("Nightly");
-    EXPECT_BAD_END(JobId, "E\t1\n", "*** Backup Error ***");
-    EXPECT_THAT(told(), HasSubstr("Could not open WriteBootstrap file:\n"));
 }
 
 // Who copies the file in this moment gets one that is whole, and so does he whose director is killed.
@@ -339,7 +333,8 @@ TEST_F(Backup, ItsRowLearnsOfTheEndOnceTheCatalogTakesIt) {
 
 TEST_F(Backup, ItsEndWaitsForNoBootstrapProgram) {
     const int usual = std::exchange(bootstrap_program_seconds, 1);
-    EXPECT_BAD_END(run("Stuck"), "E\t1\n", "*** Backup Error ***");
+    run("Stuck");
+    EXPECT_EQ(sql("SELECT JobStatus FROM Job"), "W\n");
     EXPECT_THAT(told(), HasSubstr("|sleep 3600: ERR=the program has not ended within 1 seconds\n"));
     bootstrap_program_seconds = usual;
 

@@ -18,7 +18,8 @@ Job { Name = Again; Level = Full; $common; Reschedule On Error = yes; Reschedule
 Job { Name = Urgent; Level = Full; $common; Priority = 5 }
 Job { Name = Unlisted; Level = Full; ${common/Listed/Endless} }
 FileSet { Name = Endless; Include { File = "|/bin/sleep 3600" } }
-Job { Name = Short; Level = Full; $common; Client Run Before Job = "/bin/sleep 60"; Max Run Time = 2 }
+Job { Name = Short; Level = Full; $common; Client Run Before Job = "/bin/sleep 3600"; Max Run Time = 2 }
+Job { Name = Hangs; Level = Full; $common; Run Before Job = "/bin/sleep 3600"; Max Run Time = 2; Priority = 20 }
 CONF
 cat >"$work/gate" <<GATE
 #!/bin/sh
@@ -112,9 +113,11 @@ for id in "$first" "$urgent" "$late"; do expect_ok "$id" "a job of its priority"
 started() { grep -n "Start Backup JobId $1," "$dir/log/director.log" | cut -d: -f 1; }
 (($(started "$urgent") < $(started "$late"))) || fail "the less urgent job came first"
 
-run Short
-expect FA "$(level_of "$id")" "a job beyond its run time"
-grep -q "JobId $id: Fatal error: Max run time exceeded" "$dir/log/director.log" || fail "its reason is missing"
+for name in Short Hangs; do
+    run $name
+    expect FA "$(level_of "$id")" "$name, a job beyond its run time"
+    grep -q "JobId $id: Fatal error: Max run time exceeded" "$dir/log/director.log" || fail "its reason is missing"
+done
 
 # A program that never gives its list of files holds no cancelled job.
 id=$(start_job "run job=Unlisted yes")

@@ -354,6 +354,11 @@ TEST_F(Report, TheDaemonsFilesOpenAgain) {
     std::string log = read_file(path("daemon"));
     EXPECT_EQ(log.find("first"), std::string::npos);
     EXPECT_NE(log.find(" tester: second\n"), std::string::npos);
+
+    ASSERT_EQ(rename(path("daemon").c_str(), path("yesterday").c_str()), 0); // as a log is rotated
+    EMSG(M_INFO, 0, "third\n");
+    EXPECT_EQ(read_file(path("yesterday")), log);
+    EXPECT_TRUE(read_file(path("daemon")).ends_with(" tester: third\n"));
     bfree(configured.dest_chain->where);
     bfree(configured.dest_chain);
     init_msg(nullptr, nullptr);

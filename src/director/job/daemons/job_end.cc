@@ -3,6 +3,7 @@
 #include <csignal>
 #include <optional>
 
+#include "director/director.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/job/jobtext.h"
@@ -36,22 +37,32 @@ std::optional<ClientEnd> parse_end(const char* line) {
     return {};
 }
 
-// Reads until the client takes leave. Once the job has failed, the next line is the last one that counts.
+void report_unexpected(DirJcr* jcr, const BSOCK* fd) {
+    Jmsg(jcr, M_WARNING, 0, "Unexpected Client Job message: %s\n", fd->msg);
+}
+
+// Once the job has failed, the next line is the last one that counts.
 std::optional<ClientEnd> read_client_end(DirJcr* jcr, BSOCK* fd) {
-    std::optional<ClientEnd> end;
     while (bget_dirmsg(fd) >= 0) {
-        std::optional<ClientEnd> line = end ? std::nullopt : parse_end(fd->msg);
-        if (line) {
-            end = line;
-            jcr->FDJobStatus = line->status;
-            if (line->status == JS_ERROR_TERMINATED) hear_storage_daemon_out(jcr);
-            jcr->setJobStatus(line->status);
-        } else {
-            Jmsg(jcr, M_WARNING, 0, "Unexpected Client Job message: %s\n", fd->msg);
+        if (std::optional<ClientEnd> end = parse_end(fd->msg)) {
+            jcr->FDJobStatus = end->status;
+            if (end->status == JS_ERROR_TERMINATED) hear_storage_daemon_out(jcr);
+            jcr->setJobStatus(end->status);
+            return end;
         }
+        report_unexpected(jcr, fd);
         if (jcr->is_job_canceled()) break;
     }
-    return end;
+    return {};
+}
+
+bool has_lost_client(DirJcr* jcr, BSOCK* fd) {
+    if (!fd->is_error()) return false;
+    if (!jcr->is_JobStatus(JS_CANCELED)) {
+        Jmsg(jcr, M_FATAL, 0, "Network error with FD during %s: ERR=%s\n", job_type_to_str(jcr->getJobType()),
+             fd->bstrerror());
+    }
+    return true;
 }
 
 void take_leave(BSOCK* socket) {
@@ -69,12 +80,10 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
         if (jcr->is_job_canceled()) take_leave(fd);
         btimer_t* timer = timeout > 0 ? start_bsock_timer(fd, static_cast<uint32_t>(timeout)) : nullptr;
         end = read_client_end(jcr, fd);
+        const bool is_over = !end || jcr->is_job_canceled() || jcr->is_JobType(JT_BACKUP);
+        while (!is_over && bget_dirmsg(fd) >= 0) report_unexpected(jcr, fd);
         stop_bsock_timer(timer);
-        lost = fd->is_error();
-        if (lost && !jcr->is_JobStatus(JS_CANCELED)) {
-            Jmsg(jcr, M_FATAL, 0, "Network error with FD during %s: ERR=%s\n", job_type_to_str(jcr->getJobType()),
-                 fd->bstrerror());
-        }
+        lost = has_lost_client(jcr, fd);
         if (!jcr->is_job_canceled() && !jcr->is_JobType(JT_BACKUP)) take_leave(fd);
     }
     if (jcr->is_job_canceled() || !end) cancel_storage_daemon_job(jcr);
@@ -96,6 +105,16 @@ int wait_for_job_termination(DirJcr* jcr, int timeout) {
     if (!jcr->is_JobStatus(JS_TERMINATED)) return jcr->getJobStatus();
     if (jcr->FDJobStatus != JS_TERMINATED) return jcr->FDJobStatus;
     return jcr->SDJobStatus;
+}
+
+void hear_client_out(DirJcr* jcr) {
+    BSOCK* fd = jcr->file_bsock;
+    if (!fd || jcr->FDJobStatus != JS_TERMINATED || jcr->is_JobStatus(JS_CANCELED)) return;
+    // Of a job that has failed no time limit ends the wait.
+    btimer_t* timer = jcr->is_job_canceled() ? start_bsock_timer(fd, static_cast<uint32_t>(FDConnectTimeout)) : nullptr;
+    while (bget_dirmsg(fd) >= 0 && !fd->is_stop()) report_unexpected(jcr, fd); // a cancel stops it
+    stop_bsock_timer(timer);
+    has_lost_client(jcr, fd);
 }
 
 void confirm_backup(DirJcr* jcr) {

@@ -1,11 +1,13 @@
 // How a job's row in the catalog learns of its end. Every job that has a row gets there, also when the catalog's server
 // is away meanwhile: for a short time the job waits for it, after that its end is stored without it.
 #include <ctime>
+#include <string>
 
 #include "director/director.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
 #include "lib/core/workqueue.h"
+#include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 
 void await_catalog(DirJcr* jcr) {
@@ -43,6 +45,21 @@ void update_job_end(DirJcr* jcr, int status) {
     dequeue_messages(jcr);
     jcr->setJobStatus(status);
     update_job_end_record(jcr);
+}
+
+bool keep_good_end(DirJcr* jcr) {
+    JOB_DBR& jr = jcr->jr;
+    if (!jcr->is_JobType(JT_BACKUP) || (jr.JobStatus != JS_TERMINATED && jr.JobStatus != JS_WARNINGS)) return false;
+    if (!jcr->is_job_canceled() && jcr->JobErrors <= jr.JobErrors) return true;
+    Jmsg(jcr, M_WARNING, 0, "The backup is whole and can be restored: only what came after it has failed.\n");
+    if (jcr->jcr_msgs) jcr->jcr_msgs->m_job_status = JS_ERROR_TERMINATED; // "mail on error" tells of it
+    jcr->forceJobStatus(JS_WARNINGS);
+    jr.JobStatus = JS_WARNINGS;
+    jr.JobErrors = jcr->JobErrors;
+    // Not the whole row: its new time stamp would put it behind later backups of the same files.
+    const std::string update = "UPDATE Job SET JobStatus='W' WHERE JobStatus='T' AND JobId=" + std::to_string(jr.JobId);
+    db_sql_query(jcr->db, update.c_str());
+    return true;
 }
 
 // --- After a longer outage ------------------------------------------------------------------------------------------

@@ -45,11 +45,18 @@ void run_type(DirJcr* jcr) {
     }
 }
 
+// The maximum run time ends a script that hangs, also where no daemon works for the job.
+void run_limited_scripts(DirJcr* jcr, alist* scripts, const char* label) {
+    if (!jcr->job_started) jcr->job_started_time = watchdog_steady_time;
+    run_scripts(jcr, scripts, label);
+    if (!jcr->job_started) jcr->job_started_time = 0;
+}
+
 // Whoever relies on the job must learn of a script that fails it after its report and its end record.
 void run_last_scripts(DirJcr* jcr, alist* scripts) {
     int32_t ended_as = jcr->getJobStatus();
-    run_scripts(jcr, scripts, "AfterJob");
-    if (jcr->is_JobStatus(ended_as)) return;
+    run_limited_scripts(jcr, scripts, "AfterJob");
+    if (keep_good_end(jcr) || jcr->is_JobStatus(ended_as)) return;
     Jmsg(jcr, M_ERROR, 0, "*** %s Error *** A script after the job has failed it.\n",
          job_type_to_str(jcr->getJobType()));
     update_job_end_record(jcr);
@@ -67,7 +74,7 @@ void* job_thread(void* record) {
     alist none(1, false);
     alist* scripts = jcr->runscripts ? jcr->runscripts : &none;
     store_start(jcr);
-    run_scripts(jcr, scripts, "BeforeJob");
+    run_limited_scripts(jcr, scripts, "BeforeJob");
     store_start(jcr); // the scripts may have taken long
     generate_plugin_event(jcr, DIR_EVENT_JOB_RUN);
     run_type(jcr);
@@ -110,7 +117,8 @@ bool waits_too_long(const DirJcr* jcr) {
 }
 
 bool runs_too_long(const DirJcr* jcr) {
-    if (!jcr->job_started) return false;
+    const utime_t began = jcr->job_started_time; // the job's thread may change it
+    if (began == 0) return false;
     const JOB* job = jcr->job;
     utime_t level_limit = 0;
     switch (jcr->getJobLevel()) {
@@ -118,7 +126,7 @@ bool runs_too_long(const DirJcr* jcr) {
     case L_DIFFERENTIAL: level_limit = job->differentialmaxruntime; break;
     case L_INCREMENTAL: level_limit = job->incrementalmaxruntime; break;
     }
-    utime_t run = watchdog_steady_time - jcr->job_started_time;
+    utime_t run = watchdog_steady_time - began;
     return (level_limit != 0 && run >= level_limit) || (job->maxruntime > 0 && run >= job->maxruntime);
 }
 

@@ -7,11 +7,12 @@
 #include "director/job/jobs.h"
 #include "lib/core/times.h"
 #include "lib/job/runscript.h"
+#include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
 
 bool wants_rerun(const DirJcr* jcr) {
     return jcr->is_JobType(JT_BACKUP) && jcr->job->rescheduleonerror && !jcr->is_JobStatus(JS_TERMINATED) &&
-           !jcr->is_JobStatus(JS_CANCELED) &&
+           !jcr->is_JobStatus(JS_WARNINGS) && !jcr->is_JobStatus(JS_CANCELED) &&
            (jcr->job->rescheduletimes == 0 || jcr->reschedule_count < jcr->job->rescheduletimes);
 }
 
@@ -56,8 +57,10 @@ void copy_text(POOLMEM*& field, const char* text) {
     }
 }
 
-// The failed run wrote nothing: the same record runs again, as if it had just been set up.
+// The failed run wrote nothing: the same record runs again, as if it had just been set up. What has failed is mailed now,
+// since the record may live on for months, or end with the director.
 void queue_again(DirJcr* jcr) {
+    init_msg(jcr, jcr->messages);
     POOL_MEM JobIds(PM_MESSAGE); // those that a virtual full was asked to read
     bool has_JobIds = jcr->JobIds != nullptr;
     if (has_JobIds) pm_strcpy(JobIds, jcr->JobIds);
@@ -78,6 +81,7 @@ void queue_again(DirJcr* jcr) {
     jcr->ReadBytes = 0;
     jcr->sd_cancel_sent = false;
     jcr->job_started = false; // its time limits begin anew
+    jcr->job_started_time = 0;
     jcr->wait_time = 0;
     jcr->wait_time_sum = 0;
     jcr->jr.RealEndTime = 0;
@@ -85,6 +89,9 @@ void queue_again(DirJcr* jcr) {
     note_volume_of_job(jcr, &none); // meanwhile others may have the volume that it was given
     allow_duplicate_job(jcr);
     jcr->setJobLevel(asked_level(jcr));
+    // As of any job that waits: a director that is started anew tells that it won't run.
+    const std::string waits = "UPDATE Job SET JobStatus='C' WHERE JobId=" + std::to_string(jcr->JobId.get());
+    if (jcr->db) db_sql_query(jcr->db, waits.c_str());
     if (int error = jobq_add(&job_queue, jcr)) {
         berrno be;
         Jmsg(jcr, M_FATAL, 0, "Could not add job queue: ERR=%s\n", be.bstrerror(error));
