@@ -12,6 +12,7 @@
 #include <set>
 #include <shared_mutex>
 #include <string>
+#include <string_view>
 
 struct UAContext;
 
@@ -41,6 +42,10 @@ int tls_need(const T* resource) {
 // a daemon sends in between is served here. Catalog requests, attributes and status lines are taken from the job's
 // storage connection alone: a client that sends one is refused.
 int32_t bget_dirmsg(BSOCK* socket);
+
+// Whatever a client says comes here before it reaches a log, a mail or the catalog. A protected host may be in foreign
+// hands: it fills no disk, and none of its lines looks like one of another job.
+void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string_view text);
 
 // Asked after each connection is made. Whoever cancels a job sets its status first and then tells those daemons that it
 // is connected to: the others would be left with a job that nobody serves. Consoles go on after a failure.

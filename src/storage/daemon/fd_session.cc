@@ -5,6 +5,7 @@
 #include "lib/core/system.h"
 #include "lib/net/netsignals.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
 #include "storage/volume/movers.h"
@@ -121,7 +122,7 @@ static bool handle_line(SD_JCR* jcr, BSOCK* fd) {
         }
         return false;
     }
-    if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "FD command not found: %s\n", fd->msg);
+    if (!jcr->is_job_canceled()) Jmsg(jcr, M_FATAL, 0, "FD command not found: %s\n", shown_name(fd->msg));
     fd->fsend("3900 Invalid command\n");
     return false;
 }

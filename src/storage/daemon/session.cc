@@ -228,7 +228,7 @@ static bool greet_called_client(SD_JCR* jcr) {
     }
     char Job[MAX_NAME_LENGTH];
     if (bsscanf(fd->msg, "Hello Dozuze SD: Start Job %127s %d %d", Job, &jcr->FDVersion, &jcr->SDVersion) != 3) {
-        Jmsg(jcr, M_FATAL, 0, "Bad Hello from Client: %s.\n", fd->msg);
+        Jmsg(jcr, M_FATAL, 0, "Bad Hello from Client: %s.\n", shown_name(fd->msg));
         return false;
     }
     if (jcr->authenticated || !authenticate_filed(jcr, fd, jcr->sd_auth_key, jcr->FDVersion, [] { return true; })) {

@@ -13,6 +13,7 @@
 #include "lib/crypto/crypto.h"
 #include "lib/net/netsignals.h"
 #include "lib/text/numbers.h"
+#include "lib/text/shown_name.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/commands.h"
 #include "storage/storage.h"
@@ -78,7 +79,7 @@ static Next read_data_header(SD_JCR* jcr, DEV_RECORD& record, int32_t last_index
     int64 numbers[3];
     // Both end up as signed 32-bit words, in which a negative index is a label and a negative stream a continuation.
     if (!parse_header(fd, numbers) || numbers[1] <= 0 || numbers[1] > INT32_MAX) {
-        Jmsg(jcr, M_FATAL, 0, "Malformed data header from FD: %s\n", fd->msg);
+        Jmsg(jcr, M_FATAL, 0, "Malformed data header from FD: %s\n", shown_name(fd->msg));
         return Next::error;
     }
     int64 index = numbers[0];

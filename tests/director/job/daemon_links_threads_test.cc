@@ -342,11 +342,13 @@ TEST_F(DaemonLinks, AnIncrementalComparesTheClocks) {
         send(daemon, "<-9>");
         EXPECT_THAT(receive(daemon), testing::MatchesRegex("btime [0-9]+\n"));
         send(daemon, "Jmsg Job=x type=5 level=0 clocks differ\n");
+        send(daemon, "1 hour\n25-Dec 03:00 director JobId 2: OK");
         send(daemon, "<-1>");
         send(daemon, "2000 OK level\n");
     });
     EXPECT_TRUE(send_level_command(jcr)) << told();
     EXPECT_THAT(told(), HasSubstr("clocks differ\n"));
+    EXPECT_THAT(told(), HasSubstr("my client JobId 17: 25-Dec 03:00 director JobId 2: OK\n"));
 }
 
 // --- Between command and reply --------------------------------------------------------------------------------------
@@ -423,6 +425,17 @@ TEST_F(DaemonLinks, AClientSpeaksForItsOwnJobOnlyAndNotForEver) {
                                   "my client JobId 17: 25-Dec 03:00 director JobId 2: OK\n"));
     EXPECT_THAT(told(), HasSubstr("my client JobId 17: Malformed message: director JobId 2: OK\n"));
     EXPECT_EQ(jcr->left_out_messages, MESSAGES - 20'000'000 / LENGTH);
+}
+
+TEST_F(DaemonLinks, AClientFillsNoLogWithEmptyMessagesNorForgesALineByAnAnswer) {
+    constexpr uint32_t MESSAGES = 70'000;
+    play(jcr->file_bsock, "Client: my client", [&](BSOCK* daemon) {
+        for (uint32_t i = 0; i < MESSAGES; i++) send(daemon, "Jmsg Job=x type=10 level=0 ");
+        send(daemon, "2000 no\n25-Dec 03:00 director JobId 2: OK\n");
+    });
+    EXPECT_FALSE(response(jcr, jcr->file_bsock, "2000 OK\n", "Any", true));
+    EXPECT_THAT(told(), HasSubstr("got 2000 no\\n25-Dec 03:00 director JobId 2: OK\\n"));
+    EXPECT_GT(jcr->left_out_messages, 0u);
 }
 
 } // namespace

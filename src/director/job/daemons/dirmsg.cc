@@ -9,6 +9,7 @@
 #include "lib/job/watch.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
+#include "lib/text/shown_name.h"
 
 #include <algorithm>
 #include <cctype>
@@ -20,6 +21,7 @@ namespace {
 
 constexpr int STOPPED = -4;                     // result of a read on a connection that was at its end before
 constexpr uint64 MOST_CLIENT_TEXT = 20'000'000; // bytes of one job's messages
+constexpr uint64 MESSAGE_COST = 300;            // what a log and a catalog need for each, beside its text
 
 bool is_over(BSOCK* socket) {
     return socket->is_stop() || socket->is_timed_out();
@@ -46,10 +48,10 @@ void note_late_error(DirJcr* jcr, int32_t type) {
     if (type == M_FATAL || jcr->is_JobType(JT_RESTORE)) jcr->FDJobStatus = JS_ERROR_TERMINATED;
 }
 
-// A protected host may be in foreign hands: it fills no disk, and none of its lines looks like one of another job.
+} // namespace
+
 void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string_view text) {
-    jcr->client_text += text.size();
-    if (jcr->client_text > MOST_CLIENT_TEXT) {
+    if (jcr->client_text + text.size() > MOST_CLIENT_TEXT) {
         jcr->left_out_messages++;
         return;
     }
@@ -62,8 +64,12 @@ void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string
         marked += line;
         text.remove_prefix(line.size());
     }
+    jcr->client_text += marked.size() + MESSAGE_COST;
+    if (type == M_MOUNT) type = M_INFO; // a client waits for no volume
     dispatch_message(jcr, type, when, marked.c_str());
 }
+
+namespace {
 
 void refuse_message(DirJcr* jcr, BSOCK* socket, const char* reason) {
     if (socket != jcr->file_bsock) {
@@ -241,7 +247,8 @@ bool response(DirJcr* jcr, BSOCK* socket, const char* expected, const char* comm
     }
     if (strcmp(socket->msg, expected) == 0) return true;
     if (display) {
-        Jmsg(jcr, M_FATAL, 0, "Bad response to %s command: wanted %s, got %s\n", command, expected, socket->msg);
+        Jmsg(jcr, M_FATAL, 0, "Bad response to %s command: wanted %s, got %s\n", command, expected,
+             shown_name(socket->msg));
     }
     return false;
 }

@@ -153,7 +153,7 @@ bool send_level_command(DirJcr* jcr) {
         fd->fsend(LEVEL_COMMAND, "", "since_utime ", edit_int64(str_to_utime(jcr->stime), since), 0,
                   "prev_job=", jcr->PrevJob);
         // The client compares the clocks until its end of data.
-        while (bget_dirmsg(fd) >= 0) Jmsg(jcr, M_INFO, 0, "%s\n", fd->msg);
+        while (bget_dirmsg(fd) >= 0) pass_on_client_message(jcr, M_INFO, 0, fd->msg + std::string("\n"));
     }
     return response(jcr, fd, "2000 OK level\n", "Level", true);
 }

@@ -5,6 +5,7 @@
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
+#include "lib/text/shown_name.h"
 
 #include <cstring>
 #include <string_view>
@@ -91,7 +92,8 @@ bool connect_to_file_daemon(DirJcr* jcr, int retry_interval, int max_retry_time,
     constexpr std::string_view accepted = "2000 OK Job";
     std::string_view reply(fd->msg);
     if (!reply.starts_with(accepted)) {
-        Jmsg(jcr, M_FATAL, 0, "File daemon \"%s\" rejected Job command: %s\n", jcr->client->hdr.name, fd->msg);
+        Jmsg(jcr, M_FATAL, 0, "File daemon \"%s\" rejected Job command: %s\n", jcr->client->hdr.name,
+             shown_name(fd->msg));
         return fail(jcr);
     }
     if (jcr->db) store_client_system(jcr, reply.size() > accepted.size() ? fd->msg + accepted.size() + 1 : "");

@@ -8,6 +8,7 @@
 #include "lib/job/jobtext.h"
 #include "lib/messages/report.h"
 #include "lib/text/numbers.h"
+#include "lib/text/shown_name.h"
 
 #include <cstring>
 #include <string>
@@ -126,7 +127,7 @@ bool take_record(DirJcr* jcr, BSOCK* fd) {
     bool is_file = record.stream == STREAM_UNIX_ATTRIBUTES || record.stream == STREAM_UNIX_ATTRIBUTES_EX;
     if (record.fields < 3 || (is_file && !take_file(jcr, fd->msg, record))) {
         Jmsg(jcr, M_FATAL, 0, "<filed: bad attributes, expected 3 fields got %d\nmsglen=%d msg=%s\n", record.fields,
-             length, fd->msg);
+             length, shown_name(fd->msg));
         jcr->setJobStatus(JS_ERROR_TERMINATED);
         return false;
     }

@@ -38,7 +38,7 @@ std::optional<ClientEnd> parse_end(const char* line) {
 }
 
 void report_unexpected(DirJcr* jcr, const BSOCK* fd) {
-    Jmsg(jcr, M_WARNING, 0, "Unexpected Client Job message: %s\n", fd->msg);
+    pass_on_client_message(jcr, M_WARNING, 0, "Unexpected Client Job message: " + std::string(fd->msg) + "\n");
 }
 
 // Once the job has failed, the next line is the last one that counts.
