@@ -353,7 +353,8 @@ bool restore_item(UAContext* ua) {
         if (rx.selected_files == 0) return refuse("No files selected to be restored.", false);
         if (request.storage.empty()) return refuse("Restore from alicloud must select unitname.", false);
     } else {
-        request.storage.clear(); // the volumes say where they lie
+        request.storage.clear(); // the volumes say where they lie, not the command
+        set_ua_args(ua, nullptr, 0);
         if (!write_files(ua, restore, request)) return false;
     }
     return restore.start(request);

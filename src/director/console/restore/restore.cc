@@ -414,7 +414,11 @@ Next Restore::select_state_of_job() {
 // What is left comes back all the same. Whoever restores an Incremental alone wants no state.
 void Restore::tell_gap() {
     uint32_t JobId = 0;
-    Mmsg(rx_.query, "SELECT JobId FROM Job WHERE JobId IN (%s) AND JobMissingFiles>0%s ORDER BY JobTDate,JobId LIMIT 1",
+    // A Full on a base job whose file records an earlier version removed has lost what it took over from that one.
+    Mmsg(rx_.query,
+         "SELECT JobId FROM Job WHERE JobId IN (%s) AND (JobMissingFiles>0%s OR (HasBase=1 AND PurgedFiles=1 AND NOT "
+         "EXISTS "
+         "(SELECT 1 FROM BaseFiles WHERE BaseFiles.JobId=Job.JobId))) ORDER BY JobTDate,JobId LIMIT 1",
          rx_.JobIds, strchr(rx_.JobIds, ',') ? "" : " AND Level='F'");
     if (!db_sql_query(ua_->db, rx_.query, db_int_handler, &JobId)) ua_->warning_msg("%s", db_strerror(ua_->db));
     if (JobId == 0) return;

@@ -20,6 +20,7 @@
 #include "applog/clog.h"
 #include "cats/client_state.h"
 #include "director/console/console.h"
+#include "director/console/reports/catalog_view.h"
 #include "director/console/restore/restore_select.h"
 #include "director/console/restore/tree.h"
 #include "director/director.h"
@@ -384,6 +385,27 @@ void insert_list(UAContext* ua, RESTORE_CTX* rx, const char* name, const char* d
     free(line);
 }
 
+int take_taken_over(void* taken, int, char** row) {
+    static_cast<std::set<std::pair<JobId_t, int32_t>>*>(taken)->emplace(to_jobid(str_to_int64(row[0])),
+                                                                        static_cast<int32_t>(str_to_int64(row[1])));
+    return 0;
+}
+
+// Of base jobs that the session may not see, leaves what the chosen jobs took over. False: there was more.
+bool drop_files_of_others(UAContext* ua, RESTORE_CTX* rx, std::vector<SavedFile>& files) {
+    std::set<JobId_t> foreign;
+    for (JobId_t base : jobs_in(rx->BaseJobIds)) {
+        if (!may_see_job(ua, base)) foreign.insert(base);
+    }
+    if (foreign.empty()) return true;
+    std::set<std::pair<JobId_t, int32_t>> taken;
+    Mmsg(rx->query, "SELECT BaseJobId,FileIndex FROM BaseFiles WHERE JobId IN (%s)", rx->JobIds);
+    if (!db_sql_query(ua->db, rx->query, take_taken_over, &taken)) ua->error_msg("%s\n", db_strerror(ua->db));
+    return std::erase_if(files, [&](const SavedFile& file) {
+               return foreign.contains(file.JobId) && !taken.contains({file.JobId, file.FileIndex});
+           }) == 0;
+}
+
 // A table of JobIds and file indexes that a program has made.
 void insert_table(UAContext* ua, RESTORE_CTX* rx, const char* name) {
     std::string quoted = "`";
@@ -396,7 +418,8 @@ void insert_table(UAContext* ua, RESTORE_CTX* rx, const char* name) {
         return note_missing(ua, rx, std::string("?") + name);
     }
     if (files.empty()) ua->error_msg("No table found: %s\n", name);
-    if (!add_files(ua, rx, files) || files.empty()) note_missing(ua, rx, std::string("?") + name);
+    const bool is_own = drop_files_of_others(ua, rx, files);
+    if (!add_files(ua, rx, files) || !is_own || files.empty()) note_missing(ua, rx, std::string("?") + name);
 }
 
 } // namespace

@@ -188,6 +188,13 @@ TEST_F(RestoreCommand, FilesOfABaseJobComeWithIt) {
         sql(std::string("UPDATE Job SET PurgedFiles=JobId=") + purged);
         EXPECT_EQ(selected("client=alpha select current all done"), "1:1 5:1-100") << purged;
     }
+    constexpr char GONE[] = "Backups that JobId 5 builds on have been removed";
+    EXPECT_THAT(shown_, Not(HasSubstr(GONE)));
+    sql("CREATE TABLE kept AS SELECT * FROM BaseFiles; DELETE FROM BaseFiles; UPDATE Job SET PurgedFiles=JobId=5");
+    EXPECT_EQ(selected("client=alpha select current all done"), "5:1-100");
+    EXPECT_THAT(shown_, HasSubstr(GONE)) << "earlier versions removed these rows with the file records";
+    sql("INSERT INTO BaseFiles SELECT * FROM kept; DROP TABLE kept; UPDATE Job SET PurgedFiles=0");
+
     sql("DELETE FROM Job WHERE JobId=1; DELETE FROM File WHERE JobId=1");
     EXPECT_EQ(selected("client=alpha select current all done"), "5:1") << "its own files stay when the base job goes";
     EXPECT_EQ(selected("client=alpha file=/base"), "4:1");
@@ -433,6 +440,13 @@ TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
                                          Not(HasSubstr("OK to run?"))))
             << road;
     }
+    // Of another one's base job the session gets what its own job has taken over.
+    add_job(10, 'B', 14, {{"/common", 1}, {"/salaries", 2}}, 1, "Name='Payroll'");
+    add_job(11, 'F', 15, {{"/own", 1}}, 1, "HasBase=1");
+    sql("INSERT INTO BaseFiles (BaseJobId, JobId, FileId, FileIndex) SELECT 10, 11, FileId, 1 FROM File WHERE JobId=10 "
+        "AND FileIndex=1; CREATE TABLE b22 (JobId INT, FileIndex INT); INSERT INTO b22 VALUES (10, 1), (10, 2)");
+    EXPECT_THAT(restore("jobid=11 file=?b22"), HasSubstr("\n1 file selected to be restored.\n"));
+    sql("DELETE FROM Job WHERE JobId IN (10,11); DELETE FROM File WHERE JobId IN (10,11)");
     EXPECT_THAT(type("restore client=alpha", {"2", "home", "13"}), Not(HasSubstr("/home")));
     EXPECT_THAT(restore("file=/secret file=/etc/b"),
                 HasSubstr("1 of the files that you have chosen can't be restored: /secret\n"));
