@@ -26,6 +26,7 @@ start() {
 restart() {
     local process argument
     if process=$(find_daemon); then
+        [[ $(ps -o unit= -p "$process") == dozuze-storage.service ]] && exec systemctl restart dozuze-storage
         folder=$(readlink "/proc/$process/cwd")
         arguments=()
         while IFS= read -r -d '' argument; do
