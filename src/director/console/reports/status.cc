@@ -14,6 +14,7 @@
 #include "lib/process/plugin.h"
 #include "lib/text/numbers.h"
 
+#include <algorithm>
 #include <cstring>
 #include <strings.h>
 #include <unistd.h>
@@ -27,7 +28,8 @@ void list_dir_status_header(UAContext* ua) {
                  distver);
     ua->send_msg("Daemon started %s. Jobs: run=%d, running=%d mode=%d,%d\n",
                  bstrftime_nc(started, sizeof(started), daemon_start_time), num_jobs_run.load(), job_count(), 0, 0);
-    int64 heap = static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap);
+    // What was needed to read the configuration may have gone back to the system.
+    const int64 heap = std::max<int64>(static_cast<char*>(sbrk(0)) - static_cast<char*>(start_heap), 0);
     ua->send_msg(" Heap: heap=%s smbytes=%s max_bytes=%s bufs=%s max_bufs=%s\n", edit_int64_with_commas(heap, text[0]),
                  edit_uint64_with_commas(sm_bytes, text[1]), edit_uint64_with_commas(sm_max_bytes, text[2]),
                  edit_uint64_with_commas(sm_buffers, text[3]), edit_uint64_with_commas(sm_max_buffers, text[4]));

@@ -1,6 +1,7 @@
 // The one reader of a job's daemon connections. A daemon may report messages and progress, ask for a volume or forward
 // file attributes at any time, so whoever waits for a reply reads through here.
 #include "applog/clog.h"
+#include "cats/client_state.h"
 #include "director/job/daemon_links.h"
 #include "director/job/restore_check.h"
 #include "lib/core/system.h"
@@ -65,7 +66,8 @@ void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string
         text.remove_prefix(line.size());
     }
     jcr->client_text += marked.size() + MESSAGE_COST;
-    if (type == M_MOUNT) type = M_INFO; // a client waits for no volume
+    if (type == M_MOUNT) type = M_INFO;                                  // a client waits for no volume
+    if (when < 0 || when > time(nullptr) + MOST_SECONDS_AHEAD) when = 0; // now: no catalog takes such a date
     dispatch_message(jcr, type, when, marked.c_str());
 }
 

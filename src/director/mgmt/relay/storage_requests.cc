@@ -290,11 +290,11 @@ int process_tapemanager_cmd_request(UAContext* ua) {
     using Request = TapeManagerCmdReq;
     using Reply = TapeManagerCmdResp;
     return answer_relayed<Request, Reply>(ua, 0x0055, texts, [&](const Request& request, Reply& reply) {
-        int type = TAPE_SCAN + request.cmdtype() - 1;
-        if (request.cmdtype() < 1 || type > TAPE_LIST) {
+        if (request.cmdtype() < 1 || request.cmdtype() > TAPE_LIST - TAPE_SCAN + 1) {
             LOGMSG(AL_DEBUG, "Invalid cmdtype=%d.", request.cmdtype());
             return static_cast<int>(NO_CONNECTION);
         }
+        const int type = TAPE_SCAN + request.cmdtype() - 1;
         std::string command;
         if (type != TAPE_SCAN) command = "devname=" + without_blanks(text_of(request.devname()));
         if (type != TAPE_SCAN && type != TAPE_LIST)
