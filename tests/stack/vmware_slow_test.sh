@@ -87,6 +87,19 @@ expect_state Incremental later
 cmp "$later" "$vsphere"/store/later/later_*_2.vmdk || fail "a disk that came after the Full isn't restored"
 [[ $(<"$vsphere/store/later/later_2.vmdk") == somebody ]] || fail "a file in the way of a restored disk is lost"
 
+# One disk alone comes back through all of them, too.
+chain=("$full:F" "$differential:D" "$jobid:I")
+write_disk "$guest" 0 5000 100
+cp "$(disk_of "$guest")" "$work/last.0"
+backup Incremental
+write_disk "$guest" 0 5000 200
+rm "$folder/running"
+for each in "${chain[@]}" "$jobid:I"; do
+    first=$(catalog "SELECT MIN(FileIndex) FROM File WHERE JobId = ${each%:*}")
+    expect_ok "$(items=$first start_machine_restore "${each%:*}" "${each#*:}")" "the restore of the first disk from job ${each%:*}"
+done
+cmp "$work/last.0" "$(disk_of "$guest")" || fail "the first disk isn't as it was saved last"
+
 # On a client that has lost its own files these come first.
 rm -r "$dir/data/policy"
 [[ $(end_of_job "$(start_machine_restore "$full" F last)") == [fE] ]] || fail "a machine is restored without its state files"

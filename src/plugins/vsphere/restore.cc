@@ -237,14 +237,15 @@ bool MachineRestore::has_place(bpContext* context, const VMDiskDevice& device) {
     return find_disk(file) || fail(context, texts_.no_map, target_vm_);
 }
 
-// Which of them will come isn't known yet: one that is refused later would leave a machine of two moments. Those that the
-// restore of the Full left out may stay out.
+// Which of them will come isn't known yet: one that is refused later would leave a machine of two moments. Those of which the
+// restores before have brought nothing may stay out.
 bool MachineRestore::have_places(bpContext* context) {
     return std::all_of(devices_.begin(), devices_.end(), [&](const VMDiskDevice& device) {
+        const std::string place = noted(device.uuid);
         const bool is_saved =
             std::any_of(sectors_.begin(), sectors_.end(), [&](const auto& each) { return each.uuid == device.uuid; });
-        return !is_saved || (!needs_new_disk(device) && noted(device.uuid) == NOT_RESTORED) ||
-               has_place(context, device);
+        const bool may_stay_out = level != 'F' && !device.chain.starts_with("*|");
+        return !is_saved || (may_stay_out && (place.empty() || place == NOT_RESTORED)) || has_place(context, device);
     });
 }
 
