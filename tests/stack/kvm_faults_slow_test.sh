@@ -108,17 +108,16 @@ write_disk web01 a 0 20000 95
 state merging
 before=$(md5sum <"$images/a.raw")
 has_changed() { [[ $(md5sum <"$images/a.raw") != "$before" ]]; }
-mount --bind "$dir/data/kvm" "$dir/data/kvm"
-mount -o remount,bind,ro "$dir/data/kvm" # so the next daemon couldn't know of the mixture: no merge begins
-status=$(end_of_job "$(start_job "run job=Machines level=Full yes")") || true
-umount "$dir/data/kvm"
-[[ $status == [fE] ]] && ! has_changed || fail "a job has merged what nobody would know of, and ended with '$status'"
 touch "$work/slow"
 id=$(start_job "run job=Machines level=Full yes")
 wait_until 120 "a part of the overlay in its image" has_changed
 kill_daemon client
 rm "$work/slow"
 expect_failure "$id" "the job of a killed client"
+(export $STACK_ENV_client; start_daemon client)
+has_no_merge() { [[ ! $(virsh blockjob web01 vda --info 2>&1) ]]; }
+wait_until 120 "the end of the merge that a killed client has left" has_no_merge
+kill_daemon client
 virsh destroy web01 >/dev/null
 virsh define "$work/old.xml" >/dev/null
 ! virsh start web01 2>/dev/null || fail "the machine has started on a mixture"

@@ -2,6 +2,10 @@
 # Restores over the machine itself: only when that can do no harm, and to nothing else. And what the console is told.
 source "$(dirname "$0")/kvm_functions.sh"
 save_machines 'web01$db01'
+cat >>"$dir/etc/more-director.conf" <<CONF
+FileSet { Name = Second; Include { Plugin = "virtual:/@VIRTUAL/QEMU/second" } }
+Job { Name = Second; FileSet = Second; $job_settings }
+CONF
 start_systems
 for disk in a b c; do new_disk $disk qcow2 8; done
 define_machine web01 a.qcow2 c.qcow2
@@ -65,9 +69,10 @@ expect_machine() { # MODEL OF DISK a, WHAT
 qemu-img create -q -f qcow2 -b "$images/a.qcow2" -F qcow2 "$images/clone.qcow2"
 expect_refused "a restore over an image on which a clone stands" "$full" "$original"
 rm "$images/clone.qcow2"
-qemu-img snapshot -c before "$images/c.qcow2"
+virsh snapshot-create-as web01 before >/dev/null
 expect_refused "a restore over snapshots" "$full" "$original"
-qemu-img snapshot -d before "$images/c.qcow2"
+virsh snapshot-delete web01 before >/dev/null
+qemu-img snapshot -c forgotten "$images/a.qcow2" # as a restore brings it from a machine that had snapshots
 replace=never expect_refused "a restore that replaces nothing, over a machine" "$full" "$original"
 grep -q "web01 is there already, and stays as it is: replace=always" "$dir/log/director.log" || fail "no word of replace=always"
 replace=ifnewer expect_refused "a restore of older images over others" "$full" 'virtual:$QEMU$F$0$F$Y$web01' "$work/new"
@@ -104,6 +109,9 @@ kill_daemon client
 rm "$dir"/data/kvm/*
 start_daemon client
 virsh dumpxml --inactive --security-info web01 >"$work/old.xml"
+expect_refused "a chain with a gap" "$full,${ids##*,}" 'virtual:$QEMU$R$0$I$Y$web01'
+grep -q "web01 has only a part of its restored disks" "$dir/log/director.log" || fail "no word of half a restore"
+! virsh start web01 2>/dev/null || fail "the machine has started on half of its disks"
 expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a chain"
 for disk in a c; do cp "$work/$disk.last" "$images/$disk.model"; done
 restored=$(images_of web01)
@@ -122,3 +130,43 @@ for machine in web01:a db01:b; do
     expect_ok "$(start_plugin_restore "$ids,$jobid" "virtual:\$QEMU\$N\$0\$I\$Y\$$name\$after$name" "$work/after$name")" "the last restore"
     expect_disk "$work/${machine#*:}.after" "$(images_of "after$name" | sed -n 1p)" "the disk of $name"
 done
+
+# Somebody takes the machine back to its own images in between: what earlier jobs have of its overlays is no part of it any more. And
+# whoever looks for the last sound state restores one after the other.
+ids+=,$jobid
+cp "$images/c.model" "$work/c.after"
+above=$(images_of web01 | grep /a)
+chmod u+w "$images/a.qcow2"
+virsh blockcommit web01 "$above" --active --pivot >/dev/null
+write_disk web01 a 0 1000 5
+backup Incremental
+cp "$images/a.model" "$work/a.back"
+cp "$images/c.model" "$work/c.back"
+virsh destroy web01 >/dev/null
+restore_over() { # STATE JOBID,...
+    expect_ok "$(start_plugin_restore "$2" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of state $1"
+    virsh start web01 >/dev/null || fail "the machine doesn't start on state $1"
+    virsh destroy web01 >/dev/null
+    for disk in a c; do expect_disk "$work/$disk.$1" "$(images_of web01 | grep /$disk)" "disk $disk of state $1"; done
+}
+restore_over back "$ids,$jobid"
+virsh undefine web01 >/dev/null
+restore_over after "$ids"
+virsh undefine web01 >/dev/null
+restore_over last "${ids%,*}"
+
+# Where nothing is known of its overlays, as on another host with the same folder, they are found beside the images. Two machines
+# can't have them.
+for disk in a c; do cp "$work/$disk.last" "$images/$disk.model"; done
+kill_daemon client
+rm "$dir"/data/kvm/*
+start_daemon client
+virsh dumpxml --inactive --security-info web01 | sed "s/\.dozuze_backup_snapshot_[^']*//" >"$work/usual.xml"
+sed "/<uuid>/d; /<mac /d; s|<name>web01|<name>second|" "$work/usual.xml" >"$work/second.xml"
+virsh define "$work/second.xml" >/dev/null
+[[ $(end_of_job "$(start_job "run job=Second level=Full yes")") == [fE] ]] || fail "a machine is saved with old data"
+grep -q "disk vd. of second is out of date" "$dir/log/director.log" || fail "no word of the newer disk"
+virsh undefine second >/dev/null
+virsh define "$work/usual.xml" >/dev/null
+backup Full
+expect_machine "$images/a.model" "a Full where nothing was known"

@@ -18,6 +18,7 @@ struct Disk {
 
     // The machine may write to it, so it has to stand still while it is saved.
     bool is_written() const { return device == "disk" && !read_only; }
+    bool has_image() const { return is_written() && type == "file" && !source.empty(); } // that it writes to
 };
 
 class DomainXml {

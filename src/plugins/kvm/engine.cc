@@ -85,19 +85,13 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
     SavedImages& saved = record.saved;
     auto add = [&](const std::string& warning) { warnings_.push_back(record.name + ": " + warning); };
     DomainXml description;
-    if (!machine.mend_definition(saved) || !machine.describe(description)) return add(machine.error());
+    machine.end_left_merges(saved);
+    if (!machine.mend(saved) || !machine.describe(description)) return add(machine.error());
     std::vector<std::string> in_use, stuck;
     for (const Disk& disk : description.disks()) {
         Disk now;
         Chain chain;
-        if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
-        if (all && read_chain({disk.source, disk.format}, chain)) {
-            // They are to go, also when this daemon dies meanwhile.
-            for (const Image& image : chain) {
-                if (is_overlay(image.path)) saved.pending.push_back(image.path);
-            }
-            saved.save();
-        }
+        if (!disk.has_image()) continue;
         const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending, saved);
         if (!is_merged) add("disk " + disk.target + " stays on its overlay: " + machine.error());
         if (!machine.read_disk(disk.target, now, chain)) return add(machine.error());
@@ -120,7 +114,7 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
     std::vector<std::string> kept;
     for (const std::string& path : std::views::reverse(saved.overlays)) {
         if (!is_in(in_use, path)) {
-            if (machine.remove_unused(path, saved)) continue;
+            if (machine.remove_unused(path)) continue;
             add("the overlay " + path + " stays: " + machine.error());
             Chain chain;
             read_chain(overlay_at(path), chain); // as far as it is there
@@ -189,14 +183,8 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
     if (!machine.describe(description) || !machine.freeze(snapshot, description.disks(), record.frozen)) {
         return fail("do snapshot for vmname[" + record.name + "] failed:" + machine.error());
     }
-    for (const Machine::Overlay& disk : record.frozen) record.saved.add_layer(disk.path, disk.below);
-    bool is_saved = record.saved.save();
-    const bool may_go_back = machine.has_snapshots(); // and then writes to its images again
-    for (const Machine::Overlay& disk : record.frozen) {
-        is_saved = is_saved && (may_go_back || record.saved.guard(disk.below.path));
-    }
-    if (!is_saved) return fail("can't write the list of overlays of " + record.name);
-    machine.mend_definition(record.saved); // libvirt does it only for a disk that has the same name there
+    if (!machine.mend(record.saved))
+        return fail("the images of " + record.name + " can't be guarded: " + machine.error());
     JOB_MESSAGE(job_->context, JOB_INFO, "do %ssnapshot for vmname:%s OK\n", is_full() ? "" : "inc ",
                 record.name.c_str());
     return true;
@@ -252,7 +240,7 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     const std::string& name = record.name;
     const Turn turn(name, job_->jobcancel);
     if (job_->jobcancel) return fail(name + " is not saved: the job is cancelled");
-    Machine machine(connection_.get(), name, commands_);
+    Machine machine(connection_.get(), name, commands_, job_->jobcancel);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
     JOB_MESSAGE(job_->context, JOB_INFO, "vmname:%s is exsist\n", name.c_str());
 
@@ -260,7 +248,6 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     std::vector<Disk> disks;
     if (!read_disks(machine, description, disks)) return false;
     record.saved.load();
-    if (!record.saved.pending.empty()) machine.expect_old_merge();
     const std::vector<Chain> present = chains_of(description);
     const bool has_room = std::all_of(present.begin(), present.end(),
                                       [](const Chain& images) { return ::has_room(images, Room::UNTIL_NEXT_JOB); });
@@ -274,6 +261,13 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     }
     tell_warnings();
     if (!read_disks(machine, description, disks)) return false;
+    for (const Disk& disk : disks) {
+        const std::string newest = record.saved.newest_of({disk.source, disk.format}).path;
+        if (disk.is_written() && !is_same_file(newest, disk.source)) {
+            return fail("disk " + disk.target + " of " + name + " is out of date: " + newest +
+                        " continues it, and belongs to another machine. Save that one");
+        }
+    }
     std::vector<Chain> chains;
     if (!list_images(disks, chains) || !freeze(machine, record, disks, chains)) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "Get BackupFileList\n");
@@ -307,7 +301,7 @@ std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
     std::string error;
     if (!is_connected(connection_))
         connection_ = connectDriver(job_->path_bits[1], error); // it had nothing to do for long
-    Machine machine(connection_.get(), record.name, commands_);
+    Machine machine(connection_.get(), record.name, commands_, job_->jobcancel);
     if (!connection_ || !machine.find()) return "libvirt doesn't answer for it";
     if (!machine.is_stored()) return "it has no stored definition that could name them";
     if (machine.has_snapshots()) return "it has snapshots, which can take it back to its images";
@@ -328,10 +322,9 @@ void VirtualizeMain::go_back(SavedMachine& record, bool all) {
     for (int seconds = 0; !record.frozen.empty(); seconds++) {
         std::string error;
         const Connection connection = connectDriver(job_->path_bits[1], error);
-        Machine machine(connection.get(), record.name, commands);
+        Machine machine(connection.get(), record.name, commands, job_->jobcancel);
         warnings_.clear();
         if (connection && machine.find()) {
-            machine.expect_old_merge();
             remove_overlays(machine, record, all);
         } else if (!connection || virGetLastErrorCode() != VIR_ERR_NO_DOMAIN) {
             warnings_.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));

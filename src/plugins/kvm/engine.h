@@ -1,26 +1,47 @@
-// The backup of machines: one after the other, each as the images of its disks, a list of what stands on what, and its
-// description.
+// The backup of machines, and all that it leaves on their host.
+//
+// A job saves one machine after the other, each as the images of its disks, a list of what stands on what, and its description.
+// The last two never lie in a file here.
 //
 //     /@VIRTUAL/QEMU/web01/$/var/lib/libvirt/images/web01.qcow2
 //     /@VIRTUAL/QEMU/web01/$/tmp/web01_domaininfo_57.conf          settings_json.h
 //     /@VIRTUAL/QEMU/web01/$/tmp/web01.xml
 //
-// The last two never lie in a file here. All levels save the disks as they were in one moment (machine.h):
+// The images are saved as they were in one moment: meanwhile the machine writes to overlays, which lie beside them.
 //
-// - a Full first merges what lies above and below each disk's image, saves the images, and lets the machine go back to
-//   them;
-// - an Incremental or Differential leaves the machine on its overlays and saves what the job that it follows hasn't
-//   (saved_images.h). When it fails, the machine goes back: nothing later builds on it. It also does where overlays
-//   could stop it or lose its data (why_not_stay()); then the next Incremental saves its images whole.
+//     web01.qcow2                                      the disk's own image
+//     web01.qcow2.dozuze_backup_snapshot_web01_57      on top of it, since job 57
+//     web01.qcow2.dozuze_backup_snapshot_web01_58      on top of that one
 //
-// Images that can't be merged without harm (machine.h) are saved as they lie, each of them.
+// - A Full first merges what lies above and below each disk's image, saves the images, and lets the machine go back to them.
+// - An Incremental or Differential leaves the machine on its overlays and saves what the job that it follows hasn't
+//   (saved_images.h). When it fails the machine goes back: nothing later builds on it. It also does where overlays could stop it
+//   or lose its data (why_not_stay()); then the next Incremental saves its images whole.
+// - Images that can't be merged without harm (Machine::needs_its_images()) are saved as they lie, each of them.
 //
-// What stays behind when a job is over:
+// Which image is the newest. An image that can't be written is continued by the overlay on top of it; one that can is the newest.
+// Nothing else remembers that, so it holds for whoever finds the images: another daemon, another host, an administrator.
 //
-// - the overlays that the machine writes to, beside its images, and a list of them (saved_images.h);
-// - the images below them, which no machine may write to: it can't start on old data (saved_images.h, guard());
-// - a watch that sets old definitions right, and sees to it that no machine stops for the room that overlays take
-//   (machine_watch.h).
+// - Whoever puts a machine on an overlay takes the right to write from the image below. So an old definition can't start the
+//   machine on old data, also where no daemon runs. One that does names the newest images again at once (Machine::mend()).
+// - An image into which an overlay is being merged gets its right when all of it is there. When the daemon dies in a merge, the
+//   overlay still is the newest, and the next daemon ends what is left of the merge.
+// - What a machine runs on is the newest, whatever its rights were: one that libvirt runs as root is kept out by none. It gets its
+//   right, and overlays on top of it lose theirs. A machine that is just being started only tries its images, and counts as off.
+// - Whoever means an older image gives it its right (chmod u+w).
+// - A machine with snapshots may go back to the images below its overlays at any moment. These keep their right, and it stays on
+//   overlays for no longer than it is saved.
+//
+// Room. Overlays may fill their folder, and machines then stop. The watch (machine_watch.h) lets them go back before that.
+//
+// - One merge at a time for each file system, for jobs and the watch. A cancelled job doesn't wait for others.
+// - It begins with a quarter more room than it takes, and the watch begins it while there is half as much again. It is broken off
+//   before the rest no longer fits.
+//
+// A restore over a machine (restore.h).
+//
+// - What it overwrites ends all that stood on it; what the last job of a chain doesn't name is no part of the disk.
+// - Until all is there its images have no rights at all: when it breaks off the machine doesn't start.
 #pragma once
 
 #include <memory>

@@ -21,12 +21,12 @@ bool is_overlay(const std::string& path) {
     return std::regex_search(path, overlay_suffix);
 }
 
-static std::string without_suffix(const std::string& overlay) {
-    return std::regex_replace(overlay, overlay_suffix, "");
+std::string own_image(const std::string& path) {
+    return std::regex_replace(path, overlay_suffix, "");
 }
 
 std::string overlay_path(const std::string& image, const std::string& snapshot) {
-    std::string path = without_suffix(image);
+    std::string path = own_image(image);
     const size_t name = path.size() + strlen(MARK);
     path += "." + snapshot;
     const size_t number = path.rfind('_'), length = path.size() - path.rfind('/') - 1;
@@ -156,7 +156,7 @@ bool contains(const Chain& chain, const std::string& path) {
 const Image* newest_image(const std::vector<Chain>& disks, const std::string& image) {
     Chain below = {{image, ""}};
     if (is_overlay(image)) read_chain(overlay_at(image), below); // as far as it is there
-    if (access(below.back().path.c_str(), F_OK) != 0) below.push_back({without_suffix(below.back().path), ""});
+    if (access(below.back().path.c_str(), F_OK) != 0) below.push_back({own_image(below.back().path), ""});
     for (const Image& wanted : below) {
         for (const Chain& disk : disks) {
             for (const Image& each : disk) {
@@ -200,12 +200,13 @@ static long long allocated(const Image& image) {
     return stat(image.path.c_str(), &now) == 0 ? now.st_blocks * 512LL : 0;
 }
 
-long long room_to_merge(const Chain& images, size_t count) {
+long long room_to_merge(const Chain& images, size_t count, long long rest) {
     const Image& base = images[count];
     long long overlays = 0;
     for (size_t i = 0; i < count; i++) overlays += allocated(images[i]);
-    if (count_snapshots(base) != 0) return overlays; // they keep what the disk no longer has
-    return std::min(overlays, std::max(disk_size(images) - allocated(base), 0LL));
+    rest = std::min(rest, overlays);
+    if (count_snapshots(base) != 0) return rest; // they keep what the disk no longer has
+    return std::min(rest, std::max(disk_size(images) - allocated(base), 0LL));
 }
 
 bool has_room(const Chain& images, Room until) {
@@ -214,5 +215,5 @@ bool has_room(const Chain& images, Room until) {
     size_t overlays = 0;
     while (overlays + 1 < images.size() && is_overlay(images[overlays].path)) overlays++;
     return free_room(images[0].path) >= least &&
-           free_room(images[overlays].path) - room_to_merge(images, overlays) >= least;
+           free_room(images[overlays].path) - room_to_merge(images, overlays) / 2 * 3 >= least;
 }

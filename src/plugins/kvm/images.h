@@ -1,6 +1,7 @@
 // The images of disks, and what they stand on. Formats are never guessed: in a raw image the guest may write what it likes.
 #pragma once
 
+#include <climits>
 #include <string>
 #include <vector>
 
@@ -12,8 +13,9 @@ using Chain = std::vector<Image>; // the image that the machine writes to, then 
 
 // Where the overlay of an image lies. The machine's name in it is cut where a file's name can't hold all of it.
 std::string overlay_path(const std::string& image, const std::string& snapshot);
-bool is_overlay(const std::string& path);  // has a name that overlay_path() makes
-Image overlay_at(const std::string& path); // those are never raw, so that one may look which format they have
+bool is_overlay(const std::string& path);       // has a name that overlay_path() makes
+std::string own_image(const std::string& path); // of the disk: without what overlay_path() puts behind it
+Image overlay_at(const std::string& path);      // those are never raw, so that one may look which format they have
 
 // What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
 bool read_backing(const Image& image, Image& below);
@@ -37,10 +39,10 @@ bool is_protected(const std::string& path); // nobody but root may write to it
 
 long long free_room(const std::string& path); // where a file is, or would be, in bytes
 
-// What it takes at most there to merge the first `count` images into the next one.
-long long room_to_merge(const Chain& images, size_t count);
+// What it takes at most there to merge the first `count` images into the next one, or the last `rest` bytes of them.
+long long room_to_merge(const Chain& images, size_t count, long long rest = LLONG_MAX);
 
 // Whether a machine may write to the first image: that one has room, and so has the image below for all that the overlays on
-// top of it then hold.
+// top of it then hold, and for half as much again: while they are merged the machine writes to both.
 enum class Room { NOW, UNTIL_NEXT_JOB };
 bool has_room(const Chain& images, Room until);

@@ -13,14 +13,15 @@
 
 #include "plugins/common/daemon.h"
 #include "plugins/kvm/image_users.h"
+#include "plugins/kvm/machine_turns.h"
 
 static constexpr int ATTEMPTS = 5;    // when the machine is started or stopped in between
 static constexpr int MAX_PAUSE = 200; // milliseconds between two looks at a job of the machine
 
 // --- The machine --------------------------------------------------------------------------------------------------------
 
-Machine::Machine(virConnect* connection, const std::string& name, Commands& commands)
-    : connection_(connection), name_(name), commands_(commands) {}
+Machine::Machine(virConnect* connection, const std::string& name, Commands& commands, const std::atomic<bool>& hurries)
+    : connection_(connection), name_(name), commands_(commands), hurries_(hurries) {}
 
 bool Machine::fail(const std::string& error) {
     error_ = error;
@@ -35,6 +36,12 @@ bool Machine::find() {
 
 bool Machine::is_active() {
     return virDomainIsActive(domain_.get()) != 0;
+}
+
+bool Machine::is_running() {
+    int state = 0, reason = 0;
+    return virDomainIsActive(domain_.get()) == 1 && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 &&
+           !(state == VIR_DOMAIN_PAUSED && reason == VIR_DOMAIN_PAUSED_STARTING_UP);
 }
 
 bool Machine::is_gone() {
@@ -92,10 +99,9 @@ bool Machine::has_snapshots() {
     const std::vector<Disk> disks = description.disks();
     return std::any_of(disks.begin(), disks.end(), [](const Disk& disk) {
         Chain chain;
-        return disk.is_written() && disk.type == "file" && !disk.source.empty() &&
-               (!read_chain({disk.source, disk.format}, chain) ||
-                std::any_of(chain.begin(), chain.end(),
-                            [](const Image& image) { return count_snapshots(image) != 0; }));
+        return disk.has_image() && (!read_chain({disk.source, disk.format}, chain) ||
+                                    std::any_of(chain.begin(), chain.end(),
+                                                [](const Image& image) { return count_snapshots(image) != 0; }));
     });
 }
 
@@ -138,28 +144,52 @@ bool Machine::is_taken(const Image& image) {
     });
 }
 
-bool Machine::mend_definition(SavedImages& saved) {
-    if (!is_stored()) return true;
+bool Machine::mend(SavedImages& saved) {
     // The machine may go to other images meanwhile: so it is looked at once more.
-    for (int attempt = 0, changes = 1; changes > 0 && attempt < ATTEMPTS; attempt++) {
+    for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
         DomainXml present, stored;
-        changes = 0;
-        if (!describe(present) || !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
+        const bool is_running = this->is_running();
+        if (!read_description(domain_.get(), is_running ? 0 : VIR_DOMAIN_XML_INACTIVE, present))
             return fail(libvirt_error());
-        const bool is_running = is_active();
-        const std::vector<Chain> disks = is_running ? chains_of(present) : saved.disks();
+        if (!is_stored()) return mend_rights(present.disks(), is_running, saved);
+        if (!read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored)) return fail(libvirt_error());
+        const std::vector<Chain> disks = is_running ? chains_of(present) : std::vector<Chain>();
+        bool has_changed = false;
         for (const Disk& disk : stored.disks()) {
-            if (!disk.is_written() || disk.type != "file" || disk.source.empty()) continue;
-            const Image named = {disk.source, disk.format}, newest = saved.newest_of(named, disks);
-            if (is_same_file(newest.path, named.path) || (!is_running && is_taken(newest))) continue;
+            if (!disk.has_image()) continue;
+            const Image named = {disk.source, disk.format}, *used = newest_image(disks, named.path),
+                        newest = used ? *used : saved.newest_of(named);
+            if (is_same_file(newest.path, named.path) || (!used && is_taken(newest))) continue;
             if (!use_image(disk.target, newest)) return false;
             PLUGIN_LOG(PL_WARNING, "%s was to start from %s, which is older than its last backup. It gets %s again",
                        name_.c_str(), named.path.c_str(), newest.path.c_str());
-            changes++;
+            has_changed = true;
+        }
+        if (!has_changed) return mend_rights(present.disks(), is_running, saved);
+    }
+    return fail("its definition changes all the time");
+}
+
+bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, SavedImages& saved) {
+    const bool may_go_back = has_snapshots(); // and then writes to the images below again
+    for (const Disk& disk : disks) {
+        Chain images;
+        if (!disk.has_image()) continue;
+        if (is_running && is_at_work(disk.target)) continue; // somebody merges, and needs the rights as they are
+        read_chain({disk.source, disk.format}, images);      // as far as it is there
+        if (is_running) saved.allow_writing(disk.source);    // nothing keeps a machine out that runs as root
+        if (is_protected(disk.source)) continue;
+        for (size_t i = 1; i < images.size() && is_overlay(images[i - 1].path) && !may_go_back; i++) {
+            if (!saved.guard(images[i])) return fail("can't write to " + SavedImages::folder());
+        }
+        // Those on top of it were left behind, and are the newest of nothing.
+        for (const std::string& overlay : saved.overlays_on(disk.source, true)) {
+            struct stat now;
+            if (!uses_of_image(connection_, overlay).empty() || stat(overlay.c_str(), &now) != 0) continue;
+            chmod(overlay.c_str(), now.st_mode & 0555);
         }
     }
-    saved.give_rights_back();
-    return true;
+    return saved.give_rights_back() || fail("can't write to " + SavedImages::folder());
 }
 
 bool Machine::has_stopped_for_room() {
@@ -246,48 +276,62 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
 
 // --- Jobs of a running machine ------------------------------------------------------------------------------------------
 
-// An administrator's own merge can only be told from an old one by who may have left that.
-bool Machine::end_old_job(const std::string& target) {
+bool Machine::is_at_work(const std::string& target) {
     virDomainBlockJobInfo info = {};
-    if (virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) != 1) return true;
-    const bool is_merge =
-        info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_ACTIVE_COMMIT || info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_PULL;
-    if (!is_merge || !expects_old_merge_) return fail("somebody else works on disk " + target);
-    return virDomainBlockJobAbort(domain_.get(), target.c_str(), 0) == 0 || fail(libvirt_error());
+    return virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) == 1;
 }
 
-// `before_pivot`: the job goes on until it is told to switch over to its result. Only the machine's process knows when it
-// is ready, and it can only be asked. Null: it ends by itself.
-bool Machine::wait_for_job(const std::string& target, const std::function<void()>& before_pivot) {
+// An administrator's own merge is told from them by what is to go.
+void Machine::end_left_merges(const SavedImages& saved) {
+    DomainXml description;
+    if (saved.pending.empty() || !is_running() || !describe(description)) return;
+    for (const Disk& disk : description.disks()) {
+        if (std::find(saved.pending.begin(), saved.pending.end(), disk.source) == saved.pending.end()) continue;
+        if (is_at_work(disk.target)) virDomainBlockJobAbort(domain_.get(), disk.target.c_str(), 0);
+    }
+}
+
+// Only the machine's process knows how far it is, and it can only be asked. `has_room`: for what is left to be merged; true is then
+// answered as soon as all is there, and the job goes on until it is told to switch over. Null: it ends by itself.
+bool Machine::wait_for_job(const std::string& target, const std::function<bool(long long)>& has_room) {
     for (int pause = 5;; pause = std::min(2 * pause, MAX_PAUSE)) {
         virDomainBlockJobInfo info = {};
         const int there = virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0);
         if (there < 0) return fail(libvirt_error());
-        if (there == 0) return !before_pivot || fail("the images of disk " + target + " could not be merged");
-        if (before_pivot && info.cur == info.end) {
-            before_pivot();
-            if (virDomainBlockJobAbort(domain_.get(), target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0)
-                return true;
-            if (virGetLastErrorCode() != VIR_ERR_BLOCK_COPY_ACTIVE) return fail(libvirt_error());
-        }
-        if (!commands_.pause(pause)) {
-            virDomainBlockJobAbort(domain_.get(), target.c_str(), 0);
-            return fail("cancelled");
-        }
+        if (there == 0) return !has_room || fail("the images of disk " + target + " could not be merged");
+        if (has_room && info.end != 0 && info.cur == info.end) return true;
+        const bool is_full = has_room && !has_room(static_cast<long long>(info.end - info.cur));
+        if (!is_full && commands_.pause(pause)) continue;
+        virDomainBlockJobAbort(domain_.get(), target.c_str(), 0);
+        return fail(is_full ? "the room for disk " + target + " went to others while it was merged" : "cancelled");
     }
 }
 
-// The machine opens the image at the beginning, and once more as it switches over. In between nobody else has to write to
-// it: when this daemon dies, an old definition would start the machine on a mixture.
-bool Machine::merge_running(const std::string& target, const std::string& base, SavedImages& saved) {
-    if (!end_old_job(target)) return false;
-    PLUGIN_LOG(PL_DEBUG, "blockcommit %s of %s into %s", target.c_str(), name_.c_str(), base.c_str());
-    const bool was_guarded = saved.allow_writing(base, S_IWUSR);
-    const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.c_str(), nullptr, 0,
+// The machine opens the image at the beginning, and once more as it switches over. In between nobody else has to write to it:
+// when this daemon dies, an old definition would start the machine on a mixture.
+bool Machine::merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved) {
+    const Image& base = images[count];
+    if (is_at_work(target)) return fail("somebody else works on disk " + target);
+    PLUGIN_LOG(PL_DEBUG, "blockcommit %s of %s into %s", target.c_str(), name_.c_str(), base.path.c_str());
+    const bool was_guarded = saved.allow_writing(base.path, S_IWUSR);
+    const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.path.c_str(), nullptr, 0,
                                                VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) == 0;
+    const std::string error = is_begun ? "" : libvirt_error();
     if (was_guarded) saved.guard(base);
-    if (!is_begun) return fail(libvirt_error());
-    return wait_for_job(target, [&] { saved.allow_writing(base, S_IWUSR); });
+    if (!is_begun) return fail(error);
+    auto has_room = [&](long long rest) {
+        constexpr long long IN_FLIGHT = 10 << 20; // has its place already, and counts only when it is written
+        return free_room(base.path) + IN_FLIGHT >= room_to_merge(images, count, rest) / 8 * 9;
+    };
+    while (wait_for_job(target, has_room)) {
+        saved.allow_writing(base.path, S_IWUSR);
+        if (virDomainBlockJobAbort(domain_.get(), target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0) return true;
+        const bool is_early = virGetLastErrorCode() == VIR_ERR_BLOCK_COPY_ACTIVE;
+        const std::string reason = libvirt_error();
+        if (was_guarded) saved.guard(base);
+        if (!is_early || !commands_.pause(MAX_PAUSE)) return fail(reason);
+    }
+    return false;
 }
 
 // --- Going on -----------------------------------------------------------------------------------------------------------
@@ -322,7 +366,8 @@ bool Machine::commit(const Image& top, const Image& base, SavedImages& saved) {
 
 // The machine may be started or stopped at any moment, which makes either way fail; then the other one is right. True
 // only when one of them has ended well, and the machine is on `base`.
-bool Machine::merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved) {
+bool Machine::merge_into(const std::string& target, const Chain& images, size_t count, SavedImages& saved) {
+    const Image &top = images[0], &base = images[count];
     bool is_merged = false;
     for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
         if (is_gone())
@@ -334,7 +379,7 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
         if (disk.source != top.path) return fail("disk " + target + " was put on " + disk.source + " meanwhile");
         if (is_active()) {
             const unsigned process = virDomainGetID(domain_.get());
-            is_merged = merge_running(target, base.path, saved);
+            is_merged = merge_running(target, images, count, saved);
             if (is_merged || !is_active()) continue;
             // libvirt may be the one that failed. The machine itself changes its image only when all is merged.
             const std::string error = error_;
@@ -352,23 +397,27 @@ bool Machine::merge_into(const std::string& target, const Image& top, const Imag
     return fail("it is started and stopped all the time");
 }
 
-bool Machine::has_room_to_merge(const Chain& images, size_t count) {
-    const long long missing = room_to_merge(images, count) - free_room(images[count].path);
-    return missing <= 0 || fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " +
-                                images[count].path + " lies");
-}
-
-// Unwritten, nobody would know of a merge that breaks off half-way. But a machine that has stopped for the lack of room may
-// get it by nothing else.
-bool Machine::begin_merge(const std::string& overlay, const Image& below, SavedImages& saved) {
-    saved.begin_merge(overlay, below);
-    return saved.save() || has_stopped_for_room() || fail("can't write to " + SavedImages::folder());
+// Into a later one, if it must be. There has to be more room than it takes: machines write on meanwhile.
+bool Machine::begin_merge(const Chain& images, size_t& count, SavedImages& saved) {
+    for (size_t i = 0; i < count; i++) { // also when this daemon dies meanwhile
+        if (std::find(saved.pending.begin(), saved.pending.end(), images[i].path) == saved.pending.end())
+            saved.pending.push_back(images[i].path);
+    }
+    saved.save();
+    for (; count > 0; count--) {
+        const long long room = room_to_merge(images, count), missing = room + room / 4 - free_room(images[count].path);
+        if (missing <= 0) return true;
+        fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " + images[count].path +
+             " lies");
+    }
+    return false;
 }
 
 bool Machine::merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved) {
     Disk disk;
     Chain chain;
     why_kept_.clear();
+    has_to_wait_ = false;
     if (!read_disk(target, disk, chain)) return false;
     const size_t wanted = count_overlays(chain, which);
     if (wanted == 0) return true;
@@ -376,28 +425,21 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
         why_kept_ = "the machine is off, and may need it as it is. A Full merges it while the machine runs";
         return true;
     }
+    const Turn turn(Turn::Merge{chain[wanted].path}, hurries_);
+    has_to_wait_ = !turn;
+    if (!turn) return fail("other images are being merged there");
     size_t count = wanted;
-    while (count > 0 && !has_room_to_merge(chain, count)) count--; // into a later one, if it must be
-    if (count == 0) return false;
+    if (!begin_merge(chain, count, saved)) return false;
     const std::string lack = error_;
-    const Chain merged = chain;
-    const Image &above = merged[count - 1], &base = merged[count];
-    const bool was_guarded = is_protected(base.path);
-    if (!begin_merge(above.path, base, saved) || !merge_into(target, merged[0], base, saved)) {
-        const std::string error = error_;
-        if (read_disk(target, disk, chain) && contains(chain, above.path)) {
-            saved.add_layer(above.path, base); // the part that came into it is no reason to start the machine there
-            if (was_guarded) saved.guard(base.path);
-        }
-        error_ = error;
-        return false;
-    }
+    const bool is_merged = merge_into(target, chain, count, saved);
+    const std::string error = error_;
     // At once: what the machine writes from now on is missing there. A definition that still names one of them follows.
-    for (size_t i = 0; i < count; i++) {
-        if (other_user(connection_, merged[i].path, name_, Change::REMOVE).empty()) unlink(merged[i].path.c_str());
+    for (size_t i = 0; is_merged && i < count; i++) {
+        if (other_user(connection_, chain[i].path, name_, Change::REMOVE).empty()) unlink(chain[i].path.c_str());
+        std::erase(saved.pending, chain[i].path);
     }
-    mend_definition(saved);
-    return count == wanted || fail(lack);
+    mend(saved);
+    return is_merged ? count == wanted || fail(lack) : fail(error);
 }
 
 bool Machine::merge_without_machine(const std::string& overlay, SavedImages& saved) {
@@ -409,13 +451,14 @@ bool Machine::merge_without_machine(const std::string& overlay, SavedImages& sav
     if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
         return fail(other + " stands on " + below.path);
     }
-    if (!has_room_to_merge({top, below}, 1)) return false;
-    if (!begin_merge(overlay, below, saved)) return saved.add_layer(overlay, below), false;
+    const Turn turn(Turn::Merge{below.path}, hurries_);
+    size_t count = 1;
+    if (!turn || !begin_merge({top, below}, count, saved)) return false;
     if (!commit(top, below, saved)) return false;
     return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
 }
 
-bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved) {
+bool Machine::remove_unused(const std::string& overlay) {
     Chain chain;
     if (access(overlay.c_str(), F_OK) != 0) return true;           // it was never made, or has gone with another one
     if (!uses_of_image(connection_, overlay).empty()) return true; // it has become somebody's image
@@ -429,25 +472,15 @@ bool Machine::remove_unused(const std::string& overlay, const SavedImages& saved
             {"qemu-img", "compare", "-q", "-U", "-f", top.format, "-F", base.format, top.path, base.path})) {
         return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
     }
-    if (saved.newest_of(base, saved.disks()).path == base.path) {
-        if (saved.may_be_mixture(base.path)) {
-            return fail("the file daemon died while it was merged into " + base.path +
-                        ", and the machine has gone on there: the disk may be a mixture of old and new data. Restore "
-                        "it from an earlier backup, or remove the overlay when nothing is missing");
-        }
+    if (!uses_of_image(connection_, base.path).empty()) {
         return fail("the machine has gone on without it, on " + base.path +
                     ": remove it when nothing is missing there");
     }
-    const std::string command = "qemu-img commit -f " + top.format + " -b '" + base.path + "' '" + overlay + "'";
-    if (uses_of_image(connection_, base.path).empty()) {
-        return fail("no machine is on " + base.path +
-                    " any more, which it belongs to. Remove both when nothing is missing, or "
-                    "run this before another machine gets that disk: " +
-                    command + " && chmod u+w '" + base.path + "'");
-    }
-    return fail("the machine was taken off it, and what it had written there is nowhere else. To have it back, shut it "
-                "off and run: " +
-                command);
+    return fail(
+        "no machine is on " + base.path +
+        " any more, which it belongs to. Remove both when nothing is missing, or run this before another machine "
+        "gets that disk: qemu-img commit -f " +
+        top.format + " -b '" + base.path + "' '" + overlay + "' && chmod u+w '" + base.path + "'");
 }
 
 bool Machine::make_whole(const std::string& target) {
@@ -463,8 +496,9 @@ bool Machine::make_whole(const std::string& target) {
         size += stat(chain[i].path.c_str(), &below) == 0 ? below.st_blocks * 512 : 0;
     if (size > free_room(disk.source) / 2) return true;
 
+    const Turn turn(Turn::Merge{disk.source}, hurries_);
+    if (!turn) return fail("other images are being merged there");
     if (is_active()) {
-        if (!end_old_job(target)) return false;
         PLUGIN_LOG(PL_DEBUG, "blockpull %s of %s: %s", target.c_str(), name_.c_str(), disk.source.c_str());
         if (virDomainBlockPull(domain_.get(), target.c_str(), 0, 0) != 0) return fail(libvirt_error());
         if (!wait_for_job(target, nullptr)) return false;

@@ -1,15 +1,10 @@
-// One of the host's machines and the images of its disks. While they are saved they have to stand still: the machine then
-// writes to overlays, which lie beside the images, and goes back to the images afterwards.
-//
-//     web01.qcow2                                               the disk's own image
-//     web01.qcow2.dozuze_backup_snapshot_web01_57               on top of it, since job 57
-//     web01.qcow2.dozuze_backup_snapshot_web01_58               on top of that one
-//
-// All of it works with a machine that runs, is paused or is shut off, and when that changes meanwhile. An overlay
-// belongs to the machine once it holds snapshots or somebody else stands on it (image_users.h): then it stays, like any
-// other image.
+// One of the host's machines and the images of its disks: makes them stand still with overlays, and merges these back
+// (engine.h). All of it works with a machine that runs, is paused or is shut off, and when that changes meanwhile. An overlay
+// belongs to the machine once it holds snapshots or somebody else stands on it (image_users.h): then it stays, like any other
+// image.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <vector>
@@ -25,8 +20,8 @@ std::vector<Chain> chains_of(const DomainXml& description); // of disks that lie
 
 class Machine {
 public:
-    // Both must outlive it. Stopping the commands makes every wait in here fail.
-    Machine(virConnect* connection, const std::string& name, Commands& commands);
+    // All must outlive it. Stopping the commands makes every wait in here fail; once `hurries` is set no merge waits for others.
+    Machine(virConnect* connection, const std::string& name, Commands& commands, const std::atomic<bool>& hurries);
 
     // What follows is false after a failure, and error() then says why.
     const std::string& error() const { return error_; }
@@ -57,21 +52,21 @@ public:
     };
     bool freeze(const std::string& snapshot, const std::vector<Disk>& disks, const std::vector<Overlay>& overlays);
 
-    // Somebody may have stored a definition of before the last overlays, or one where their disk has another name: it would start
-    // the machine on old data. That gets the present images. Others are meant to be there, and so is one of a machine that is
-    // shut off when it has changed since.
-    bool mend_definition(SavedImages& saved);
+    // Makes its definition name the newest images of its disks, and their rights tell which ones these are. What it runs on is
+    // the newest.
+    bool mend(SavedImages& saved);
 
-    // A killed daemon, or a lost libvirt, may have left a merge in the machine. Others are let alone.
-    void expect_old_merge() { expects_old_merge_ = true; }
+    // A daemon that was killed has left them in the machine.
+    void end_left_merges(const SavedImages& saved);
 
     // Brings what the machine wrote to overlays on top of a disk into the image below them, and removes them. `which`:
     // none but these; null: all. Some must stay: why_kept() tells who needs the first of them, and is empty otherwise.
     bool merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved);
     const std::string& why_kept() const { return why_kept_; }
+    bool has_to_wait() const { return has_to_wait_; } // then nothing was done, since others merge there
 
     // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
-    bool remove_unused(const std::string& overlay, const SavedImages& saved);
+    bool remove_unused(const std::string& overlay);
 
     // Brings an overlay into the image below it when the machine has gone, as one without a stored definition does when
     // it is shut off.
@@ -86,21 +81,23 @@ public:
 private:
     bool fail(const std::string& error);
     bool is_gone();
+    bool is_running(); // one that is just being started only tries its images, and counts as off
+    bool mend_rights(const std::vector<Disk>& disks, bool is_running, SavedImages& saved);
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
-    bool has_room_to_merge(const Chain& images, size_t count);
-    bool begin_merge(const std::string& overlay, const Image& below, SavedImages& saved);
-    bool merge_into(const std::string& target, const Image& top, const Image& base, SavedImages& saved);
+    bool begin_merge(const Chain& images, size_t& count, SavedImages& saved);
+    bool merge_into(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
+    bool merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
     bool is_taken(const Image& image);
     bool use_image(const std::string& target, const Image& image); // in the stored definition
-    bool end_old_job(const std::string& target);
-    bool wait_for_job(const std::string& target, const std::function<void()>& before_pivot);
-    bool merge_running(const std::string& target, const std::string& base, SavedImages& saved);
+    bool is_at_work(const std::string& target);
+    bool wait_for_job(const std::string& target, const std::function<bool(long long)>& has_room);
 
     virConnect* connection_;
     const std::string name_;
     Commands& commands_;
+    const std::atomic<bool>& hurries_;
     Domain domain_;
-    bool expects_old_merge_ = false;
+    bool has_to_wait_ = false;
     std::string error_, why_kept_;
 };

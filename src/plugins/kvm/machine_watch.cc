@@ -57,23 +57,30 @@ private:
 
     struct Running {
         std::vector<Chain> disks;
-        bool lacks_room; // as the last look has left it: when that changes, there is something to do
+        bool lacks_room = false; // as the last look has left it: when that changes, there is something to do
+        bool is_merged = false;  // as far as there was room for it, since it lacks room
 
         bool has_room() const {
             return std::all_of(disks.begin(), disks.end(),
                                [](const Chain& images) { return ::has_room(images, Room::NOW); });
         }
+        bool has_changed() const { return has_room() == lacks_room || (lacks_room && !is_merged); }
     };
 
     void wake() {
         if (timer_ >= 0) virEventUpdateTimeout(timer_, 0);
     }
 
-    static int note(virConnect*, virDomain* domain, int, int, void* watch) {
-        auto* self = static_cast<Watch*>(watch);
-        std::lock_guard lock(self->mutex_);
-        self->changed_.insert(virDomainGetName(domain));
+    void note(virDomain* domain) {
+        std::lock_guard lock(mutex_);
+        changed_.insert(virDomainGetName(domain));
+    }
+    static int note_life(virConnect*, virDomain* domain, int, int, void* watch) {
+        static_cast<Watch*>(watch)->note(domain);
         return 0;
+    }
+    static void note_merge(virConnect*, virDomain* domain, const char*, int, int, void* watch) { // maybe by hand
+        static_cast<Watch*>(watch)->note(domain);
     }
 
     // Definitions may have been stored while nobody watched.
@@ -81,13 +88,16 @@ private:
         connection_.reset(virConnectOpen("qemu:///system"));
         if (!connection_) return false;
         if (virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_LIFECYCLE,
-                                             VIR_DOMAIN_EVENT_CALLBACK(note), this, nullptr) < 0) {
+                                             VIR_DOMAIN_EVENT_CALLBACK(note_life), this, nullptr) < 0 ||
+            virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_BLOCK_JOB_2,
+                                             VIR_DOMAIN_EVENT_CALLBACK(note_merge), this, nullptr) < 0) {
             connection_.reset();
             return false;
         }
         std::lock_guard lock(mutex_);
         const std::vector<std::string> machines = SavedImages::machines();
         changed_.insert(machines.begin(), machines.end());
+        known_.clear();
         return true;
     }
 
@@ -118,7 +128,7 @@ private:
             machines.swap(changed_);
         }
         for (const auto& [name, machine] : running_) {
-            if (machine.has_room() == machine.lacks_room) machines.insert(name);
+            if (machine.has_changed()) machines.insert(name);
         }
         for (const std::string& machine : machines) {
             try {
@@ -133,10 +143,11 @@ private:
         const Turn turn(name, DONT_WAIT);
         SavedImages saved(name);
         if (!turn || !saved.load()) return; // a job sees to it itself, or nobody has put it on an overlay
-        Machine machine(connection_.get(), name, commands_);
+        Machine machine(connection_.get(), name, commands_, DONT_WAIT);
         const bool is_there = machine.find();
         if (!is_there && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN && !is_held(name)) merge_left(machine, saved);
-        if (is_there && !machine.mend_definition(saved)) {
+        if (is_there && !is_held(name) && known_.insert(name).second) machine.end_left_merges(saved);
+        if (is_there && !machine.mend(saved)) {
             PLUGIN_LOG(PL_ERROR, "the definition of %s may name old images: %s", name.c_str(), machine.error().c_str());
         }
         if (is_there && machine.is_active()) {
@@ -152,7 +163,7 @@ private:
         if (has_left_with_memory(machine.name())) saved.pending.clear(); // it needs them
         for (const std::string& overlay : std::vector(saved.pending)) {
             Image below;
-            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below, saved.disks()).path == overlay &&
+            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay &&
                 machine.merge_without_machine(overlay, saved)) {
                 std::erase(saved.pending, overlay);
             }
@@ -167,19 +178,23 @@ private:
         DomainXml description;
         if (!machine.describe(description)) return;
         std::vector<Disk> disks = description.disks();
-        std::erase_if(
-            disks, [](const Disk& disk) { return !disk.is_written() || disk.type != "file" || disk.source.empty(); });
+        std::erase_if(disks, [](const Disk& disk) { return !disk.has_image(); });
         now.disks.clear();
         for (const Disk& disk : disks) read_chain({disk.source, disk.format}, now.disks.emplace_back());
         now.lacks_room = !now.has_room();
+        now.is_merged = now.is_merged && lacked_room;
+        bool has_to_wait = false;
         for (const Disk& disk : disks) {
-            if (!now.lacks_room || lacked_room || !is_overlay(disk.source)) continue;
+            if (!now.lacks_room || now.is_merged || !is_overlay(disk.source)) continue;
             const bool is_back = machine.merge(disk.target, nullptr, saved);
             saved.save();
+            has_to_wait |= machine.has_to_wait();
+            if (machine.has_to_wait()) continue;
             PLUGIN_LOG(
                 PL_WARNING, "there is hardly room left for what %s writes: disk %s %s%s", name, disk.target.c_str(),
                 is_back ? "goes back to its image" : "stays on its overlay: ", is_back ? "" : machine.error().c_str());
         }
+        now.is_merged = !has_to_wait;
         if (!machine.has_stopped_for_room()) return;
         // Not at once: where something else limits its room it would stop again, as often as it can.
         if (now.lacks_room || !lacked_room) {
@@ -196,7 +211,8 @@ private:
     bool is_ended_ = false;
     int timer_ = -1;
 
-    std::map<std::string, Running> running_; // machines, for the thread alone
+    std::map<std::string, Running> running_; // machines, for the thread alone, like what follows
+    std::set<std::string> known_;            // whose left merges have ended
     Commands commands_;
     std::thread thread_;
     Connection connection_;

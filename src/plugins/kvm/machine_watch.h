@@ -1,11 +1,7 @@
 // What stays behind when a backup is over needs somebody who sees to it. Where the plug-in has put machines on overlays it
-// watches them, as long as the file daemon runs:
-//
-// - Somebody may store a machine's definition again as it was before its present overlays: by hand, or because it is kept
-//   elsewhere. The next start would then begin on old data, and is refused (saved_images.h). The definition is set right at
-//   once.
-// - Overlays may fill their folder. The machine goes back to its images while these have room for what it has written. One
-//   that had to stop goes on as soon as there is room.
+// watches them, as long as the file daemon runs, and does at once what the head of engine.h says: old definitions get the newest
+// images again, a merge that a killed daemon has left ends, and a machine whose folder fills up goes back to its images. One that had
+// to stop for the lack of room goes on as soon as there is some.
 #pragma once
 
 #include <string>

@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <ranges>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
@@ -63,19 +62,18 @@ bool MachineRestore::check_machine() {
     const std::string& name = mode_ == 'N' ? new_name_ : old_name_;
     if (is_over_ && !hold_machine()) return false;
     if (!connect()) return false;
-    Machine machine(connection_.get(), name, commands_);
+    Machine machine(connection_.get(), name, commands_, job_->jobcancel);
     if (!machine.find()) return true;
     if (!is_over_) return fail("domain:" + name + " already exist");
     if (machine.is_active()) return fail(name + " isn't shut off: a restore would damage its disks");
+    if (virDomainSnapshotNum(Domain(virDomainLookupByName(connection_.get(), name.c_str())).get(), 0) != 0) {
+        return fail(name + " has snapshots, which would be lost: delete them first with \"virsh snapshot-delete " +
+                    name + " NAME\", or restore it as a new machine");
+    }
     DomainXml description;
     if (!machine.describe(description)) return fail("no description of " + name + ": " + machine.error());
     for (const Chain& chain : chains_of(description)) {
         for (const Image& image : chain) {
-            if (count_snapshots(image) > 0) {
-                return fail(image.path +
-                            " holds snapshots, which would be lost: delete them first with \"virsh snapshot-delete " +
-                            name + " NAME\", or restore " + name + " as a new machine");
-            }
             if (const std::string user = user_of(image.path); !user.empty()) {
                 return fail(image.path + " is used by " + user + ": restore " + name + " as a new machine");
             }
@@ -197,14 +195,16 @@ bool MachineRestore::open_image(const std::string& path) {
     const int fd = open(written.c_str(), mode | O_CLOEXEC | O_NONBLOCK, 0600);
     struct stat now;
     if (fd < 0) return fail("can not open file:" + path + ": " + strerror(errno));
-    vtRestore_.push_back({source_file_, path, written, fd, !user.empty()});
+    vtRestore_.push_back({source_file_, path, written, fd, !user.empty(), 0600});
     if (fstat(fd, &now) != 0 || !S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
+    if ((now.st_mode & 0777) != 0) vtRestore_.back().rights = now.st_mode & 0777; // else a restore broke off
     if (user.empty()) {
         if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
         if (is_over_ && !drop_saved_memory()) return false;
+        // One that an earlier restore has left may have been guarded since.
+        fchmod(fd, is_over_ ? 0 : (now.st_mode & 07777) | S_IWUSR);
+        has_half_ |= is_over_ && !lies_beside;
         if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
-        // One that an earlier restore has left, and that was guarded since. Over the machine, remember_overlays() sees to it.
-        if (!is_over_) fchmod(fd, (now.st_mode & 07777) | S_IWUSR);
     }
     fd_ = fd; // not before: a file that is refused must not be touched by its close
     return true;
@@ -329,6 +329,15 @@ const MachineRestore::SRestore* MachineRestore::find_restored(const std::string&
     return found == vtRestore_.end() ? nullptr : &*found;
 }
 
+// An overlay that an earlier job of the chain brings, and the last one doesn't name any more, is no part of the disk.
+bool MachineRestore::is_left_behind(const SRestore& image) const {
+    const std::string& path = image.strSourceFile;
+    auto has = [&](auto judge) { return std::any_of(images_.begin(), images_.end(), judge); };
+    return is_overlay(path) &&
+           has([&](const SDomainInfo& each) { return own_image(each.strSource) == own_image(path); }) &&
+           !has([&](const SDomainInfo& each) { return each.strSource == path; });
+}
+
 // An Incremental brings what has changed. The rest must be there as it was then, or both together are no disk.
 bool MachineRestore::check_lower_images() {
     std::set<std::string> targets; // disks of which something has come
@@ -351,7 +360,14 @@ bool MachineRestore::check_lower_images() {
         }
     }
     for (SRestore& image : vtRestore_) {
+        if (!is_left_behind(image)) continue;
+        close(image.fd);
+        unlink(image.strWrittenFile.c_str());
+    }
+    std::erase_if(vtRestore_, [&](const SRestore& image) { return is_left_behind(image); });
+    for (SRestore& image : vtRestore_) {
         if (image.strWrittenFile == image.strRestoreFile) continue;
+        has_half_ = true;
         if (rename(image.strWrittenFile.c_str(), image.strRestoreFile.c_str()) != 0) {
             return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
         }
@@ -451,21 +467,27 @@ bool MachineRestore::define(const DomainXml& description) {
     return true;
 }
 
-// Disks of which something was restored get the newest of it, whatever lay on top of it.
-void MachineRestore::put_on_restored(DomainXml& present) {
-    std::vector<Chain> restored;
-    for (const SRestore& image : std::views::reverse(vtRestore_)) {
-        if (is_overlay(image.strRestoreFile)) read_chain(overlay_at(image.strRestoreFile), restored.emplace_back());
-    }
-    for (const Disk& disk : present.disks()) {
-        Chain chain;
+// The description names images as they were then. A disk of which something came back gets the newest of that. Any other keeps what
+// it has now: the one with that image, or else the one of that name.
+void MachineRestore::put_on_newest(DomainXml& description, const DomainXml& present, const SavedImages& saved) {
+    const std::vector<Disk> disks = present.disks();
+    const std::vector<Chain> chains = chains_of(present);
+    for (const Disk& disk : description.disks()) {
         if (disk.type != "file" || disk.source.empty() || disk.device == "cdrom") continue;
-        read_chain({disk.source, disk.format}, chain);
-        const auto own =
-            std::find_if(chain.begin(), chain.end(), [&](const Image& image) { return find_restored(image.path); });
-        const Image* newest = newest_image(restored, disk.source);
-        if (!newest && own != chain.end()) newest = &*own;
-        if (newest) present.set_image(disk.target, newest->path, newest->format);
+        Chain images;
+        Image newest = saved.newest_of({disk.source, disk.format});
+        read_chain(newest, images);
+        if (std::none_of(images.begin(), images.end(), [&](const Image& each) { return find_restored(each.path); })) {
+            const Image* now = newest_image(chains, disk.source);
+            const auto same =
+                std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == disk.target; });
+            if (now) {
+                newest = *now;
+            } else if (same != disks.end() && !same->source.empty()) {
+                newest = {same->source, same->format};
+            }
+        }
+        if (newest.path != disk.source) description.set_image(disk.target, newest.path, newest.format);
     }
 }
 
@@ -476,53 +498,32 @@ void MachineRestore::tell_of_left(const std::vector<Chain>& before, const Domain
     for (const Chain& chain : before) images.insert(chain[0].path);
     for (const SRestore& image : vtRestore_) images.insert(image.strRestoreFile);
     for (const std::string& path : images) {
-        if (access(path.c_str(), F_OK) != 0) continue;
+        struct stat now;
+        if (stat(path.c_str(), &now) != 0 || (now.st_mode & 0777) == 0) continue; // that one goes
         if (std::any_of(disks.begin(), disks.end(), [&](const Chain& disk) { return contains(disk, path); })) continue;
         JOB_MESSAGE(job_->context, JOB_WARNING, "%s is in no disk of %s now, and stays where it is\n", path.c_str(),
                     old_name_.c_str());
     }
 }
 
-// The machine is there. Whatever becomes of its new description, it never stands on images of two times.
-bool MachineRestore::define_over(const DomainXml* restored) {
-    const Domain old(virDomainLookupByName(connection_.get(), old_name_.c_str()));
-    DomainXml present;
-    if (!read_description(old.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE, present)) {
+// The machine is there.
+bool MachineRestore::define_over(virDomain* old, const DomainXml* restored, const SavedImages& saved) {
+    DomainXml present, next;
+    if (!read_description(old, VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE, present)) {
         return fail("no description of " + old_name_ + ": " + libvirt_error());
     }
-    const std::vector<Chain> before = chains_of(present);
-    put_on_restored(present);
-    if (!define(present)) return false;
-    remove_lost_overlays(before);
-    if (!last_restore_) return true;
-    if (!restored) return tell_of_left(before, present), true;
-
-    DomainXml next;
-    if (!next.read(restored->text())) return fail(description_ + " is no description of a machine");
-    // It names images as they were then. A disk of which nothing came back keeps what it has now: the one with that image, or
-    // else the one of that name.
-    const std::vector<Disk> disks = present.disks();
-    const std::vector<Chain> chains = chains_of(present);
-    for (const Disk& disk : next.disks()) {
-        const Image* newest = newest_image(chains, disk.source);
-        const auto same =
-            std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == disk.target; });
-        if (newest) {
-            next.set_image(disk.target, newest->path, newest->format);
-        } else if (disk.device != "cdrom" && same != disks.end() && !same->source.empty() &&
-                   !find_restored(disk.source)) {
-            next.set_image(disk.target, same->source, same->format);
-        }
-    }
-    tell_of_left(before, next);
+    next.read((restored ? *restored : present).text());
+    put_on_newest(next, present, saved);
+    if (last_restore_) tell_of_left(chains_of(present), next);
+    if (!restored) return define(next);
+    if (!check_disks(next)) return false;
     next.take_passwords(present, true);
     std::string identity, saved_identity;
     present.getXmlNodeValue("/domain/uuid", identity);
     next.getXmlNodeValue("/domain/uuid", saved_identity);
-    if (!check_disks(next)) return false;
     if (identity == saved_identity) return define(next);
     // It is another one of the same name, which has to go first. One that can't keeps its identity.
-    if (virDomainUndefineFlags(old.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) {
+    if (virDomainUndefineFlags(old, VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) {
         next.setXmlNodeValue("/domain/uuid", identity);
         return define(next);
     }
@@ -531,66 +532,84 @@ bool MachineRestore::define_over(const DomainXml* restored) {
     return false;
 }
 
-// Overlays of the machine as it was before that stood on an image which has been overwritten: nobody can use them any more.
-void MachineRestore::remove_lost_overlays(const std::vector<Chain>& before) {
-    for (const Chain& chain : before) {
-        for (auto image = chain.begin(); image != chain.end(); ++image) {
-            const bool is_lost =
-                !find_restored(image->path) &&
-                std::any_of(image + 1, chain.end(), [&](const Image& below) { return find_restored(below.path); });
-            if (is_lost && is_overlay(image->path) && uses_of_image(connection_.get(), image->path).empty()) {
-                unlink(image->path.c_str());
-            }
-        }
+// From now on they can be used again, and tell which ones are the newest.
+void MachineRestore::give_rights(SavedImages& saved) {
+    for (const SRestore& image : vtRestore_) {
+        if (image.is_compared) continue;
+        chmod(image.strRestoreFile.c_str(), image.rights);
+        saved.allow_writing(image.strRestoreFile, S_IWUSR);
     }
+    for (const SRestore& image : vtRestore_) {
+        Image below;
+        if (is_overlay(image.strRestoreFile) && read_backing(overlay_at(image.strRestoreFile), below))
+            saved.guard(below);
+    }
+    has_half_ = false;
 }
 
-// So that the machine is as safe from old definitions as after its backup.
-void MachineRestore::remember_overlays() {
-    Machine machine(connection_.get(), old_name_, commands_);
-    SavedImages saved(old_name_);
-    DomainXml description;
-    saved.load();
+// What a restore overwrites ends all that stood on it, but what the last job of the chain had, too. Returns what is to be removed.
+std::vector<std::string> MachineRestore::end_overlays(const SavedImages& saved) {
+    std::vector<std::string> ended;
     for (const SRestore& image : vtRestore_) {
-        // Where the file daemon was set up anew nothing is known of the guard.
-        if (!image.is_compared) saved.allow_writing(image.strRestoreFile, S_IWUSR);
-    }
-    if (machine.find() && machine.describe(description) && !machine.has_snapshots()) {
-        for (const Chain& chain : chains_of(description)) {
-            for (size_t i = 0; i + 1 < chain.size() && is_overlay(chain[i].path); i++) {
-                saved.add_layer(chain[i].path, chain[i + 1]);
-                saved.guard(chain[i + 1].path);
-            }
+        if (image.is_compared) continue;
+        for (const std::string& overlay : saved.overlays_on(image.strRestoreFile, false)) {
+            const bool is_part = std::any_of(images_.begin(), images_.end(), [&](const SDomainInfo& each) {
+                return each.strSource == overlay && !each.strContent.empty();
+            });
+            if (is_part || find_restored(overlay)) continue;
+            chmod(overlay.c_str(), 0);
+            ended.push_back(overlay);
         }
     }
-    saved.save();
-    watch_machines();
+    return ended;
+}
+
+bool MachineRestore::define_machine(SavedImages& saved) {
+    const Domain old(is_over_ ? virDomainLookupByName(connection_.get(), old_name_.c_str()) : nullptr);
+    if (!last_restore_ && !old) return true;
+    DomainXml description;
+    std::string text;
+    const bool has_description = !description_.empty() && last_restore_;
+    if (has_description && !ReadFile(description_, text)) return fail("can not open file:" + description_);
+    if (has_description && !description.read(text)) return fail(description_ + " is no description of a machine");
+    if (old) return define_over(old.get(), has_description ? &description : nullptr, saved);
+    if (!has_description) return fail("no description of " + old_name_ + " is restored");
+    return (mode_ == 'N' ? edit_description(description) : !is_over_ || check_disks(description)) &&
+           define(description);
 }
 
 bool MachineRestore::EndRestoreOpt() {
-    if (!need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F') return true;
+    const bool is_done = !need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F' || put_together();
+    if (has_half_) {
+        JOB_MESSAGE(job_->context, JOB_WARNING,
+                    "%s has only a part of its restored disks, and doesn't start: restore it again, from the Full on\n",
+                    old_name_.c_str());
+    }
+    return is_done;
+}
+
+bool MachineRestore::put_together() {
     if (!connect() || !check_lower_images()) return false;
     if (mode_ == 'N') {
         close_images();
         if (!relink_images()) return false;
     }
     if (!keep_contents()) return false;
-    const bool is_there = is_over_ && Domain(virDomainLookupByName(connection_.get(), old_name_.c_str()));
-    if (!last_restore_ && !is_there) return true;
-
-    DomainXml description;
-    std::string text;
-    const bool has_description = !description_.empty();
-    if (has_description && !ReadFile(description_, text)) return fail("can not open file:" + description_);
-    if (has_description && !description.read(text)) return fail(description_ + " is no description of a machine");
-    if (is_there) {
-        if (!define_over(has_description ? &description : nullptr)) return false;
-    } else {
-        if (!has_description) return fail("no description of " + old_name_ + " is restored");
-        if (mode_ == 'N' ? !edit_description(description) : is_over_ && !check_disks(description)) return false;
-        if (!define(description)) return false;
+    SavedImages saved(old_name_);
+    std::vector<std::string> ended;
+    if (is_over_) {
+        saved.load();
+        give_rights(saved);
+        ended = end_overlays(saved);
     }
-    if (is_over_) remember_overlays();
+    if (!define_machine(saved)) return false;
+    for (const std::string& overlay : ended) {
+        if (uses_of_image(connection_.get(), overlay).empty()) unlink(overlay.c_str());
+    }
+    // So that the machine is as safe from old definitions as after its backup.
+    Machine machine(connection_.get(), old_name_, commands_, job_->jobcancel);
+    if (is_over_ && machine.find()) machine.mend(saved);
+    if (is_over_) watch_machines();
     if (last_restore_) JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
     return true;
 }

@@ -1,7 +1,8 @@
 // The restore of a machine. Its files come back under the restore's folder or, in mode 'R', to where they were; at the end
 // of the last restore of a chain the machine is defined.
 //
-// A restore over a machine replaces the images that it brings. All other disks keep theirs, and so does what others use.
+// A restore over a machine replaces the images that it brings, and ends all that stood on them. All other disks keep theirs, and so
+// does what others use. Until all is there nobody can use one of them: a machine whose restore broke off doesn't start.
 //
 //     R   over the machine itself, which must be shut off; with a folder, the same as B
 //     N   as a new machine of another name, on the restored images
@@ -41,13 +42,14 @@ public:
     void stop() { commands_.stop(); }
 
 private:
-    // One restored image. It stays open and locked until all are there: no machine can be started on half of them.
+    // One restored image. It stays open and locked until all are there.
     struct SRestore {
         std::string strSourceFile;  // where it was
         std::string strRestoreFile; // where it is to be
         std::string strWrittenFile; // an overlay lies here until it is known to fit what it stands on
         int fd;
         bool is_compared;            // others use it, so it must be there already as it was saved
+        mode_t rights;               // that it gets in the end
         std::string strContent = ""; // of the saved one, once that is known
     };
 
@@ -64,23 +66,27 @@ private:
     bool read_domain_info();
     void close_images();
 
+    bool put_together();
     const SRestore* find_restored(const std::string& source) const;
     bool check_lower_images();
     bool edit_description(DomainXml& description);
     bool check_disks(const DomainXml& description);
+    bool is_left_behind(const SRestore& image) const;
     bool relink_images();
     bool keep_contents();
+    void give_rights(SavedImages& saved);
+    std::vector<std::string> end_overlays(const SavedImages& saved);
     bool define(const DomainXml& description);
-    bool define_over(const DomainXml* restored);
-    void put_on_restored(DomainXml& present);
+    bool define_machine(SavedImages& saved);
+    bool define_over(virDomain* old, const DomainXml* restored, const SavedImages& saved);
+    void put_on_newest(DomainXml& description, const DomainXml& present, const SavedImages& saved);
     void tell_of_left(const std::vector<Chain>& before, const DomainXml& now);
-    void remove_lost_overlays(const std::vector<Chain>& before);
-    void remember_overlays();
 
     virtualize_fd_context_t* const job_;
     Commands commands_;
     Connection connection_;
     bool need_end_restore_ = true;
+    bool has_half_ = false; // of the machine's disks, of which something was overwritten
 
     char mode_ = 'F';
     bool is_over_ = false; // files go to where the machine's own ones are

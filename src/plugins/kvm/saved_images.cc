@@ -1,4 +1,4 @@
-// Remembers between jobs which images are saved, and which overlays are to go.
+// Remembers between jobs which images are saved, which overlays are to go, and which images are guarded.
 #include "plugins/kvm/saved_images.h"
 
 #include <fcntl.h>
@@ -10,15 +10,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <ranges>
 #include <utility>
 
 #include "plugins/common/target_store.h"
 #include "plugins/kvm/settings_json.h"
 
-static constexpr size_t MAX_JOBS = 10;     // some jobs may follow the same one, such as those of two schedules
-static constexpr size_t MAX_LAYERS = 2000; // a hundred overlays on each of some disks
-static constexpr char MERGING[] = "merging";
+static constexpr size_t MAX_JOBS = 10; // some jobs may follow the same one, such as those of two schedules
 static constexpr mode_t WRITING = S_IWUSR | S_IWGRP | S_IWOTH;
 
 std::string state_of(const std::string& path) {
@@ -68,7 +65,7 @@ bool SavedImages::load() {
     pending.clear();
     overlays.clear();
     jobs_.clear();
-    layers_.clear();
+    guarded_.clear();
     std::string text;
     Json::Value root;
     if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return false;
@@ -80,13 +77,10 @@ bool SavedImages::load() {
     for (const std::string& overlay : pending) {
         if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
     }
-    for (const Json::Value& layer : root["vtLayer"]) {
-        if (!layer.isObject()) continue;
-        auto text_of = [&](const char* name) { return layer[name].isString() ? layer[name].asString() : ""; };
-        layers_.push_back({text_of("strOverlay"),
-                           {text_of("strImage"), text_of("strFormat")},
-                           text_of("strState"),
-                           layer["nRights"].isUInt() ? layer["nRights"].asUInt() & WRITING : 0});
+    for (const Json::Value& each : root["vtLayer"]) {
+        if (!each.isObject() || !each["strImage"].isString() || !each["strFormat"].isString()) continue;
+        const mode_t rights = each["nRights"].isUInt() ? each["nRights"].asUInt() & WRITING : 0;
+        guarded_.push_back({{each["strImage"].asString(), each["strFormat"].asString()}, rights});
     }
     for (const Json::Value& job : root["vtJob"]) {
         if (!job.isObject() || !job["strJob"].isString()) continue;
@@ -104,13 +98,11 @@ bool SavedImages::save() const {
     Json::Value root(Json::objectValue);
     for (const std::string& overlay : pending) root["vtPending"].append(overlay);
     for (const std::string& overlay : overlays) root["vtOverlay"].append(overlay);
-    for (const Layer& each : layers_) {
-        Json::Value& layer = root["vtLayer"].append(Json::objectValue);
-        layer["strOverlay"] = each.overlay;
-        layer["strImage"] = each.below.path;
-        layer["strFormat"] = each.below.format;
-        layer["strState"] = each.state;
-        if (each.rights != 0) layer["nRights"] = each.rights;
+    for (const Guarded& each : guarded_) {
+        Json::Value& image = root["vtLayer"].append(Json::objectValue);
+        image["strImage"] = each.image.path;
+        image["strFormat"] = each.image.format;
+        if (each.rights != 0) image["nRights"] = each.rights;
     }
     for (const auto& [name, images] : jobs_) {
         Json::Value& job = root["vtJob"].append(Json::objectValue);
@@ -136,111 +128,94 @@ void SavedImages::add_job(const std::string& job, const ImageStates& images) {
     if (jobs_.size() > MAX_JOBS) jobs_.erase(jobs_.begin());
 }
 
-void SavedImages::add_layer(const std::string& overlay, const Image& below) {
-    // An earlier merge into it has ended, but may have left its overlay.
-    for (Layer& layer : layers_) {
-        if (layer.state == MERGING && is_same_file(layer.below.path, below.path)) layer.state.clear();
+// --- Rights -------------------------------------------------------------------------------------------------------------
+
+std::vector<std::string> SavedImages::overlays_on(const std::string& image, bool writable) const {
+    // The latest first; those of other hosts lie there, too.
+    std::vector<std::string> all(overlays.rbegin(), overlays.rend());
+    const std::string own = own_image(image);
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(own.substr(0, own.rfind('/') + 1), error), end;
+         !error && entry != end; entry.increment(error)) {
+        const std::string path = entry->path();
+        if (path.starts_with(own) && own_image(path) == own && path != own) all.push_back(path);
     }
-    set_layer(overlay, below, state_of(below.path));
-}
-
-void SavedImages::begin_merge(const std::string& overlay, const Image& below) {
-    set_layer(overlay, below, MERGING);
-}
-
-bool SavedImages::may_be_mixture(const std::string& image) const {
-    return std::any_of(layers_.begin(), layers_.end(), [&](const Layer& layer) {
-        return layer.state == MERGING && is_same_file(layer.below.path, image) &&
-               access(layer.overlay.c_str(), F_OK) == 0;
-    });
-}
-
-void SavedImages::set_layer(const std::string& overlay, const Image& below, const std::string& state) {
-    const auto known = std::find_if(layers_.begin(), layers_.end(), [&](const Layer& layer) {
-        return layer.overlay == overlay && layer.below.path == below.path;
-    });
-    if (known != layers_.end()) {
-        known->state = state;
-        return;
+    std::vector<std::string> found;
+    for (const std::string& path : all) {
+        Chain chain;
+        if ((writable && is_protected(path)) || std::find(found.begin(), found.end(), path) != found.end()) continue;
+        read_chain(overlay_at(path), chain); // as far as it is there
+        chain.erase(chain.begin());
+        if (contains(chain, image)) found.push_back(path);
     }
-    layers_.push_back({overlay, below, state, 0});
-    if (layers_.size() > MAX_LAYERS) layers_.erase(layers_.begin());
+    return found;
 }
 
-// What nobody knows of was put together since, by a merge of what lay between them.
-bool SavedImages::fits(const Image& overlay, const Image& below) const {
-    const auto layer = std::find_if(layers_.begin(), layers_.end(), [&](const Layer& each) {
-        return each.overlay == overlay.path && is_same_file(each.below.path, below.path);
-    });
-    if (layer == layers_.end()) return true;
-    return layer->state == MERGING ? is_protected(below.path)
-                                   : !layer->state.empty() && state_of(below.path) == layer->state;
-}
-
-std::vector<Chain> SavedImages::disks() const {
-    std::vector<Chain> disks;
-    for (const Layer& layer : std::views::reverse(layers_)) {
-        const bool is_known =
-            std::any_of(disks.begin(), disks.end(), [&](const Chain& disk) { return contains(disk, layer.overlay); });
-        if (is_known || access(layer.overlay.c_str(), F_OK) != 0) continue;
-        Chain disk;
-        read_chain(overlay_at(layer.overlay), disk); // as far as it is there
-        const auto last = std::adjacent_find(
-            disk.begin(), disk.end(), [&](const Image& overlay, const Image& below) { return !fits(overlay, below); });
-        // A later one has taken its place.
-        const Image* other = last == disk.begin() ? newest_image(disks, disk[1].path) : nullptr;
-        if (other && !is_same_file(other->path, disk[1].path)) continue;
-        if (last != disk.end()) disk.erase(last + 1, disk.end());
-        disks.push_back(disk);
+Image SavedImages::newest_of(const Image& image) const {
+    Chain images;
+    Image newest = image;
+    read_chain(is_overlay(image.path) ? overlay_at(image.path) : image, images);
+    if (access(images.back().path.c_str(), F_OK) != 0) {
+        Image& own = images.back();
+        own = {own_image(own.path), ""};
+        if (access(own.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
+        for (const Guarded& each : guarded_) {
+            if (is_same_file(each.image.path, own.path)) own.format = each.image.format;
+        }
+        if (images.size() == 1 && !own.format.empty()) newest = own;
     }
-    return disks;
-}
-
-Image SavedImages::newest_of(const Image& image, const std::vector<Chain>& disks) const {
-    if (const Image* newest = newest_image(disks, image.path)) return *newest;
-    Image below = image;
-    for (const Layer& layer : std::views::reverse(layers_)) {
-        if (layer.overlay == below.path && access(below.path.c_str(), F_OK) != 0) below = layer.below;
+    for (const Image& each : images) {
+        if (!is_protected(each.path)) return each.format.empty() ? image : each;
+        const std::vector<std::string> above = overlays_on(each.path, true);
+        if (!above.empty()) return overlay_at(above[0]);
+        if (!is_overlay(each.path)) break; // what lies below may be others'
     }
-    return access(below.path.c_str(), F_OK) == 0 ? below
-                                                 : image; // their folder is away, and comes back with all of them
+    return newest;
 }
 
-bool SavedImages::guard(const std::string& image) {
+bool SavedImages::guard(const Image& image) {
     struct stat now;
-    if (stat(image.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
-    bool is_known = false;
-    for (Layer& layer : layers_) {
-        if (is_same_file(layer.below.path, image)) is_known = (layer.rights = now.st_mode & WRITING);
+    if (stat(image.path.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
+    const mode_t rights = now.st_mode & WRITING;
+    const bool is_known = std::any_of(guarded_.begin(), guarded_.end(), [&](const Guarded& each) {
+        return each.rights == rights && is_same_file(each.image.path, image.path);
+    });
+    if (!is_known) {
+        std::erase_if(guarded_, [&](const Guarded& each) { return is_same_file(each.image.path, image.path); });
+        guarded_.push_back({image, rights});
+        if (!save()) return false;
     }
-    if (!is_known || !save()) return !is_known;
-    if (chmod(image.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
-        PLUGIN_LOG(PL_WARNING, "%s can't be guarded: %s", image.c_str(), strerror(errno));
+    if (chmod(image.path.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
+        PLUGIN_LOG(PL_WARNING, "%s can't be guarded: %s", image.path.c_str(), strerror(errno));
     return true;
 }
 
 bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
     struct stat now;
     mode_t rights = otherwise;
-    if (stat(image.c_str(), &now) != 0) return false;
-    for (Layer& layer : layers_) {
-        if (layer.rights != 0 && is_same_file(layer.below.path, image)) rights = std::exchange(layer.rights, 0);
+    for (const Guarded& each : guarded_) {
+        if (each.rights != 0 && is_same_file(each.image.path, image)) rights = each.rights;
     }
-    // Somebody may have put another image there, or given it rights himself.
-    if (rights == 0 || (now.st_mode & WRITING) != 0) return false;
+    if (stat(image.c_str(), &now) != 0 || rights == 0 || (now.st_mode & 0777) == 0 || (now.st_mode & WRITING) != 0)
+        return false;
     if (chmod(image.c_str(), (now.st_mode & 07777) | rights) == 0) return true;
     PLUGIN_LOG(PL_ERROR, "%s can't be opened for writing: %s", image.c_str(), strerror(errno));
     return false;
 }
 
-void SavedImages::give_rights_back() {
-    const std::vector<Chain> disks = this->disks();
+bool SavedImages::give_rights_back() {
     bool has_changed = false;
-    for (const Layer& layer : std::vector(layers_)) {
-        if (layer.rights == 0) continue;
-        const Image* newest = newest_image(disks, layer.below.path);
-        const bool is_needed = newest && !is_same_file(newest->path, layer.below.path);
-        if (!is_needed) has_changed = allow_writing(layer.below.path) || has_changed;
+    for (Guarded& each : guarded_) {
+        const std::string& path = each.image.path;
+        if (each.rights == 0 || access(path.c_str(), F_OK) != 0) continue;
+        if (is_protected(path) && newest_of(each.image).path == path) allow_writing(path);
+        if (is_protected(path)) continue;
+        each.rights = 0;
+        has_changed = true;
     }
-    if (has_changed) save();
+    // Of an overlay that has gone nobody has to know the format.
+    has_changed |= std::erase_if(guarded_, [](const Guarded& each) {
+                       return is_overlay(each.image.path) && access(each.image.path.c_str(), F_OK) != 0;
+                   }) != 0;
+    return !has_changed || save();
 }

@@ -1,15 +1,14 @@
-// What earlier jobs have saved of a machine's images: an Incremental leaves out those that haven't changed since. And
-// the machine's overlays, above all those of a job of which nobody knows yet that its data are safe: the next job takes
-// them away. And what each overlay was put on, so that an old definition can be told from one that is meant.
+// What the plug-in keeps between jobs of a machine's images: what earlier jobs have saved of them, since an Incremental leaves out
+// those that haven't changed; its overlays, above all those that are to go; and what the images below them were like before they
+// were guarded (engine.h).
 //
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],
-//      "vtLayer":[{"strOverlay":PATH,"strImage":PATH,"strFormat":FORMAT,"strState":STATE,"nRights":BITS},...]}
+//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...]}
 //
-// STATE is size, inode and time of change of the file, or "merging" (begin_merge()). Whatever is missing or damaged here
-// costs an Incremental that is larger than it needed to be, and old definitions aren't recognised.
+// STATE is size, inode and time of change of the file. Where all of it is missing or damaged the next Incremental is larger than it
+// needed to be, and guarded images get their owner's right alone.
 #pragma once
 
 #include <sys/types.h>
@@ -42,44 +41,31 @@ public:
     const ImageStates* of_job(const std::string& job) const;
     void add_job(const std::string& job, const ImageStates& images);
 
-    // The overlays that still fit what they stand on, each with that, the latest first: what a machine that is shut off has to go
-    // on from. One whose lower image was written to since has been left behind.
-    std::vector<Chain> disks() const;
-    void add_layer(const std::string& overlay, const Image& below); // the machine has just gone on to it
+    // The image that somebody means who names this one: itself when it may be written, or else the overlay that continues it. An
+    // overlay that has gone, or was left behind, means what is below it.
+    Image newest_of(const Image& image) const;
+    std::vector<std::string> overlays_on(const std::string& image, bool writable) const; // `writable`: no others
 
-    // The image that somebody means who names this one: newest_image(), or where the data of an overlay that has gone are now.
-    Image newest_of(const Image& image, const std::vector<Chain>& disks) const;
+    // Takes the right to write to an image from everybody: an overlay continues it. False: that can't be remembered, and the image
+    // stays as it is.
+    bool guard(const Image& image);
 
-    // What the overlay holds is about to come into the image below. That one is a mixture until all of it is there: as long
-    // as it is guarded, it is no image that anybody has left behind or means. Save it, since the daemon may die meanwhile.
-    void begin_merge(const std::string& overlay, const Image& below);
-    bool may_be_mixture(const std::string& image) const; // a merge into it has begun, and nobody has seen its end
-
-    // While a machine writes to an overlay, no machine may open the image below for writing. So a start with a definition
-    // of before fails, also where no daemon runs that could set it right, instead of going on with old data. After
-    // add_layer(); false: the rights can't be remembered, and the image stays as it is.
-    bool guard(const std::string& image);
-
-    // Gives them back, or `otherwise` to an image that nobody may write to and of which nothing is remembered. True when
-    // that was needed. The caller may save it.
+    // Gives it back, or `otherwise` where nothing is remembered. True when that was needed. One without any rights is half of a
+    // restored one, and stays so.
     bool allow_writing(const std::string& image, mode_t otherwise = 0);
 
-    void give_rights_back(); // to all images that no newer one needs any more, and remembers it
+    bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
 
 private:
-    struct Layer {
-        std::string overlay;
-        Image below;
-        std::string state; // of that one then
-        mode_t rights;     // to write, that were taken from it
+    struct Guarded {
+        Image image;
+        mode_t rights; // to write, that were taken from it; none any more when it has them again
     };
-    void set_layer(const std::string& overlay, const Image& below, const std::string& state);
-    bool fits(const Image& overlay, const Image& below) const;
 
     std::string path_;
-    std::vector<Layer> layers_;                             // the latest last
+    std::vector<Guarded> guarded_;
     std::vector<std::pair<std::string, ImageStates>> jobs_; // the latest last
 };

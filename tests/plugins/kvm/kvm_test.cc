@@ -136,32 +136,13 @@ TEST(Images, WhoseFolderCannotBeReadMayBeInUse) {
     EXPECT_FALSE(uses_of_image(host.get(), folder.path + "/loop/a.qcow2").empty());
 }
 
-// Somebody has given the image its rights back himself, and started the machine there.
-TEST(SavedImages, KnowAMixtureThatAKilledDaemonHasLeft) {
-    const Folder folder;
-    const std::string raw = folder.file("a.raw", std::string(65536, 'a')),
-                      overlay = overlay_path(raw, "dozuze_backup_snapshot_a_1");
-    Commands commands;
-    for (const Command& command : {Command{"qemu-img", "create", "-f", "qcow2", "-b", raw, "-F", "raw", overlay},
-                                   {"qemu-io", "-f", "qcow2", "-c", "write -P 7 0 4k", overlay}}) {
-        ASSERT_TRUE(commands.MySystem(command)) << commands.errors();
-    }
-    const Connection host(virConnectOpen("test:///default"));
-    Machine machine(host.get(), "test", commands);
-    SavedImages saved("a");
-    for (const bool is_mixture : {false, true}) {
-        if (is_mixture) saved.begin_merge(overlay, {raw, "raw"});
-        EXPECT_FALSE(machine.remove_unused(overlay, saved));
-        EXPECT_EQ(machine.error().find("may be a mixture") != std::string::npos, is_mixture) << machine.error();
-    }
-}
-
 // What a definition names that somebody has stored again, and what the machine has to start from.
 TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     const Folder folder;
     const std::string images = folder.path + "/images", away = folder.path + "/away";
     std::filesystem::create_directory(images);
     const std::string raw = folder.file("images/a.raw", std::string(65536, 'a'));
+    ASSERT_EQ(chmod(raw.c_str(), 0660), 0);
     SavedImages saved("a");
     Commands commands;
     auto add = [&](int job, const Image& below) {
@@ -169,42 +150,47 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
         EXPECT_TRUE(
             commands.MySystem({"qemu-img", "create", "-f", "qcow2", "-b", below.path, "-F", below.format, overlay}))
             << commands.errors();
-        saved.add_layer(overlay, below);
+        EXPECT_TRUE(saved.guard(below));
         return overlay;
     };
-    auto newest = [&](const std::string& path) { return saved.newest_of({path, "raw"}, saved.disks()).path; };
+    auto newest = [&](const std::string& path) { return saved.newest_of({path, "raw"}).path; };
+    auto rights = [&] { return std::filesystem::status(raw).permissions(); };
     const std::string first = add(1, {raw, "raw"}), second = add(2, {first, "qcow2"}),
                       third = add(3, {second, "qcow2"});
     const std::string link = folder.path + "/link"; // somebody may call them by this name, too
     std::filesystem::create_directory_symlink(images, link);
-    for (const std::string& path : {raw, first, third, link + "/a.raw"}) EXPECT_EQ(newest(path), third);
+    for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), third);
+    EXPECT_TRUE(is_same_file(newest(link + "/a.raw"), third));
 
     std::filesystem::rename(images, away); // all of them come back
     for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), path);
     std::filesystem::rename(away, images);
 
-    // Somebody has merged the second one into the first, and both are still there.
-    ASSERT_TRUE(commands.MySystem({"qemu-io", "-f", "qcow2", "-c", "write 0 4k", first})) << commands.errors();
+    // One that lies beside them and may not be written was left behind. So was the second one, which somebody has merged.
+    std::filesystem::copy(third, overlay_path(raw, "dozuze_backup_snapshot_a_4"));
+    ASSERT_EQ(chmod(overlay_path(raw, "dozuze_backup_snapshot_a_4").c_str(), 0400), 0);
     ASSERT_TRUE(commands.MySystem({"qemu-img", "rebase", "-u", "-f", "qcow2", "-F", "qcow2", "-b", first, third}));
     for (const std::string& path : {raw, first, second}) EXPECT_EQ(newest(path), third);
 
-    std::filesystem::remove(third); // it was merged, too
-    std::filesystem::remove(second);
-    EXPECT_EQ(newest(third), first);
-    saved.begin_merge(first, {raw, "raw"});
-    std::ofstream(raw) << "a part of it";
-    ASSERT_EQ(chmod(raw.c_str(), 0444), 0);
-    EXPECT_EQ(newest(raw), first);
-    ASSERT_EQ(chmod(raw.c_str(), 0644), 0); // the rest came, too
-    EXPECT_EQ(newest(raw), raw);
-
-    const std::string fourth = add(4, {raw, "raw"}); // and the first one is still there
-    EXPECT_EQ(newest(raw), fourth);
-    std::ofstream(raw) << "another one, which is meant";
-    EXPECT_EQ(newest(raw), raw);
+    // All are merged. The image has its rights again, and its format is known.
+    for (const std::string& path : {second, third}) std::filesystem::remove(path);
     std::filesystem::remove(first);
-    std::filesystem::remove(fourth);
-    EXPECT_EQ(newest(fourth), raw);
+    EXPECT_EQ(newest(third), raw);
+    EXPECT_EQ(rights(), std::filesystem::perms(0440));
+    EXPECT_TRUE(saved.give_rights_back());
+    EXPECT_EQ(rights(), std::filesystem::perms(0660));
+    EXPECT_EQ(saved.newest_of({third, "qcow2"}).format, "raw");
+
+    // Somebody means it although an overlay stands on it, and later makes a template of it.
+    add(5, {raw, "raw"});
+    ASSERT_EQ(chmod(raw.c_str(), 0600), 0);
+    EXPECT_EQ(newest(raw), raw);
+    EXPECT_TRUE(saved.give_rights_back());
+    std::filesystem::remove(overlay_path(raw, "dozuze_backup_snapshot_a_5"));
+    ASSERT_EQ(chmod(raw.c_str(), 0400), 0);
+    EXPECT_TRUE(saved.give_rights_back());
+    EXPECT_EQ(rights(), std::filesystem::perms(0400));
+    std::filesystem::remove(SavedImages::folder() + "a.json");
 }
 
 TEST(Machines, AreKnownToHaveLeftWithTheirMemory) {
