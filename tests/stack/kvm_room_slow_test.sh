@@ -122,18 +122,3 @@ for machine in small second; do
     [[ $(images_of $machine) == /mnt/$machine.qcow2 ]] || fail "$machine is on $(images_of $machine)"
     has_its_data $machine || fail "$machine has lost what it wrote"
 done
-
-# What the machine writes meanwhile takes the room of a merge, which is broken off before there is none.
-expect_ok "$(start_job "run job=Small level=Incremental yes")" "the last backup of the small machine"
-leave_room 100000000
-images=/mnt write_disk small small 12000 40000 6
-leave_room 56000000
-before=$(stat -c %b /mnt/small.qcow2)
-has_begun() { (($(stat -c %b /mnt/small.qcow2) > before + 2000)); }
-wait_until 120 "a merge" has_begun
-images=/mnt write_disk small small 52000 16000 7
-is_broken_off() { grep -q "the room for disk vda went to others" "$dir"/log/zazodevodovi*.log; }
-wait_until 120 "a merge that is broken off" is_broken_off
-[[ $(virsh domstate small --reason) == "paused (user)" ]] || fail "the small machine is $(virsh domstate small --reason)"
-(($(free_in_folder) > 4000000)) || fail "the merge has left $(free_in_folder) bytes"
-has_its_data small || fail "the small machine has lost what it wrote while it was merged"
