@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -45,8 +46,12 @@ void close_descriptors(int kept) {
 
 } // namespace
 
-// In the starting process: its exit status says whether there is a daemon now.
+static pid_t starting_daemon;
+
+// In the starting process: its exit status says whether there is a daemon now. Whoever ends it ends the start.
 [[noreturn]] static void wait_for_daemon(pid_t daemon, int pipe) {
+    starting_daemon = daemon;
+    for (int number : {SIGTERM, SIGINT}) signal(number, [](int) { kill(starting_daemon, SIGTERM); });
     char text[4096]; // of messages; a zero byte says that the daemon is ready
     ssize_t count;
     while ((count = read(pipe, text, sizeof(text))) > 0 || (count < 0 && errno == EINTR)) {

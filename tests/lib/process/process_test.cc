@@ -238,6 +238,30 @@ TEST_F(process, a_start_that_fails_is_told) {
     EXPECT_NE(starter.output.find(" has ended at its start"), std::string::npos) << starter.output;
 }
 
+TEST_F(process, whoever_ends_a_start_ends_the_daemon) {
+    const std::string log = file("log");
+    Ended starter = run([&] {
+        const pid_t first = getpid();
+        daemon_start();
+        std::ofstream(log) << getpid();
+        const auto catches_signals = [first] {
+            std::ifstream status("/proc/" + std::to_string(first) + "/status");
+            for (std::string line; std::getline(status, line);) {
+                if (line.starts_with("SigCgt:"))
+                    return (std::stoull(line.substr(7), nullptr, 16) & 1 << (SIGTERM - 1)) != 0;
+            }
+            return false;
+        };
+        while (!catches_signals()) usleep(1000);
+        kill(first, SIGTERM);
+        for (;;) pause();
+    });
+    EXPECT_EQ(WEXITSTATUS(starter.status), 1);
+    int daemon = 0;
+    std::ifstream(log) >> daemon;
+    EXPECT_TRUE(daemon > 0 && kill(daemon, 0) != 0);
+}
+
 // The start lasts until the daemon has its port, and whoever waits for it learns why.
 TEST_F(process, a_start_waits_for_a_taken_port_and_says_so) {
     const std::string log = file("log");

@@ -155,9 +155,11 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
         const std::vector<View> views = text.views("shop", dump);
         ASSERT_EQ(views.size(), 2u) << size;
         ASSERT_EQ(views[0].name, FullName("shop", "v"));
-        ASSERT_EQ(views[0].statements, "USE information_schema;\nUSE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + first);
+        ASSERT_EQ(views[0].statements,
+                  "USE information_schema;\nUSE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + first);
         ASSERT_EQ(views[1].name, FullName("shop", "w"));
-        ASSERT_EQ(views[1].statements, "USE information_schema;\nUSE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + second);
+        ASSERT_EQ(views[1].statements,
+                  "USE information_schema;\nUSE `shop`;\n/*!40101 SET NAMES utf8mb4 */;\n" + second);
         ASSERT_THAT(text.held_events(), testing::ElementsAre(FullName("", "enable"))) << size;
     }
     DumpText none("DISABLE");
