@@ -17,7 +17,9 @@ const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 // The host's own settings may name a character set that lacks letters of the data, or leave out of a dump what a restore needs,
 // and a row may be as large as a server takes.
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
-#define DUMP_TOOL "%b/mysqldump %c --skip-compact --opt --comments --no-tablespaces " LETTERS
+// Behind a table that somebody has changed the tool goes on, but not to the end of its lock; nor could a table reach its
+// sequence under one.
+#define DUMP_TOOL "%b/mysqldump %c --force --skip-compact --opt --skip-add-locks --comments --no-tablespaces " LETTERS
 // Behind the options, since a tool that reads a whole table first would be silent while writes stand still.
 #define OPTIONS " %o --quick"
 #define DUMP DUMP_TOOL " --routines --events" OPTIONS
@@ -158,6 +160,17 @@ static bool is_refused(const std::string& option) {
                      {"databases", "all-databases", "result-file", "tab", "xml", "password", "help", "version",
                       "print-defaults"},
                      "ABrTXp?IV");
+}
+
+bool is_only_of_changed_tables(const std::string& errors) {
+    constexpr size_t ALL = 1990; // a longer text may be the end of a longer one
+    std::vector<std::string> lines;
+    SplitString(errors, '\n', lines);
+    return !lines.empty() && errors.size() < ALL &&
+           std::all_of(lines.begin(), lines.end(), [](const std::string& line) {
+               return line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)") ||
+                      line.starts_with("Error: Couldn't read status information for table ");
+           });
 }
 
 bool has_option(const std::vector<std::string>& options, std::initializer_list<const char*> names,

@@ -64,6 +64,9 @@ bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
 // dump elsewhere, choose other databases than the item's, or show a password: `refused` names it.
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused);
 
+// Whether the dump tool has failed at nothing but tables that were changed or dropped after it had begun: the others are there.
+bool is_only_of_changed_tables(const std::string& errors);
+
 // Whether dump options have one of these, by its name or its letter.
 bool has_option(const std::vector<std::string>& options, std::initializer_list<const char*> names,
                 const char* letters = "");

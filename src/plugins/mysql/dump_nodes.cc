@@ -200,10 +200,16 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
 }
 
 // Waits for the dump tool. False when it wasn't content.
-bool DumpPipe::finish(std::string& error) {
+bool DumpPipe::finish(mysql_fd_context_t* context, std::string& error) {
     int result = tool_->finish();
     login_.reset();
     ended_ = true;
+    if (result != 0 && item_.table.empty() && is_only_of_changed_tables(tool_->errors())) {
+        JOB_MESSAGE(context->context, JOB_WARNING,
+                    "Mysql_Log: Tables of %s were changed while it was dumped, and their rows are missing: %s\n",
+                    item_.database.c_str(), tool_->errors().c_str());
+        return true;
+    }
     if (result != 0)
         error = "The tool for " + name() + " ended with " + std::to_string(result) + ": " + tool_->errors();
     return result == 0;
@@ -247,7 +253,7 @@ bRC DumpPipe::read(mysql_fd_context_t* context, io_pkt* io) {
         filled += static_cast<size_t>(count);
     }
     if (filled == 0 && is_part_) ended_ = true;
-    if (filled == 0 && !is_part_ && !finish(error)) return fail_io(context, io, EIO, error);
+    if (filled == 0 && !is_part_ && !finish(context, error)) return fail_io(context, io, EIO, error);
     io->status = static_cast<int32_t>(filled);
     return bRC_OK;
 }

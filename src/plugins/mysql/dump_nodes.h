@@ -39,7 +39,7 @@ private:
     bRC refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why);
     std::string find_obstacle(mysql_fd_context_t* context, std::string_view head);
     std::string find_lost_table(mysql_fd_context_t* context, const std::string& twins);
-    bool finish(std::string& error);
+    bool finish(mysql_fd_context_t* context, std::string& error);
     void keep_head(const io_pkt* io);
     bool conclude_load(mysql_fd_context_t* context, std::string& error);
 

@@ -488,6 +488,8 @@ bool InstanceDump::set_aside_held(const std::string& database, const Item& item,
 // them: line ends are escaped in texts, and backquotes are doubled in names.
 static constexpr std::string_view COMMENT = "\n--\n-- ", COMMENT_END = "\n--\n";
 static constexpr size_t LONGEST_COMMENT = 4096; // with the longest names
+// What stands before the next one when the tool had to leave out the rows of a table.
+static constexpr std::string_view CUT = " DISABLE KEYS */;\n";
 
 static std::string commented_name(const std::string& name) {
     std::string text;
@@ -552,9 +554,10 @@ bool InstanceDump::begin_main(std::string& error) {
 // Reads on until a whole comment is there. False after a failure.
 bool InstanceDump::fill(int seconds, std::string& error) {
     constexpr size_t SIZE = 1 << 18;
-    text_.erase(0, at_);
-    at_ = clear_ = 0;
-    while (text_.size() < LONGEST_COMMENT && !is_main_over_) {
+    const size_t kept = std::min(at_, CUT.size());
+    text_.erase(0, at_ - kept);
+    at_ = clear_ = kept;
+    while (text_.size() - at_ < LONGEST_COMMENT && !is_main_over_) {
         size_t before = text_.size();
         text_.resize(SIZE);
         ssize_t count = read_soon(*main_, text_.data() + before, SIZE - before, seconds, error);
@@ -596,6 +599,7 @@ ssize_t InstanceDump::read_part(char* buffer, size_t size, std::string& error) {
     const std::string& database = main_databases_[current_];
     Item& item = items_.at(database);
     for (;;) {
+        if (is_newer_) at_ = std::max(at_, clear_);
         if (at_ < clear_) {
             size = std::min(size, clear_ - at_);
             memcpy(buffer, text_.data() + at_, size);
@@ -607,17 +611,24 @@ ssize_t InstanceDump::read_part(char* buffer, size_t size, std::string& error) {
             if (!fill(context_->holds_writes ? LONGEST_SILENCE_IN_DUMP : FOR_EVER, error)) return -1;
         }
         std::string_view rest = std::string_view(text_).substr(at_);
-        if (rest.empty()) return end_main(error) && has_all_tables(database, item, error) ? 0 : -1;
+        if (rest.empty()) {
+            if (!end_main(error)) return -1;
+            tell_missing(database, item);
+            return 0;
+        }
         if (rest.starts_with(COMMENT)) {
+            if (!is_newer_ && std::string_view(text_).substr(0, at_).ends_with(CUT)) item.seen[table_] = false;
             if (current_ + 1 < main_databases_.size()) {
                 std::string next = beginning_of(main_databases_[current_ + 1]);
                 if (rest.starts_with(next)) {
                     at_ = clear_ = at_ + next.size();
                     current_++;
-                    return has_all_tables(database, item, error) ? 0 : -1;
+                    is_newer_ = false;
+                    tell_missing(database, item);
+                    return 0;
                 }
             }
-            if (!note_table(rest.substr(COMMENT.size()), database, item, error)) return -1;
+            is_newer_ = !note_table(rest.substr(COMMENT.size()), item);
             clear_ = at_ + COMMENT.size();
             continue;
         }
@@ -640,41 +651,46 @@ ssize_t InstanceDump::read_main(const std::string& database, char* buffer, size_
 
 bool InstanceDump::end_main(std::string& error) {
     int result = main_->finish();
-    bool is_done = result == 0 && current_ + 1 == main_databases_.size();
+    const std::string errors = main_->errors();
+    bool is_done = (result == 0 || is_only_of_changed_tables(errors)) && current_ + 1 == main_databases_.size();
     if (!is_done) {
         error = "The tool for all databases ended with " + std::to_string(result) + " in " + main_databases_[current_] +
-                ": " + main_->errors();
+                ": " + errors;
         current_ = main_databases_.size();
     } else if (context_->holds_writes) {
         is_done = has_held(context_->writes_lock, error);
     }
+    if (is_done && result != 0) tell_changes("the dump tool says: " + errors);
     release_locks();
     return is_done;
 }
 
-static constexpr char TRY_AGAIN[] = " while the databases were dumped. Run the backup again.";
+// Where the lock of definitions would stop writes, somebody may change tables meanwhile. The logs have what he did.
+void InstanceDump::tell_changes(const std::string& what) {
+    JOB_MESSAGE(
+        context_->context, JOB_WARNING,
+        "Mysql_Log: Tables were changed while the databases were dumped, and their rows are missing in this "
+        "backup: %s\nNobody can do that when all tables of the server have transactions (ENGINE=InnoDB), nor with "
+        "[--lock-all-tables].\n",
+        what.c_str());
+}
 
-bool InstanceDump::note_table(std::string_view comment, const std::string& database, Item& item, std::string& error) {
+// False for a table that was made after the moment: the logs make it.
+bool InstanceDump::note_table(std::string_view comment, Item& item) {
     static constexpr std::string_view KINDS[] = {"Table structure for table ", "Dumping data for table ",
                                                  "Sequence structure for "};
     for (std::string_view kind : KINDS) {
         if (!comment.starts_with(kind)) continue;
-        std::string name(comment.substr(kind.size(), comment.find(COMMENT_END) - kind.size()));
-        auto table = item.seen.find(name);
-        if (table == item.seen.end()) {
-            error = "The table " + name + " of " + database + " was made or renamed" + TRY_AGAIN;
-            return false;
-        }
+        table_ = comment.substr(kind.size(), comment.find(COMMENT_END) - kind.size());
+        auto table = item.seen.find(table_);
+        if (table == item.seen.end()) return false;
         table->second = true;
     }
     return true;
 }
 
-bool InstanceDump::has_all_tables(const std::string& database, const Item& item, std::string& error) {
+void InstanceDump::tell_missing(const std::string& database, const Item& item) {
     for (const auto& [name, seen] : item.seen) {
-        if (seen) continue;
-        error = "The table " + name + " of " + database + " was dropped or renamed" + TRY_AGAIN;
-        return false;
+        if (!seen) tell_changes(database + "." + name);
     }
-    return true;
 }

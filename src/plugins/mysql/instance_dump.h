@@ -2,7 +2,7 @@
 //
 //   - Where the server has a lock for that, nothing can be made, changed or dropped until the end, be it a table, trigger,
 //     procedure, event or view. It stops writes to some tables without transactions, too: where there are such ones it ends
-//     when they are set aside. A table that is changed or gone by the time when the dump tool comes to it fails the dump.
+//     when they are set aside. A table that is changed or gone by the time when the dump tool comes to it is missing, and named.
 //   - For the moment all writes of the server stand still, just as long as it takes to begin a transaction that goes on seeing
 //     it, and to set aside what changes otherwise: accounts, and tables without transactions. That goes to a nameless file.
 //     A tool that has nothing to say meanwhile waits for a table, and that perhaps for a write: all locks go, and it begins
@@ -64,7 +64,7 @@ private:
         std::map<std::string, std::string> broken_views; // with their queries
         Tables written, held; // without transactions; the lock of definitions stops writes to the latter
         bool has_routines = false, has_events = false;
-        std::map<std::string, bool> seen; // the tables as the tool's comments name them, and whether they came by
+        std::map<std::string, bool> seen; // the tables as the tool's comments name them, and whether they came by whole
         std::string preface;              // not yet read
         bool is_in_main = false;
         std::deque<Range> aside; // in the file
@@ -102,8 +102,9 @@ private:
     ssize_t read_part(char* buffer, size_t size, std::string& error);
     ssize_t read_main(const std::string& database, char* buffer, size_t size, std::string& error);
     bool end_main(std::string& error);
-    static bool note_table(std::string_view comment, const std::string& database, Item& item, std::string& error);
-    static bool has_all_tables(const std::string& database, const Item& item, std::string& error);
+    bool note_table(std::string_view comment, Item& item);
+    void tell_missing(const std::string& database, const Item& item);
+    void tell_changes(const std::string& what);
 
     mysql_fd_context_t* const context_;
     std::map<std::string, Item> items_;
@@ -125,10 +126,12 @@ private:
     std::unique_ptr<ToolCommand> command_; // its password file lasts as long as the tool
     std::shared_ptr<Tool> main_;
     std::vector<std::string> main_databases_;
-    size_t current_ = 0; // of these; the one at work
-    std::string text_;   // read from the tool
-    size_t at_ = 0;      // what is before it was handed out
-    size_t clear_ = 0;   // up to here there is no comment
+    size_t current_ = 0;    // of these; the one at work
+    std::string text_;      // read from the tool
+    size_t at_ = 0;         // what is before it was handed out
+    size_t clear_ = 0;      // up to here there is no comment
+    std::string table_;     // the one at work
+    bool is_newer_ = false; // it was made after the moment, and is left out
     bool is_main_over_ = false;
     int aside_file_ = -1;
 };

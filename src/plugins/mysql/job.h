@@ -68,10 +68,9 @@ public:
     CMySqlWrapper m_SqlWrapper;
     std::string strInsName;
     std::vector<std::string> dump_options;
-    std::vector<std::pair<std::string, std::string>> sequence_users; // see CMySqlWrapper::GetSequenceUsers
-    std::shared_ptr<InstanceDump> instance_dump;                     // of a Full of the whole instance
-    bool holds_writes = false;                                       // for as long as it takes
-    CMySqlWrapper writes_lock, tables_lock;                          // connections that hold them
+    std::shared_ptr<InstanceDump> instance_dump; // of a Full of the whole instance
+    bool holds_writes = false;                   // for as long as it takes
+    CMySqlWrapper writes_lock, tables_lock;      // connections that hold them
     JobEnd at_end;
     std::list<LogClaim> log_claims; // until what the job leaves behind is kept
 

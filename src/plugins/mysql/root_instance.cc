@@ -184,9 +184,6 @@ bRC instance_node_t::begin_backup(mysql_fd_context_t* context) {
         const std::string name = database ? from_item_name(database) : "";
         if (!check_settings(context, name)) return bRC_Error;
         save_history(context, name);
-        // A table that the dump locks while it is loaded can't reach its sequence.
-        if (!context->m_SqlWrapper.GetSequenceUsers(context->sequence_users) || !context->sequence_users.empty())
-            context->dump_options.push_back("--skip-add-locks");
     }
     if (!database) return context->job_level == 'F' ? begin_full(context) : begin_logs(context);
     // Logs are kept for the whole instance: of a part of it every backup is a dump.
@@ -226,7 +223,9 @@ bRC instance_node_t::begin_full(mysql_fd_context_t* context) {
     std::erase_if(names, [](const std::string& name) { return name == "#mysql50#lost+found"; }); // a folder of the disk
     if (names.empty()) return fail_node(context, this, "No databases to backup.", JOB_ERROR);
     JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: All databases list size=%d.\n", static_cast<int>(names.size()));
-    put_sequences_first(names, context->sequence_users);
+    std::vector<std::pair<std::string, std::string>> sequence_users;
+    context->m_SqlWrapper.GetSequenceUsers(sequence_users); // if not, a restore may name such a table
+    put_sequences_first(names, sequence_users);
 
     context->holds_writes = take_lock_options(context->dump_options);
     if (context->holds_writes) {

@@ -88,6 +88,19 @@ TEST(DumpOptions, KeepToTheItem) {
         EXPECT_FALSE(split_dump_options(std::string("-q ") + bad, options, refused)) << bad;
 }
 
+// A dump that lacks more than changed tables must not pass for one.
+TEST(ErrorsOfTheDumpTool, MayBeOfChangedTablesAlone) {
+    const std::string emptied = "mysqldump: Error 1412: Table definition has changed, please retry transaction when "
+                                "dumping table `c` at row: 0\n",
+                      gone = "Error: Couldn't read status information for table d ()\n"
+                             "mysqldump: Couldn't execute 'show create table `d`': Table 'z.d' doesn't exist (1146)\n",
+                      lost = "mysqldump: Error 2013: Lost connection to server during query when dumping table `a` at "
+                             "row: 5\n";
+    for (const std::string& errors : {emptied, gone, emptied + gone}) EXPECT_TRUE(is_only_of_changed_tables(errors));
+    for (const std::string& errors : {std::string(), lost, emptied + lost, std::string(2000, '\n') + emptied})
+        EXPECT_FALSE(is_only_of_changed_tables(errors)) << errors;
+}
+
 TEST(LargeWrites, LeaveTheDumpToolWhatTheHostLoadsIntoIt) {
     const char* const before = getenv("LD_PRELOAD");
     const std::string saved = before ? before : "";
