@@ -143,11 +143,11 @@ kill_daemon() { # NAME
     wait_until 60 "the end of the $1" test ! -e "/proc/$pid"
 }
 
-start_daemon() { # NAME, after it was killed
+start_daemon() { # NAME [OPTION ...], after it was killed
     local config=$1_config settings=STACK_ENV_$1
     (cd "$dir/bin" || exit 1
         umask 026 # as daemon_start has it
-        setsid env ${!settings:-} "./${program[$1]}" -f -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
+        setsid env ${!settings:-} "./${program[$1]}" -f "${@:2}" -c "${!config:-$dir/etc/$1.conf}" >>"$dir/log/$1.out" 2>&1 </dev/null &
         echo $! >"$dir/$1.pid")
     local port=$1_port
     for ((i = 0; i < 1200; i++)); do

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Jobs over several small volumes, and volumes that are used again once their retention is over.
+# Jobs over several small volumes, volumes that are used again once their retention is over, and one with a bad place.
 source "$(dirname "$0")/functions.sh"
 mkdir -p "$dir/etc"
 cat >"$dir/etc/more-director.conf" <<CONF
@@ -33,3 +33,24 @@ backup Full pool=Small
 restore "jobid=$jobid"
 expect_same "$work/saved" "$restored$tree" "the tree on volumes used again"
 (($(ls "$volumes" | grep -c '^Small-') <= 4)) || fail "more volumes than the pool may have"
+
+# A bad place in the middle of a volume, which is the middle of the large file: the job says how to bring back all the others,
+# and then which file is wrong.
+backup Full pool=Default
+damaged=$volumes/$(catalog "SELECT VolumeName FROM JobMedia JOIN Media USING (MediaId) WHERE JobId=$jobid LIMIT 1")
+dd if=/dev/zero of="$damaged" bs=4096 seek=$(($(stat -c %s "$damaged") / 8192)) count=1 conv=notrunc status=none
+restore_damaged() { # leaves what the job said in $work/said
+    local id
+    id=$(start_job "restore client=$client where=$work/salvaged jobid=$jobid all done yes")
+    [[ $(end_of_job "$id") == [Ef] ]] || fail "a restore from a damaged volume ended well"
+    catalog "SELECT LogText FROM Log WHERE JobId=$id" >"$work/said"
+}
+restore_damaged
+grep -q 'start the storage daemon with the option -p' "$work/said" || fail "the job doesn't say how to go on: $(<"$work/said")"
+kill_daemon storage
+start_daemon storage -p
+restore_damaged
+grep -q "1 of the restored files .* may be wrong: $tree/big\$" "$work/said" || fail "the job doesn't name the file: $(<"$work/said")"
+entries "$work/salvaged$tree" >"$work/now"
+diff <(grep -v '[/	]big\b' "$work/saved") <(grep -v '[/	]big\b' "$work/now") || fail "other files differ"
+! cmp -s "$tree/big" "$work/salvaged$tree/big" || fail "nothing was damaged"

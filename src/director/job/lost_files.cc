@@ -22,8 +22,8 @@ std::string LostFiles::text() const {
 }
 
 static int take_name(void* context, int, char** row) {
-    auto* names = static_cast<std::vector<std::string>*>(context);
-    if (names->size() < LostFiles::MOST_NAMES) names->emplace_back(row[0] ? row[0] : "");
+    auto* lost = static_cast<LostFiles*>(context);
+    if (lost->names.size() < lost->most_names) lost->names.emplace_back(row[0] ? row[0] : "");
     return 0;
 }
 
@@ -36,8 +36,8 @@ bool add_listed_files(B_DB* db, const std::string& tables, const std::string& co
     lost.count += static_cast<uint64>(count.value);
     const std::string names = "SELECT CONCAT(Path,Name)" + choice +
                               " JOIN Filename ON (Filename.FilenameId=File.FilenameId) WHERE " + condition +
-                              " ORDER BY File.FileIndex LIMIT " + std::to_string(LostFiles::MOST_NAMES);
-    return db_sql_query(db, names.c_str(), take_name, &lost.names);
+                              " ORDER BY File.FileIndex LIMIT " + std::to_string(lost.most_names);
+    return db_sql_query(db, names.c_str(), take_name, &lost);
 }
 
 std::string files_with_indexes(JobId_t JobId, const IndexRanges& indexes) {

@@ -8,14 +8,13 @@
 #include "lib/core/index_ranges.h"
 
 struct LostFiles {
-    static constexpr size_t MOST_NAMES = 5;
-
+    size_t most_names = 5;
     uint64 count = 0;
-    std::vector<std::string> names; // MOST_NAMES at most, none where the catalog has no file records any more
+    std::vector<std::string> names; // so many at most, none where the catalog has no file records any more
 
     void add(const std::string& name) {
         count++;
-        if (names.size() < MOST_NAMES) names.push_back(name);
+        if (names.size() < most_names) names.push_back(name);
     }
     std::string text() const; // "/a, /b and 7 more", fit for a message
 };

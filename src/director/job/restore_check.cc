@@ -218,16 +218,21 @@ static void add_ranges(std::string_view text, IndexRanges& ranges) {
 
 bool take_sent_files(DirJcr* jcr, const char* text) {
     uint32_t id, time;
-    const bool is_bare = strncmp(text, "bare ", 5) == 0;
-    if (!is_bare && strncmp(text, "sent ", 5) != 0) return false;
+    const std::string_view word(text, strcspn(text, " "));
+    const auto files = word == "sent"      ? &RestoreCheck::sent
+                       : word == "bare"    ? &RestoreCheck::bare
+                       : word == "damaged" ? &RestoreCheck::damaged
+                                           : nullptr;
+    if (!files) return false;
     const char* indexes = strstr(text, "FileIndex=");
-    if (!jcr->restore_check || !indexes || bsscanf(text + 5, "VolSessionId=%u VolSessionTime=%u ", &id, &time) != 2) {
+    if (!jcr->restore_check || !indexes ||
+        bsscanf(text + word.size(), " VolSessionId=%u VolSessionTime=%u ", &id, &time) != 2) {
         return true;
     }
     std::lock_guard guard(jcr->restore_check->mutex);
     RestoreCheck& check = *jcr->restore_check;
     check.is_told = true;
-    add_ranges(strchr(indexes, '=') + 1, (is_bare ? check.bare : check.sent)[{time, id}]);
+    add_ranges(strchr(indexes, '=') + 1, (check.*files)[{time, id}]);
     return true;
 }
 
@@ -248,19 +253,39 @@ bool add_nameless_files(DirJcr* jcr, JobId_t JobId, const IndexRanges& sent, uin
     return true;
 }
 
+// The job that has written a session; 0: the catalog doesn't know it any more.
+bool find_job(B_DB* db, const std::pair<uint32_t, uint32_t>& session, uint32_t& JobId) {
+    JobId = 0;
+    const std::string query = "SELECT JobId FROM Job WHERE VolSessionTime=" + std::to_string(session.first) +
+                              " AND VolSessionId=" + std::to_string(session.second) +
+                              " ORDER BY Type='M',JobId LIMIT 1";
+    return db_sql_query(db, query.c_str(), db_int_handler, &JobId);
+}
+
 bool add_unread_files(DirJcr* jcr, RestoreCheck& check, LostFiles& lost) {
     for (const auto& [session, indexes] : check.wanted) {
         const IndexRanges& sent = check.sent[session];
         const IndexRanges rest = indexes.without(sent);
         if (rest.empty()) continue;
-        uint32_t JobId = 0;
-        const std::string job = "SELECT JobId FROM Job WHERE VolSessionTime=" + std::to_string(session.first) +
-                                " AND VolSessionId=" + std::to_string(session.second) +
-                                " ORDER BY Type='M',JobId LIMIT 1";
-        if (!db_sql_query(jcr->db, job.c_str(), db_int_handler, &JobId)) return false;
+        uint32_t JobId;
+        if (!find_job(jcr->db, session, JobId)) return false;
         if (JobId == 0) continue;
         if (!add_listed_files(jcr->db, "File", files_with_indexes(JobId, rest), lost) ||
             !add_nameless_files(jcr, JobId, sent, rest.count(), lost)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Of those that were sent: the others are missing.
+bool add_damaged_files(DirJcr* jcr, RestoreCheck& check, LostFiles& damaged) {
+    for (const auto& [session, indexes] : check.damaged) {
+        const IndexRanges came = indexes.without(indexes.without(check.sent[session]));
+        uint32_t JobId;
+        if (came.empty()) continue;
+        if (!find_job(jcr->db, session, JobId) ||
+            !add_listed_files(jcr->db, "File", files_with_indexes(JobId, came), damaged)) {
             return false;
         }
     }
@@ -338,12 +363,14 @@ bool is_restore_whole(DirJcr* jcr) {
     uint64 sent = 0;
     for (const auto& [session, indexes] : check.sent) sent += indexes.count();
     bool is_known = true;
-    LostFiles cut;
+    LostFiles cut, damaged;
+    damaged.most_names = 200; // only a few of them are wrong, and nothing else says which
     if (check.is_told && is_bucket(jcr->BackupLocation)) {
         is_known = add_missing_objects(jcr, check, lost) && add_cut_objects(jcr, check, cut);
     } else if (check.is_told && sent < jcr->ExpectedFiles) {
         is_known = add_unread_files(jcr, check, lost);
     }
+    is_known = add_damaged_files(jcr, check, damaged) && is_known;
     if (!is_known) Jmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
     if (lost.count > 0) {
         Jmsg(jcr, M_ERROR, 0, "%llu of the files that were to be restored are missing: %s\n", lost.count,
@@ -353,10 +380,14 @@ bool is_restore_whole(DirJcr* jcr) {
         Jmsg(jcr, M_ERROR, 0, "The bucket has only a part of %llu of the restored files: %s\n", cut.count,
              cut.text().c_str());
     }
+    if (damaged.count > 0) {
+        Jmsg(jcr, M_ERROR, 0, "%llu of the restored files lay on a damaged place of a Volume and may be wrong: %s\n",
+             damaged.count, damaged.text().c_str());
+    }
     const bool is_taken = !check.is_told || jcr->JobFiles >= sent;
     if (!is_taken) {
         Jmsg(jcr, M_ERROR, 0, "The client has restored only %u of the %llu files that it got.\n", jcr->JobFiles.get(),
              sent);
     }
-    return is_known && lost.count == 0 && cut.count == 0 && is_taken;
+    return is_known && lost.count == 0 && cut.count == 0 && damaged.count == 0 && is_taken;
 }

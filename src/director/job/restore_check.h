@@ -6,7 +6,7 @@
 //    Progress Job=<name> sent VolSessionId=5 VolSessionTime=1700000000 FileIndex=1-35,40-62
 //
 // and the same with "bare" for regular files from a bucket that came without a digest: where the catalog has one, the end of
-// their object is missing.
+// their object is missing. With "damaged" it is those of which a part was wrong or missing on a volume.
 //
 // What a rule of the restore skips on the client has been sent and counts as there.
 #pragma once
@@ -36,9 +36,10 @@ struct RestoreCheck {
     std::vector<ObjectsOfBackup> backups;                        // where that lies
 
     std::mutex mutex; // guards the rest, which comes on the thread that serves the storage daemon
-    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sent; // by the time and the id of the session
-    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> bare; // of them, those that came without a digest
-    bool is_told = false;                                      // an older storage daemon doesn't tell
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> sent;    // by the time and the id of the session
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> bare;    // of them, those that came without a digest
+    std::map<std::pair<uint32_t, uint32_t>, IndexRanges> damaged; // whether they were sent or not
+    bool is_told = false;                                         // an older storage daemon doesn't tell
 };
 
 // The record's own, made at the first call. The control record of a console keeps it until the restore starts, which takes

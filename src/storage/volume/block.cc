@@ -159,6 +159,7 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block) {
     block->binbuf = std::min(block->read_len, length) - header_length;
     block->FirstIndex = 0;
     block->LastIndex = 0;
+    block->is_damaged = false;
     DMSG(390, "unser_block_header block_len=%d\n", length);
     DMSG(200, "set block=%p binbuf=%d\n", block, block->binbuf);
     DMSG(390, "Read binbuf = %d %d block_len=%d\n", block->binbuf, header_length, length);
@@ -170,6 +171,7 @@ bool unser_block_header(SD_JCR* jcr, DEVICE* dev, DEV_BLOCK* block) {
     Mmsg(dev->errmsg, "Volume data error at %u:%u!\nBlock checksum mismatch in block=%u len=%d: calc=%x blk=%x\n",
          dev->file.get(), dev->block_num.get(), block->BlockNumber, length, checksum, block->CheckSum);
     if (block->read_errors == 0 || verbose > 1) dump_block(block, "with checksum error");
+    block->is_damaged = true;
     reject(jcr, dev, block);
     return forge_on;
 }

@@ -52,6 +52,7 @@ struct DEV_BLOCK {
     int32_t LastIndex;   // the last one
     bool has_header;     // writing: it was made when the block was spooled
     bool was_read_ahead; // reading: the checksum is right, and the device's file still stands before the block
+    bool is_damaged;     // reading: the checksum is wrong, and the records may be, too (option -p)
     char* bufp;          // writing: next free byte; reading: next unread byte
     POOLMEM* buf;        // the block image
 };
@@ -82,6 +83,9 @@ uint32_t get_len_and_clear_block(DEV_BLOCK* block, DEVICE* dev, uint32_t& pad);
 // The address of the first sound block of a disk volume from `address` on, or the volume's end. Steps over what the
 // disk can't read, and leaves the position anywhere. The caller owns the device (restore/salvage.cc).
 uint64 find_next_whole_block(DCR* dcr, uint64 address);
+
+// Tells a restore that stops at a damaged place how it could go on behind it (restore/salvage.cc).
+void suggest_salvage(SD_JCR* jcr);
 
 void dump_block(DEV_BLOCK* block, const char* label);              // at debug level 250 and above
 void print_block_read_errors(SD_JCR* jcr, const DEV_BLOCK* block); // at the end of a reading pass

@@ -132,7 +132,10 @@ static int read_and_check_label(DCR* dcr) {
 
     bool has_label = read_label_record(dcr);
     if (!dev->is_volume_to_unload()) dev->clear_unload();
-    if (!has_label) return refuse_volume(dcr, VOL_NO_LABEL);
+    if (!has_label) {
+        if (dev->is_file() && dcr->is_reading()) suggest_salvage(jcr);
+        return refuse_volume(dcr, VOL_NO_LABEL);
+    }
     const Volume_Label& label = dev->VolHdr;
     if (label.VerNum < 9 || label.VerNum > LABEL_VERSION) {
         Mmsg(jcr->errmsg, "Volume on %s device %s has wrong Dozuze version. Wanted %d got %d\n", dev->print_type(),

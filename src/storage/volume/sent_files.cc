@@ -7,6 +7,7 @@
 
 void SentFiles::report(SD_JCR* jcr) const {
     report(jcr, "bare", bare_);
+    report(jcr, "damaged", damaged_);
     report(jcr, "sent", sessions_.empty() ? Sessions{{{0, 0}, {}}} : sessions_);
 }
 

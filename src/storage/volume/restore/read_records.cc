@@ -14,6 +14,7 @@
 #include "storage/storage.h"
 #include "storage/volume/movers.h"
 #include "storage/volume/restore/bootstrap.h"
+#include "storage/volume/sent_files.h"
 
 // --- Labels ---------------------------------------------------------------------------------------------------------
 
@@ -184,9 +185,14 @@ private:
     }
 
     // --- Blocks
+    static bool is_volume_label(const DEV_BLOCK* block) {
+        const uint32_t index = block->BlockVer == 2 && block->binbuf >= 4 ? number_in_header(block->bufp, 0) : 0;
+        return index == static_cast<uint32_t>(VOL_LABEL) || index == static_cast<uint32_t>(PRE_LABEL);
+    }
     void read_block() {
         const DEV_BLOCK* block = dcr->block;
         uint64 key = uint64{block->VolSessionTime} << 32 | block->VolSessionId;
+        if (is_volume_label(block)) key = 0; // in the name of a session whose records go on behind it
         Session& session = sessions[key];
         DEV_RECORD* record = session.record;
         record->state_bits = 0;
@@ -227,6 +233,7 @@ private:
         session.has_begun = true;
         if (record->FileIndex == session.damaged_index) return skip(session);
         dcr->VolLastIndex = static_cast<uint32_t>(record->FileIndex);
+        if (dcr->block->is_damaged && jcr->sent_files) jcr->sent_files->add_damaged(record, record->FileIndex);
         if (record->state_bits & REC_PARTIAL) return false; // the session's next block completes it
         if (record->FileIndex != session.file_index && !begin_file(session)) return skip(session);
         ok = record_callback(dcr, record);
@@ -280,7 +287,9 @@ private:
              record->File, record->Block, part, dcr->dev->VolHdr.VolName, index, record->VolSessionId,
              record->VolSessionTime);
         session.damaged_index = index;
+        if (jcr->sent_files) jcr->sent_files->add_damaged(record, index);
         jcr->read_incomplete = true;
+        if (!go_on) suggest_salvage(jcr);
         ok = go_on;
         return go_on;
     }
@@ -302,11 +311,12 @@ private:
         if (dev->at_eof()) return true;
         if (dev->is_short_block()) {
             Jmsg(jcr, M_FATAL, 0, "%s", dev->bstrerror());
+            suggest_salvage(jcr);
             return false;
         }
         display_tape_error_status(jcr, dev);
-        if (!forge_on) return false;
-        if (!dev->fsr(1)) return false;
+        suggest_salvage(jcr);
+        if (!forge_on || !dev->fsr(1)) return false;
         PMSG(-1, "Did fsr in attemp to skip bad record.\n");
         return true;
     }
@@ -341,6 +351,7 @@ private:
              "Volume data error! Volume \"%s\" ends at %s, but has data to be read up to %s.\n", dev->VolHdr.VolName,
              place(end).c_str(), place(wanted).c_str());
         jcr->read_incomplete = true;
+        suggest_salvage(jcr);
         return forge_on;
     }
 

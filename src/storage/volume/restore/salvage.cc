@@ -8,6 +8,12 @@
 
 static constexpr uint64 SECTOR = 4096;
 
+void suggest_salvage(SD_JCR* jcr) {
+    if (forge_on || !jcr->is_JobType(JT_RESTORE)) return;
+    Qmsg(jcr, M_ERROR, 0,
+         "To restore all that can be read, start the storage daemon with the option -p and run the restore again.\n");
+}
+
 static ssize_t read_at(DCR* dcr, uint64 address, char* buffer, size_t length) {
     DEVICE* dev = dcr->dev;
     if (dev->lseek(dcr, static_cast<boffset_t>(address), SEEK_SET) < 0) return -1;

@@ -91,6 +91,21 @@ TEST_F(Salvage, ADamagedLabelAndADamagedLength) {
     }
 }
 
+// Sound volumes, named by hand: a job's records go on behind the label of the next one.
+TEST_F(Salvage, AJobOverSeveralVolumes) {
+    Catalog other;
+    other.prefix = catalog.prefix + "-more";
+    other.max_volume_bytes = 200'000;
+    Backup backup(other, "other", "small");
+    backup.store(sent);
+    std::string bootstrap;
+    for (const std::string& volume : other.volumes()) bootstrap += "Volume=\"" + volume + "\"\nMediaType=\"Disk\"\n";
+    ASSERT_GT(other.volumes().size(), 2u);
+    Restore restore(other, bootstrap, "disk1");
+    EXPECT_EQ(restore.fetch(), sent) << testing::PrintToString(restore.messages);
+    EXPECT_TRUE(restore.is_flawless()) << restore.end;
+}
+
 // Somebody has put another volume under the old name.
 TEST_F(Salvage, NoneOfTheWantedFiles) {
     Catalog other;
