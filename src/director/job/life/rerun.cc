@@ -60,6 +60,9 @@ void copy_text(POOLMEM*& field, const char* text) {
 // The failed run wrote nothing: the same record runs again, as if it had just been set up. What has failed is mailed now,
 // since the record may live on for months, or end with the director.
 void queue_again(DirJcr* jcr) {
+    // As of any job that waits: a director that is started anew tells that it won't run.
+    const std::string waits = "UPDATE Job SET JobStatus='C' WHERE JobId=" + std::to_string(jcr->JobId.get());
+    if (jcr->db) db_sql_query(jcr->db, waits.c_str());
     init_msg(jcr, jcr->messages);
     POOL_MEM JobIds(PM_MESSAGE); // those that a virtual full was asked to read
     bool has_JobIds = jcr->JobIds != nullptr;
@@ -89,9 +92,6 @@ void queue_again(DirJcr* jcr) {
     note_volume_of_job(jcr, &none); // meanwhile others may have the volume that it was given
     allow_duplicate_job(jcr);
     jcr->setJobLevel(asked_level(jcr));
-    // As of any job that waits: a director that is started anew tells that it won't run.
-    const std::string waits = "UPDATE Job SET JobStatus='C' WHERE JobId=" + std::to_string(jcr->JobId.get());
-    if (jcr->db) db_sql_query(jcr->db, waits.c_str());
     if (int error = jobq_add(&job_queue, jcr)) {
         berrno be;
         Jmsg(jcr, M_FATAL, 0, "Could not add job queue: ERR=%s\n", be.bstrerror(error));
