@@ -76,7 +76,6 @@ void RestoredFolders::close(TargetName name, int folder, const FolderRights& lat
 void RestoredFolders::take_over(TargetName name, int folder) {
     Mark mark;
     if (!read_mark(folder, mark) || strcmp(mark.job, jcr_->Job) == 0) return;
-    if (JCR* other = get_jcr_by_full_name(mark.job)) return free_jcr(other); // it opens the folder itself
     const struct stat status = status_of(folder);
     const Id id(status.st_dev, status.st_ino);
     if (closed_.insert(id).second) made_.add(name, {id, mark.later, true});
@@ -86,6 +85,12 @@ void RestoredFolders::claim(int folder) {
     const struct stat status = status_of(folder);
     closed_.erase({status.st_dev, status.st_ino});
     removexattr(DescriptorName(folder), MADE_ON_THE_WAY);
+}
+
+// Another restore that is still at work opens its folders itself.
+static bool is_mine_to_open(const JCR* jcr, int folder) {
+    Mark mark;
+    return read_mark(folder, mark) && (strcmp(mark.job, jcr->Job) == 0 || !JcrRef(get_jcr_by_full_name(mark.job)));
 }
 
 // Only the super-user can expect this to work.
@@ -108,7 +113,7 @@ void RestoredFolders::open_rest() {
     std::exchange(made_, {}).for_each(jcr_, [&](int folder, const std::string& name, const Closed& made) {
         const struct stat status = status_of(folder);
         const Id id(status.st_dev, status.st_ino);
-        if (id == made.id && closed_.erase(id) > 0 && (!made.is_marked || is_made_on_the_way(folder))) {
+        if (id == made.id && closed_.erase(id) > 0 && (!made.is_marked || is_mine_to_open(jcr_, folder))) {
             set_rights(jcr_, folder, name.c_str(), made.later);
             removexattr(DescriptorName(folder), MADE_ON_THE_WAY);
         }

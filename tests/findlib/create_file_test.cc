@@ -263,16 +263,21 @@ TEST_F(Restore, opens_no_folder_before_its_own_record_or_the_end) {
     }
     EXPECT_EQ(restore(FT_DIREND, S_IFDIR | 0700, home + "/"), CF_CREATED);
 
-    // Another restore doesn't open what this one still works at, but what one has left that broke off.
-    const std::string job = jcr->Job;
-    Restore other;
-    other.next_restore();
-    other.file(tree / "home/shared/f");
-    restored_folders(other.jcr).open_rest();
+    // Others don't open what this one still works at, but what it has left when it broke off, also if they came before.
+    file(tree / "home/left/f");
+    Restore shorter, longer;
+    for (Restore* other : {&shorter, &longer}) {
+        other->next_restore();
+        other->file(tree / "home/shared/f");
+    }
+    restored_folders(shorter.jcr).open_rest();
     EXPECT_EQ(status_of(tree / "home/shared").st_mode, S_IFDIR | 0700u);
     next_restore();
-    file(tree / "home/shared/f");
+    restored_folders(longer.jcr).open_rest();
+    EXPECT_EQ(status_of(tree / "home/left").st_mode, S_IFDIR | 0700u);
+    file(tree / "home/left/f");
     restored_folders(jcr).open_rest();
+    EXPECT_EQ(status_of(tree / "home/left").st_mode, S_IFDIR | 0744u);
     EXPECT_EQ(status_of(tree / "home").st_mode, S_IFDIR | 0755u);
     EXPECT_EQ(status_of(home).st_mode, S_IFDIR | 0700u);
     EXPECT_EQ(status_of(tree / "home/shared").st_mode, S_IFDIR | 0744u);
