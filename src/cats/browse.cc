@@ -292,6 +292,11 @@ bool Bvfs::compute_restore_list(const char* fileids, const char* dirids, const c
             condition += (condition.empty() ? "FileId IN (" : ",") + std::to_string(number);
         }
         add_files(condition);
+        // What the jobs took over from a base job is theirs, also for a session that may not see that one.
+        choice +=
+            " UNION SELECT File.JobId, JobTDate, BaseFiles.FileIndex, FilenameId, PathId, FileId FROM BaseFiles JOIN "
+            "File USING (FileId) JOIN Job ON (BaseFiles.JobId=Job.JobId) WHERE " +
+            condition + ") AND BaseFiles.JobId IN (" + jobids_ + ")";
     }
     while (next_number(dirids, number)) {
         if (!add_folder(static_cast<DBId_t>(number), choice)) return false;

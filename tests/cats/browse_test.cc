@@ -98,6 +98,13 @@ TEST_F(BrowseTest, BaseJob) {
     browser.ch_dir("/srv/a/");
     browser.ls_files();
     EXPECT_EQ(rows, "F file 1;");
+
+    // A console that may not see the base job gets the same.
+    save(1, "/srv/a/", "other", 2);
+    ASSERT_TRUE(db_sql_query(db_, "CREATE TEMPORARY TABLE Job AS SELECT * FROM Job WHERE JobId=3"));
+    EXPECT_TRUE(browser.compute_restore_list("1,3", "", "", "b28")) << db_strerror(db_);
+    db_sql_query(db_, "DROP TEMPORARY TABLE Job");
+    EXPECT_EQ(sql("SELECT JobId, FileIndex FROM b28"), "1\t1\n");
 }
 
 TEST_F(BrowseTest, Sizes) {
