@@ -100,13 +100,13 @@ umount /mnt
 mount -t tmpfs tmpfs /mnt
 rm "$work/small.model"
 for machine in small second; do
-    truncate -s 128M "$work/$machine.model"
+    truncate -s 64M "$work/$machine.model"
     ln -s "$work/$machine.model" /mnt/
-    qemu-img create -q -f qcow2 "/mnt/$machine.qcow2" 128M
+    qemu-img create -q -f qcow2 "/mnt/$machine.qcow2" 64M
     images=/mnt define_machine $machine $machine.qcow2
     virsh start --paused $machine >/dev/null
     for level in Full Incremental; do expect_ok "$(start_job "run job=${machine^} level=$level yes")" "the $level backup of $machine"; done
-    images=/mnt write_disk $machine $machine 1000 10000 5
+    images=/mnt write_disk $machine $machine 1000 5000 5
 done
 leave_room() { mount -o remount,size="$(($(df --output=used -B 1 /mnt | tail -n 1) + $1))" /mnt; } # BYTES
 has_its_data() { # MACHINE
@@ -114,7 +114,7 @@ has_its_data() { # MACHINE
     qemu-img compare -q -U -f raw -F qcow2 "$work/$1.model" "$(images_of "$1")"
 }
 touch "$work/slow"
-leave_room 15500000
+leave_room 9800000 # so that a machine may also go to an overlay while the other one's is merged
 first=$(start_job "run job=Small level=Full yes")
 expect_ok "$(start_job "run job=Second level=Full yes")" "the Full beside another one"
 expect_ok "$first" "the Full with another one beside it"
@@ -122,3 +122,18 @@ for machine in small second; do
     [[ $(images_of $machine) == /mnt/$machine.qcow2 ]] || fail "$machine is on $(images_of $machine)"
     has_its_data $machine || fail "$machine has lost what it wrote"
 done
+
+# A merge without room begins as soon as there is enough for it, and not only when there is plenty.
+rm "$work/slow"
+expect_ok "$(start_job "run job=Small level=Incremental yes")" "the last backup of the small machine"
+overlay=$(images_of small)
+leave_room 100000000
+images=/mnt write_disk small small 12000 20000 6
+count_refusals() { cat "$dir"/log/zazodevodovi*.log | grep -c "what small writes: disk vda stays on its overlay: .* would have to be free"; }
+before=$(count_refusals) || true
+leave_room 22000000
+is_refused() { (($(count_refusals) > before)); }
+wait_until 120 "word of the room that is missing" is_refused
+leave_room 29000000
+wait_until 120 "the small machine on its image" is_on_its_image
+has_its_data small || fail "the small machine has lost what it wrote before there was room"

@@ -209,11 +209,21 @@ long long room_to_merge(const Chain& images, size_t count, long long rest) {
     return std::min(rest, std::max(disk_size(images) - allocated(base), 0LL));
 }
 
+long long missing_to_merge(const Chain& images, size_t count) {
+    const long long room = room_to_merge(images, count);
+    return room + room / 4 - free_room(images[count].path);
+}
+
 bool has_room(const Chain& images, Room until) {
     const long long size = disk_size(images);
     const long long least = until == Room::NOW ? std::clamp<long long>(size / 20, 1 << 20, 1 << 30) : size / 10;
     size_t overlays = 0;
     while (overlays + 1 < images.size() && is_overlay(images[overlays].path)) overlays++;
+    if (until == Room::TO_MERGE) {
+        size_t count = overlays;
+        while (count > 0 && missing_to_merge(images, count) > 0) count--;
+        return count > 0 || overlays == 0;
+    }
     return free_room(images[0].path) >= least &&
            free_room(images[overlays].path) - room_to_merge(images, overlays) / 2 * 3 >= least;
 }

@@ -8,6 +8,7 @@
 struct Image {
     std::string path;
     std::string format;
+    bool operator==(const Image&) const = default;
 };
 using Chain = std::vector<Image>; // the image that the machine writes to, then each that the one before stands on
 
@@ -42,7 +43,11 @@ long long free_room(const std::string& path); // where a file is, or would be, i
 // What it takes at most there to merge the first `count` images into the next one, or the last `rest` bytes of them.
 long long room_to_merge(const Chain& images, size_t count, long long rest = LLONG_MAX);
 
+// What is missing before that begins: there has to be more room than it takes, since machines write on meanwhile.
+long long missing_to_merge(const Chain& images, size_t count);
+
 // Whether a machine may write to the first image: that one has room, and so has the image below for all that the overlays on
-// top of it then hold, and for half as much again: while they are merged the machine writes to both.
-enum class Room { NOW, UNTIL_NEXT_JOB };
+// top of it then hold, and for half as much again: while they are merged the machine writes to both. TO_MERGE: only whether that
+// can begin, with some of them at least.
+enum class Room { TO_MERGE, NOW, UNTIL_NEXT_JOB };
 bool has_room(const Chain& images, Room until);

@@ -397,7 +397,7 @@ bool Machine::merge_into(const std::string& target, const Chain& images, size_t 
     return fail("it is started and stopped all the time");
 }
 
-// Into a later one, if it must be. There has to be more room than it takes: machines write on meanwhile.
+// Into a later one, if it must be.
 bool Machine::begin_merge(const Chain& images, size_t& count, SavedImages& saved) {
     for (size_t i = 0; i < count; i++) { // also when this daemon dies meanwhile
         if (std::find(saved.pending.begin(), saved.pending.end(), images[i].path) == saved.pending.end())
@@ -405,7 +405,7 @@ bool Machine::begin_merge(const Chain& images, size_t& count, SavedImages& saved
     }
     saved.save();
     for (; count > 0; count--) {
-        const long long room = room_to_merge(images, count), missing = room + room / 4 - free_room(images[count].path);
+        const long long missing = missing_to_merge(images, count);
         if (missing <= 0) return true;
         fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " + images[count].path +
              " lies");
@@ -427,7 +427,7 @@ bool Machine::merge(const std::string& target, const std::vector<std::string>* w
     }
     const Turn turn(Turn::Merge{chain[wanted].path}, hurries_);
     has_to_wait_ = !turn;
-    if (!turn) return fail("other images are being merged there");
+    if (!turn) return error_ = "other images are being merged there", false; // no fault to be logged
     size_t count = wanted;
     if (!begin_merge(chain, count, saved)) return false;
     const std::string lack = error_;

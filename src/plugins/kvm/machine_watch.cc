@@ -10,6 +10,7 @@
 #include <set>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 #include "plugins/common/daemon.h"
 #include "plugins/kvm/machine.h"
@@ -55,16 +56,22 @@ public:
 private:
     static constexpr int TICK = 1000; // milliseconds
 
+    // What a look has found. It has done what it could, and there is nothing more to do until that changes.
     struct Running {
         std::vector<Chain> disks;
-        bool lacks_room = false; // as the last look has left it: when that changes, there is something to do
-        bool is_merged = false;  // as far as there was room for it, since it lacks room
+        std::vector<bool> room; // as room_now() has told; empty: to be looked at again
 
-        bool has_room() const {
-            return std::all_of(disks.begin(), disks.end(),
-                               [](const Chain& images) { return ::has_room(images, Room::NOW); });
+        std::vector<bool> room_now() const {
+            std::vector<bool> room;
+            for (const Chain& images : disks) {
+                for (Room until : {Room::TO_MERGE, Room::NOW}) room.push_back(has_room(images, until));
+            }
+            return room;
         }
-        bool has_changed() const { return has_room() == lacks_room || (lacks_room && !is_merged); }
+        bool has_room_for_all() const {
+            return !room.empty() && std::find(room.begin(), room.end(), false) == room.end();
+        }
+        bool operator==(const Running&) const = default;
     };
 
     void wake() {
@@ -128,7 +135,7 @@ private:
             machines.swap(changed_);
         }
         for (const auto& [name, machine] : running_) {
-            if (machine.has_changed()) machines.insert(name);
+            if (machine.room_now() != machine.room) machines.insert(name);
         }
         for (const std::string& machine : machines) {
             try {
@@ -173,36 +180,34 @@ private:
 
     void see_to_room(Machine& machine, SavedImages& saved) {
         const char* name = machine.name().c_str();
-        Running& now = running_[machine.name()];
-        const bool lacked_room = now.lacks_room;
         DomainXml description;
         if (!machine.describe(description)) return;
         std::vector<Disk> disks = description.disks();
         std::erase_if(disks, [](const Disk& disk) { return !disk.has_image(); });
-        now.disks.clear();
+        Running now;
         for (const Disk& disk : disks) read_chain({disk.source, disk.format}, now.disks.emplace_back());
-        now.lacks_room = !now.has_room();
-        now.is_merged = now.is_merged && lacked_room;
-        bool has_to_wait = false;
+        now.room = now.room_now();
+        Running& known = running_[machine.name()];
+        const Running before = std::exchange(known, now);
+        const bool has_room = now.has_room_for_all();
         for (const Disk& disk : disks) {
-            if (!now.lacks_room || now.is_merged || !is_overlay(disk.source)) continue;
+            if (has_room || now == before || !is_overlay(disk.source)) continue;
             const bool is_back = machine.merge(disk.target, nullptr, saved);
             saved.save();
-            has_to_wait |= machine.has_to_wait();
-            if (machine.has_to_wait()) continue;
+            if (machine.has_to_wait()) {
+                known.room.clear();
+                continue;
+            }
             PLUGIN_LOG(
                 PL_WARNING, "there is hardly room left for what %s writes: disk %s %s%s", name, disk.target.c_str(),
                 is_back ? "goes back to its image" : "stays on its overlay: ", is_back ? "" : machine.error().c_str());
         }
-        now.is_merged = !has_to_wait;
-        if (!machine.has_stopped_for_room()) return;
+        if (!has_room || !machine.has_stopped_for_room()) return;
         // Not at once: where something else limits its room it would stop again, as often as it can.
-        if (now.lacks_room || !lacked_room) {
-            now.lacks_room = true;
-        } else if (machine.go_on()) {
-            PLUGIN_LOG(PL_WARNING, "%s had stopped for the lack of room. There is some now, and it goes on", name);
+        if (before.has_room_for_all() || !machine.go_on()) {
+            known.room.clear();
         } else {
-            now.lacks_room = true; // tried again
+            PLUGIN_LOG(PL_WARNING, "%s had stopped for the lack of room. There is some now, and it goes on", name);
         }
     }
 
