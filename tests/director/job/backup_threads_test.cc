@@ -199,7 +199,10 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     waiting->setJobLevel(L_INCREMENTAL);
     ASSERT_TRUE(setup_job(waiting));
     EXPECT_EQ(waiting->getJobLevel(), L_FULL);
-    run("Nightly");
+    DirJcr* first = new_job("Nightly");
+    const uint32_t JobId = run_job(first);
+    free_jcr(first);
+    while (JcrRef(get_jcr_by_id(JobId))) usleep(1000);
     const std::string full = sql("SELECT Job FROM Job WHERE Level='F' AND JobStatus='T'");
     begin();
     ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
