@@ -184,9 +184,8 @@ static bool matches(const findFOPTS& options, const FF_PKT* ff) {
     if (S_ISDIR(ff->statp.st_mode)) {
         if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", excludes)) return true;
     } else if (any_wildcard(options.wildfile, ff->fname, flags, "wildfile", excludes) ||
-               any_wildcard(options.wildbase, basename, flags, "wildbase", excludes) ||
-               // "*cache*" has always meant the folders above the file, too
-               (!(flags & FNM_PATHNAME) && any_wildcard(options.wildbase, ff->fname, flags, "wildbase", excludes))) {
+               any_wildcard(options.wildfile, basename, flags, "wildfile", excludes) ||
+               any_wildcard(options.wildbase, basename, flags, "wildbase", excludes)) {
         return true;
     }
     return any_wildcard(options.wild, ff->fname, flags, "wild", excludes) ||

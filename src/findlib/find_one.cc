@@ -336,18 +336,19 @@ bool TreeWalk::allowed_at_top() {
     if (!accept_fstype(ff_)) {
         ff_->type = FT_BADFSTYPE;
         const char* type = fstype_of(ff_);
-        Jmsg(jcr_, M_WARNING, 0, "Top level directory \"%s\" has unlisted fstype \"%s\"\n", ff_->fname,
+        Jmsg(jcr_, M_NOTSAVED, 0, "Top level directory \"%s\" has unlisted fstype \"%s\"\n", ff_->fname,
              type ? type : "unknown");
         if (!type) report_unreadable(0, true);
     } else if (!accept_drivetype(ff_)) {
         ff_->type = FT_BADDRIVETYPE;
         char type[100];
-        Jmsg(jcr_, M_WARNING, 0, "Top level directory \"%s\" has an unlisted drive type \"%s\"\n", ff_->fname,
+        Jmsg(jcr_, M_NOTSAVED, 0, "Top level directory \"%s\" has an unlisted drive type \"%s\"\n", ff_->fname,
              drivetype(ff_->fname, type, sizeof(type)) ? type : "unknown");
         report_unreadable(0, true);
     } else {
         return true;
     }
+    ++jcr_->JobErrors; // it was named, so its backup lacks something
     put_back_access_time();
     return false;
 }

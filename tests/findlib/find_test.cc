@@ -299,7 +299,7 @@ TEST_F(Walk, what_a_block_excludes_changes_nothing_for_the_rest) {
     tree.file("core");
     tree.file("file");
     options(FO_SAVE_ACL | FO_DIGEST_SHA1 | FO_MULTI_FS);
-    options(FO_EXCLUDE_MATCH).wildbase.append(bstrdup("core"));
+    options(FO_EXCLUDE_MATCH).wildfile.append(bstrdup("core")); // of any folder
     std::set<uint32_t> flags;
     on_file = [&](FF_PKT* found) {
         if (found->type != FT_DIRSTART && found->type != FT_DIREND) flags.insert(found->flags);
