@@ -6,7 +6,6 @@
 #include <set>
 
 #include "cats/helpers.h"
-#include "cats/job_times.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
 #include "lib/messages/report.h"
@@ -53,7 +52,7 @@ std::string up_to(const JOB_DBR& job) {
 
 std::string time_limit(JCR* jcr, B_DB* db, const StateQuestion& question) {
     if (question.at) return up_to(*question.at);
-    if (!question.before) return " AND " + has_sound_clock();
+    if (!question.before) return "";
     return std::string(" AND StartTime<'") + EscapedText(jcr, db, question.before).c_str() + "'";
 }
 

@@ -8,7 +8,7 @@
 // - Backups that ended well count (type B, status T or W). A copy counts once it has taken the place of its backup.
 // - They follow each other in the order in which they ended: JobTDate, of which each has its own. What stands for an
 //   earlier job (a moved backup, a copy in its place, a virtual full) has the JobTDate of that one, and so its place. A
-//   backup that ends after the clock was set back stands behind those of the time before, up to MOST_SECONDS_AHEAD.
+//   backup that ends after the clock was set back stands behind those of the time before, however far it was ahead.
 // - The state lies in the newest Full, the newest Differential behind it and all Incrementals behind that one. A Full
 //   that found no file holds no state.
 // - A Differential that couldn't read some files doesn't hide what was saved of them since the Full: the backups between
@@ -85,9 +85,6 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps);
 // A backup that began by so little later than now is an earlier one all the same: clocks are corrected. Behind one that lies
 // further in the future only a Full will do.
 inline constexpr utime_t CLOCK_TOLERANCE = 60;
-
-// Jobs that ended still later, by a clock that was years ahead, keep their place: all others would be kept as long as they.
-inline constexpr utime_t MOST_SECONDS_AHEAD = 366 * 24 * 3600;
 
 // A condition on rows of Job: what isn't a Full that found no file.
 inline constexpr char HOLDS_STATE[] = "(Level<>'F' OR JobFiles>0 OR HasBase=1)";

@@ -4,7 +4,6 @@
 #include <ctime>
 
 #include "cats/client_state.h"
-#include "cats/job_times.h"
 #include "cats/jobs.h"
 #include "cats/rows.h"
 #include "lib/core/times.h"
@@ -30,9 +29,9 @@ void build_last_job_query(JCR* jcr, B_DB* db, const JOB_DBR* jr, const char* lev
     EscapedText name(jcr, db, jr->Name);
     POOL_MEM same(PM_MESSAGE);
     Mmsg(same,
-         "%s AND Type='%c' AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s AND %s AND (Level<>'X' OR "
+         "%s AND Type='%c' AND Name='%s' AND ClientId=%u AND FileSetId=%u AND %s AND (Level<>'X' OR "
          "JobMissingFiles=0)",
-         successful, jr->JobType, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE, has_sound_clock().c_str());
+         successful, jr->JobType, name.c_str(), jr->ClientId, jr->FileSetId, HOLDS_STATE);
     Mmsg(db->cmd,
          "%s %s AND Level IN (%s) AND JobTDate>=(SELECT IFNULL(MAX(JobTDate),0) FROM Job WHERE %s AND Level='F') ORDER "
          "BY StartTime DESC, JobId DESC LIMIT 1",

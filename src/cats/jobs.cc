@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "cats/client_state.h"
+#include "cats/job_times.h"
 #include "cats/rows.h"
 #include "cats/sqltexts.h"
 #include "lib/job/jcr.h"
@@ -78,10 +79,10 @@ bool give_own_time_stamp(B_DB* db, JOB_DBR* jr) {
     if (jr->JobType != JT_BACKUP || (jr->JobStatus != JS_TERMINATED && jr->JobStatus != JS_WARNINGS)) return true;
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MAX(JobTDate) FROM Job WHERE ClientId=%u AND JobTDate BETWEEN %llu AND %llu AND FileSetId IN (SELECT "
+         "SELECT MAX(JobTDate) FROM Job WHERE ClientId=%u AND JobTDate>=%llu AND FileSetId IN (SELECT "
          "Other.FileSetId FROM FileSet JOIN FileSet AS Other USING (FileSet) WHERE FileSet.FileSetId=%u) AND "
          "Type='B' AND JobStatus IN ('T','W') AND JobId<>%u",
-         jr->ClientId, jr->JobTDate, jr->JobTDate + MOST_SECONDS_AHEAD, jr->FileSetId, jr->JobId);
+         jr->ClientId, jr->JobTDate, jr->FileSetId, jr->JobId);
     db_int64_ctx last;
     if (!db_sql_query(db, query.c_str(), db_int64_handler, &last)) return false;
     if (last.count > 0) jr->JobTDate = static_cast<uint64>(last.value) + 1;
@@ -192,8 +193,6 @@ bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm) {
 
 int db_update_stats(JCR* jcr, B_DB* db, utime_t age) {
     CatalogLock lock(db);
-    char limit[EDIT_BUFFER_SIZE];
-    edit_int64(time(nullptr) - age, limit);
-    Mmsg(db->cmd, fill_jobhisto, limit);
+    Mmsg(db->cmd, fill_jobhisto, is_older_than(time(nullptr) - age).c_str());
     return QUERY_DB(jcr, db, db->cmd) ? sql_affected_rows(db) : 0;
 }

@@ -13,6 +13,8 @@
 inline constexpr int MAX_LSTAT_LENGTH = 256; // encoded attributes, with their NUL
 inline constexpr int MAX_DIGEST_LENGTH = 87; // the longest digest (SHA-512) has 86 characters
 
+inline constexpr utime_t LAST_DATE = 253402128000; // in 9999: columns take no later time
+
 // A row of Job.
 struct JOB_DBR {
     JobId_t JobId = 0;

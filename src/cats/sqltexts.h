@@ -20,7 +20,7 @@ inline constexpr char cleanup_created_job[] =
     "UPDATE Job SET JobStatus='f', StartTime=SchedTime, EndTime=SchedTime WHERE JobStatus = 'C'";
 inline constexpr char cleanup_running_job[] = "UPDATE Job SET JobStatus='f', EndTime=StartTime WHERE JobStatus = 'R'";
 
-// Copies finished jobs with a JobTDate below the limit into the history.
+// Copies finished jobs that are old enough (a condition) into the history.
 inline constexpr char fill_jobhisto[] =
     "INSERT INTO JobHisto (JobId, Job, Name, Type, Level, ClientId, JobStatus, SchedTime, StartTime, EndTime, "
     "RealEndTime, JobTDate, VolSessionId, VolSessionTime, JobFiles, JobBytes, ReadBytes, JobErrors, "
@@ -28,7 +28,7 @@ inline constexpr char fill_jobhisto[] =
     "Name, Type, Level, ClientId, JobStatus, SchedTime, StartTime, EndTime, RealEndTime, JobTDate, VolSessionId, "
     "VolSessionTime, JobFiles, JobBytes, ReadBytes, JobErrors, JobMissingFiles, PoolId, FileSetId, PriorJobId, "
     "PurgedFiles, HasBase, Reviewed, Comment FROM Job WHERE JobStatus IN ('T','W','f','A','E') AND NOT EXISTS "
-    "(SELECT JobHisto.JobId FROM JobHisto WHERE JobHisto.Jobid=Job.JobId) AND JobTDate < %s ";
+    "(SELECT JobHisto.JobId FROM JobHisto WHERE JobHisto.Jobid=Job.JobId) AND %s";
 
 // One pool by its id.
 inline constexpr char list_pool[] = "SELECT * FROM Pool WHERE PoolId=%s";
@@ -41,10 +41,9 @@ inline constexpr char client_backups[] =
     "JobStatus IN ('T','W') AND Type='B' AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND "
     "Job.FileSetId=FileSet.FileSetId ORDER BY Job.StartTime";
 
-// Jobs on a volume (MediaId) older than a JobTDate.
+// Jobs on a volume (MediaId) that are old enough (a condition).
 inline constexpr char sel_JobMedia[] =
-    "SELECT DISTINCT JobMedia.JobId FROM JobMedia,Job WHERE MediaId=%s AND Job.JobId=JobMedia.JobId AND "
-    "Job.JobTDate<%s";
+    "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND %s";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";
@@ -90,15 +89,17 @@ inline constexpr char uar_jobids_fileindex[] =
 // these jobs took over from them counts as theirs. File by file, the newest first, in the order of the jobs that
 // client_state.h tells; a copy has the place of its original, which goes first. Of several file sets the one goes first
 // whose last job with the file began last: a long job ends behind short ones that have seen a newer version. The last column
-// is the job that the version belongs to.
+// is the job that the version belongs to. BaseFiles comes behind the brackets: a server that doesn't know yet how much is in it
+// would read all that the jobs took over.
 inline constexpr char uar_file_versions[] =
     "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat,FileSet.FileSet,Job.JobId FROM (SELECT "
     "Version.FileId,Job.JobId AS Holder FROM Path JOIN File AS Version USING (PathId) JOIN Filename USING (FilenameId) "
     "JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s' "
-    "UNION ALL SELECT Version.FileId,Job.JobId FROM Path JOIN File AS Version USING (PathId) JOIN Filename USING "
-    "(FilenameId) JOIN BaseFiles ON (BaseFiles.BaseJobId=Version.JobId AND BaseFiles.FileIndex=Version.FileIndex AND "
-    "BaseFiles.FileId=Version.FileId) JOIN Job ON (Job.JobId=BaseFiles.JobId AND Job.HasBase=1) JOIN Client USING "
-    "(ClientId) WHERE Version.JobId IN (%s) AND %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s') AS Known "
+    "UNION ALL SELECT Version.FileId,Job.JobId FROM (Path JOIN File AS Version USING (PathId) JOIN Filename USING "
+    "(FilenameId) JOIN Job ON (Job.HasBase=1) JOIN Client USING (ClientId)) STRAIGHT_JOIN BaseFiles ON "
+    "(BaseFiles.JobId=Job.JobId AND BaseFiles.BaseJobId=Version.JobId AND BaseFiles.FileIndex=Version.FileIndex AND "
+    "BaseFiles.FileId=Version.FileId) WHERE Version.JobId IN (%s) AND %s AND Client.Name='%s' AND %s AND "
+    "Job.StartTime<='%s') AS Known "
     "STRAIGHT_JOIN File USING (FileId) STRAIGHT_JOIN Job ON (Job.JobId=Known.Holder) LEFT JOIN FileSet ON "
     "(FileSet.FileSetId=Job.FileSetId) ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY "
     "File.FilenameId,FileSet.FileSet) DESC,FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex "

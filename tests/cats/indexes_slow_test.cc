@@ -1,6 +1,7 @@
 // No statement of a job, a restore or a prune reads a whole table: a catalog grows to a hundred million files. The
 // server records what the library asks; then it explains each statement over tables that are worth an index.
 #include "cats/catalog_fixture.h"
+#include "cats/job_times.h"
 #include "cats/query_plans.h"
 #include "lib/messages/report.h"
 
@@ -150,13 +151,13 @@ void IndexesTest::prune() {
     EXPECT_TRUE(db_get_used_base_jobids(jcr_, db_, "55,56,57", &used));
     run(create_deltabs[0]);
     run(create_delindex);
-    run("INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job WHERE JobTDate<%d "
+    run("INSERT INTO DelCandidates SELECT JobId,PurgedFiles,FileSetId,JobFiles,JobStatus FROM Job WHERE %s "
         "AND ClientId=%d",
-        1700050000, 7);
+        is_older_than(1700050000).c_str(), 7);
     std::vector<Gap> gaps;
     EXPECT_TRUE(db_find_gaps(db_, "206,406,606", &gaps));
     EXPECT_FALSE(gaps.empty());
-    run(sel_JobMedia, "5", "1700050000");
+    run(sel_JobMedia, 5, is_older_than(1700050000).c_str());
     run(uap_upgrade_copies_oldest_job[0], 'C', "55,56", "55,56");
     for (const char* table : {"File", "BaseFiles", "PathVisibility", "JobMedia", "Log", "RestoreObject", "Job"}) {
         run("DELETE FROM %s WHERE JobId IN (%s)", table, "55,56");

@@ -357,16 +357,6 @@ TEST_F(JobsTest, ARemovalIsSeenByAllThatBuildOnIt) {
     EXPECT_EQ(remove("4"), "NULL\n");
 }
 
-// The clock was years ahead when job 2 ran. Until that date has come it would hide all others.
-TEST_F(JobsTest, ABackupFromTheFarFutureDoesntCount) {
-    add(1, 'F', 1, 2);
-    add(2, 'F', 3, 4, "StartTime=NOW()+INTERVAL 2 YEAR, EndTime=StartTime, JobTDate=UNIX_TIMESTAMP(StartTime)");
-    EXPECT_EQ(start_of('I'), "10:00:01 job1");
-    add(3, 'I', 5, 6);
-    EXPECT_EQ(start_of('I'), "10:00:05 job3");
-    EXPECT_EQ(start_of('D'), "10:00:01 job1");
-}
-
 // Another Job that saves the same files began before the last one of this Job, and ended later.
 TEST_F(JobsTest, ChangesCountFromTheStartOfAnOverlappingJob) {
     add(1, 'F', 1, 2);
@@ -397,8 +387,8 @@ TEST_F(JobsTest, EachBackupHasItsOwnPlaceInTime) {
 
 // Once their time has come, they would hide the newer ones.
 TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
-    constexpr char ahead[] = "StartTime=StartTime+INTERVAL 5 DAY, EndTime=EndTime+INTERVAL 5 DAY, "
-                             "JobTDate=JobTDate+432000";
+    constexpr char ahead[] = "StartTime=StartTime+INTERVAL 1000 DAY, EndTime=EndTime+INTERVAL 1000 DAY, "
+                             "JobTDate=JobTDate+86400000";
     add(1, 'F', 1, 2);
     add(2, 'F', 3, 4, ahead);
     add(3, 'I', 5, 6, ahead);
@@ -421,7 +411,9 @@ TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
     ClientState state;
     EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
     EXPECT_EQ(list_of(state.jobs), "4,5");
-    add(6, 'I', 55, 56, "Name='other', StartTime=NOW()+INTERVAL 1 DAY, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    add(6, 'I', 55, 56, "Name='other', StartTime=NOW()+INTERVAL 2 YEAR, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
+    EXPECT_EQ(list_of(state.jobs), "4,5,6") << "it may have pruned all others";
     EXPECT_EQ(start_of('I'), "The last backup began in the future: the clock has been set back since.\n");
 }
 

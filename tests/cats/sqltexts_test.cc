@@ -2,6 +2,7 @@
 #include "cats/sqltexts.h"
 
 #include "cats/catalog_fixture.h"
+#include "cats/job_times.h"
 #include "lib/messages/report.h"
 
 namespace {
@@ -27,10 +28,10 @@ TEST_F(SqltextsTest, AllRun) {
     text(get_restore_objects, jobs, 1);
     run(cleanup_created_job);
     run(cleanup_running_job);
-    text(fill_jobhisto, "5");
+    text(fill_jobhisto, is_older_than(5).c_str());
     text(list_pool, "1");
     text(client_backups, "c", "fs");
-    text(sel_JobMedia, "1", "5");
+    text(sel_JobMedia, 1, is_older_than(5).c_str());
     text(uar_count_files, "1");
     run(uar_list_jobs);
     text(uar_print_jobs, jobs);

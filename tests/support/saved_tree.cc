@@ -178,6 +178,7 @@ void SavedChain::add(const SavedJob& job) {
     if (job.level == 'D' && !job.at_start.empty()) { // it may have missed something
         for (const auto& [name, saved] : newest_.tree.entries)
             state.tree.entries.emplace(name, SavedEntry{saved, 0, false});
+        state.tree.unknown.insert(newest_.tree.unknown.begin(), newest_.tree.unknown.end());
     }
     newest_ = state;
     if (job.level == 'F') full_ = newest_;

@@ -50,7 +50,11 @@ public:
     Play(std::string folder, uint64_t seed);
     void run();
     const std::string& story() const { return story_; }
-    void keep_catalog() const { std::ofstream(folder_ + "/saved files") << system_.saved_files(); }
+    void keep_catalog() const {
+        std::ofstream(folder_ + "/saved files") << system_.saved_files();
+        std::ofstream(folder_ + "/jobs") << system_.catalog(
+            "SELECT JobId,Name,Type,Level,JobStatus,StartTime,EndTime,JobTDate,FileSetId,Comment FROM Job");
+    }
 
 private:
     struct State {
@@ -68,7 +72,7 @@ private:
     void move_clock();
     void back_up();
     void back_up_in_future();
-    void note_backup(const JobEnd& end, SavedJob job, bool disturbed);
+    void note_backup(const JobEnd& end, SavedJob job, bool disturbed, bool cancelled = false);
     uint64_t place_of(int JobId) const;
     void make_full();
     void make_base();
@@ -115,6 +119,7 @@ private:
     const bool has_bases_ = getenv("BASES") != nullptr;
     const bool moves_clock_ = getenv("CLOCKS") != nullptr;
     const bool scripts_fail_ = getenv("SCRIPTS") != nullptr;
+    bool was_ahead_ = false; // the clock was: a Full follows, and in the hour that comes twice another one may
     int devices_ = 0;
     StackSystem system_;
     TreeChanges changes_;
@@ -156,7 +161,6 @@ std::map<std::string, std::string> Play::conditions() {
         << "  Client Run After Job = \"/usr/bin/test ! -e " << failures_[1] << "\" }\n"
         << "Job { Name = Own; JobDefs = Saves; Agent Type = file_system }\n"
         << "Job { Name = Other; JobDefs = Saves; Agent Type = file_system }\n"
-        << "Job { Name = Ahead; JobDefs = Saves; Agent Type = file_system; Job Retention = 10 years }\n"
         << "Job { Name = Copies; JobDefs = Same; Agent Type = file_system; Type = Copy; Selection Type = "
            "PoolUncopiedJobs }\n"
         << "Job { Name = Moves; JobDefs = Same; Agent Type = file_system; Type = Migrate; Selection Type = Job; Purge "
@@ -311,21 +315,22 @@ void Play::back_up() {
         if (is_whole && one.report.find("builds on have been removed") != one.report.npos)
             throw Fault("job " + std::to_string(one.JobId) + " sees a gap where none is:\n" + one.report);
     }
-    note_backup(end, job, disturbed);
+    note_backup(end, job, disturbed, is_over);
     if (twin.JobId != 0) note_backup(twin, job, disturbed);
     for (const std::string& file : failures_) std::filesystem::remove(file);
     if (neighbour != 0) end_neighbour(neighbour, states_.back(), states_.back().level == 'F');
 }
 
-// The clock is more than a year ahead for one backup. No other one builds on it, and the newest state is without it. Long
-// retentions keep it from removing all others.
+// The clock is more than a year ahead for one backup. It may prune all that the newest state doesn't need, which it belongs to
+// from then on. None can build on it: nobody knows how far the clock was ahead.
 void Play::back_up_in_future() {
     const std::string now = ahead_;
     set_clock("40000000");
-    const JobEnd end = system_.wait_for(system_.start_job("run job=Ahead level=Full accurate=no pool=Small yes"));
-    tell(std::to_string(end.JobId) + ": Full");
-    if (end.status != 'T') throw Fault("the backup in the future fails:\n" + end.complaints());
+    back_up();
     set_clock(now);
+    was_ahead_ = true;
+    follow_catalog();
+    restore_beside(states_.back(), true);
 }
 
 // In the order in which restores read them.
@@ -333,7 +338,7 @@ uint64_t Play::place_of(int JobId) const {
     return std::stoull(system_.catalog("SELECT JobTDate FROM Job WHERE JobId=" + std::to_string(JobId)));
 }
 
-void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed) {
+void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed, bool cancelled) {
     const char* level = job.level == 'F' ? "Full" : job.level == 'D' ? "Differential" : "Incremental";
     tell(std::to_string(end.JobId) + ": " + level + (job.accurate ? ", accurate" : "") +
          (disturbed ? ", the folder changed meanwhile" : "") +
@@ -341,11 +346,12 @@ void Play::note_backup(const JobEnd& end, SavedJob job, bool disturbed) {
     const bool fails_later = std::any_of(std::begin(failures_), std::end(failures_),
                                          [](const std::string& file) { return std::filesystem::exists(file); });
     if (fails_later) tell("a script after it failed");
-    const bool may_have_warnings = disturbed || !job.unreadable.empty() || fails_later;
+    const bool may_have_warnings = disturbed || !job.unreadable.empty() || fails_later || cancelled;
     if ((end.status != 'T' || fails_later) && (end.status != 'W' || !may_have_warnings))
         throw Fault("the backup ended with " + std::string(1, end.status) + "\n" + end.complaints());
     if (job.level != 'F' && end.report.find("Backup Level: Full") != end.report.npos) { // what it builds on was removed
-        if (!is_upset_ && !removes_backups_ && !moves_clock_) throw Fault("a Full that nobody needs:\n" + end.report);
+        if (!is_upset_ && !removes_backups_ && !moves_clock_ && !was_ahead_)
+            throw Fault("a Full that nobody needs:\n" + end.report);
         job.level = 'F';
         tell("upgraded to a Full");
     }

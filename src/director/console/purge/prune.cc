@@ -254,10 +254,9 @@ static constexpr int ARCHIVED = 2;
 
 int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs) {
     if (mr->Enabled == ARCHIVED) return 0;
-    const std::string query =
-        "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=" + std::to_string(mr->MediaId) +
-        " AND " + is_older_than(oldest_kept(mr->VolRetention));
-    if (!run(ua, query, file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, sel_JobMedia, mr->MediaId, is_older_than(oldest_kept(mr->VolRetention)).c_str());
+    if (!run(ua, query.c_str(), file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
     return exclude_running_jobs_from_list(jobs);
 }
 

@@ -61,7 +61,7 @@ enum class Next {
 class Restore {
 public:
     explicit Restore(UAContext* ua) : ua_(ua) {
-        set_date(time(nullptr) + MOST_SECONDS_AHEAD); // also what began before the clock was set back counts
+        set_date(LAST_DATE); // also what began before the clock was set back counts
     }
 
     bool run() {

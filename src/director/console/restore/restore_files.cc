@@ -253,27 +253,6 @@ bool find_bases(UAContext* ua, RESTORE_CTX* rx, const char* client, db_list_ctx*
     return db_sql_query(ua->db, rx->query, db_list_handler, bases);
 }
 
-// Every saved version of some files of a client: what names them ("Path.Path='%s' AND Filename.Name='%s'", or the path
-// alone), the client, which jobs ("Job.JobId IN (...)"), and a time; then a list of base jobs and the same four again: what
-// these jobs took over from them counts as theirs. File by file, the newest first, in the order of the jobs that
-// client_state.h tells; a copy has the place of its original, which goes first. Of several file sets the one goes first
-// whose last job with the file began last: a long job ends behind short ones that have seen a newer version. The last column
-// is the job that the version belongs to. BaseFiles comes behind the brackets: a server that doesn't know yet how much is in it
-// would read all that the jobs took over.
-constexpr char file_versions[] =
-    "SELECT File.FilenameId,File.JobId,File.FileIndex,File.DeltaSeq,File.LStat,FileSet.FileSet,Job.JobId FROM (SELECT "
-    "Version.FileId,Job.JobId AS Holder FROM Path JOIN File AS Version USING (PathId) JOIN Filename USING (FilenameId) "
-    "JOIN Job USING (JobId) JOIN Client USING (ClientId) WHERE %s AND Client.Name='%s' AND %s AND Job.StartTime<='%s' "
-    "UNION ALL SELECT Version.FileId,Job.JobId FROM (Path JOIN File AS Version USING (PathId) JOIN Filename USING "
-    "(FilenameId) JOIN Job ON (Job.HasBase=1) JOIN Client USING (ClientId)) STRAIGHT_JOIN BaseFiles ON "
-    "(BaseFiles.JobId=Job.JobId AND BaseFiles.BaseJobId=Version.JobId AND BaseFiles.FileIndex=Version.FileIndex AND "
-    "BaseFiles.FileId=Version.FileId) WHERE Version.JobId IN (%s) AND %s AND Client.Name='%s' AND %s AND "
-    "Job.StartTime<='%s') AS Known "
-    "STRAIGHT_JOIN File USING (FileId) STRAIGHT_JOIN Job ON (Job.JobId=Known.Holder) LEFT JOIN FileSet ON "
-    "(FileSet.FileSetId=Job.FileSetId) ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY "
-    "File.FilenameId,FileSet.FileSet) DESC,FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex "
-    "DESC";
-
 // Adds the newest versions of what the condition describes: one file, or a folder.
 void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, bool is_folder, const char* date,
                   const char* shown) {
@@ -282,7 +261,7 @@ void insert_files(UAContext* ua, RESTORE_CTX* rx, const char* condition, bool is
                                          : "Job.JobStatus IN ('T','W') AND Job.Type IN ('B','C')";
     db_list_ctx bases;
     const bool has_bases = find_bases(ua, rx, client.c_str(), &bases);
-    Mmsg(rx->query, file_versions, condition, client.c_str(), jobs.c_str(), before.c_str(), bases.list, condition,
+    Mmsg(rx->query, uar_file_versions, condition, client.c_str(), jobs.c_str(), before.c_str(), bases.list, condition,
          client.c_str(), jobs.c_str(), before.c_str());
     std::vector<SavedFile> files;
     NewestVersions versions(files, *rx->JobIds != 0);

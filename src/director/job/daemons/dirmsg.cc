@@ -66,8 +66,8 @@ void pass_on_client_message(DirJcr* jcr, int32_t type, utime_t when, std::string
         text.remove_prefix(line.size());
     }
     jcr->client_text += marked.size() + MESSAGE_COST;
-    if (type == M_MOUNT) type = M_INFO;                                  // a client waits for no volume
-    if (when < 0 || when > time(nullptr) + MOST_SECONDS_AHEAD) when = 0; // now: no catalog takes such a date
+    if (type == M_MOUNT) type = M_INFO;         // a client waits for no volume
+    if (when < 0 || when > LAST_DATE) when = 0; // now
     dispatch_message(jcr, type, when, marked.c_str());
 }
 
