@@ -137,3 +137,34 @@ wait_until 120 "word of the room that is missing" is_refused
 leave_room 29000000
 wait_until 120 "the small machine on its image" is_on_its_image
 has_its_data small || fail "the small machine has lost what it wrote before there was room"
+
+# One that is being merged for the lack of room writes on, to both images: that ends while there still is some.
+virsh destroy second >/dev/null
+virsh undefine second >/dev/null
+virsh destroy small >/dev/null
+virsh undefine small >/dev/null
+mount -o remount,size=1g /mnt
+rm /mnt/* "$work/small.model"
+truncate -s 128M "$work/small.model"
+ln -s "$work/small.model" /mnt/
+qemu-img create -q -f qcow2 /mnt/small.qcow2 128M
+images=/mnt define_machine small small.qcow2
+virsh start --paused small >/dev/null
+for level in Full Incremental; do expect_ok "$(start_job "run job=Small level=$level yes")" "the $level backup before a long merge"; done
+overlay=$(images_of small)
+images=/mnt write_disk small small 1000 40000 7
+echo 1 >"$work/slow" # byte per second, after a first part of 16 MB
+leave_room 54000000
+has_merge() { [[ $(virsh blockjob small vda --info 2>&1) == *"Active Block Commit"* ]]; }
+wait_until 120 "a merge for the lack of room" has_merge
+images=/mnt write_disk small small 50000 12000 8
+has_no_merge() { ! has_merge; }
+wait_until 60 "the end of a merge without room" has_no_merge
+(($(free_in_folder) > 20000000)) || fail "only $(free_in_folder) bytes are left"
+is_on_its_overlay || fail "the small machine is on $(images_of small)"
+has_its_data small || fail "the small machine has lost what it wrote during a merge"
+rm "$work/slow"
+leave_room 100000000
+expect_ok "$(start_job "run job=Small level=Full yes")" "the Full after a merge without room"
+is_on_its_image || fail "the small machine stays on $(images_of small)"
+has_its_data small || fail "the small machine has lost what it wrote before it was merged"

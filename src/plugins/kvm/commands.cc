@@ -1,4 +1,4 @@
-// Runs short commands and returns their output.
+// Runs short commands.
 #include "plugins/kvm/commands.h"
 
 #include <cerrno>
@@ -8,28 +8,16 @@
 #include "plugins/common/tool.h"
 
 bool Commands::MySystem(const Command& command) {
-    std::string output;
-    return ExecuteCmd(command, output);
-}
-
-bool Commands::ExecuteCmd(const Command& command, std::string& output) {
     Tool tool;
-    output.clear();
-    errors_.clear();
     {
         std::lock_guard guard(mutex_);
-        if (stopped_) {
-            errors_ = "cancelled";
-            return false;
-        }
+        errors_ = "cancelled";
+        if (stopped_) return false;
         running_ = &tool;
     }
-    // What these programs say is read by this one, so it must be in no other language.
-    const bool started = tool.start({command}, Tool::READ, "", {"LC_ALL=C"});
-    if (!started) errors_ = command[0] + ": " + strerror(errno);
-    char buffer[4096];
-    ssize_t count = 0;
-    while (started && (count = tool.read(buffer, sizeof buffer)) > 0) output.append(buffer, static_cast<size_t>(count));
+    // What these programs say is told in the language of all other messages.
+    const bool started = tool.start({command}, Tool::WRITE, "", {"LC_ALL=C"});
+    errors_ = started ? "" : command[0] + ": " + strerror(errno);
     const int status = tool.finish();
     {
         std::lock_guard guard(mutex_);
@@ -37,12 +25,12 @@ bool Commands::ExecuteCmd(const Command& command, std::string& output) {
     }
     if (started) errors_ = tool.errors();
     while (errors_.ends_with('\n')) errors_.pop_back();
-    if (started && status != 0 && errors_.empty()) errors_ = command[0] + " ended with " + std::to_string(status);
-    const bool done = started && count == 0 && status == 0;
+    if (status != 0 && errors_.empty()) errors_ = command[0] + " ended with " + std::to_string(status);
     std::string line;
     for (const std::string& argument : command) line += " " + argument;
-    PLUGIN_LOG(PL_DEBUG, "ExecuteCmd:%s %s%s", line.c_str(), done ? "OK" : "failed:", done ? "" : errors_.c_str());
-    return done;
+    PLUGIN_LOG(PL_DEBUG, "ExecuteCmd:%s %s%s", line.c_str(),
+               status == 0 ? "OK" : "failed:", status == 0 ? "" : errors_.c_str());
+    return status == 0;
 }
 
 bool Commands::pause(int milliseconds) {

@@ -1,4 +1,4 @@
-// Outside programs that run to their end, one at a time, and whose answer is all that matters. For data streams there is
+// Outside programs that run to their end, one at a time, and of which only matters how they end. For data streams there is
 // plugins/common/tool.h.
 #pragma once
 
@@ -17,7 +17,6 @@ public:
 
     // True only when the program ended with status 0. Otherwise errors() tells what it said.
     bool MySystem(const Command& command);
-    bool ExecuteCmd(const Command& command, std::string& output); // with what it wrote to standard output
     const std::string& errors() const { return errors_; }
 
     bool pause(int milliseconds); // false at once when stopped

@@ -19,6 +19,10 @@ static std::string take(xmlChar* text) {
     return result;
 }
 
+std::string xml_text(const std::string& text) {
+    return take(xmlEncodeSpecialChars(nullptr, xml(text.c_str())));
+}
+
 static bool has_name(const xmlNode* node, const char* name) {
     return node->type == XML_ELEMENT_NODE && xmlStrEqual(node->name, xml(name));
 }
@@ -158,17 +162,11 @@ bool DomainXml::setExpNodeValueByBatch(const char* expression, const std::string
     return !nodes.empty();
 }
 
-bool DomainXml::deleteXmlNode(const char* name) {
-    xmlNode* node = document_ ? child(xmlDocGetRootElement(document_.get()), name) : nullptr;
-    if (!node) return false;
-    xmlUnlinkNode(node);
-    xmlFreeNode(node);
-    return true;
-}
-
-void DomainXml::delete_nodes(const char* expression) {
-    for (xmlNode* node : select(document_.get(), expression)) {
+bool DomainXml::deleteXmlNode(const char* expression) {
+    const std::vector<xmlNode*> nodes = select(document_.get(), expression);
+    for (xmlNode* node : nodes) {
         xmlUnlinkNode(node);
         xmlFreeNode(node);
     }
+    return !nodes.empty();
 }

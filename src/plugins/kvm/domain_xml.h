@@ -21,6 +21,8 @@ struct Disk {
     bool has_image() const { return is_written() && type == "file" && !source.empty(); } // that it writes to
 };
 
+std::string xml_text(const std::string& text); // as it stands in XML, also between double quotes
+
 class DomainXml {
 public:
     DomainXml() = default;
@@ -46,8 +48,7 @@ public:
     // Puts the prefix before the value of every node that the expression selects. False when there is none.
     bool setExpNodeValueByBatch(const char* expression, const std::string& prefix);
 
-    bool deleteXmlNode(const char* name); // the first child of the root with that name
-    void delete_nodes(const char* expression);
+    bool deleteXmlNode(const char* expression); // all that it selects; false when there is none
 
 private:
     struct Free {

@@ -13,29 +13,19 @@
 #include <ranges>
 
 #include "plugins/common/plugin_util.h"
-#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/machine_watch.h"
-
-// --- One job at a time for each machine ---------------------------------------------------------------------------------
 
 // All machines of a command, in the order of their names: so two jobs never wait for each other. Those that an earlier
 // command of this job still holds are no reason to let anybody wait for long.
 void VirtualizeMain::lock_machines() {
-    std::vector<std::string> names = vtBackupVM_;
-    std::sort(names.begin(), names.end());
-    const bool may_wait = locked_.empty();
-    for (const std::string& name : names) {
-        if (hold_machine(name, may_wait ? job_->jobcancel : DONT_WAIT)) {
-            locked_.insert(name);
-            continue;
-        }
+    const std::atomic<bool>& stopped = locked_.empty() ? job_->jobcancel : DONT_WAIT;
+    for (const std::string& name : std::set(vtBackupVM_.begin(), vtBackupVM_.end())) {
+        const auto [turn, is_new] = locked_.try_emplace(name, Turn::JOB, name, stopped);
+        if (is_new && turn->second) continue;
+        if (is_new) locked_.erase(turn);
         fail("another job is saving " + name);
         std::erase(vtBackupVM_, name);
     }
-}
-
-void VirtualizeMain::let_go(const std::string& name) {
-    if (locked_.erase(name) != 0) let_go_machine(name);
 }
 
 void VirtualizeMain::stop() {
@@ -52,13 +42,12 @@ bool VirtualizeMain::fail(const std::string& message) {
     return false;
 }
 
-void VirtualizeMain::tell_warnings() {
-    for (const std::string& warning : warnings_) {
+void VirtualizeMain::warn(const std::vector<std::string>& warnings) {
+    for (const std::string& warning : warnings) {
         if (!told_.insert(warning).second) continue; // before the images were saved
         PLUGIN_LOG(PL_WARNING, "%s", warning.c_str());
         JOB_MESSAGE(job_->context, JOB_WARNING, "%s\n", warning.c_str());
     }
-    warnings_.clear();
 }
 
 void VirtualizeMain::getBackupVM() {
@@ -66,50 +55,39 @@ void VirtualizeMain::getBackupVM() {
     if (job_->path_bits.size() > 2) SplitString(job_->path_bits[2], '$', names);
     vtBackupVM_.clear();
     for (const std::string& name : names) {
-        if (std::find(vtBackupVM_.begin(), vtBackupVM_.end(), name) == vtBackupVM_.end()) vtBackupVM_.push_back(name);
+        if (!is_in(vtBackupVM_, name)) vtBackupVM_.push_back(name);
     }
     PLUGIN_LOG(PL_DEBUG, "Backup VM nums:%d", static_cast<int>(vtBackupVM_.size()));
     lock_machines();
 }
 
 bool VirtualizeMain::connect() {
-    if (is_connected(connection_)) return true;
     std::string error;
-    connection_ = connectDriver(job_->path_bits[1], error);
-    return connection_ || fail("connectDriver failed:" + error);
+    return connectDriver(job_->path_bits[1], connection_, error) || fail("connectDriver failed:" + error);
 }
 
 // Those of a job that failed together with the daemon, or whose machine couldn't go back then; or all. And those that
-// somebody has taken out of the machine.
-void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, bool all) {
-    SavedImages& saved = record.saved;
-    auto add = [&](const std::string& warning) { warnings_.push_back(record.name + ": " + warning); };
+// somebody has taken out of the machine. Returns what stays, and why.
+std::vector<std::string> VirtualizeMain::remove_overlays(Machine& machine, SavedImages& saved, bool all) {
+    std::vector<std::string> warnings, in_use;
+    auto add = [&](const std::string& warning) { warnings.push_back(machine.name() + ": " + warning); };
     DomainXml description;
     machine.end_left_merges(saved);
-    if (!machine.mend(saved) || !machine.describe(description)) return add(machine.error());
-    std::vector<std::string> in_use, stuck;
+    if (!machine.mend(saved) || !machine.describe(description)) return add(machine.error()), warnings;
     for (const Disk& disk : description.disks()) {
         Disk now;
         Chain chain;
         if (!disk.has_image()) continue;
         const bool is_merged = machine.merge(disk.target, all ? nullptr : &saved.pending, saved);
         if (!is_merged) add("disk " + disk.target + " stays on its overlay: " + machine.error());
-        if (!machine.read_disk(disk.target, now, chain)) return add(machine.error());
+        if (!machine.read_disk(disk.target, now, chain)) return add(machine.error()), warnings;
         if (is_merged && !machine.why_kept().empty()) {
-            JOB_MESSAGE(job_->context, JOB_INFO, "%s keeps %s as an image of its own: %s\n", record.name.c_str(),
+            JOB_MESSAGE(job_->context, JOB_INFO, "%s keeps %s as an image of its own: %s\n", machine.name().c_str(),
                         now.source.c_str(), machine.why_kept().c_str());
         }
-        const bool is_stuck = !is_merged || machine.needs_its_images();
-        for (const Image& image : chain) {
-            in_use.push_back(image.path);
-            if (is_stuck) stuck.push_back(image.path);
-        }
+        for (const Image& image : chain) in_use.push_back(image.path);
     }
-
-    auto is_in = [](const std::vector<std::string>& list, const std::string& path) {
-        return std::find(list.begin(), list.end(), path) != list.end();
-    };
-    std::erase_if(saved.pending, [&](const std::string& path) { return !is_in(stuck, path); });
+    std::erase_if(saved.pending, [&](const std::string& path) { return !is_in(in_use, path); });
     // The latest first: it may stand on the others.
     std::vector<std::string> kept;
     for (const std::string& path : std::views::reverse(saved.overlays)) {
@@ -124,6 +102,7 @@ void VirtualizeMain::remove_overlays(Machine& machine, SavedMachine& record, boo
     }
     saved.overlays = kept;
     saved.save();
+    return warnings;
 }
 
 bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks) {
@@ -138,15 +117,6 @@ bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::v
         if (disk.type != "file") return fail(name + " lies in no file but in " + disk.source);
         if (disk.is_shared) return fail(name + " is shared: others would go on writing to it");
         if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
-    }
-    return true;
-}
-
-bool VirtualizeMain::list_images(const std::vector<Disk>& disks, std::vector<Chain>& chains) {
-    for (const Disk& disk : disks) {
-        if (!read_chain({disk.source, disk.format}, chains.emplace_back())) {
-            return fail("can't read the images of " + disk.source + ": " + strerror(errno));
-        }
     }
     return true;
 }
@@ -169,7 +139,7 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
     }
     const bool must_stay = record.frozen.empty() || machine.needs_its_images(); // and not change until they are saved
     const bool has_room = std::all_of(record.frozen.begin(), record.frozen.end(), [](const Machine::Overlay& disk) {
-        return ::has_room({{disk.path, "qcow2"}, disk.below}, Room::NOW);
+        return ::has_room({{disk.path, "qcow2"}, disk.below});
     });
     if (must_stay || (machine.is_active() && !has_room)) {
         record.frozen.clear();
@@ -192,43 +162,31 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
 
 void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& disks, const std::vector<Chain>& chains,
                                 const std::string& description) {
-    const ImageStates* before = is_full() ? nullptr : record.saved.of_job(get_job_text(job_->context, bVarPrevJobName));
-    auto is_saved = [&](const std::string& path, const std::string& state) {
-        if (!before) return false;
-        const auto found = before->find(path);
-        return found != before->end() && found->second == state;
-    };
     std::vector<SDomainInfo> images;
     size_t longest = 0;
     for (size_t i = 0; i < disks.size(); i++) {
-        const Chain& chain = chains[i];
         const std::string& target = disks[i].target;
-        auto add = [&](size_t image) {
-            images.push_back({target, chain[image].path, image + 1 < chain.size() ? chain[image + 1].path : "",
-                              content_of(chain[image].path)});
-        };
         const auto frozen = std::find_if(record.frozen.begin(), record.frozen.end(),
                                          [&](const Machine::Overlay& each) { return each.target == target; });
-        const bool stays_on_top = frozen == record.frozen.end() || is_full();
-        for (size_t image = stays_on_top ? 1 : 0; image < chain.size(); image++) add(image);
-        if (stays_on_top) {
-            add(0);
-        } else {
-            images.push_back({target, frozen->path, frozen->below.path, ""});
-        }
+        const bool stays_on_overlay = frozen != record.frozen.end() && !is_full();
+        Chain chain = chains[i];
         longest = std::max(longest, chain.size());
+        if (stays_on_overlay) chain.insert(chain.begin(), {frozen->path, ""});
+        for (size_t n = 1; n <= chain.size(); n++) { // the one on top comes last
+            const size_t image = n % chain.size();
+            const std::string &path = chain[image].path, below = image + 1 < chain.size() ? chain[image + 1].path : "";
+            images.push_back({target, path, below, image == 0 && stays_on_overlay ? "" : content_of(path)});
+            PLUGIN_LOG(PL_DEBUG, "Target=%s, source:%s, backing file:%s", target.c_str(), path.c_str(), below.c_str());
+        }
     }
-    for (const SDomainInfo& image : images) {
-        PLUGIN_LOG(PL_DEBUG, "Target=%s, source:%s, backing file:%s", image.strTarget.c_str(), image.strSource.c_str(),
-                   image.strBackingFile.c_str());
-    }
+    const ImageStates* before = is_full() ? nullptr : record.saved.of_job(get_job_text(job_->context, bVarPrevJobName));
     // Those that others may stand on first: a restore is refused there, if at all.
     for (size_t depth = longest; depth-- > 0;) {
         for (const Chain& chain : chains) {
             if (depth >= chain.size()) continue;
             const std::string &path = chain[depth].path, state = state_of(path);
             if (!record.images.emplace(path, state).second) continue; // two disks may stand on one image
-            if (!is_saved(path, state)) vtBackupFile_.push_back({path, ""});
+            if (!before || !before->contains(path) || before->at(path) != state) vtBackupFile_.push_back({path, ""});
         }
     }
     vtBackupFile_.push_back(
@@ -238,7 +196,7 @@ void VirtualizeMain::list_files(SavedMachine& record, const std::vector<Disk>& d
 
 bool VirtualizeMain::prepare(SavedMachine& record) {
     const std::string& name = record.name;
-    const Turn turn(name, job_->jobcancel);
+    const Turn turn(Turn::CHANGE, name, job_->jobcancel);
     if (job_->jobcancel) return fail(name + " is not saved: the job is cancelled");
     Machine machine(connection_.get(), name, commands_, job_->jobcancel);
     if (!machine.find()) return fail("vmname:" + name + " is no exsist");
@@ -248,28 +206,27 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     std::vector<Disk> disks;
     if (!read_disks(machine, description, disks)) return false;
     record.saved.load();
-    const std::vector<Chain> present = chains_of(description);
-    const bool has_room = std::all_of(present.begin(), present.end(),
-                                      [](const Chain& images) { return ::has_room(images, Room::UNTIL_NEXT_JOB); });
     if (machine.has_moved()) {
-        warnings_.push_back(name + " has moved to another host: only what it left here is saved, which may be old");
+        warn({name + " has moved to another host: only what it left here is saved, which may be old"});
     }
-    remove_overlays(machine, record, is_full() || !has_room);
+    warn(remove_overlays(machine, record.saved, is_full()));
     for (const Disk& disk : disks) {
         if (!is_full() || !disk.is_written() || machine.make_whole(disk.target)) continue;
-        warnings_.push_back(name + ": disk " + disk.target + " is saved as it lies: " + machine.error());
+        warn({name + ": disk " + disk.target + " is saved as it lies: " + machine.error()});
     }
-    tell_warnings();
     if (!read_disks(machine, description, disks)) return false;
+    std::vector<Chain> chains;
     for (const Disk& disk : disks) {
         const std::string newest = record.saved.newest_of({disk.source, disk.format}).path;
         if (disk.is_written() && !is_same_file(newest, disk.source)) {
             return fail("disk " + disk.target + " of " + name + " is out of date: " + newest +
                         " continues it, and belongs to another machine. Save that one");
         }
+        if (!read_chain({disk.source, disk.format}, chains.emplace_back())) {
+            return fail("can't read the images of " + disk.source + ": " + strerror(errno));
+        }
     }
-    std::vector<Chain> chains;
-    if (!list_images(disks, chains) || !freeze(machine, record, disks, chains)) return false;
+    if (!freeze(machine, record, disks, chains)) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "Get BackupFileList\n");
     list_files(record, disks, chains, description.text());
     return true;
@@ -279,19 +236,18 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
 
 // Somebody may have merged images by hand, or started a machine whose images could not be frozen.
 bool VirtualizeMain::has_changed(const SavedMachine& record) {
-    return std::any_of(record.images.begin(), record.images.end(),
-                       [](const auto& image) { return image.second.empty() || state_of(image.first) != image.second; });
-}
-
-void VirtualizeMain::tell_what_changed(const SavedMachine& record) {
-    const bool is_back = std::any_of(record.frozen.begin(), record.frozen.end(),
-                                     [](const Machine::Overlay& disk) { return access(disk.path.c_str(), F_OK) != 0; });
+    bool has_changed = false;
     for (const auto& [path, state] : record.images) {
         if (!state.empty() && state_of(path) == state) continue;
+        const bool is_back = std::any_of(record.frozen.begin(), record.frozen.end(), [](const Machine::Overlay& disk) {
+            return access(disk.path.c_str(), F_OK) != 0;
+        });
         fail(path + " has changed while it was saved" +
              (is_back ? ": there was hardly room left for what " + record.name + " writes, and it went back to it"
                       : ""));
+        has_changed = true;
     }
+    return has_changed;
 }
 
 // Why a machine must not go on in its overlays once they are what the next Incremental starts from; empty when it may.
@@ -299,17 +255,16 @@ std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
     constexpr size_t MAX_IMAGES = 100; // a machine takes 200
     if (record.frozen.empty()) return "";
     std::string error;
-    if (!is_connected(connection_))
-        connection_ = connectDriver(job_->path_bits[1], error); // it had nothing to do for long
+    connectDriver(job_->path_bits[1], connection_, error); // it had nothing to do for long
     Machine machine(connection_.get(), record.name, commands_, job_->jobcancel);
-    if (!connection_ || !machine.find()) return "libvirt doesn't answer for it";
+    if (!machine.find()) return "libvirt doesn't answer for it";
     if (!machine.is_stored()) return "it has no stored definition that could name them";
     if (machine.has_snapshots()) return "it has snapshots, which can take it back to its images";
     DomainXml description;
     if (!machine.describe(description)) return machine.error();
     for (const Chain& images : chains_of(description)) {
         if (images.size() > MAX_IMAGES) return "they have become too many";
-        if (!has_room(images, Room::UNTIL_NEXT_JOB)) return "there is little room beside its images";
+        if (!has_room(images)) return "there is little room beside its images";
     }
     return "";
 }
@@ -319,28 +274,27 @@ std::string VirtualizeMain::why_not_stay(const SavedMachine& record) {
 void VirtualizeMain::go_back(SavedMachine& record, bool all) {
     constexpr int MAX_SECONDS = 300;
     Commands commands;
-    for (int seconds = 0; !record.frozen.empty(); seconds++) {
+    Connection connection;
+    std::vector<std::string> warnings;
+    for (int seconds = 0; seconds == 0 || (!is_connected(connection) && seconds < MAX_SECONDS); seconds++) {
+        if (seconds > 0) commands.pause(1000);
         std::string error;
-        const Connection connection = connectDriver(job_->path_bits[1], error);
+        const bool is_there = connectDriver(job_->path_bits[1], connection, error);
         Machine machine(connection.get(), record.name, commands, job_->jobcancel);
-        warnings_.clear();
-        if (connection && machine.find()) {
-            remove_overlays(machine, record, all);
-        } else if (!connection || virGetLastErrorCode() != VIR_ERR_NO_DOMAIN) {
-            warnings_.push_back(record.name + " stays on its overlays: " + (connection ? machine.error() : error));
+        warnings.clear();
+        if (is_there && machine.find()) {
+            warnings = remove_overlays(machine, record.saved, all);
+        } else if (!is_there || virGetLastErrorCode() != VIR_ERR_NO_DOMAIN) {
+            warnings = {record.name + " stays on its overlays: " + (is_there ? machine.error() : error)};
         } else if (has_left_with_memory(record.name)) { // what else a machine leaves that has gone, the watch sees to
             for (const Machine::Overlay& disk : record.frozen) {
-                warnings_.push_back(record.name +
-                                    " was saved to a file or has moved to another host: it goes on with " + disk.path);
+                warnings.push_back(record.name + " was saved to a file or has moved to another host: it goes on with " +
+                                   disk.path);
             }
         }
-        if (is_connected(connection) || seconds == MAX_SECONDS) {
-            record.frozen.clear();
-        } else {
-            commands.pause(1000);
-        }
     }
-    tell_warnings();
+    record.frozen.clear();
+    warn(warnings);
 }
 
 // The current machine is done with.
@@ -348,17 +302,17 @@ void VirtualizeMain::release_machine() {
     const std::unique_ptr<SavedMachine> record = std::move(machines_.back());
     machines_.pop_back();
     if (!record->frozen.empty()) {
-        const Turn turn(record->name, WAIT);
+        const Turn turn(Turn::CHANGE, record->name, WAIT);
         record->saved.load(); // the watch may have changed it
         go_back(*record, false);
     }
-    let_go(record->name);
+    locked_.erase(record->name);
 }
 
 void VirtualizeMain::end_backup() {
     job_->end.when_saved([this] {
         for (const auto& record : machines_) {
-            const Turn turn(record->name, WAIT);
+            const Turn turn(Turn::CHANGE, record->name, WAIT);
             record->saved.load();
             const std::string reason = why_not_stay(*record);
             record->saved.add_job(get_job_text(job_->context, bVarJobName), record->images);
@@ -377,13 +331,12 @@ void VirtualizeMain::end_backup() {
     });
     job_->end.end(job_->context);
     while (!machines_.empty()) release_machine();
-    while (!locked_.empty()) let_go(std::string(*locked_.begin()));
+    locked_.clear();
 }
 
 VirtualizeMain::~VirtualizeMain() {
     if (fd_ >= 0) close(fd_);
     while (!machines_.empty()) release_machine(); // the daemon didn't tell of the job's end
-    while (!locked_.empty()) let_go(std::string(*locked_.begin()));
 }
 
 // --- Items --------------------------------------------------------------------------------------------------------------
@@ -416,11 +369,8 @@ bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
 }
 
 bRC VirtualizeMain::endBackupFile() {
-    const SavedMachine& record = *machines_.back();
-    const bool is_lost = has_changed(record); // the rest of it need not be read
-    if (nFileIndex_ < vtBackupFile_.size() && !is_lost) return bRC_More;
-    nFileIndex_ = vtBackupFile_.size();
-    if (is_lost) tell_what_changed(record);
+    if (has_changed(*machines_.back())) nFileIndex_ = vtBackupFile_.size(); // the rest of it need not be read
+    if (nFileIndex_ < vtBackupFile_.size()) return bRC_More;
     if (is_full()) release_machine();
     if (!vtBackupVM_.empty()) return bRC_More;
     job_->end.end_command(job_->context);

@@ -44,6 +44,7 @@
 // - Until all is there its images have no rights at all: when it breaks off the machine doesn't start.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -51,6 +52,7 @@
 
 #include "plugins/kvm/job.h"
 #include "plugins/kvm/machine.h"
+#include "plugins/kvm/machine_turns.h"
 #include "plugins/kvm/saved_images.h"
 #include "plugins/kvm/settings_json.h"
 
@@ -89,19 +91,16 @@ private:
     bool is_full() const { return job_->job_level != 'I' && job_->job_level != 'D'; }
     bool connect();
     void lock_machines();
-    void let_go(const std::string& name);
 
     bool prepare(SavedMachine& record);
-    void remove_overlays(Machine& machine, SavedMachine& record, bool all);
+    std::vector<std::string> remove_overlays(Machine& machine, SavedImages& saved, bool all);
     bool read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks);
-    bool list_images(const std::vector<Disk>& disks, std::vector<Chain>& chains);
     bool freeze(Machine& machine, SavedMachine& record, const std::vector<Disk>& disks,
                 const std::vector<Chain>& chains);
     void list_files(SavedMachine& record, const std::vector<Disk>& disks, const std::vector<Chain>& chains,
                     const std::string& description);
-    static bool has_changed(const SavedMachine& record);
-    void tell_what_changed(const SavedMachine& record);
-    void tell_warnings();
+    bool has_changed(const SavedMachine& record); // after a message
+    void warn(const std::vector<std::string>& warnings);
     std::string why_not_stay(const SavedMachine& record);
     void go_back(SavedMachine& record, bool all);
     void release_machine();
@@ -110,9 +109,8 @@ private:
     Commands commands_;
     Connection connection_;
     std::vector<std::string> vtBackupVM_; // still to come
-    std::vector<std::string> warnings_;   // still to be told
     std::set<std::string> told_;
-    std::set<std::string> locked_; // machines that this job holds (machine_turns.h)
+    std::map<std::string, Turn> locked_; // machines that this job holds
 
     std::vector<std::unique_ptr<SavedMachine>> machines_; // that may be on overlays; the last one is the current one
 

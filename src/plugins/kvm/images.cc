@@ -153,19 +153,16 @@ bool contains(const Chain& chain, const std::string& path) {
     return std::any_of(chain.begin(), chain.end(), [&](const Image& image) { return is_same_file(image.path, path); });
 }
 
-const Image* newest_image(const std::vector<Chain>& disks, const std::string& image) {
-    Chain below = {{image, ""}};
-    if (is_overlay(image)) read_chain(overlay_at(image), below); // as far as it is there
-    if (access(below.back().path.c_str(), F_OK) != 0) below.push_back({own_image(below.back().path), ""});
-    for (const Image& wanted : below) {
-        for (const Chain& disk : disks) {
-            for (const Image& each : disk) {
-                if (is_same_file(each.path, wanted.path)) return disk.data();
-                if (!is_overlay(each.path))
-                    break; // what lies below may be others', and is meant when somebody names it
-            }
+bool is_in(const std::vector<std::string>& paths, const std::string& path) {
+    return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
+const Image* top_of(const std::vector<Chain>& disks, const std::string& image) {
+    for (const Chain& disk : disks) {
+        for (const Image& each : disk) {
+            if (is_same_file(each.path, image)) return disk.data();
+            if (!is_overlay(each.path)) break; // what lies below may be others', and is meant when somebody names it
         }
-        if (!is_overlay(wanted.path)) break;
     }
     return nullptr;
 }
@@ -195,18 +192,17 @@ long long free_room(const std::string& path) {
     return static_cast<long long>(room.f_bavail) * static_cast<long long>(room.f_frsize);
 }
 
-static long long allocated(const Image& image) {
+long long allocated(const std::string& path) {
     struct stat now;
-    return stat(image.path.c_str(), &now) == 0 ? now.st_blocks * 512LL : 0;
+    return stat(path.c_str(), &now) == 0 ? now.st_blocks * 512LL : 0;
 }
 
-long long room_to_merge(const Chain& images, size_t count, long long rest) {
+long long room_to_merge(const Chain& images, size_t count, long long grown) {
     const Image& base = images[count];
-    long long overlays = 0;
-    for (size_t i = 0; i < count; i++) overlays += allocated(images[i]);
-    rest = std::min(rest, overlays);
-    if (count_snapshots(base) != 0) return rest; // they keep what the disk no longer has
-    return std::min(rest, std::max(disk_size(images) - allocated(base), 0LL));
+    long long room = -grown;
+    for (size_t i = 0; i < count; i++) room += allocated(images[i].path);
+    if (count_snapshots(base) != 0) return room; // they keep what the disk no longer has
+    return std::min(room, std::max(disk_size(images) - allocated(base.path), 0LL));
 }
 
 long long missing_to_merge(const Chain& images, size_t count) {
@@ -214,16 +210,19 @@ long long missing_to_merge(const Chain& images, size_t count) {
     return room + room / 4 - free_room(images[count].path);
 }
 
-bool has_room(const Chain& images, Room until) {
-    const long long size = disk_size(images);
-    const long long least = until == Room::NOW ? std::clamp<long long>(size / 20, 1 << 20, 1 << 30) : size / 10;
-    size_t overlays = 0;
-    while (overlays + 1 < images.size() && is_overlay(images[overlays].path)) overlays++;
-    if (until == Room::TO_MERGE) {
-        size_t count = overlays;
-        while (count > 0 && missing_to_merge(images, count) > 0) count--;
-        return count > 0 || overlays == 0;
-    }
+static size_t count_overlays(const Chain& images) {
+    size_t count = 0;
+    while (count + 1 < images.size() && is_overlay(images[count].path)) count++;
+    return count;
+}
+
+bool has_room(const Chain& images) {
+    const long long least = std::clamp<long long>(disk_size(images) / 20, 1 << 20, 1 << 30);
+    const size_t overlays = count_overlays(images);
     return free_room(images[0].path) >= least &&
            free_room(images[overlays].path) - room_to_merge(images, overlays) / 2 * 3 >= least;
+}
+
+bool has_room_to_merge(const Chain& images) {
+    return missing_to_merge(images, count_overlays(images)) <= 0;
 }

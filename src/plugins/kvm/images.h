@@ -28,9 +28,10 @@ bool read_chain(const Image& top, Chain& chain);
 bool is_same_file(const std::string& path, const std::string& other);
 bool contains(const Chain& chain, const std::string& path);
 
-// The newest image of the disk that an image belongs to: whoever names the image means that disk, as it is now. An overlay that
-// was merged or left behind belongs to the disk that has what is below it. `disks`: the images of each. Null: none of them.
-const Image* newest_image(const std::vector<Chain>& disks, const std::string& image);
+bool is_in(const std::vector<std::string>& paths, const std::string& path);
+
+// What the machine writes to on the disk that has this image. `disks`: the images of each. Null: none has it.
+const Image* top_of(const std::vector<Chain>& disks, const std::string& image);
 
 // How many snapshots lie in the image itself; -1 when that can't be read. What the image shows now may change, but not
 // what they have from the images below.
@@ -38,16 +39,16 @@ int count_snapshots(const Image& image);
 
 bool is_protected(const std::string& path); // nobody but root may write to it
 
+long long allocated(const std::string& path); // bytes that it takes
 long long free_room(const std::string& path); // where a file is, or would be, in bytes
 
-// What it takes at most there to merge the first `count` images into the next one, or the last `rest` bytes of them.
-long long room_to_merge(const Chain& images, size_t count, long long rest = LLONG_MAX);
+// What it takes at most there to merge the first `count` images into the next one, which has grown by `grown` bytes of them.
+long long room_to_merge(const Chain& images, size_t count, long long grown = 0);
 
 // What is missing before that begins: there has to be more room than it takes, since machines write on meanwhile.
 long long missing_to_merge(const Chain& images, size_t count);
 
 // Whether a machine may write to the first image: that one has room, and so has the image below for all that the overlays on
-// top of it then hold, and for half as much again: while they are merged the machine writes to both. TO_MERGE: only whether that
-// can begin, with some of them at least.
-enum class Room { TO_MERGE, NOW, UNTIL_NEXT_JOB };
-bool has_room(const Chain& images, Room until);
+// top of it then hold, and for half as much again: while they are merged the machine writes to both.
+bool has_room(const Chain& images);
+bool has_room_to_merge(const Chain& images); // now

@@ -37,7 +37,7 @@ static int authCb(virConnectCredentialPtr credentials, unsigned count, void*) {
     return 0;
 }
 
-static Connection open_other_way(std::string& error) {
+static bool connect_other_way(Connection& connection, std::string& error) {
     SAuthInfo settings;
     InitAuthInfo(settings);
     std::string address = "qemu:///system";
@@ -47,34 +47,33 @@ static Connection open_other_way(std::string& error) {
         PLUGIN_LOG(PL_DEBUG, "select other auth mode");
     }
     PLUGIN_LOG(PL_DEBUG, "try again connect! %s", address.c_str());
-    Connection connection(virConnectOpen(address.c_str()));
-    if (connection) return connection;
+    connection.reset(virConnectOpen(address.c_str()));
+    if (connection) return true;
     static int types[] = {VIR_CRED_AUTHNAME, VIR_CRED_PASSPHRASE};
     virConnectAuth answers = {types, std::size(types), authCb, nullptr};
     connection.reset(virConnectOpenAuth(address.c_str(), &answers, 0));
-    if (!connection) {
-        error = libvirt_error();
-        PLUGIN_LOG(PL_ERROR, "try again connect failed:%s", error.c_str());
-    }
-    return connection;
-}
-
-Connection connectDriver(const std::string& driver_type, std::string& error) {
-    error.clear();
-    if (driver_type != "QEMU") {
-        error = driver_type.empty() ? "driverType is NULL" : "unknown driverType";
-        PLUGIN_LOG(PL_ERROR, "%s", error.c_str());
-        return nullptr;
-    }
-    Connection connection(virConnectOpen("qemu:///system"));
-    if (connection) return connection;
-    PLUGIN_LOG(PL_DEBUG, "connect failed:%s", libvirt_error().c_str());
-    return open_other_way(error);
+    if (connection) return true;
+    error = libvirt_error();
+    PLUGIN_LOG(PL_ERROR, "try again connect failed:%s", error.c_str());
+    return false;
 }
 
 bool is_connected(const Connection& connection) {
     unsigned long version;
     return connection && virConnectGetLibVersion(connection.get(), &version) == 0;
+}
+
+bool connectDriver(const std::string& driver_type, Connection& connection, std::string& error) {
+    if (driver_type != "QEMU") {
+        error = driver_type.empty() ? "driverType is NULL" : "unknown driverType";
+        PLUGIN_LOG(PL_ERROR, "%s", error.c_str());
+        return false;
+    }
+    if (is_connected(connection)) return true;
+    connection.reset(virConnectOpen("qemu:///system"));
+    if (connection) return true;
+    PLUGIN_LOG(PL_DEBUG, "connect failed:%s", libvirt_error().c_str());
+    return connect_other_way(connection, error);
 }
 
 // --- Machines -----------------------------------------------------------------------------------------------------------
@@ -128,8 +127,8 @@ static SVMName describe(virDomain* domain) {
 
 bool getAllDomainList(std::string& json, const std::string& driver_type) {
     std::string error;
-    Connection connection = connectDriver(driver_type, error);
-    if (!connection) {
+    Connection connection;
+    if (!connectDriver(driver_type, connection, error)) {
         PLUGIN_LOG(PL_ERROR, "connectDriver failed:%s", error.c_str());
         return false;
     }

@@ -18,13 +18,13 @@ using DomainSnapshot = std::unique_ptr<virDomainSnapshot, LibvirtFree>;
 // What went wrong in this thread's last call of the library.
 std::string libvirt_error();
 
-// The libvirt of this host for a driver type, which can only be "QEMU"; where it can't be reached, the one that the settings
-// name. None: `error` tells why.
-Connection connectDriver(const std::string& driver_type, std::string& error);
-
 // Whether there is one and it still answers: libvirt may have been started anew. The library's own test only knows of what
 // has failed already.
 bool is_connected(const Connection& connection);
+
+// To the libvirt of this host for a driver type, which can only be "QEMU"; where it can't be reached, to the one that the settings
+// name. One that still answers is kept. False: `error` tells why.
+bool connectDriver(const std::string& driver_type, Connection& connection, std::string& error);
 
 // All machines as JSON (settings_json.h).
 bool getAllDomainList(std::string& json, const std::string& driver_type);

@@ -38,14 +38,19 @@ bool Machine::is_active() {
     return virDomainIsActive(domain_.get()) != 0;
 }
 
-bool Machine::is_running() {
+std::pair<int, int> Machine::state() {
     int state = 0, reason = 0;
-    return virDomainIsActive(domain_.get()) == 1 && virDomainGetState(domain_.get(), &state, &reason, 0) == 0 &&
-           !(state == VIR_DOMAIN_PAUSED && reason == VIR_DOMAIN_PAUSED_STARTING_UP);
+    if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0) return {-1, 0};
+    return {state, reason};
+}
+
+bool Machine::is_running() {
+    return virDomainIsActive(domain_.get()) == 1 &&
+           state() != std::pair<int, int>(VIR_DOMAIN_PAUSED, VIR_DOMAIN_PAUSED_STARTING_UP);
 }
 
 bool Machine::is_gone() {
-    return virDomainIsActive(domain_.get()) < 0 && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN;
+    return !domain_ || (virDomainIsActive(domain_.get()) < 0 && virGetLastErrorCode() == VIR_ERR_NO_DOMAIN);
 }
 
 bool Machine::is_stored() {
@@ -96,24 +101,20 @@ bool Machine::read_disk(const std::string& target, Disk& disk, Chain& chain) {
 bool Machine::has_snapshots() {
     DomainXml description;
     if (virDomainSnapshotNum(domain_.get(), 0) != 0 || !describe(description)) return true;
-    const std::vector<Disk> disks = description.disks();
-    return std::any_of(disks.begin(), disks.end(), [](const Disk& disk) {
-        Chain chain;
-        return disk.has_image() && (!read_chain({disk.source, disk.format}, chain) ||
-                                    std::any_of(chain.begin(), chain.end(),
-                                                [](const Image& image) { return count_snapshots(image) != 0; }));
+    const std::vector<Chain> disks = chains_of(description);
+    return std::any_of(disks.begin(), disks.end(), [](const Chain& images) {
+        return std::any_of(images.begin(), images.end(),
+                           [](const Image& image) { return count_snapshots(image) != 0; });
     });
 }
 
 bool Machine::has_moved() {
-    int state = 0, reason = 0;
-    return virDomainGetState(domain_.get(), &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
-           reason == VIR_DOMAIN_SHUTOFF_MIGRATED;
+    return state() == std::pair<int, int>(VIR_DOMAIN_SHUTOFF, VIR_DOMAIN_SHUTOFF_MIGRATED);
 }
 
 bool Machine::needs_its_images() {
-    int state = 0, reason = 0;
-    if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0 || state != VIR_DOMAIN_SHUTOFF) return false;
+    const auto [state, reason] = this->state();
+    if (state != VIR_DOMAIN_SHUTOFF) return false;
     if (reason == VIR_DOMAIN_SHUTOFF_SAVED || reason == VIR_DOMAIN_SHUTOFF_MIGRATED ||
         reason == VIR_DOMAIN_SHUTOFF_UNKNOWN || virDomainHasManagedSaveImage(domain_.get(), 0) == 1) {
         return true;
@@ -151,21 +152,24 @@ bool Machine::mend(SavedImages& saved) {
         const bool is_running = this->is_running();
         if (!read_description(domain_.get(), is_running ? 0 : VIR_DOMAIN_XML_INACTIVE, present))
             return fail(libvirt_error());
-        if (!is_stored()) return mend_rights(present.disks(), is_running, saved);
-        if (!read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored)) return fail(libvirt_error());
-        const std::vector<Chain> disks = is_running ? chains_of(present) : std::vector<Chain>();
+        if (is_running && !mend_rights(present.disks(), true, saved)) return false;
         bool has_changed = false;
+        if (is_stored() && !read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored))
+            return fail(libvirt_error());
+        const std::vector<Chain> disks = is_running ? chains_of(present) : std::vector<Chain>();
         for (const Disk& disk : stored.disks()) {
             if (!disk.has_image()) continue;
-            const Image named = {disk.source, disk.format}, *used = newest_image(disks, named.path),
-                        newest = used ? *used : saved.newest_of(named);
-            if (is_same_file(newest.path, named.path) || (!used && is_taken(newest))) continue;
+            Image newest = saved.newest_of({disk.source, disk.format});
+            const Image* used = top_of(disks, newest.path);
+            if (used) newest = *used;
+            if (newest.format.empty() || is_same_file(newest.path, disk.source) || (!used && is_taken(newest)))
+                continue;
             if (!use_image(disk.target, newest)) return false;
             PLUGIN_LOG(PL_WARNING, "%s was to start from %s, which is older than its last backup. It gets %s again",
-                       name_.c_str(), named.path.c_str(), newest.path.c_str());
+                       name_.c_str(), disk.source.c_str(), newest.path.c_str());
             has_changed = true;
         }
-        if (!has_changed) return mend_rights(present.disks(), is_running, saved);
+        if (!has_changed) return is_running || mend_rights(present.disks(), false, saved);
     }
     return fail("its definition changes all the time");
 }
@@ -185,7 +189,8 @@ bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, Saved
         // Those on top of it were left behind, and are the newest of nothing.
         for (const std::string& overlay : saved.overlays_on(disk.source, true)) {
             struct stat now;
-            if (!uses_of_image(connection_, overlay).empty() || stat(overlay.c_str(), &now) != 0) continue;
+            if (!other_user(connection_, overlay, name_, Change::REMOVE).empty() || stat(overlay.c_str(), &now) != 0)
+                continue;
             chmod(overlay.c_str(), now.st_mode & 0555);
         }
     }
@@ -193,11 +198,7 @@ bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, Saved
 }
 
 bool Machine::has_stopped_for_room() {
-    int state = 0, reason = 0;
-    if (virDomainGetState(domain_.get(), &state, &reason, 0) != 0 || state != VIR_DOMAIN_PAUSED ||
-        reason != VIR_DOMAIN_PAUSED_IOERROR) {
-        return false;
-    }
+    if (state() != std::pair<int, int>(VIR_DOMAIN_PAUSED, VIR_DOMAIN_PAUSED_IOERROR)) return false;
     virDomainDiskError errors[64];
     const int count = virDomainGetDiskErrors(domain_.get(), errors, std::size(errors), 0);
     bool is_full = false;
@@ -214,36 +215,17 @@ bool Machine::go_on() {
 
 // --- Standing still -----------------------------------------------------------------------------------------------------
 
-static void add_text(std::string& xml, const std::string& text) {
-    for (char character : text) {
-        switch (character) {
-        case '&': xml += "&amp;"; break;
-        case '<': xml += "&lt;"; break;
-        case '\'': xml += "&apos;"; break;
-        default: xml += character;
-        }
-    }
-}
-
 static std::string describe_snapshot(const std::string& name, const std::vector<Disk>& disks,
                                      const std::vector<Machine::Overlay>& overlays, const std::string& format) {
-    std::string xml = "<domainsnapshot>\n  <name>";
-    add_text(xml, name);
-    xml += "</name>\n  <description>";
-    add_text(xml, name);
-    xml += "</description>\n  <disks>\n";
+    std::string xml = "<domainsnapshot>\n  <name>" + xml_text(name) + "</name>\n  <description>" + xml_text(name) +
+                      "</description>\n  <disks>\n";
     for (const Disk& disk : disks) {
         const auto overlay = std::find_if(overlays.begin(), overlays.end(),
                                           [&](const auto& each) { return each.target == disk.target; });
-        xml += "    <disk name='";
-        add_text(xml, disk.target);
-        if (overlay == overlays.end()) {
-            xml += "' snapshot='no'/>\n";
-        } else {
-            xml += "' snapshot='external'><driver type='" + format + "'/><source file='";
-            add_text(xml, overlay->path);
-            xml += "'/></disk>\n";
-        }
+        xml += "    <disk name=\"" + xml_text(disk.target) + "\" snapshot=\"";
+        xml += overlay == overlays.end() ? "no\"/>\n"
+                                         : "external\"><driver type=\"" + format + "\"/><source file=\"" +
+                                               xml_text(overlay->path) + "\"/></disk>\n";
     }
     return xml + "  </disks>\n</domainsnapshot>";
 }
@@ -286,8 +268,8 @@ void Machine::end_left_merges(const SavedImages& saved) {
     DomainXml description;
     if (saved.pending.empty() || !is_running() || !describe(description)) return;
     for (const Disk& disk : description.disks()) {
-        if (std::find(saved.pending.begin(), saved.pending.end(), disk.source) == saved.pending.end()) continue;
-        if (is_at_work(disk.target)) virDomainBlockJobAbort(domain_.get(), disk.target.c_str(), 0);
+        if (is_in(saved.pending, disk.source) && is_at_work(disk.target))
+            virDomainBlockJobAbort(domain_.get(), disk.target.c_str(), 0);
     }
 }
 
@@ -298,7 +280,7 @@ bool Machine::wait_for_job(const std::string& target, const std::function<bool(l
         virDomainBlockJobInfo info = {};
         const int there = virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0);
         if (there < 0) return fail(libvirt_error());
-        if (there == 0) return !has_room || fail("the images of disk " + target + " could not be merged");
+        if (there == 0) return !has_room || fail("the machine has ended the merge: is there room for all of it?");
         if (has_room && info.end != 0 && info.cur == info.end) return true;
         const bool is_full = has_room && !has_room(static_cast<long long>(info.end - info.cur));
         if (!is_full && commands_.pause(pause)) continue;
@@ -311,25 +293,24 @@ bool Machine::wait_for_job(const std::string& target, const std::function<bool(l
 // when this daemon dies, an old definition would start the machine on a mixture.
 bool Machine::merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved) {
     const Image& base = images[count];
+    const long long before = allocated(base.path);
     if (is_at_work(target)) return fail("somebody else works on disk " + target);
     PLUGIN_LOG(PL_DEBUG, "blockcommit %s of %s into %s", target.c_str(), name_.c_str(), base.path.c_str());
-    const bool was_guarded = saved.allow_writing(base.path, S_IWUSR);
+    const bool was_guarded = saved.allow_writing(base.path);
     const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.path.c_str(), nullptr, 0,
                                                VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) == 0;
-    const std::string error = is_begun ? "" : libvirt_error();
     if (was_guarded) saved.guard(base);
-    if (!is_begun) return fail(error);
-    auto has_room = [&](long long rest) {
-        constexpr long long IN_FLIGHT = 10 << 20; // has its place already, and counts only when it is written
-        return free_room(base.path) + IN_FLIGHT >= room_to_merge(images, count, rest) / 8 * 9;
+    if (!is_begun) return fail(libvirt_error());
+    auto has_room = [&](long long rest) { // of which some may have its place already
+        const long long room = room_to_merge(images, count, allocated(base.path) - before);
+        return free_room(base.path) >= std::min(rest, room) / 8 * 9;
     };
     while (wait_for_job(target, has_room)) {
-        saved.allow_writing(base.path, S_IWUSR);
+        saved.allow_writing(base.path);
         if (virDomainBlockJobAbort(domain_.get(), target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0) return true;
-        const bool is_early = virGetLastErrorCode() == VIR_ERR_BLOCK_COPY_ACTIVE;
-        const std::string reason = libvirt_error();
         if (was_guarded) saved.guard(base);
-        if (!is_early || !commands_.pause(MAX_PAUSE)) return fail(reason);
+        if (virGetLastErrorCode() != VIR_ERR_BLOCK_COPY_ACTIVE || !commands_.pause(MAX_PAUSE))
+            return fail(libvirt_error());
     }
     return false;
 }
@@ -338,10 +319,7 @@ bool Machine::merge_running(const std::string& target, const Chain& images, size
 
 // Those on top that may go. why_kept() then tells of the first one that can't, but would.
 size_t Machine::count_overlays(const Chain& chain, const std::vector<std::string>* which) {
-    auto is_to_go = [&](const Image& image) {
-        return is_overlay(image.path) &&
-               (!which || std::find(which->begin(), which->end(), image.path) != which->end());
-    };
+    auto is_to_go = [&](const Image& image) { return is_overlay(image.path) && (!which || is_in(*which, image.path)); };
     size_t count = 0;
     for (; count + 1 < chain.size() && is_to_go(chain[count]); count++) {
         if (count_snapshots(chain[count]) != 0) why_kept_ = "it holds snapshots";
@@ -360,7 +338,7 @@ size_t Machine::count_overlays(const Chain& chain, const std::vector<std::string
 bool Machine::commit(const Image& top, const Image& base, SavedImages& saved) {
     if (!commands_.MySystem({"qemu-img", "commit", "-q", "-f", top.format, "-b", base.path, top.path}))
         return fail(commands_.errors());
-    saved.allow_writing(base.path, S_IWUSR); // not before: somebody may be about to start the machine
+    saved.allow_writing(base.path); // not before: somebody may be about to start the machine
     return true;
 }
 
@@ -382,11 +360,8 @@ bool Machine::merge_into(const std::string& target, const Chain& images, size_t 
             is_merged = merge_running(target, images, count, saved);
             if (is_merged || !is_active()) continue;
             // libvirt may be the one that failed. The machine itself changes its image only when all is merged.
-            const std::string error = error_;
             if (!read_disk(target, disk, chain)) return false;
-            if (disk.source != base.path || virDomainGetID(domain_.get()) != process) {
-                return fail(error + ": is there room for " + base.path + "?");
-            }
+            if (disk.source != base.path || virDomainGetID(domain_.get()) != process) return false;
             is_merged = true;
         } else {
             if (needs_its_images()) return fail("its memory may be saved, and needs the images as they are");
@@ -397,65 +372,49 @@ bool Machine::merge_into(const std::string& target, const Chain& images, size_t 
     return fail("it is started and stopped all the time");
 }
 
-// Into a later one, if it must be.
-bool Machine::begin_merge(const Chain& images, size_t& count, SavedImages& saved) {
-    for (size_t i = 0; i < count; i++) { // also when this daemon dies meanwhile
-        if (std::find(saved.pending.begin(), saved.pending.end(), images[i].path) == saved.pending.end())
-            saved.pending.push_back(images[i].path);
-    }
-    saved.save();
-    for (; count > 0; count--) {
-        const long long missing = missing_to_merge(images, count);
-        if (missing <= 0) return true;
-        fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " + images[count].path +
-             " lies");
-    }
-    return false;
-}
-
 bool Machine::merge(const std::string& target, const std::vector<std::string>* which, SavedImages& saved) {
     Disk disk;
     Chain chain;
+    return read_disk(target, disk, chain) && merge_images(target, chain, which, saved);
+}
+
+bool Machine::merge_left(const std::string& overlay, SavedImages& saved) {
+    Chain chain;
+    return read_chain(overlay_at(overlay), chain) && merge_images("", chain, &saved.pending, saved);
+}
+
+bool Machine::merge_images(const std::string& target, const Chain& images, const std::vector<std::string>* which,
+                           SavedImages& saved) {
     why_kept_.clear();
     has_to_wait_ = false;
-    if (!read_disk(target, disk, chain)) return false;
-    const size_t wanted = count_overlays(chain, which);
-    if (wanted == 0) return true;
+    const size_t count = count_overlays(images, which);
+    if (count == 0) return true;
     if (needs_its_images()) {
         why_kept_ = "the machine is off, and may need it as it is. A Full merges it while the machine runs";
         return true;
     }
-    const Turn turn(Turn::Merge{chain[wanted].path}, hurries_);
+    const Turn turn(Turn::MERGE, images[count].path, hurries_);
     has_to_wait_ = !turn;
     if (!turn) return error_ = "other images are being merged there", false; // no fault to be logged
-    size_t count = wanted;
-    if (!begin_merge(chain, count, saved)) return false;
-    const std::string lack = error_;
-    const bool is_merged = merge_into(target, chain, count, saved);
+    if (const long long missing = missing_to_merge(images, count); missing > 0) {
+        return fail(std::to_string(missing / 1024 + 1) + " KB more would have to be free where " + images[count].path +
+                    " lies");
+    }
+    for (size_t i = 0; i < count; i++) { // also when this daemon dies meanwhile
+        if (!is_in(saved.pending, images[i].path)) saved.pending.push_back(images[i].path);
+    }
+    saved.save();
+    const bool is_merged = merge_into(target, images, count, saved);
     const std::string error = error_;
     // At once: what the machine writes from now on is missing there. A definition that still names one of them follows.
     for (size_t i = 0; is_merged && i < count; i++) {
-        if (other_user(connection_, chain[i].path, name_, Change::REMOVE).empty()) unlink(chain[i].path.c_str());
-        std::erase(saved.pending, chain[i].path);
+        if (other_user(connection_, images[i].path, name_, Change::REMOVE).empty()) unlink(images[i].path.c_str());
+        std::erase(saved.pending, images[i].path);
     }
-    mend(saved);
-    return is_merged ? count == wanted || fail(lack) : fail(error);
-}
-
-bool Machine::merge_without_machine(const std::string& overlay, SavedImages& saved) {
-    Image below;
-    const Image top = overlay_at(overlay);
-    if (access(overlay.c_str(), F_OK) != 0) return true;
-    if (!read_backing(top, below)) return fail(strerror(errno));
-    if (!uses_of_image(connection_, overlay).empty() || count_snapshots(top) != 0) return fail("somebody else uses it");
-    if (const std::string other = other_user(connection_, below.path, name_, Change::MERGE); !other.empty()) {
-        return fail(other + " stands on " + below.path);
-    }
-    const Turn turn(Turn::Merge{below.path}, hurries_);
-    size_t count = 1;
-    if (!turn || !begin_merge({top, below}, count, saved)) return false;
-    if (!commit(top, below, saved)) return false;
-    return unlink(overlay.c_str()) == 0 || fail(strerror(errno));
+    saved.save();
+    if (domain_) mend(saved);
+    error_ = error;
+    return is_merged;
 }
 
 bool Machine::remove_unused(const std::string& overlay) {
@@ -491,12 +450,10 @@ bool Machine::make_whole(const std::string& target) {
     if (chain.size() == 1 || needs_its_images() || has_snapshots()) return true;
     if (std::any_of(chain.begin(), chain.end(), [](const Image& image) { return is_overlay(image.path); })) return true;
     long long size = 0;
-    struct stat below;
-    for (size_t i = 1; i < chain.size(); i++)
-        size += stat(chain[i].path.c_str(), &below) == 0 ? below.st_blocks * 512 : 0;
+    for (size_t i = 1; i < chain.size(); i++) size += allocated(chain[i].path);
     if (size > free_room(disk.source) / 2) return true;
 
-    const Turn turn(Turn::Merge{disk.source}, hurries_);
+    const Turn turn(Turn::MERGE, disk.source, hurries_);
     if (!turn) return fail("other images are being merged there");
     if (is_active()) {
         PLUGIN_LOG(PL_DEBUG, "blockpull %s of %s: %s", target.c_str(), name_.c_str(), disk.source.c_str());

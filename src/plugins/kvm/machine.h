@@ -7,6 +7,7 @@
 #include <atomic>
 #include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "plugins/kvm/commands.h"
@@ -68,9 +69,8 @@ public:
     // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
     bool remove_unused(const std::string& overlay);
 
-    // Brings an overlay into the image below it when the machine has gone, as one without a stored definition does when
-    // it is shut off.
-    bool merge_without_machine(const std::string& overlay, SavedImages& saved);
+    // The same for an overlay that is to go when the machine has gone, as one without a stored definition does when it is shut off.
+    bool merge_left(const std::string& overlay, SavedImages& saved);
 
     // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
@@ -80,11 +80,13 @@ public:
 
 private:
     bool fail(const std::string& error);
+    std::pair<int, int> state(); // and the reason for it
     bool is_gone();
     bool is_running(); // one that is just being started only tries its images, and counts as off
     bool mend_rights(const std::vector<Disk>& disks, bool is_running, SavedImages& saved);
     size_t count_overlays(const Chain& chain, const std::vector<std::string>* which);
-    bool begin_merge(const Chain& images, size_t& count, SavedImages& saved);
+    bool merge_images(const std::string& target, const Chain& images, const std::vector<std::string>* which,
+                      SavedImages& saved);
     bool merge_into(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
     bool merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off

@@ -1,47 +1,17 @@
-// Keeps the lists of machines that jobs hold, of those that somebody is changing, and of file systems where images are merged.
+// Keeps the list of all turns that are taken.
 #include "plugins/kvm/machine_turns.h"
 
 #include <sys/stat.h>
 
 #include <condition_variable>
 #include <mutex>
+#include <set>
 
 #include "plugins/kvm/machine_watch.h"
 
-static std::mutex mutex; // guards these
+static std::mutex mutex; // guards the list
 static std::condition_variable change;
-static std::set<std::string> held, changing, merging;
-
-static bool take(std::set<std::string>& list, const std::string& name, const std::atomic<bool>& stopped) {
-    std::unique_lock lock(mutex);
-    change.wait(lock, [&] { return !list.contains(name) || stopped; });
-    return list.insert(name).second;
-}
-
-static void give_back(std::set<std::string>& list, const std::string& name) {
-    std::lock_guard lock(mutex);
-    list.erase(name);
-    change.notify_all();
-}
-
-bool hold_machine(const std::string& name, const std::atomic<bool>& stopped) {
-    return take(held, name, stopped);
-}
-
-void let_go_machine(const std::string& name) {
-    give_back(held, name);
-    look_at_machine(name);
-}
-
-bool is_held(const std::string& name) {
-    std::lock_guard lock(mutex);
-    return held.contains(name);
-}
-
-void wake_waiting_jobs() {
-    std::lock_guard lock(mutex);
-    change.notify_all();
-}
+static std::set<std::pair<Turn::What, std::string>> taken;
 
 static std::string file_system_of(const std::string& image) {
     struct stat now = {};
@@ -49,14 +19,29 @@ static std::string file_system_of(const std::string& image) {
     return std::to_string(now.st_dev);
 }
 
-Turn::Turn(const std::string& machine, const std::atomic<bool>& stopped)
-    : list_(changing), name_(machine), is_mine_(take(list_, name_, stopped)) {}
-
-Turn::Turn(const Merge& merge, const std::atomic<bool>& stopped)
-    : list_(merging), name_(file_system_of(merge.image)), is_mine_(take(list_, name_, stopped)) {}
+Turn::Turn(What what, const std::string& of, const std::atomic<bool>& stopped)
+    : turn_(what, what == MERGE ? file_system_of(of) : of) {
+    std::unique_lock lock(mutex);
+    change.wait(lock, [&] { return !taken.contains(turn_) || stopped; });
+    is_mine_ = taken.insert(turn_).second;
+}
 
 Turn::~Turn() {
     if (!is_mine_) return;
-    give_back(list_, name_);
-    if (&list_ == &changing) look_at_machine(name_);
+    {
+        std::lock_guard lock(mutex);
+        taken.erase(turn_);
+        change.notify_all();
+    }
+    if (turn_.first != MERGE) look_at_machine(turn_.second);
+}
+
+bool is_held(const std::string& machine) {
+    std::lock_guard lock(mutex);
+    return taken.contains({Turn::JOB, machine});
+}
+
+void wake_waiting_jobs() {
+    std::lock_guard lock(mutex);
+    change.notify_all();
 }

@@ -4,31 +4,27 @@
 #pragma once
 
 #include <atomic>
-#include <set>
 #include <string>
+#include <utility>
 
-// All of them wait until `stopped` is set and wake_waiting_jobs() called; hold many machines in the order of their names. False, or
-// a turn that is none: another job holds the machine, or somebody is at work there.
 inline const std::atomic<bool> DONT_WAIT = true, WAIT = false;
-bool hold_machine(const std::string& name, const std::atomic<bool>& stopped);
-void let_go_machine(const std::string& name);
-bool is_held(const std::string& name);
-void wake_waiting_jobs();
 
 class Turn {
 public:
-    struct Merge {
-        const std::string& image; // that takes what is merged
-    };
-    Turn(const std::string& machine, const std::atomic<bool>& stopped);
-    Turn(const Merge& merge, const std::atomic<bool>& stopped);
+    enum What { JOB, CHANGE, MERGE };
+
+    // `of`: the machine, or the image that takes what is merged. Waits until `stopped` is set and wake_waiting_jobs() called, and is
+    // no turn then. Take those of many machines in the order of their names.
+    Turn(What what, const std::string& of, const std::atomic<bool>& stopped);
     ~Turn(); // the watch then looks at the machine
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
     explicit operator bool() const { return is_mine_; }
 
 private:
-    std::set<std::string>& list_;
-    const std::string name_;
-    const bool is_mine_;
+    const std::pair<What, std::string> turn_;
+    bool is_mine_;
 };
+
+bool is_held(const std::string& machine); // by a job
+void wake_waiting_jobs();

@@ -63,9 +63,7 @@ private:
 
         std::vector<bool> room_now() const {
             std::vector<bool> room;
-            for (const Chain& images : disks) {
-                for (Room until : {Room::TO_MERGE, Room::NOW}) room.push_back(has_room(images, until));
-            }
+            for (const Chain& images : disks) room.insert(room.end(), {has_room(images), has_room_to_merge(images)});
             return room;
         }
         bool has_room_for_all() const {
@@ -147,7 +145,7 @@ private:
     }
 
     void look_at(const std::string& name) {
-        const Turn turn(name, DONT_WAIT);
+        const Turn turn(Turn::CHANGE, name, DONT_WAIT);
         SavedImages saved(name);
         if (!turn || !saved.load()) return; // a job sees to it itself, or nobody has put it on an overlay
         Machine machine(connection_.get(), name, commands_, DONT_WAIT);
@@ -170,10 +168,8 @@ private:
         if (has_left_with_memory(machine.name())) saved.pending.clear(); // it needs them
         for (const std::string& overlay : std::vector(saved.pending)) {
             Image below;
-            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay &&
-                machine.merge_without_machine(overlay, saved)) {
-                std::erase(saved.pending, overlay);
-            }
+            if (read_backing(overlay_at(overlay), below) && saved.newest_of(below).path == overlay)
+                machine.merge_left(overlay, saved);
         }
         saved.save();
     }
@@ -193,7 +189,6 @@ private:
         for (const Disk& disk : disks) {
             if (has_room || now == before || !is_overlay(disk.source)) continue;
             const bool is_back = machine.merge(disk.target, nullptr, saved);
-            saved.save();
             if (machine.has_to_wait()) {
                 known.room.clear();
                 continue;

@@ -40,21 +40,19 @@ bRC MachineRestore::read_options(const char* text) {
 
 bool MachineRestore::connect() {
     std::string error;
-    if (is_connected(connection_)) return true;
-    connection_ = connectDriver(driver_type_, error);
-    return connection_ || fail("connectDriver failed:" + error);
+    return connectDriver(driver_type_, connection_, error) || fail("connectDriver failed:" + error);
 }
 
 bool MachineRestore::hold_machine() {
-    if (is_held_) return true;
-    is_held_ = ::hold_machine(old_name_, DONT_WAIT);
-    if (!is_held_) {
+    if (hold_) return true;
+    hold_.emplace(Turn::JOB, old_name_, DONT_WAIT);
+    if (!*hold_) {
         JOB_MESSAGE(job_->context, JOB_INFO, "Another job is at work on %s: this one waits for its end.\n",
                     old_name_.c_str());
-        is_held_ = ::hold_machine(old_name_, job_->jobcancel);
+        hold_.emplace(Turn::JOB, old_name_, job_->jobcancel);
     }
-    if (is_held_) turn_.emplace(old_name_, job_->jobcancel);
-    return (turn_ && *turn_) || fail("cancelled");
+    turn_.emplace(Turn::CHANGE, old_name_, job_->jobcancel);
+    return (*hold_ && *turn_) || fail("cancelled");
 }
 
 // Before anything is written: what the restore would take away from a machine of this host.
@@ -145,10 +143,8 @@ std::string MachineRestore::what_is_there() {
 // Who else needs an image as it is; empty when nobody does, or when there is no libvirt. Files in the restore's folder
 // that stand on it are those of an earlier restore.
 std::string MachineRestore::user_of(const std::string& path) {
-    if (access(path.c_str(), F_OK) != 0) return "";
     std::string error;
-    if (!connection_) connection_ = connectDriver("QEMU", error);
-    if (!connection_) return "";
+    if (access(path.c_str(), F_OK) != 0 || !connectDriver("QEMU", connection_, error)) return "";
     if (is_over_) return other_user(connection_.get(), path, old_name_, Change::OVERWRITE);
     for (const ImageUse& use : uses_of_image(connection_.get(), path)) {
         if (!use.machine.empty()) return use.text();
@@ -183,10 +179,9 @@ bool MachineRestore::drop_saved_memory() {
 bool MachineRestore::open_image(const std::string& path) {
     const std::string user = user_of(path);
     if (!user.empty() && !is_over_) return fail(path + " is used by " + user + ": it isn't overwritten");
-    for (SRestore& image : vtRestore_) { // an earlier state of it, of the same chain
-        if (image.strRestoreFile == path) close(image.fd);
-    }
-    std::erase_if(vtRestore_, [&](const SRestore& image) { return image.strRestoreFile == path; });
+    std::erase_if(vtRestore_, [&](const SRestore& image) { // an earlier state of it, of the same chain
+        return image.strRestoreFile == path && (close(image.fd), true);
+    });
     // An overlay's name, so that nobody takes it for a clone of what it stands on.
     const bool lies_beside = is_over_ && is_overlay(path);
     const std::string written =
@@ -217,16 +212,18 @@ bool MachineRestore::open_text(const std::string& path) {
     return fd_ >= 0 || fail("can not open file:" + path + ": " + strerror(errno));
 }
 
+bRC MachineRestore::fail_io(io_pkt* io, const std::string& what) {
+    const int error = errno;
+    fail(what + path_ + ": " + strerror(error));
+    return answer_io(io, -1, error);
+}
+
 bRC MachineRestore::pluginIoOpen(io_pkt* io) {
     PLUGIN_LOG(PL_DEBUG, "open restorefile:%s", path_.c_str());
     position_ = 0;
     is_opened_ = true;
     is_whole_ = false;
-    if (!make_folders(path_)) {
-        const int error = errno;
-        fail("can not create directory:" + path_ + ": " + strerror(error));
-        return answer_io(io, -1, error);
-    }
+    if (!make_folders(path_)) return fail_io(io, "can not create directory:");
     errno = 0;
     if (is_image_ ? open_image(path_) : open_text(path_)) return answer_io(io, fd_);
     return answer_io(io, -1, errno ? errno : EBUSY);
@@ -263,9 +260,7 @@ bRC MachineRestore::pluginIoWrite(io_pkt* io) {
         }
     } else if (!(is_image_ && is_buf_zero(io->buf, size)) && !write(io->buf, size, position_)) {
         // The file was empty: zeros that are left out read as such, and take no room.
-        const int error = errno;
-        fail("can not write file:" + path_ + ": " + strerror(error));
-        return answer_io(io, -1, error);
+        return fail_io(io, "can not write file:");
     }
     position_ += io->count;
     return answer_io(io, io->count);
@@ -274,12 +269,10 @@ bRC MachineRestore::pluginIoWrite(io_pkt* io) {
 bRC MachineRestore::pluginIoClose(io_pkt* io) {
     if (fd_ < 0) return answer_io(io, 0);
     const bool done = !is_image_ || vtRestore_.back().is_compared || ftruncate(fd_, position_) == 0;
-    const int error = errno;
+    const bRC answer = done ? answer_io(io, 0) : fail_io(io, "can not write file:");
     if (!is_image_) close(fd_);
     fd_ = -1;
-    if (done) return answer_io(io, 0);
-    fail("can not write file:" + path_ + ": " + strerror(error));
-    return answer_io(io, -1, error);
+    return answer;
 }
 
 // What the job knew of the images that came before it: those of later jobs may be other ones.
@@ -315,8 +308,6 @@ void MachineRestore::close_images() {
 MachineRestore::~MachineRestore() {
     close_images();
     if (fd_ >= 0 && !is_image_) close(fd_);
-    turn_.reset();
-    if (is_held_) let_go_machine(old_name_);
     if (!is_over_) return;
     for (const std::string& text : {description_, domain_info_}) unlink(text.c_str());
 }
@@ -359,12 +350,9 @@ bool MachineRestore::check_lower_images() {
                         ", which isn't as it was when it was saved: restore the earlier jobs first, from the Full on");
         }
     }
-    for (SRestore& image : vtRestore_) {
-        if (!is_left_behind(image)) continue;
-        close(image.fd);
-        unlink(image.strWrittenFile.c_str());
-    }
-    std::erase_if(vtRestore_, [&](const SRestore& image) { return is_left_behind(image); });
+    std::erase_if(vtRestore_, [&](const SRestore& image) {
+        return is_left_behind(image) && (close(image.fd), unlink(image.strWrittenFile.c_str()), true);
+    });
     for (SRestore& image : vtRestore_) {
         if (image.strWrittenFile == image.strRestoreFile) continue;
         has_half_ = true;
@@ -436,14 +424,12 @@ bool MachineRestore::edit_description(DomainXml& description) {
     if (!description.setXmlNodeValue("/domain/name", new_name_)) {
         return fail("changeXmlNodeText failed,please mannul //domain/name");
     }
-    description.deleteXmlNode("uuid");
+    description.deleteXmlNode("/domain/uuid");
     // The old machine goes on using this file; libvirt makes another one.
-    if (std::string file; description.getXmlNodeValue("/domain/os/nvram", file)) {
-        description.setXmlNodeValue("/domain/os/nvram", "");
-    }
+    description.setXmlNodeValue("/domain/os/nvram", "");
     if (const Domain old(virDomainLookupByName(connection_.get(), old_name_.c_str())); old) {
         // Both are in the same network now. The console's password is as good for the one as for the other.
-        description.delete_nodes("/domain/devices/interface/mac");
+        description.deleteXmlNode("/domain/devices/interface/mac");
         DomainXml present;
         if (read_description(old.get(), VIR_DOMAIN_XML_SECURE, present)) description.take_passwords(present, true);
     }
@@ -478,7 +464,7 @@ void MachineRestore::put_on_newest(DomainXml& description, const DomainXml& pres
         Image newest = saved.newest_of({disk.source, disk.format});
         read_chain(newest, images);
         if (std::none_of(images.begin(), images.end(), [&](const Image& each) { return find_restored(each.path); })) {
-            const Image* now = newest_image(chains, disk.source);
+            const Image* now = top_of(chains, newest.path);
             const auto same =
                 std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == disk.target; });
             if (now) {
@@ -487,7 +473,8 @@ void MachineRestore::put_on_newest(DomainXml& description, const DomainXml& pres
                 newest = {same->source, same->format};
             }
         }
-        if (newest.path != disk.source) description.set_image(disk.target, newest.path, newest.format);
+        if (!newest.format.empty() && newest.path != disk.source)
+            description.set_image(disk.target, newest.path, newest.format);
     }
 }
 
@@ -518,18 +505,10 @@ bool MachineRestore::define_over(virDomain* old, const DomainXml* restored, cons
     if (!restored) return define(next);
     if (!check_disks(next)) return false;
     next.take_passwords(present, true);
-    std::string identity, saved_identity;
+    std::string identity; // it may be another machine of the same name by now
     present.getXmlNodeValue("/domain/uuid", identity);
-    next.getXmlNodeValue("/domain/uuid", saved_identity);
-    if (identity == saved_identity) return define(next);
-    // It is another one of the same name, which has to go first. One that can't keeps its identity.
-    if (virDomainUndefineFlags(old, VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) != 0) {
-        next.setXmlNodeValue("/domain/uuid", identity);
-        return define(next);
-    }
-    if (define(next)) return true;
-    Domain(virDomainDefineXML(connection_.get(), present.text().c_str()));
-    return false;
+    next.setXmlNodeValue("/domain/uuid", identity);
+    return define(next);
 }
 
 // From now on they can be used again, and tell which ones are the newest.
@@ -537,7 +516,7 @@ void MachineRestore::give_rights(SavedImages& saved) {
     for (const SRestore& image : vtRestore_) {
         if (image.is_compared) continue;
         chmod(image.strRestoreFile.c_str(), image.rights);
-        saved.allow_writing(image.strRestoreFile, S_IWUSR);
+        saved.allow_writing(image.strRestoreFile);
     }
     for (const SRestore& image : vtRestore_) {
         Image below;

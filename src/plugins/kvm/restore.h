@@ -54,6 +54,7 @@ private:
     };
 
     bool fail(const std::string& message);
+    bRC fail_io(io_pkt* io, const std::string& what);
     bool hold_machine();
     bool check_machine();
     bool connect();
@@ -89,9 +90,8 @@ private:
     bool has_half_ = false; // of the machine's disks, of which something was overwritten
 
     char mode_ = 'F';
-    bool is_over_ = false; // files go to where the machine's own ones are
-    bool is_held_ = false; // the machine, by this job (machine_turns.h)
-    std::optional<Turn> turn_;
+    bool is_over_ = false;            // files go to where the machine's own ones are
+    std::optional<Turn> hold_, turn_; // of the machine
     bool last_restore_ = false;
     std::string driver_type_, old_name_, new_name_;
 

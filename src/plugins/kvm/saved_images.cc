@@ -26,16 +26,14 @@ std::string state_of(const std::string& path) {
     if (fd >= 0) close(fd);
     if (!found) return "";
     // Not the time of its last change of owner: libvirt gives images to the machine's process, and takes them back.
-    return FormatString("%lld %llu %lld.%09ld", static_cast<long long>(now.st_size),
-                        static_cast<unsigned long long>(now.st_ino), static_cast<long long>(now.st_mtim.tv_sec),
-                        now.st_mtim.tv_nsec);
+    return FormatString("%lld %lld.%09ld %llu", static_cast<long long>(now.st_size),
+                        static_cast<long long>(now.st_mtim.tv_sec), now.st_mtim.tv_nsec,
+                        static_cast<unsigned long long>(now.st_ino));
 }
 
 std::string content_of(const std::string& path) {
-    struct stat now;
-    return stat(path.c_str(), &now) != 0 ? ""
-                                         : FormatString("%lld %lld", static_cast<long long>(now.st_size),
-                                                        static_cast<long long>(now.st_mtim.tv_sec));
+    const std::string state = state_of(path);
+    return state.substr(0, state.find('.'));
 }
 
 bool set_content_time(const std::string& path, const std::string& content) {
@@ -68,28 +66,21 @@ bool SavedImages::load() {
     guarded_.clear();
     std::string text;
     Json::Value root;
-    if (!ReadFile(path_, text) || !parse_json(text, root) || !root.isObject()) return false;
-    for (const auto& [name, list] : {std::pair{"vtPending", &pending}, {"vtOverlay", &overlays}}) {
-        for (const Json::Value& overlay : root[name]) {
-            if (overlay.isString()) list->push_back(overlay.asString());
+    if (!ReadFile(path_, text) || !parse_json(text, root)) return false;
+    try {
+        for (const Json::Value& overlay : root["vtPending"]) pending.push_back(overlay.asString());
+        for (const Json::Value& overlay : root["vtOverlay"]) overlays.push_back(overlay.asString());
+        for (const Json::Value& each : root["vtLayer"]) {
+            guarded_.push_back(
+                {{each["strImage"].asString(), each["strFormat"].asString()}, each["nRights"].asUInt() & WRITING});
         }
-    }
-    for (const std::string& overlay : pending) {
-        if (std::find(overlays.begin(), overlays.end(), overlay) == overlays.end()) overlays.push_back(overlay);
-    }
-    for (const Json::Value& each : root["vtLayer"]) {
-        if (!each.isObject() || !each["strImage"].isString() || !each["strFormat"].isString()) continue;
-        const mode_t rights = each["nRights"].isUInt() ? each["nRights"].asUInt() & WRITING : 0;
-        guarded_.push_back({{each["strImage"].asString(), each["strFormat"].asString()}, rights});
-    }
-    for (const Json::Value& job : root["vtJob"]) {
-        if (!job.isObject() || !job["strJob"].isString()) continue;
-        ImageStates images;
-        for (const Json::Value& image : job["vtImage"]) {
-            if (!image.isObject() || !image["strImage"].isString() || !image["strState"].isString()) continue;
-            images[image["strImage"].asString()] = image["strState"].asString();
+        for (const Json::Value& job : root["vtJob"]) {
+            ImageStates& images = jobs_.emplace_back(job["strJob"].asString(), ImageStates()).second;
+            for (const Json::Value& image : job["vtImage"])
+                images[image["strImage"].asString()] = image["strState"].asString();
         }
-        jobs_.emplace_back(job["strJob"].asString(), images);
+    } catch (const Json::Exception&) { // it is damaged
+        return false;
     }
     return true;
 }
@@ -143,7 +134,7 @@ std::vector<std::string> SavedImages::overlays_on(const std::string& image, bool
     std::vector<std::string> found;
     for (const std::string& path : all) {
         Chain chain;
-        if ((writable && is_protected(path)) || std::find(found.begin(), found.end(), path) != found.end()) continue;
+        if ((writable && is_protected(path)) || is_in(found, path)) continue;
         read_chain(overlay_at(path), chain); // as far as it is there
         chain.erase(chain.begin());
         if (contains(chain, image)) found.push_back(path);
@@ -153,24 +144,21 @@ std::vector<std::string> SavedImages::overlays_on(const std::string& image, bool
 
 Image SavedImages::newest_of(const Image& image) const {
     Chain images;
-    Image newest = image;
     read_chain(is_overlay(image.path) ? overlay_at(image.path) : image, images);
-    if (access(images.back().path.c_str(), F_OK) != 0) {
-        Image& own = images.back();
-        own = {own_image(own.path), ""};
-        if (access(own.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
+    if (Image& last = images.back(); access(last.path.c_str(), F_OK) != 0) {
+        last = {own_image(last.path), ""};
+        if (access(last.path.c_str(), F_OK) != 0) return image; // their folder is away, and comes back with all of them
         for (const Guarded& each : guarded_) {
-            if (is_same_file(each.image.path, own.path)) own.format = each.image.format;
+            if (is_same_file(each.image.path, last.path)) last.format = each.image.format;
         }
-        if (images.size() == 1 && !own.format.empty()) newest = own;
     }
     for (const Image& each : images) {
-        if (!is_protected(each.path)) return each.format.empty() ? image : each;
+        if (!is_protected(each.path)) return each;
         const std::vector<std::string> above = overlays_on(each.path, true);
         if (!above.empty()) return overlay_at(above[0]);
         if (!is_overlay(each.path)) break; // what lies below may be others'
     }
-    return newest;
+    return images[0];
 }
 
 bool SavedImages::guard(const Image& image) {
@@ -190,14 +178,13 @@ bool SavedImages::guard(const Image& image) {
     return true;
 }
 
-bool SavedImages::allow_writing(const std::string& image, mode_t otherwise) {
+bool SavedImages::allow_writing(const std::string& image) {
     struct stat now;
-    mode_t rights = otherwise;
+    mode_t rights = S_IWUSR;
     for (const Guarded& each : guarded_) {
         if (each.rights != 0 && is_same_file(each.image.path, image)) rights = each.rights;
     }
-    if (stat(image.c_str(), &now) != 0 || rights == 0 || (now.st_mode & 0777) == 0 || (now.st_mode & WRITING) != 0)
-        return false;
+    if (stat(image.c_str(), &now) != 0 || (now.st_mode & 0777) == 0 || (now.st_mode & WRITING) != 0) return false;
     if (chmod(image.c_str(), (now.st_mode & 07777) | rights) == 0) return true;
     PLUGIN_LOG(PL_ERROR, "%s can't be opened for writing: %s", image.c_str(), strerror(errno));
     return false;

@@ -7,7 +7,7 @@
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
 //      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...]}
 //
-// STATE is size, inode and time of change of the file. Where all of it is missing or damaged the next Incremental is larger than it
+// STATE is size, time of change and inode of the file. Where all of it is missing or damaged the next Incremental is larger than it
 // needed to be, and guarded images get their owner's right alone.
 #pragma once
 
@@ -19,13 +19,12 @@
 
 #include "plugins/kvm/images.h"
 
-// Size and second of its last change: a restored image gets both back, so that it can be told from any other.
-std::string content_of(const std::string& path); // empty when it can't be looked at
+// Both are empty when it can't be looked at.
+std::string state_of(const std::string& path);
+std::string content_of(const std::string& path); // its beginning, size and second: a restored image gets these back
 bool set_content_time(const std::string& path, const std::string& content);
 
 using ImageStates = std::map<std::string, std::string>; // by path
-
-std::string state_of(const std::string& path); // empty when it can't be looked at
 
 class SavedImages {
 public:
@@ -42,7 +41,7 @@ public:
     void add_job(const std::string& job, const ImageStates& images);
 
     // The image that somebody means who names this one: itself when it may be written, or else the overlay that continues it. An
-    // overlay that has gone, or was left behind, means what is below it.
+    // overlay that has gone, or was left behind, means what is below it, and maybe nobody knows in which format that is.
     Image newest_of(const Image& image) const;
     std::vector<std::string> overlays_on(const std::string& image, bool writable) const; // `writable`: no others
 
@@ -50,9 +49,9 @@ public:
     // stays as it is.
     bool guard(const Image& image);
 
-    // Gives it back, or `otherwise` where nothing is remembered. True when that was needed. One without any rights is half of a
+    // Gives it back, to the owner alone where nothing is remembered. True when that was needed. One without any rights is half of a
     // restored one, and stays so.
-    bool allow_writing(const std::string& image, mode_t otherwise = 0);
+    bool allow_writing(const std::string& image);
 
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 

@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "plugins/common/plugin_util.h"
-#include "plugins/common/target_store.h"
 #include "plugins/kvm/libvirt_access.h"
 
 // --- Settings -----------------------------------------------------------------------------------------------------------
@@ -78,11 +77,6 @@ void InitAuthInfo(SAuthInfo& settings) {
 
 // --- JSON ---------------------------------------------------------------------------------------------------------------
 
-static constexpr Field<SDomainInfo> IMAGE_FIELDS[] = {{"strTarget", &SDomainInfo::strTarget},
-                                                      {"strSource", &SDomainInfo::strSource},
-                                                      {"strBackingFile", &SDomainInfo::strBackingFile},
-                                                      {"strContent", &SDomainInfo::strContent}};
-
 std::string domainListToJsonStr(const std::vector<SVMName>& machines) {
     Json::Value root(Json::objectValue);
     Json::Value& list = root["vtVM"]; // null when there is none
@@ -101,8 +95,7 @@ std::string domainInfoToJsonStr(const std::vector<SDomainInfo>& images) {
     Json::Value root(Json::objectValue);
     Json::Value& list = root["vtDomain"];
     for (const SDomainInfo& image : images) {
-        Json::Value& object = list.append(Json::objectValue);
-        for (const auto& field : IMAGE_FIELDS) object[field.name] = image.*field.text;
+        Json::Value& object = list.append(to_json(image));
         if (image.strContent.empty()) object.removeMember("strContent");
     }
     return compact_json(root);
@@ -113,10 +106,7 @@ bool jsonStrToVtDoaminInfo(const std::string& text, std::vector<SDomainInfo>& im
     if (!parse_json(text, root) || !root.isObject()) return false;
     for (const Json::Value& object : root["vtDomain"]) {
         if (!object.isObject()) return false;
-        SDomainInfo& image = images.emplace_back();
-        for (const auto& field : IMAGE_FIELDS) {
-            if (const Json::Value& value = object[field.name]; value.isString()) image.*field.text = value.asString();
-        }
+        from_json(object, images.emplace_back());
     }
     return true;
 }

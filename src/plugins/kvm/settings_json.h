@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+#include "plugins/common/target_store.h"
+
 struct SAuthInfo {
     std::string strUserName, strPassword, strHostIp;
     int nAuthMode = 0;
@@ -32,6 +34,10 @@ struct SDomainInfo {
     std::string strTarget, strSource, strBackingFile;
     std::string strContent = {}; // content_of() when it was saved; left out when it wasn't, as by older versions
     bool operator==(const SDomainInfo&) const = default;
+    static constexpr Field<SDomainInfo> FIELDS[] = {{"strTarget", &SDomainInfo::strTarget},
+                                                    {"strSource", &SDomainInfo::strSource},
+                                                    {"strBackingFile", &SDomainInfo::strBackingFile},
+                                                    {"strContent", &SDomainInfo::strContent}};
 };
 std::string domainInfoToJsonStr(const std::vector<SDomainInfo>& images);               // {"vtDomain":[{...},...]}
 bool jsonStrToVtDoaminInfo(const std::string& text, std::vector<SDomainInfo>& images); // false when it isn't JSON

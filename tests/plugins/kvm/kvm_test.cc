@@ -40,8 +40,8 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
         </devices></domain>)"));
     EXPECT_TRUE(description.setXmlNodeValue("/domain/name", "a<b&c"));
     EXPECT_FALSE(description.setXmlNodeValue("//disk", "two of them"));
-    EXPECT_TRUE(description.deleteXmlNode("uuid"));
-    EXPECT_FALSE(description.deleteXmlNode("uuid"));
+    EXPECT_TRUE(description.deleteXmlNode("/domain/uuid"));
+    EXPECT_FALSE(description.deleteXmlNode("/domain/uuid"));
     EXPECT_TRUE(
         description.setExpNodeValueByBatch("/domain/devices/disk[not(@device='cdrom')]//source/@file", "/new & old"));
 
@@ -118,8 +118,8 @@ TEST(Images, NeedRoomWhereAMachineWritesAndWhereThatIsMerged) {
     const Image overlay = {overlay_path(full, "dozuze_backup_snapshot_b_1"), "qcow2"};
     EXPECT_EQ(free_room(full), 0);
     EXPECT_GT(free_room(overlay.path), 0); // it isn't there yet
-    EXPECT_TRUE(has_room({overlay, {image, "raw"}}, Room::NOW));
-    EXPECT_FALSE(has_room({overlay, {full, "raw"}}, Room::NOW));
+    EXPECT_TRUE(has_room({overlay, {image, "raw"}}));
+    EXPECT_FALSE(has_room({overlay, {full, "raw"}}));
     folder.file("b.raw.dozuze_backup_snapshot_b_1", std::string(1 << 20, 'b'));
     EXPECT_GE(room_to_merge({{overlay.path, "raw"}, {image, "raw"}}, 1), 1 << 20);
     folder.file("a.raw", std::string(4 << 20, 'a')); // all of it has its place there already
