@@ -200,10 +200,11 @@ bool db_find_last_job_start_time_by_name(JCR* jcr, B_DB* db, const char* name, c
 bool db_find_failed_job_since(JCR* jcr, B_DB* db, JOB_DBR* jr, const char* stime, int& JobLevel) {
     CatalogLock lock(db);
     EscapedText name(jcr, db, jr->Name), since(jcr, db, stime);
+    const DateText soon(time(nullptr) + CLOCK_TOLERANCE); // a later one would be behind every good backup
     Mmsg(db->cmd,
          "SELECT Level FROM Job WHERE JobStatus NOT IN ('T','W') AND Type='%c' AND Level IN ('%c','%c') AND Name='%s' "
-         "AND ClientId=%u AND FileSetId=%u AND StartTime>'%s' ORDER BY StartTime DESC LIMIT 1",
-         jr->JobType, L_FULL, L_DIFFERENTIAL, name.c_str(), jr->ClientId, jr->FileSetId, since.c_str());
+         "AND ClientId=%u AND FileSetId=%u AND StartTime>'%s' AND StartTime<'%s' ORDER BY StartTime DESC LIMIT 1",
+         jr->JobType, L_FULL, L_DIFFERENTIAL, name.c_str(), jr->ClientId, jr->FileSetId, since.c_str(), soon.c_str());
     if (!QUERY_DB(jcr, db, db->cmd)) return false;
     ResultGuard result(db);
     SQL_ROW row = sql_fetch_row(db);
@@ -218,7 +219,7 @@ bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr) {
         EscapedText name(jcr, db, jr->Name);
         Mmsg(db->cmd,
              "SELECT JobId FROM Job WHERE Type='V' AND Level='%c' AND %s AND Name='%s' AND ClientId=%u ORDER BY "
-             "StartTime DESC, JobId DESC LIMIT 1",
+             "JobId DESC LIMIT 1",
              L_VERIFY_INIT, successful, name.c_str(), jr->ClientId);
     } else if (jr->JobLevel != L_VERIFY_VOLUME_TO_CATALOG && jr->JobLevel != L_VERIFY_DISK_TO_CATALOG &&
                jr->JobType != JT_BACKUP) {
@@ -227,11 +228,11 @@ bool db_find_last_jobid(JCR* jcr, B_DB* db, const char* Name, JOB_DBR* jr) {
     } else if (Name) {
         EscapedText name(jcr, db, Name);
         Mmsg(db->cmd,
-             "SELECT JobId FROM Job WHERE Type='B' AND %s AND Name='%s' ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+             "SELECT JobId FROM Job WHERE Type='B' AND %s AND Name='%s' ORDER BY JobTDate DESC, JobId DESC LIMIT 1",
              successful, name.c_str());
     } else {
         Mmsg(db->cmd,
-             "SELECT JobId FROM Job WHERE Type='B' AND %s AND ClientId=%u ORDER BY StartTime DESC, JobId DESC LIMIT 1",
+             "SELECT JobId FROM Job WHERE Type='B' AND %s AND ClientId=%u ORDER BY JobTDate DESC, JobId DESC LIMIT 1",
              successful, jr->ClientId);
     }
     DMSG(100, "Query: %s\n", db->cmd);

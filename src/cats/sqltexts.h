@@ -41,6 +41,10 @@ inline constexpr char client_backups[] =
     "JobStatus IN ('T','W') AND Type='B' AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND "
     "Job.FileSetId=FileSet.FileSetId ORDER BY Job.StartTime";
 
+// Order of volumes: the one written longest ago first. The last job on it tells, since the clock may have been ahead.
+inline constexpr char oldest_volume_first[] =
+    "ORDER BY (SELECT MAX(JobId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
+
 // Jobs on a volume (MediaId) that are old enough (a condition).
 inline constexpr char sel_JobMedia[] =
     "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND %s";
@@ -101,8 +105,9 @@ inline constexpr char uar_file_versions[] =
     "BaseFiles.FileId=Version.FileId) WHERE Version.JobId IN (%s) AND %s AND Client.Name='%s' AND %s AND "
     "Job.StartTime<='%s') AS Known "
     "STRAIGHT_JOIN File USING (FileId) STRAIGHT_JOIN Job ON (Job.JobId=Known.Holder) LEFT JOIN FileSet ON "
-    "(FileSet.FileSetId=Job.FileSetId) ORDER BY File.FilenameId,MAX(Job.StartTime) OVER (PARTITION BY "
-    "File.FilenameId,FileSet.FileSet) DESC,FileSet.FileSet,Job.JobTDate DESC,Job.Type,Job.JobId DESC,File.FileIndex "
+    "(FileSet.FileSetId=Job.FileSetId) ORDER BY File.FilenameId,FIRST_VALUE(Job.StartTime) OVER (PARTITION "
+    "BY File.FilenameId,FileSet.FileSet ORDER BY Job.JobTDate DESC,Job.JobId DESC) DESC,FileSet.FileSet,Job.JobTDate "
+    "DESC,Job.Type,Job.JobId DESC,File.FileIndex "
     "DESC";
 
 // Every row of a restore list (table name).

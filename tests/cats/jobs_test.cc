@@ -411,6 +411,13 @@ TEST_F(JobsTest, BackupsOfAClockThatWasAheadStayBeforeLaterOnes) {
     ClientState state;
     EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
     EXPECT_EQ(list_of(state.jobs), "4,5");
+    jr_.JobLevel = 'O';
+    EXPECT_TRUE(db_find_last_jobid(jcr_, db_, "it's", &jr_));
+    EXPECT_EQ(jr_.JobId, 5u) << "the one to verify";
+    jr_.JobId = 0;
+    add(7, 'F', 7, 8, "JobStatus='f', StartTime=NOW()+INTERVAL 2 YEAR");
+    int level = 0;
+    EXPECT_FALSE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:50", level)) << "each would be a Full";
     add(6, 'I', 55, 56, "Name='other', StartTime=NOW()+INTERVAL 2 YEAR, JobTDate=UNIX_TIMESTAMP(StartTime)");
     EXPECT_TRUE(db_get_client_state(jcr_, db_, newest, &state)) << db_strerror(db_);
     EXPECT_EQ(list_of(state.jobs), "4,5,6") << "it may have pruned all others";

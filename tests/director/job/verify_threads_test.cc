@@ -71,7 +71,7 @@ protected:
             "INSERT INTO Job (JobId,Job,Name,Type,Level,ClientId,JobStatus,StartTime,JobFiles) VALUES "
             "(1,'earlier','earlier','B','F',15,'T','2020-01-01',2),(2,'failed','failed','B','F',15,'f','2020-01-01',2),"
             "(3,'pruned','pruned','B','F',15,'T','2019-01-01',2);"
-            "UPDATE Job SET PurgedFiles=1 WHERE JobId=3;"
+            "UPDATE Job SET JobTDate=UNIX_TIMESTAMP(StartTime);UPDATE Job SET PurgedFiles=1 WHERE JobId=3;"
             "INSERT INTO File (FileIndex,JobId,PathId,FilenameId,LStat,MD5) VALUES (1,1,10,11,'" +
             packet() + "','digest'),(2,1,10,12,'" + packet() + "','digest'),(3,1,10,11,'" + packet() + "','digest')");
     }

@@ -158,7 +158,7 @@ bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
     // What the next verify of the catalog compares with.
     if (!run(ua,
              "SELECT JobId FROM Job" + filter.joins + " WHERE Type='V' AND Level='V' AND JobStatus IN ('T','W')" +
-                 filter.conditions + " ORDER BY JobTDate DESC,JobId DESC LIMIT 1",
+                 filter.conditions + " ORDER BY JobId DESC LIMIT 1",
              db_list_handler, &keep)) {
         return false;
     }

@@ -341,7 +341,7 @@ bool restore_item(UAContext* ua) {
         return false;
     }
     char date[MAX_TIME_LENGTH];
-    bstrutime(date, sizeof date, time(nullptr) + 1); // also what ends in this second counts
+    bstrutime(date, sizeof date, LAST_DATE); // also what began before the clock was set back counts
     insert_file_into_findex_list(ua, &rx, item.c_str(), date);
     JobId_t JobId = rx.bsr->JobId;
     if (!restore.read_job(JobId)) {

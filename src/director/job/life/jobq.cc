@@ -229,8 +229,10 @@ void leave_queue(jobq_t* queue) {
 
 // --- The timekeeper -------------------------------------------------------------------------------------------------
 
+// A backup that runs again waits for its interval at most: the clock may have been ahead when it failed.
 bool is_due(const DirJcr* jcr, utime_t now) {
-    return jcr->sched_time <= now || jcr->is_job_canceled();
+    const bool was_ahead = jcr->reschedule_count > 0 && jcr->sched_time > now + jcr->job->rescheduleinterval;
+    return jcr->sched_time <= now || was_ahead || jcr->is_job_canceled();
 }
 
 void* jobq_timekeeper(void* data) {

@@ -49,10 +49,8 @@ bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_
     if (InChanger) changer = "AND InChanger=1 AND StorageId=" + std::to_string(wanted->StorageId) + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query,
-         "SELECT DISTINCT MediaId,LastWritten FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' "
-         "%sORDER BY LastWritten ASC,MediaId",
-         wanted->PoolId, pools.c_str(), media_type.c_str(), changer.c_str());
+    Mmsg(query, "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' %s%s",
+         wanted->PoolId, pools.c_str(), media_type.c_str(), changer.c_str(), oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     if (db_get_query_dbids(jcr, jcr->db, query, volumes)) return true;
     Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));

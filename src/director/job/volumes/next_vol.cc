@@ -58,7 +58,8 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
     } else if (mr->MaxVolFiles > 0 && mr->VolFiles >= mr->MaxVolFiles) {
         Qmsg(jcr, M_INFO, 0, "Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->MaxVolFiles, limit), mr->VolumeName);
-    } else if (mr->VolUseDuration > 0 && time(nullptr) - mr->FirstWritten >= static_cast<utime_t>(mr->VolUseDuration)) {
+    } else if (mr->VolUseDuration > 0 &&
+               std::abs(time(nullptr) - mr->FirstWritten) >= static_cast<utime_t>(mr->VolUseDuration)) {
         Qmsg(jcr, M_INFO, 0, "Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->VolUseDuration, limit), mr->VolumeName);
     } else {
@@ -302,8 +303,8 @@ bool find_oldest(const Search& s, MEDIA_DBR* mr) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 AND Recycle=1 ORDER BY LastWritten,MediaId",
-         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str());
+         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 AND Recycle=1 %s",
+         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(), oldest_volume_first);
     dbid_list volumes;
     if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;
     for (int i = 0; i < volumes.num_ids; i++) {

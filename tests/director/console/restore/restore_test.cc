@@ -329,9 +329,17 @@ TEST_F(RestoreCommand, TheNewestVersionWhateverTheClockSaid) {
     add_job(3, 'I', 10, {{"/etc/a", 3}}, 1, "JobTDate=JobTDate+60");
     EXPECT_EQ(selected("client=alpha file=/etc/a"), "3:3");
     EXPECT_EQ(selected("client=alpha select current all done"), "3:3");
-    add_job(4, 'I', 20, {{"/etc/a", 4}}, 1, "StartTime=NOW()+INTERVAL 5 DAY, JobTDate=UNIX_TIMESTAMP(StartTime)");
+    add_job(4, 'I', 20, {{"/etc/a", 4}, {"/etc/new", 5}}, 1,
+            "StartTime=NOW()+INTERVAL 5 DAY, JobTDate=UNIX_TIMESTAMP(StartTime)");
     EXPECT_EQ(selected("client=alpha file=/etc/a"), "4:4");
-    EXPECT_EQ(selected("client=alpha select current all done"), "4:4");
+    EXPECT_EQ(selected("client=alpha select current all done"), "4:4-5");
+    EXPECT_THAT(type("orarestore restoreclient=beta backupclient=alpha include=/etc/new"),
+                testing::EndsWith("ok orarestore\n"));
+    type("cancel yes all");
+    add_job(7, 'F', 30, {{"/etc/a", 5}}, 1, "JobTDate=UNIX_TIMESTAMP(NOW()+INTERVAL 6 DAY)");
+    EXPECT_EQ(selected("client=alpha file=/etc/a"), "7:5");
+    add_job(8, 'F', 31, {{"/etc/a", 6}}, 1, "FileSetId=2");
+    EXPECT_EQ(selected("client=alpha file=/etc/a"), "8:6");
 }
 
 TEST_F(RestoreCommand, TellsWhatItWontDo) {

@@ -212,6 +212,11 @@ TEST_F(JobQueue, AJobStartsWhenItsTimeHasCome) {
     ASSERT_EQ(jobq_add(&job_queue, jcr), 0);
     EXPECT_TRUE(wait_started(1));
     EXPECT_GE(time(nullptr), jcr->sched_time);
+    DirJcr* again = make("Stubborn"); // it has failed while the clock was ahead
+    again->reschedule_count = 1;
+    again->sched_time = time(nullptr) + 1'000'000;
+    ASSERT_EQ(jobq_add(&job_queue, again), 0);
+    EXPECT_TRUE(wait_started(2));
 }
 
 TEST_F(JobQueue, FailedJobsRunAgainAsOftenAsTheyMay) {

@@ -179,6 +179,22 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
 }
 
+TEST_F(NextVolume, OfAClockThatWasAheadTheNextJobTellsTheTime) {
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    for (bool purges : {false, true}) {
+        jcr->pool->autoprune = !purges;
+        jcr->pool->purgeoldestvolume = purges;
+        sql("DELETE FROM Media; DELETE FROM JobMedia; REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,EndTime,"
+            "JobTDate) VALUES (3,'c','c','B','F','T',NOW()+INTERVAL 9 DAY,UNIX_TIMESTAMP()+777600), "
+            "(4,'d','d','B','F','T',NOW()-INTERVAL 2 DAY,UNIX_TIMESTAMP()+777601); UPDATE Job SET StartTime=EndTime");
+        add_volume(1, "Later", "Full", 1, "4");
+        add_volume(2, "Ahead", "Full", 2, "3");
+        add_volume(3, "Begun", "Append", 3, "2", "VolJobs=1,VolUseDuration=86400");
+        sql("UPDATE Media SET FirstWritten=NOW()+INTERVAL 9 DAY,LastWritten=FirstWritten WHERE MediaId>1");
+        EXPECT_EQ(next_volume(), purges ? "Begun Recycle" : "Ahead Recycle");
+    }
+}
+
 // The storage daemon asks for a second volume when the first is in use on another device.
 TEST_F(NextVolume, TheSecondJobGetsAVolumeOfItsOwn) {
     add_volume(1, "One", "Purged", 1);
