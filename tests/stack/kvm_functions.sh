@@ -67,7 +67,7 @@ start_host() {
     mount --bind "$host/passwd" /etc/passwd
     mount --bind "$host/group" /etc/group
     cat >/etc/libvirt/qemu.conf <<CONF
-user = "libvirt-qemu"
+user = "${machine_user:-libvirt-qemu}"
 group = "kvm"
 security_driver = "none"
 remember_owner = 0

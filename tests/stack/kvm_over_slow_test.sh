@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Restores over the machine itself: only when that can do no harm, and to nothing else. And what the console is told.
 source "$(dirname "$0")/kvm_functions.sh"
+machine_user=root # whom no right keeps out
 save_machines 'web01$db01'
 cat >>"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Second; Include { Plugin = "virtual:/@VIRTUAL/QEMU/second" } }

@@ -41,7 +41,7 @@
 // A restore over a machine (restore.h).
 //
 // - What it overwrites ends all that stood on it; what the last job of a chain doesn't name is no part of the disk.
-// - Until all is there its images have no rights at all: when it breaks off the machine doesn't start.
+// - Until all is there its images have other names: when it breaks off the machine doesn't start.
 #pragma once
 
 #include <map>

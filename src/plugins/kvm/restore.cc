@@ -182,24 +182,28 @@ bool MachineRestore::open_image(const std::string& path) {
     std::erase_if(vtRestore_, [&](const SRestore& image) { // an earlier state of it, of the same chain
         return image.strRestoreFile == path && (close(image.fd), true);
     });
-    // An overlay's name, so that nobody takes it for a clone of what it stands on.
-    const bool lies_beside = is_over_ && is_overlay(path);
-    const std::string written =
-        lies_beside ? overlay_path(path, "dozuze_backup_snapshot_restored" + path.substr(path.rfind('_'))) : path;
-    const int mode = user.empty() ? O_WRONLY | O_CREAT : O_RDONLY;
-    const int fd = open(written.c_str(), mode | O_CLOEXEC | O_NONBLOCK, 0600);
+    // Over a machine all have other names until all are there: so nothing can start on half of them, and an overlay that doesn't fit
+    // replaces nothing. Names of overlays, so that nobody takes them for clones of what they stand on.
+    std::string written = path;
+    if (is_over_ && user.empty()) {
+        const std::string number = is_overlay(path) ? path.substr(path.rfind('_')) : "_0";
+        written = overlay_path(path, "dozuze_backup_snapshot_restored" + number);
+    }
+    const bool lies_beside = is_overlay(path) || access(path.c_str(), F_OK) != 0;
+    const int mode = (user.empty() ? O_WRONLY | O_CREAT : O_RDONLY) | O_CLOEXEC | O_NONBLOCK;
+    const int fd = open((lies_beside ? written : path).c_str(), mode, is_over_ ? 0400 : 0600);
     struct stat now;
     if (fd < 0) return fail("can not open file:" + path + ": " + strerror(errno));
-    vtRestore_.push_back({source_file_, path, written, fd, !user.empty(), 0600});
+    vtRestore_.push_back({source_file_, path, written, fd, !user.empty()});
     if (fstat(fd, &now) != 0 || !S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
-    if ((now.st_mode & 0777) != 0) vtRestore_.back().rights = now.st_mode & 0777; // else a restore broke off
     if (user.empty()) {
         if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
         if (is_over_ && !drop_saved_memory()) return false;
-        // One that an earlier restore has left may have been guarded since.
-        fchmod(fd, is_over_ ? 0 : (now.st_mode & 07777) | S_IWUSR);
-        has_half_ |= is_over_ && !lies_beside;
-        if (ftruncate(fd, 0) != 0) return fail("can not open file:" + path + ": " + strerror(errno));
+        // An earlier restore has left it, and it was guarded since.
+        if (!is_over_) fchmod(fd, (now.st_mode & 07777) | S_IWUSR);
+        has_half_ |= is_over_ && !is_overlay(path);
+        if ((!lies_beside && rename(path.c_str(), written.c_str()) != 0) || ftruncate(fd, 0) != 0)
+            return fail("can not open file:" + path + ": " + strerror(errno));
     }
     fd_ = fd; // not before: a file that is refused must not be touched by its close
     return true;
@@ -301,7 +305,8 @@ void MachineRestore::close_images() {
     for (SRestore& image : vtRestore_) {
         if (image.fd >= 0) close(image.fd);
         image.fd = -1;
-        if (image.strWrittenFile != image.strRestoreFile) unlink(image.strWrittenFile.c_str());
+        if (is_overlay(image.strRestoreFile) && image.strWrittenFile != image.strRestoreFile)
+            unlink(image.strWrittenFile.c_str());
     }
 }
 
@@ -353,14 +358,6 @@ bool MachineRestore::check_lower_images() {
     std::erase_if(vtRestore_, [&](const SRestore& image) {
         return is_left_behind(image) && (close(image.fd), unlink(image.strWrittenFile.c_str()), true);
     });
-    for (SRestore& image : vtRestore_) {
-        if (image.strWrittenFile == image.strRestoreFile) continue;
-        has_half_ = true;
-        if (rename(image.strWrittenFile.c_str(), image.strRestoreFile.c_str()) != 0) {
-            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
-        }
-        image.strWrittenFile = image.strRestoreFile;
-    }
     return true;
 }
 
@@ -512,11 +509,14 @@ bool MachineRestore::define_over(virDomain* old, const DomainXml* restored, cons
 }
 
 // From now on they can be used again, and tell which ones are the newest.
-void MachineRestore::give_rights(SavedImages& saved) {
-    for (const SRestore& image : vtRestore_) {
-        if (image.is_compared) continue;
-        chmod(image.strRestoreFile.c_str(), image.rights);
-        saved.allow_writing(image.strRestoreFile);
+bool MachineRestore::give_names(SavedImages& saved) {
+    has_half_ = true;
+    for (SRestore& image : vtRestore_) {
+        if (rename(image.strWrittenFile.c_str(), image.strRestoreFile.c_str()) != 0) {
+            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
+        }
+        image.strWrittenFile = image.strRestoreFile;
+        if (!image.is_compared) saved.allow_writing(image.strRestoreFile);
     }
     for (const SRestore& image : vtRestore_) {
         Image below;
@@ -524,6 +524,7 @@ void MachineRestore::give_rights(SavedImages& saved) {
             saved.guard(below);
     }
     has_half_ = false;
+    return true;
 }
 
 // What a restore overwrites ends all that stood on it, but what the last job of the chain had, too. Returns what is to be removed.
@@ -573,15 +574,14 @@ bool MachineRestore::put_together() {
         close_images();
         if (!relink_images()) return false;
     }
-    if (!keep_contents()) return false;
     SavedImages saved(old_name_);
     std::vector<std::string> ended;
     if (is_over_) {
         saved.load();
-        give_rights(saved);
+        if (!give_names(saved)) return false;
         ended = end_overlays(saved);
     }
-    if (!define_machine(saved)) return false;
+    if (!keep_contents() || !define_machine(saved)) return false;
     for (const std::string& overlay : ended) {
         if (uses_of_image(connection_.get(), overlay).empty()) unlink(overlay.c_str());
     }

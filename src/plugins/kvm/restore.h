@@ -46,10 +46,9 @@ private:
     struct SRestore {
         std::string strSourceFile;  // where it was
         std::string strRestoreFile; // where it is to be
-        std::string strWrittenFile; // an overlay lies here until it is known to fit what it stands on
+        std::string strWrittenFile; // where it lies until all are there
         int fd;
         bool is_compared;            // others use it, so it must be there already as it was saved
-        mode_t rights;               // that it gets in the end
         std::string strContent = ""; // of the saved one, once that is known
     };
 
@@ -75,7 +74,7 @@ private:
     bool is_left_behind(const SRestore& image) const;
     bool relink_images();
     bool keep_contents();
-    void give_rights(SavedImages& saved);
+    bool give_names(SavedImages& saved);
     std::vector<std::string> end_overlays(const SavedImages& saved);
     bool define(const DomainXml& description);
     bool define_machine(SavedImages& saved);

@@ -180,11 +180,11 @@ bool SavedImages::guard(const Image& image) {
 
 bool SavedImages::allow_writing(const std::string& image) {
     struct stat now;
-    mode_t rights = S_IWUSR;
+    mode_t rights = S_IRUSR | S_IWUSR;
     for (const Guarded& each : guarded_) {
         if (each.rights != 0 && is_same_file(each.image.path, image)) rights = each.rights;
     }
-    if (stat(image.c_str(), &now) != 0 || (now.st_mode & 0777) == 0 || (now.st_mode & WRITING) != 0) return false;
+    if (stat(image.c_str(), &now) != 0 || (now.st_mode & WRITING) != 0) return false;
     if (chmod(image.c_str(), (now.st_mode & 07777) | rights) == 0) return true;
     PLUGIN_LOG(PL_ERROR, "%s can't be opened for writing: %s", image.c_str(), strerror(errno));
     return false;

@@ -49,8 +49,7 @@ public:
     // stays as it is.
     bool guard(const Image& image);
 
-    // Gives it back, to the owner alone where nothing is remembered. True when that was needed. One without any rights is half of a
-    // restored one, and stays so.
+    // Gives it back, to the owner alone where nothing is remembered. True when that was needed.
     bool allow_writing(const std::string& image);
 
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
