@@ -179,9 +179,9 @@ bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, Saved
     for (const Disk& disk : disks) {
         Chain images;
         if (!disk.has_image()) continue;
-        if (is_running && is_at_work(disk.target)) continue; // somebody merges, and needs the rights as they are
-        read_chain({disk.source, disk.format}, images);      // as far as it is there
-        if (is_running) saved.allow_writing(disk.source);    // nothing keeps a machine out that runs as root
+        if (is_running && work_at(disk.target)) continue; // somebody merges, and needs the rights as they are
+        read_chain({disk.source, disk.format}, images);   // as far as it is there
+        if (is_running) saved.allow_writing(disk.source); // nothing keeps a machine out that runs as root
         if (is_protected(disk.source)) continue;
         for (size_t i = 1; i < images.size() && is_overlay(images[i - 1].path) && !may_go_back; i++) {
             if (!saved.guard(images[i])) return fail("can't write to " + SavedImages::folder());
@@ -258,9 +258,9 @@ bool Machine::freeze(const std::string& snapshot, const std::vector<Disk>& disks
 
 // --- Jobs of a running machine ------------------------------------------------------------------------------------------
 
-bool Machine::is_at_work(const std::string& target) {
+int Machine::work_at(const std::string& target) {
     virDomainBlockJobInfo info = {};
-    return virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) == 1;
+    return virDomainGetBlockJobInfo(domain_.get(), target.c_str(), &info, 0) == 1 ? info.type : 0;
 }
 
 // An administrator's own merge is told from them by what is to go.
@@ -268,7 +268,7 @@ void Machine::end_left_merges(const SavedImages& saved) {
     DomainXml description;
     if (saved.pending.empty() || !is_running() || !describe(description)) return;
     for (const Disk& disk : description.disks()) {
-        if (is_in(saved.pending, disk.source) && is_at_work(disk.target))
+        if (is_in(saved.pending, disk.source) && work_at(disk.target) == VIR_DOMAIN_BLOCK_JOB_TYPE_ACTIVE_COMMIT)
             virDomainBlockJobAbort(domain_.get(), disk.target.c_str(), 0);
     }
 }
@@ -294,7 +294,7 @@ bool Machine::wait_for_job(const std::string& target, const std::function<bool(l
 bool Machine::merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved) {
     const Image& base = images[count];
     const long long before = allocated(base.path);
-    if (is_at_work(target)) return fail("somebody else works on disk " + target);
+    if (work_at(target)) return fail("somebody else works on disk " + target);
     PLUGIN_LOG(PL_DEBUG, "blockcommit %s of %s into %s", target.c_str(), name_.c_str(), base.path.c_str());
     const bool was_guarded = saved.allow_writing(base.path);
     const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.path.c_str(), nullptr, 0,

@@ -66,11 +66,11 @@ public:
     const std::string& why_kept() const { return why_kept_; }
     bool has_to_wait() const { return has_to_wait_; } // then nothing was done, since others merge there
 
-    // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
-    bool remove_unused(const std::string& overlay);
-
     // The same for an overlay that is to go when the machine has gone, as one without a stored definition does when it is shut off.
     bool merge_left(const std::string& overlay, SavedImages& saved);
+
+    // Removes an overlay that is in none of the machine's disks, unless it may hold something of value.
+    bool remove_unused(const std::string& overlay);
 
     // Makes the disk's image hold all that it has from those below, where that harms nobody.
     bool make_whole(const std::string& target);
@@ -92,7 +92,7 @@ private:
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
     bool is_taken(const Image& image);
     bool use_image(const std::string& target, const Image& image); // in the stored definition
-    bool is_at_work(const std::string& target);
+    int work_at(const std::string& target);                        // the type of the job that a disk has, or 0
     bool wait_for_job(const std::string& target, const std::function<bool(long long)>& has_room);
 
     virConnect* connection_;
