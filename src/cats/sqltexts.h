@@ -41,9 +41,10 @@ inline constexpr char client_backups[] =
     "JobStatus IN ('T','W') AND Type='B' AND JobMedia.JobId=Job.JobId AND JobMedia.MediaId=Media.MediaId AND "
     "Job.FileSetId=FileSet.FileSetId ORDER BY Job.StartTime";
 
-// Order of volumes: the one written longest ago first. The last job on it tells, since the clock may have been ahead.
+// Order of volumes: the one written longest ago first. The last record of what lies there tells: jobs may run for days, and the
+// clock may have been ahead.
 inline constexpr char oldest_volume_first[] =
-    "ORDER BY (SELECT MAX(JobId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
+    "ORDER BY (SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
 
 // Jobs on a volume (MediaId) that are old enough (a condition).
 inline constexpr char sel_JobMedia[] =

@@ -25,13 +25,13 @@ TEST_F(CatalogRequests, EachStepOfTheSearchFindsItsVolume) {
     jcr->pool->purgeoldestvolume = true;
     add_volume(10, "Elsewhere", "Append", 1);
     sql("UPDATE Media SET StorageId=2");
-    add_volume(11, "Closed", "Append", 9, "2", "VolJobs=1,MaxVolJobs=1");
     add_volume(12, "Appendable", "Append", 2);
     add_volume(13, "Recycled", "Recycle", 3);
     add_volume(14, "PurgedYoung", "Purged", 5);
     add_volume(15, "PurgedOld", "Purged", 4);
     add_volume(16, "Expired", "Full", 6, "11");
     add_volume(17, "Kept", "Full", 7, "12");
+    add_volume(11, "Closed", "Append", 9, "2", "VolJobs=1,MaxVolJobs=1");
     add_volume(41, "Spare", "Append", 8, "", "MaxVolBytes=77");
     sql("UPDATE Media SET PoolId=2 WHERE VolumeName='Spare'");
     std::vector<std::string> found;

@@ -165,6 +165,7 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     add_volume(2, "First", "Used", 2, "1");
     sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000), "
         "(4,'d','d','B','F','T',1000), (5,'e','e','B','F','T',1000)");
+    sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (3,2)");
     add_volume(3, "Second", "Full", 3, "3");
     add_volume(4, "Archived", "Full", 1, "4");
     sql("UPDATE Media SET Enabled=2 WHERE MediaId=4");
@@ -172,7 +173,6 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     jcr->pool->autoprune = false;
     EXPECT_EQ(next_volume(), "");
     jcr->pool->autoprune = true;
-    sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (3,2)");
     EXPECT_EQ(next_volume(), "First Recycle");
     // Job 2 is young. Job 3 was on both volumes.
     EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n17\n");
@@ -187,9 +187,9 @@ TEST_F(NextVolume, OfAClockThatWasAheadTheNextJobTellsTheTime) {
         sql("DELETE FROM Media; DELETE FROM JobMedia; REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,EndTime,"
             "JobTDate) VALUES (3,'c','c','B','F','T',NOW()+INTERVAL 9 DAY,UNIX_TIMESTAMP()+777600), "
             "(4,'d','d','B','F','T',NOW()-INTERVAL 2 DAY,UNIX_TIMESTAMP()+777601); UPDATE Job SET StartTime=EndTime");
-        add_volume(1, "Later", "Full", 1, "4");
-        add_volume(2, "Ahead", "Full", 2, "3");
         add_volume(3, "Begun", "Append", 3, "2", "VolJobs=1,VolUseDuration=86400");
+        add_volume(2, "Ahead", "Full", 2, "3");
+        add_volume(1, "Later", "Full", 1, "4");
         sql("UPDATE Media SET FirstWritten=NOW()+INTERVAL 9 DAY,LastWritten=FirstWritten WHERE MediaId>1");
         EXPECT_EQ(next_volume(), purges ? "Begun Recycle" : "Ahead Recycle");
     }
