@@ -111,7 +111,7 @@ rm "$dir"/data/kvm/*
 start_daemon client
 virsh dumpxml --inactive --security-info web01 >"$work/old.xml"
 expect_refused "a chain with a gap" "$full,${ids##*,}" 'virtual:$QEMU$R$0$I$Y$web01'
-grep -q "web01 has only a part of its restored disks" "$dir/log/director.log" || fail "no word of half a restore"
+grep -q "If this breaks off, restore it again, from the Full on" "$dir/log/director.log" || fail "no word of half a restore"
 ! virsh start web01 2>/dev/null || fail "the machine has started on half of its disks"
 expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of a chain"
 for disk in a c; do cp "$work/$disk.last" "$images/$disk.model"; done

@@ -168,3 +168,32 @@ leave_room 100000000
 expect_ok "$(start_job "run job=Small level=Full yes")" "the Full after a merge without room"
 is_on_its_image || fail "the small machine stays on $(images_of small)"
 has_its_data small || fail "the small machine has lost what it wrote before it was merged"
+
+# A cancelled Full ends its merge, and doesn't begin it anew when the job is over.
+expect_ok "$(start_job "run job=Small level=Incremental yes")" "the Incremental before a cancelled merge"
+overlay=$(images_of small)
+images=/mnt write_disk small small 1000 30000 9
+echo 1 >"$work/slow"
+id=$(start_job "run job=Small level=Full yes")
+wait_until 120 "the merge of a Full" has_merge
+console "cancel jobid=$id" >/dev/null
+[[ $(end_of_job "$id") == A ]] || fail "a job that merges can't be cancelled"
+sleep 2
+{ has_no_merge && is_on_its_overlay; } || fail "the merge of a cancelled job goes on"
+rm "$work/slow"
+
+# A restore over a machine needs no more room than the machine had.
+job=Small backup Full
+ids=$jobid
+for at in 1000 32000; do
+    images=/mnt write_disk small small $at 30000 10
+    job=Small backup Incremental
+    ids+=,$jobid
+done
+cp "$work/small.model" "$work/small.saved"
+images=/mnt write_disk small small 70000 1000 11
+virsh destroy small >/dev/null
+chmod 755 /mnt # where anybody may write, not even root opens others' files as new ones
+leave_room 12000000
+expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$small')" "the restore in a small folder"
+qemu-img compare -q -f raw -F qcow2 "$work/small.saved" "$(images_of small)" || fail "the restore in a small folder has brought something else"

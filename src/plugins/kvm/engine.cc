@@ -226,6 +226,7 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
             return fail("can't read the images of " + disk.source + ": " + strerror(errno));
         }
     }
+    if (job_->jobcancel) return fail(name + " is not saved: the job is cancelled"); // its merge isn't begun anew
     if (!freeze(machine, record, disks, chains)) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "Get BackupFileList\n");
     list_files(record, disks, chains, description.text());

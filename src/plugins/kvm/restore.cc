@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "plugins/common/plugin_util.h"
 #include "plugins/kvm/image_users.h"
@@ -176,6 +177,18 @@ bool MachineRestore::drop_saved_memory() {
            fail("the saved memory of " + old_name_ + " can't be removed: " + libvirt_error());
 }
 
+// What stood on a disk's own image is worth nothing once that is overwritten, and its room may be needed.
+void MachineRestore::remove_overlays_on(const std::string& image) {
+    SavedImages saved(old_name_);
+    saved.load();
+    for (const std::string& overlay : saved.overlays_on(image, false)) {
+        const bool is_restored = std::any_of(vtRestore_.begin(), vtRestore_.end(),
+                                             [&](const SRestore& each) { return each.strWrittenFile == overlay; });
+        if (!is_restored && other_user(connection_.get(), overlay, old_name_, Change::REMOVE).empty())
+            unlink(overlay.c_str());
+    }
+}
+
 bool MachineRestore::open_image(const std::string& path) {
     const std::string user = user_of(path);
     if (!user.empty() && !is_over_) return fail(path + " is used by " + user + ": it isn't overwritten");
@@ -201,7 +214,13 @@ bool MachineRestore::open_image(const std::string& path) {
         if (is_over_ && !drop_saved_memory()) return false;
         // An earlier restore has left it, and it was guarded since.
         if (!is_over_) fchmod(fd, (now.st_mode & 07777) | S_IWUSR);
-        has_half_ |= is_over_ && !is_overlay(path);
+        if (is_over_ && !lies_beside) remove_overlays_on(path);
+        if (is_over_ && !is_overlay(path) && !std::exchange(has_told_, true)) {
+            JOB_MESSAGE(
+                job_->context, JOB_INFO,
+                "%s doesn't start until all is restored. If this breaks off, restore it again, from the Full on\n",
+                old_name_.c_str());
+        }
         if ((!lies_beside && rename(path.c_str(), written.c_str()) != 0) || ftruncate(fd, 0) != 0)
             return fail("can not open file:" + path + ": " + strerror(errno));
     }
@@ -510,7 +529,6 @@ bool MachineRestore::define_over(virDomain* old, const DomainXml* restored, cons
 
 // From now on they can be used again, and tell which ones are the newest.
 bool MachineRestore::give_names(SavedImages& saved) {
-    has_half_ = true;
     for (SRestore& image : vtRestore_) {
         if (rename(image.strWrittenFile.c_str(), image.strRestoreFile.c_str()) != 0) {
             return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
@@ -523,7 +541,6 @@ bool MachineRestore::give_names(SavedImages& saved) {
         if (is_overlay(image.strRestoreFile) && read_backing(overlay_at(image.strRestoreFile), below))
             saved.guard(below);
     }
-    has_half_ = false;
     return true;
 }
 
@@ -559,13 +576,7 @@ bool MachineRestore::define_machine(SavedImages& saved) {
 }
 
 bool MachineRestore::EndRestoreOpt() {
-    const bool is_done = !need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F' || put_together();
-    if (has_half_) {
-        JOB_MESSAGE(job_->context, JOB_WARNING,
-                    "%s has only a part of its restored disks, and doesn't start: restore it again, from the Full on\n",
-                    old_name_.c_str());
-    }
-    return is_done;
+    return !need_end_restore_ || is_job_stopped(job_->context) || mode_ == 'F' || put_together();
 }
 
 bool MachineRestore::put_together() {

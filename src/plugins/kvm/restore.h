@@ -71,6 +71,7 @@ private:
     bool check_lower_images();
     bool edit_description(DomainXml& description);
     bool check_disks(const DomainXml& description);
+    void remove_overlays_on(const std::string& image);
     bool is_left_behind(const SRestore& image) const;
     bool relink_images();
     bool keep_contents();
@@ -86,7 +87,7 @@ private:
     Commands commands_;
     Connection connection_;
     bool need_end_restore_ = true;
-    bool has_half_ = false; // of the machine's disks, of which something was overwritten
+    bool has_told_ = false; // what to do when it breaks off: later nobody may hear it
 
     char mode_ = 'F';
     bool is_over_ = false;            // files go to where the machine's own ones are
