@@ -6,6 +6,7 @@ for name in from1 from2 to1 to2 only; do
     echo "Device { Name = $name; Media Type = ${name%[12]}; Device Type = File; Archive Device = \"$dir/${name%[12]}\"; Label Media = yes
       Random Access = yes; Automatic Mount = yes; Removable Media = no; Always Open = no; Maximum Concurrent Jobs = 5 }"
 done >"$dir/etc/more-storage.conf"
+echo 'Autochanger { Name = single; Device = only; Changer Device = /dev/null; Changer Command = /dev/null }' >>"$dir/etc/more-storage.conf"
 start_system
 password=$(sed -n 's/^Storage {.*Password = "\([^"]*\)".*/\1/p' "$dir/etc/director.conf")
 pool() { # NAME NEXT_POOL DEVICE ...
@@ -20,13 +21,16 @@ job() { # NAME TYPE POOL MORE
 {
     pool from to from1 from2
     pool to from to1 to2
-    pool only only only
+    pool only only single | sed 's/Device = single;/& Autochanger = yes;/'
+    pool disk disk disk1 | sed 's/Device = disk1;/& Autochanger = yes;/; s/Media Type = disk/Media Type = Disk/' # it has no changer
     job Saved Backup from "Level = Incremental"
     job Exact Backup from "Level = Incremental; Accurate = yes; Write Bootstrap = \"$dir/exact.bsr\""
     job Copies Copy from "Selection Type = PoolUncopiedJobs; Maximum Spawned Jobs = 10"
     job Moves Migrate from "Selection Type = Job; Selection Pattern = Exact"
     job Back Migrate to "Selection Type = Job; Selection Pattern = Exact"
+    job Single Backup only ""
     job Alone Copy only "Selection Type = PoolUncopiedJobs"
+    job AloneOnDisk Copy disk "Selection Type = PoolUncopiedJobs"
 } >"$dir/etc/more-director.conf"
 console reload >/dev/null
 
@@ -105,8 +109,16 @@ restored=$work/moved
 expect_ok "$(start_job "restore client=$client where=$restored all done yes" 12 "$jobid")" "the restore after migrations"
 expect_same "$work/state$jobid" "$restored$tree" "an Incremental on top of moved backups"
 
-console "run job=Alone yes" >/dev/null
-[[ $(end_of_job "$(catalog "SELECT MAX(JobId) FROM Job WHERE Name='Alone'")") == [Ef] ]] || fail "a copy from a device to itself doesn't fail"
+# A copy to the device that it reads from would wait for ever, and hold up the others there.
+job=Single
+backup Full
+for refused in "Alone" "Alone jobid=$jobid" "AloneOnDisk" "Single level=VirtualFull"; do
+    console "run job=$refused yes" >/dev/null
+    id=$(catalog "SELECT MAX(JobId) FROM Job WHERE Name='${refused%% *}'")
+    [[ $(end_of_job "$id") == [Ef] ]] || fail "$refused: from a device to itself, and it doesn't fail"
+    grep -q "JobId $id: .*reads\? from the device that it writes to" "$dir/log/director.log" || fail "$refused wasn't refused by name"
+done
+backup Full
 
 job=Exact
 backup Full

@@ -88,6 +88,10 @@ void mount_request(DirJcr* jcr, BSOCK* socket, const char* message);
 // Connects store_bsock to wstore, else rstore, and logs in. Does nothing while it is open.
 bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_time, int verbose);
 
+// How many devices there are behind the name of the storage's device: the drives of a changer, 1 for any other device.
+// 0: the daemon doesn't know the device, or the connection is gone. `ua` hears what else the daemon says; it may be null.
+int32_t ask_drives(BSOCK* sd, const STORE* store, UAContext* ua);
+
 // Opens the job's session: session numbers and key are the job's from then on. Reserves one device to read from `rstore`
 // and one to write to `wstore` (lists of STORE*, each may be null). `send_bsr`: what is to be read goes first, from
 // RestoreBootstrap.

@@ -110,7 +110,9 @@ bool set_mac_next_pool(DirJcr* jcr, POOL** pool);
 
 // --- Jobs that read from one device and write to another (two_devices.cc) -------------------------------------------
 
-// False after a fatal message: both lists offer one and the same device, so the job could only wait for itself.
+// False after a fatal message: both lists offer one and the same device, so the job could only wait for itself. How many
+// drives a changer has is asked over the job's storage connection. Before there is one a call of its own is made, and when
+// that fails the answer is true: ask again once the job is connected.
 bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write_storages);
 
 // Held while a job reserves its two devices: no other one that wants any of theirs does so meanwhile, so none waits for a

@@ -150,7 +150,8 @@ bool do_mac_init(DirJcr* jcr) {
     }
     if (!set_mac_next_pool(jcr, &pool)) return false;
     if (pool->storage && !jcr->run_storage_override) copy_rstorage(jcr, pool->storage, "Pool resource");
-    if (!has_two_devices(jcr, jcr->rstorage, jcr->wstorage)) return false; // before others are started
+    // Before others are started. Those are asked when they run, as this one is once more.
+    if (jcr->TargetJobId == 0 && !has_two_devices(jcr, jcr->rstorage, jcr->wstorage)) return false;
     int found = find_earlier_job(jcr);
     return found == 0 || (found > 0 && make_writing_record(jcr));
 }
@@ -185,6 +186,7 @@ bool open_sessions(DirJcr* jcr, DirJcr* wjcr) {
     for (DirJcr* half : {wjcr, jcr}) {
         if (!connect_to_storage_daemon(half, RETRY_INTERVAL, SDConnectTimeout, 1)) return false;
     }
+    if (!has_two_devices(jcr, jcr->rstorage, wjcr->wstorage)) return false;
     jcr->sd_calls_client = jcr->client->sdcallsclient;
     wjcr->sd_calls_client = true;
     wjcr->sd_client = !jcr->sd_calls_client;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include "director/console/daemon_talk.h"
+#include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/rwlock.h"
 #include "lib/messages/report.h"
@@ -29,20 +31,34 @@ std::vector<std::string> devices_of(const alist* storages) {
     return devices;
 }
 
-// Behind the one name of a changer there may be several drives.
-bool has_changer(const alist* storages) {
-    for (const STORE* store : items_of<STORE>(storages)) {
-        if (store->autochanger) return true;
+// How many devices the storage daemon has behind the name of a changer. 0: it doesn't say.
+int32_t count_drives(DirJcr* jcr, STORE* store) {
+    if (jcr->store_bsock && !jcr->store_bsock->is_closed()) {
+        SilenceLimit limit(jcr->store_bsock);
+        return ask_drives(jcr->store_bsock, store, nullptr);
     }
-    return false;
+    DirJcr* control = new_control_jcr("-Drives-", JT_SYSTEM);
+    UAContext* ua = new_ua_context(control);
+    BSOCK* sd = call_storage(ua, store, false);
+    int32_t drives = 0;
+    if (sd) {
+        SilenceLimit limit(sd, operator_patience);
+        drives = ask_drives(sd, store, nullptr);
+    }
+    hang_up(ua, control->store_bsock);
+    free_ua_context(ua);
+    free_jcr(control);
+    return drives;
 }
 
 } // namespace
 
 bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write_storages) {
-    if (has_changer(read_storages)) return true;
     std::vector<std::string> reading = devices_of(read_storages);
     if (reading.size() != 1 || reading != devices_of(write_storages)) return true;
+    for (STORE* store : items_of<STORE>(read_storages)) {
+        if (store->autochanger && count_drives(jcr, store) != 1) return true;
+    }
     Jmsg(jcr, M_FATAL, 0,
          "The job would read from the device that it writes to, \"%s\", which can't do both at once.\n",
          reading.front().c_str());

@@ -285,7 +285,7 @@ bool is_same_daemon(const STORE* one, const STORE* other) {
     return strcmp(one->address, other->address) == 0 && one->sdport == other->sdport;
 }
 
-// The storages that have the volumes, in the order of reading. Each of them must be able to read while the job writes.
+// The storages that have the volumes, in the order of reading.
 bool choose_read_storages(DirJcr* jcr, const RBSR* bsr) {
     alist storages(10, false);
     for (; bsr; bsr = bsr->next) {
@@ -302,14 +302,11 @@ bool choose_read_storages(DirJcr* jcr, const RBSR* bsr) {
                     bsr->JobId, store->hdr.name, jcr->wstore->hdr.name);
                 return false;
             }
-            alist one(1, false);
-            one.append(store);
-            if (!has_two_devices(jcr, &one, jcr->wstorage)) return false;
             storages.append(store);
         }
     }
     if (!storages.empty()) copy_rstorage(jcr, &storages, "Catalog");
-    return has_two_devices(jcr, jcr->rstorage, jcr->wstorage);
+    return true;
 }
 
 // Writes the bootstrap for the storage daemon. False: there is nothing to read, or the job has a message.
@@ -349,9 +346,19 @@ bool store_start(DirJcr* jcr) {
     return db_update_job_start_record(jcr, jcr->db, &jcr->jr) || fail(jcr);
 }
 
+// Each storage must be able to read while the job writes.
+bool can_read_and_write(DirJcr* jcr) {
+    for (STORE* store : items_of<STORE>(jcr->rstorage)) {
+        alist one(1, false);
+        one.append(store);
+        if (!has_two_devices(jcr, &one, jcr->wstorage)) return false;
+    }
+    return true;
+}
+
 bool write_new_job(DirJcr* jcr) {
     jcr->setJobStatus(JS_WAIT_SD);
-    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1)) return false;
+    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1) || !can_read_and_write(jcr)) return false;
     // A job that reads in several storages takes further devices while it writes: it keeps its turn to the end.
     const bool may_change = jcr->rstorage->size() > 1;
     auto turn = std::make_unique<TwoDevicesTurn>(jcr, jcr->rstorage, jcr->wstorage);

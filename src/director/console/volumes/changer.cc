@@ -99,11 +99,9 @@ int get_num_slots_from_SD(UAContext* ua) {
 }
 
 int get_num_drives_from_SD(UAContext* ua) {
-    int32_t drives = 0;
     BSOCK* sd = open_sd_bsock(ua);
     if (!sd) return 0;
-    sd->fsend("autochanger drives %s\n", device_word(ua->jcr->wstore).c_str());
-    while (bget_msg(sd) >= 0 && bsscanf(sd->msg, "drives=%d\n", &drives) != 1) ua->send_msg("%s", sd->msg);
+    int32_t drives = ask_drives(sd, ua->jcr->wstore, ua);
     close_sd_bsock(ua);
     return drives;
 }

@@ -218,6 +218,17 @@ bool connect_to_storage_daemon(DirJcr* jcr, int retry_interval, int max_retry_ti
     return false;
 }
 
+int32_t ask_drives(BSOCK* sd, const STORE* store, UAContext* ua) {
+    int32_t drives = 0;
+    sd->fsend("autochanger drives %s\n", wire_name(static_cast<const char*>(store->device->get(0))).c_str());
+    while (bget_msg(sd) >= 0) {
+        if (bsscanf(sd->msg, "drives=%d\n", &drives) == 1) continue;
+        if (strncmp(sd->msg, "3998 ", 5) == 0) drives = 1; // the device belongs to no changer
+        if (ua) ua->send_msg("%s", sd->msg);
+    }
+    return drives;
+}
+
 bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool send_bsr) {
     BSOCK* sd = jcr->store_bsock;
     SilenceLimit limit(sd);
