@@ -105,13 +105,14 @@ bool CWebSerWrapper::RemoveVMPath(const std::string& datastore) {
                     xml_element("name", "[" + datastore + "] " + vm_name_) + xml_reference("datacenter", datacenter));
 }
 
-bool CWebSerWrapper::GetFreeSpace(const std::string& datastore, long long& bytes) {
+bool CWebSerWrapper::GetFreeSpace(const std::string& datastore, long long& bytes, bool& is_thin) {
     Turn turn(*this);
     const ManagedObjectReference found = GetDataStoreObjectRef(datastore);
-    Element free, answer;
+    Element free, capability, answer;
     if (found) client_.call("RefreshDatastore", found, "", answer); // else it may be half an hour old
     if (!read_value(found, "summary.freeSpace", free)) return false;
     bytes = atoll(free.text.c_str());
+    is_thin = read_value(found, "capability", capability) && !capability.flag_of("perFileThinProvisioningSupported");
     return true;
 }
 

@@ -83,9 +83,9 @@ bool MachineRestore::read_state(bpContext* context) {
     return true;
 }
 
-// KB that a new disk takes at once.
-static long long size_of(const VMDiskDevice& disk) {
-    return disk.thin_provisioned ? 0 : disk.capacity;
+static std::string folder_of(const std::string& file) { // "[datastore] folder/file" or "[datastore] file"
+    const size_t end = file.rfind('/');
+    return file.substr(0, end == std::string::npos ? file.find(']') + 2 : end + 1);
 }
 
 // A new one, with all the disks of the backup.
@@ -93,9 +93,9 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
     const std::string vmx = state_path(".vmx"),
                       registered = "[" + new_datastore + "] " + target_vm_ + "/" + target_vm_ + ".vmx";
     if (session.IsVMExist()) return fail(context, texts_.exists, target_vm_);
-    long long needed = 0;
-    for (const VMDiskDevice& device : devices_) needed += size_of(device);
-    if (!has_room(context, session, {{new_datastore, needed}})) return false;
+    disks_.clear();
+    folder_ = folder_of(registered);
+    if (!has_room(context, session)) return false;
     if (!session.MakeVMPath(new_datastore)) return fail(context, texts_.no_folder, target_vm_);
     tell(context, JOB_INFO, texts_.uploading, target_vm_);
     auto undo = [&](const char* text, const std::string& file) { // its folder would be in the way of the next try
@@ -120,12 +120,12 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
     if (!session.FindVM(note)) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
     if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
-    if (!read_disks(context, session)) return false;
+    if (!read_disks(context, session) || !is_of_backup(context)) return false;
     for (const VMDiskDevice& device : devices_) {
         if (is_whole(device)) map_[device.uuid] = NOT_RESTORED;
     }
-    look_for_changes(context, session);
-    if (!have_places(context) || !save_map(context)) return false;
+    if (level != 'F') look_for_changes(context, session);
+    if (!have_places(context) || !has_room(context, session) || !save_map(context)) return false;
 
     if (!session.RemoveVMAllSnapshot())
         return fail(context, is_new ? texts_.no_removal_of_snapshots_new : texts_.no_removal_of_snapshots, target_vm_);
@@ -141,7 +141,8 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
 
 bool MachineRestore::save_map(bpContext* context) {
     std::vector<UuidToVMDKFile> records;
-    for (const auto& [key, value] : map_) records.push_back({key, value});
+    for (const auto& [key, value] : map_)
+        records.push_back({key, is_untracked_ && key.starts_with(CHANGE_ID) ? WRITTEN : value});
     return SaveUuidToVMDKFile(map_path(), records) || fail(context, texts_.map_not_saved, target_vm_);
 }
 
@@ -179,6 +180,18 @@ const VMDiskDevice* MachineRestore::find_origin(const VMDiskDevice& disk) const 
     return was_made ? find(devices_, has_slot_of(disk)) : nullptr;
 }
 
+// Its name alone may mean another machine. One without disks that could be lost is as good as any.
+bool MachineRestore::is_of_backup(bpContext* context) const {
+    const bool has_disks = find(disks_, [](const auto& disk) { return disk.has_snapshots; });
+    if (!has_disks || find(disks_, [&](const auto& disk) { return find_origin(disk); })) return true;
+    JOB_MESSAGE(
+        context, texts_.type,
+        "VMLog: VM:%s in %s has none of the disks of this backup, so it is another machine. Restore the backup to "
+        "a new one.\n",
+        target_vm_.c_str(), folder_.c_str());
+    return false;
+}
+
 // What it leaves out has to be empty, so it goes to a new disk.
 bool MachineRestore::is_whole(const VMDiskDevice& device) const {
     return level == 'F' || device.chain.starts_with("*|");
@@ -196,7 +209,8 @@ std::string MachineRestore::noted(const std::string& key) const {
 
 void MachineRestore::begin_file(const std::string& file) {
     written_[file] = nullptr;
-    map_[BEGUN + file] = WRITTEN;
+    map_[BEGUN + file] = std::to_string(jobid);
+    map_.try_emplace(CHANGE_ID + file, VMDKInfo().change_id);
 }
 
 static std::vector<std::string> fields_of(const std::string& text) {
@@ -208,9 +222,8 @@ static std::vector<std::string> fields_of(const std::string& text) {
 // An Incremental or Differential goes on top of the backup that it follows, and of nothing else. What older backups and
 // restores haven't noted is taken to fit.
 std::string MachineRestore::why_not_on(const VMDiskDevice& device, const std::string& file) const {
-    if (noted(CHANGE_ID + file) == WRITTEN) return "the machine has written to it since it was restored";
+    if (noted(CHANGE_ID + file) == WRITTEN) return "the machine has written to it since a restore, or may have";
     const std::string begun = noted(BEGUN + file);
-    if (begun == WRITTEN) return "a restore into it broke off, and the machine may have written to it since";
     if (!begun.empty() && begun != std::to_string(jobid)) return "the restore of job " + begun + " into it broke off";
     const std::vector<std::string> chain = fields_of(device.chain), held = fields_of(noted(HOLDS + file));
     if (chain.size() != 2 || chain[0] == "*") return "";
@@ -250,66 +263,53 @@ bool MachineRestore::have_places(bpContext* context) {
 }
 
 // Of a machine that was restored: which of its disks aren't as they were then. That stays noted, whatever becomes of this
-// restore; the others get their new change ids at its end.
+// restore.
 void MachineRestore::look_for_changes(bpContext* context, CWebSerWrapper& session) {
     for (const VMDiskDevice& disk : disks_) {
+        const bool is_restored =
+            std::any_of(map_.begin(), map_.end(), [&](const auto& each) { return each.second == disk.file_name; });
+        const std::string change_id = noted(CHANGE_ID + disk.file_name);
+        if (!is_restored || change_id == WRITTEN) continue;
         VMDKSectorInfo changes;
-        auto noted = map_.find(CHANGE_ID + disk.file_name);
-        if (noted == map_.end() || noted->second == WRITTEN) continue;
-        if (level != 'F' && !session.GetChangesUpToNow(disk, noted->second, changes)) {
-            JOB_MESSAGE(context, JOB_WARNING,
-                        "VMLog: The server doesn't know whether VM:%s has written to %s since that was restored.\n",
-                        target_vm_.c_str(), disk.file_name.c_str());
-        }
-        if (changes.extents.empty())
-            map_.erase(noted);
-        else
-            noted->second = WRITTEN;
+        const bool is_known = !change_id.empty() && change_id != VMDKInfo().change_id &&
+                              session.GetChangesUpToNow(disk, change_id, changes);
+        if (!changes.extents.empty()) map_[CHANGE_ID + disk.file_name] = WRITTEN;
+        if (is_known) continue;
+        JOB_MESSAGE(context, JOB_WARNING,
+                    "VMLog: The server doesn't know whether VM:%s has written to %s since that was restored.\n",
+                    target_vm_.c_str(), disk.file_name.c_str());
     }
 }
 
+// Until finish() nobody can tell what is written.
 bool MachineRestore::stop_tracking(bpContext* context, CWebSerWrapper& session) {
-    was_tracked_ = session.TracksChanges();
-    if (!was_tracked_ || session.ConfigVM_CBT(false)) return true;
+    is_untracked_ = true;
+    if (!save_map(context)) return false;
+    if (!session.TracksChanges() || session.ConfigVM_CBT(false)) return true;
     JOB_MESSAGE(context, texts_.type, "VMLog: Changed block tracking of VM:%s can't be switched off for the restore.\n",
                 target_vm_.c_str());
     return false;
 }
 
-bool MachineRestore::track_again(bpContext* context) {
-    was_tracked_ = false;
-    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
-    if (session && session->ConfigVM_CBT(true)) return true;
-    JOB_MESSAGE(context, JOB_WARNING,
-                "VMLog: Changed block tracking of VM:%s can't be switched on again: backups hold its whole disks until "
-                "the next Full.\n",
-                target_vm_.c_str());
-    return false;
-}
-
 // Only a snapshot tells the change ids of its moment.
-bool MachineRestore::note_changes(bpContext* context) {
-    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
+bool MachineRestore::note_changes(CWebSerWrapper& session) {
     std::string vm_reference, snapshot_reference;
     std::vector<VMDKInfo> disks;
     ReplaceFile(mark_, snapshot_);
-    if (!session || !session->CreateVMSnapshot(snapshot_) ||
-        !session->GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
-        return false; // its end removes the snapshot
+    if (!session.CreateVMSnapshot(snapshot_) || !session.GetInfoForVddkBackup(vm_reference, snapshot_reference, disks))
+        return false; // the session's end removes the snapshot
     for (const VMDKInfo& disk : disks) {
-        if (disk.change_id != VMDKInfo().change_id) map_.emplace(CHANGE_ID + disk.file_name, disk.change_id);
+        auto noted = map_.find(CHANGE_ID + disk.file_name);
+        if (noted != map_.end() && noted->second != WRITTEN) noted->second = disk.change_id;
     }
-    if (session->RemoveVMSnapshot()) unlink(mark_.c_str());
+    if (session.RemoveVMSnapshot()) unlink(mark_.c_str());
     return true;
 }
 
 // The restore is through: what its files hold now.
-void MachineRestore::note_written(bool has_change_ids) {
+void MachineRestore::note_written() {
     for (const auto& [file, device] : written_) {
-        if (!device) {
-            if (has_change_ids) map_[BEGUN + file] = std::to_string(jobid);
-            continue;
-        }
+        if (!device) continue;
         const std::vector<std::string> chain = fields_of(device->chain), held = fields_of(noted(HOLDS + file));
         map_.erase(BEGUN + file);
         map_.erase(HOLDS + file);
@@ -347,6 +347,7 @@ bool MachineRestore::remove_disks(bpContext* context, CWebSerWrapper& session, c
                         disk.file_name.c_str(), target_vm_.c_str());
         }
     }
+    std::erase_if(disks_, [&](const VMDiskDevice& disk) { return disks.count(disk.device_key); });
     return true;
 }
 
@@ -361,18 +362,35 @@ bool MachineRestore::is_own(const VMDiskDevice& disk) const {
            map_.count(MADE + disk.uuid);
 }
 
-// Datastore -> KB.
-bool MachineRestore::has_room(bpContext* context, CWebSerWrapper& session,
-                              const std::map<std::string, long long>& needed) {
+// KB that a new disk takes at once.
+static long long size_of(const VMDiskDevice& disk) {
+    return disk.thin_provisioned ? 0 : disk.capacity;
+}
+
+// For all new disks, before the first one is made: which of them will come, and in what order, isn't known yet.
+bool MachineRestore::has_room(bpContext* context, CWebSerWrapper& session) {
+    std::map<std::string, long long> needed; // datastore -> KB
+    for (const VMDiskDevice& device : devices_) {
+        if (!is_whole(device)) continue;
+        std::string folder = folder_;
+        long long size = size_of(device);
+        for (const VMDiskDevice& disk : disks_) {
+            if (find_origin(disk) != &device) continue;
+            folder = folder_of(disk.file_name);
+            if (is_own(disk)) size -= size_of(disk);
+        }
+        needed[datastore_of(folder)] += std::max(size, 0LL);
+    }
     return std::all_of(needed.begin(), needed.end(), [&](const auto& each) {
         long long free = 0;
-        if (each.second <= 0 || !session.GetFreeSpace(each.first, free) || free / 1024 >= each.second) return true;
-        JOB_MESSAGE(
-            context, texts_.type,
-            "VMLog: Datastore %s has no room for the disks of VM:%s: they need %lld MB more than it gets back, and "
-            "%lld MB are free.\n",
-            each.first.c_str(), target_vm_.c_str(), each.second / 1024, free / 1024 / 1024);
-        return false;
+        bool is_thin = false;
+        if (each.second == 0 || !session.GetFreeSpace(each.first, free, is_thin) || free / 1024 >= each.second)
+            return true;
+        JOB_MESSAGE(context, is_thin ? JOB_WARNING : texts_.type,
+                    "VMLog: Datastore %s has no room for the whole disks of VM:%s: they need %lld MB more than it gets "
+                    "back, and %lld MB are free.\n",
+                    each.first.c_str(), target_vm_.c_str(), each.second / 1024, free / 1024 / 1024);
+        return is_thin;
     });
 }
 
@@ -380,20 +398,14 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
     std::map<int, bool> replaced;
     std::set<std::string> names;                // that are taken
     std::map<std::string, std::string> folders; // of the new disks, by their UUIDs in the backup
-    std::map<std::string, long long> needed;
     for (const VMDiskDevice& device : devices) folders[device.uuid] = folder_;
     for (const VMDiskDevice& disk : disks_) {
         const VMDiskDevice* origin = find_origin(disk);
         const bool is_replaced = origin && folders.count(origin->uuid), is_deleted = is_replaced && is_own(disk);
         if (is_replaced || find(devices, has_slot_of(disk))) replaced[disk.device_key] = is_deleted;
-        if (is_replaced) folders[origin->uuid] = disk.file_name.substr(0, disk.file_name.rfind('/') + 1);
-        if (is_deleted)
-            needed[datastore_of(disk.file_name)] -= size_of(disk);
-        else
-            names.insert(disk.file_name);
+        if (is_replaced) folders[origin->uuid] = folder_of(disk.file_name);
+        if (!is_deleted) names.insert(disk.file_name);
     }
-    for (const VMDiskDevice& device : devices) needed[datastore_of(folders[device.uuid])] += size_of(device);
-    if (!has_room(context, session, needed)) return false;
     if (!end_snapshot(context) || !remove_disks(context, session, replaced)) return false;
 
     // A file that no machine has any more may lie there under the usual name.
@@ -427,9 +439,7 @@ bool MachineRestore::make_disks(bpContext* context, CWebSerWrapper& session, con
 // --- The snapshot --------------------------------------------------------------------------------------------------------------------
 
 bool MachineRestore::take_snapshot(bpContext* context, CWebSerWrapper& session) {
-    snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
     tell(context, JOB_INFO, texts_.taking_snapshot, target_vm_, snapshot_);
-    mark_ = restore_mark(policy_path, target_vm_, get_job_number(context, bVarJobId));
     ReplaceFile(mark_, snapshot_);
     has_snapshot_ = session.CreateVMSnapshot(snapshot_);
     if (has_snapshot_) return true;
@@ -471,6 +481,8 @@ bool MachineRestore::start_disk(bpContext* context, CWebSerWrapper& session, con
         finish(context); // the machine before
         vm_ = vm;
         target_vm_ = target == 'N' ? new_vm : vm;
+        snapshot_ = FormatString(texts_.snapshot, target_vm_.c_str(), get_job_number(context, bVarJobId));
+        mark_ = restore_mark(policy_path, target_vm_, get_job_number(context, bVarJobId));
         target_ = {};
         disks_done_ = 0;
         written_.clear();
@@ -532,9 +544,19 @@ void MachineRestore::finish(bpContext* context) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());
     }
-    const bool is_over = !has_snapshot_ || end_snapshot(context), was_tracked = was_tracked_;
-    const bool is_tracked = was_tracked && track_again(context);
-    if (!is_over || written_.empty()) return;
-    note_written(is_tracked ? note_changes(context) : !was_tracked);
-    save_map(context);
+    const bool is_over = !has_snapshot_ || end_snapshot(context);
+    if (!is_untracked_) return;
+    is_untracked_ = false;
+    const std::unique_ptr<CWebSerWrapper> session = open_session(context);
+    const bool is_tracked = session && session->ConfigVM_CBT(true);
+    if (is_over && is_tracked && note_changes(*session)) {
+        note_written();
+        save_map(context);
+        return;
+    }
+    JOB_MESSAGE(
+        context, JOB_WARNING,
+        "VMLog: It can't be found out what VM:%s writes after this restore: only a Full can be restored over it "
+        "next, and its backups may hold whole disks until the next Full.\n",
+        target_vm_.c_str());
 }

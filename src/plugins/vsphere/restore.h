@@ -6,7 +6,8 @@
 // come stay as they are. A disk that the backup doesn't know, or whose file lies in a folder that isn't the machine's, is
 // detached and named; its file stays. One that no snapshot holds stays attached. A new disk lies beside the one that it replaces.
 //
-// The server tracks no changes meanwhile: it wouldn't see all that is written, and the next Full would lack it.
+// The server tracks no changes meanwhile: it wouldn't see all that is written, and the next Full would lack it. It does behind
+// each restore, whether it did before or not: only so it is known what a restored machine has written.
 //
 // NAME_vmres.info (state_files.h) tells later restores what this one did:
 //
@@ -14,11 +15,11 @@
 //     UUID:-         it isn't: a Full came, but without this disk
 //     *:NOTE         of the machine that was made: CWebSerWrapper::vm_note()
 //     =OWN:UUID      the machine's disk OWN was made in the place of the backup's disk UUID
-//     #FILE:ID       its change id when the restore had ended: an Incremental goes on top only while nothing has changed since
-//     #FILE:!        something has, and it wasn't restored again
+//     #FILE:ID       its change id when the restore had ended: an Incremental goes on top only while nothing has changed since.
+//                    "*": the server has none, so the job can only warn
+//     #FILE:!        something has, or may have: a restore is at work or died, or the server couldn't track the changes after it
 //     +FILE:ID|FULL|JOB   it holds the backup JOB: the saved machine's disk as of that change id, and as of that of its Full
 //     ~FILE:JOB      a restore of that backup into it broke off: only the same one, or a Full, may follow
-//     ~FILE:!        one is at work, or died: nobody knows what has been written since
 #pragma once
 
 #include <set>
@@ -78,15 +79,14 @@ private:
     bool take_machine(bpContext* context, CWebSerWrapper& session);
     bool place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device);
     bool make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices);
-    bool has_room(bpContext* context, CWebSerWrapper& session, const std::map<std::string, long long>& needed);
+    bool has_room(bpContext* context, CWebSerWrapper& session);
     bool remove_disks(bpContext* context, CWebSerWrapper& session, const std::map<int, bool>& disks);
     bool take_snapshot(bpContext* context, CWebSerWrapper& session);
     bool end_snapshot(bpContext* context);                            // goes back to it and removes it, if there is one
     std::unique_ptr<CWebSerWrapper> open_session(bpContext* context); // with the target; null: it can't log in
     bool stop_tracking(bpContext* context, CWebSerWrapper& session);
-    bool track_again(bpContext* context);
-    bool note_changes(bpContext* context); // false: it can't be found out later what has changed
-    void note_written(bool has_change_ids);
+    bool note_changes(CWebSerWrapper& session); // false: it can't be found out later what has changed
+    void note_written();
     void look_for_changes(bpContext* context, CWebSerWrapper& session);
     std::string state_path(const char* ending) const;
 
@@ -102,6 +102,7 @@ private:
     bool has_place(bpContext* context, const VMDiskDevice& device); // asked before anything is changed for it
     bool have_places(bpContext* context); // all disks of the backup, before the first is written
     const VMDiskDevice* find_origin(const VMDiskDevice& disk) const; // the disk of the backup that it is, or null
+    bool is_of_backup(bpContext* context) const;                     // the machine; false after a message
     bool read_disks(bpContext* context, CWebSerWrapper& session);
     const VMDiskDevice* find_disk(const std::string& file) const; // that the machine has, or null
 
@@ -112,7 +113,7 @@ private:
     ManagedObjectReference target_;
     std::string folder_;          // of its configuration file, with the final '/'
     bool is_prepared_ = false;    // false: it couldn't be, so that nothing may be written to it
-    bool was_tracked_ = false;    // the server is to track its changes again
+    bool is_untracked_ = false;   // until finish()
     std::string snapshot_, mark_; // mark: left_snapshots.h
     bool has_snapshot_ = false;
     size_t disks_done_ = 0;

@@ -138,21 +138,30 @@ bool CWebSerWrapper::IsVMExist() {
 
 bool CWebSerWrapper::FindVM(const std::string& note) {
     Turn turn(*this);
-    vm_ = {"VirtualMachine", note.substr(0, note.find('|'))};
+    const std::string noted = note.substr(0, note.find('|'));
+    const std::vector<ManagedObjectReference> machines = find_machines(vm_name_);
+    const bool is_here =
+        std::any_of(machines.begin(), machines.end(), [&](const auto& each) { return each.value == noted; });
+    vm_ = {"VirtualMachine", noted};
     Element name;
-    if (read_value(vm_, "name", name) && name.text == vm_name_) {
-        for (const ManagedObjectReference& each : find_machines(vm_name_)) {
-            if (each.value == vm_.value) return true;
-        }
-        if (note == vm_note() || note == vm_.value) { // else the names have changed, and mean another one
-            if (job_)
-                JOB_MESSAGE(job_, JOB_INFO, "VMLog: VM:%s isn't on host %s any more, but is known where it is now.\n",
-                            vm_name_.c_str(), host_name_.c_str());
-            return true;
-        }
-    }
-    vm_ = {};
-    return ensure_vm();
+    const bool has_moved = !is_here && (note == vm_note() || note == noted) && // else the names mean another one now
+                           read_value(vm_, "name", name) && name.text == vm_name_;
+    if (!is_here && !has_moved) vm_ = {};
+    if (!ensure_vm()) return false;
+    if (!job_) return true;
+    std::string vmx;
+    GetVM_VMXFileFullPath(vm_name_, vmx);
+    if (has_moved)
+        JOB_MESSAGE(job_, JOB_INFO, "VMLog: VM:%s isn't on host %s any more, but is known where it is now.\n",
+                    vm_name_.c_str(), host_name_.c_str());
+    if (machines.size() + has_moved > 1)
+        JOB_MESSAGE(job_, JOB_WARNING,
+                    "VMLog: %d machines have the name %s: %s is taken. Give the others other names.\n",
+                    static_cast<int>(machines.size() + has_moved), vm_name_.c_str(), vmx.c_str());
+    if (!noted.empty() && vm_.value != noted)
+        JOB_MESSAGE(job_, JOB_WARNING, "VMLog: VM:%s is another machine than before, or was registered anew: %s.\n",
+                    vm_name_.c_str(), vmx.c_str());
+    return true;
 }
 
 std::string CWebSerWrapper::vm_note() const {

@@ -47,7 +47,7 @@ public:
 
     // --- The machine ---
     // Finds it by its names. Where several have them, or it has moved since, `note` tells which one is meant: what vm_note() said
-    // of it when it was last found. Empty: nobody knows.
+    // of it when it was last found. Empty: nobody knows. The job is warned where it may be another one than somebody thinks.
     bool FindVM(const std::string& note);
     std::string vm_note() const;
     bool IsVMExist();  // one of its names, or several
@@ -87,8 +87,9 @@ public:
     bool DownloadVmxFile(const std::string& local_path);
     bool UploadVmxFile(const std::string& local_path, const std::string& datastore);
     bool MakeVMPath(const std::string& datastore);
-    bool RemoveVMPath(const std::string& datastore);                   // with all that is in it
-    bool GetFreeSpace(const std::string& datastore, long long& bytes); // false: the server doesn't tell
+    bool RemoveVMPath(const std::string& datastore); // with all that is in it
+    // False: the server doesn't tell. `is_thin`: all disks there may take only what is written to them, whatever they say.
+    bool GetFreeSpace(const std::string& datastore, long long& bytes, bool& is_thin);
     bool RegisterVM(const std::string& vmx_path, const std::string& datastore);
 
     // --- Lookups, which are part of a turn ---

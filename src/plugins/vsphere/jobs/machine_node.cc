@@ -37,12 +37,9 @@ bool machine_node_t::claim_name(vmware_fd_context_t* context) {
 }
 
 bool machine_node_t::find_machine(const vmware_fd_context_t* context) {
-    const std::string path = reference_path(context->strPolicyBasePath, strVMName);
     std::string note;
-    ReadFile(path, note);
-    if (!session_->FindVM(note)) return false;
-    ReplaceFile(path, session_->vm_note());
-    return true;
+    ReadFile(reference_path(context->strPolicyBasePath, strVMName), note);
+    return session_->FindVM(note);
 }
 
 void machine_node_t::choose_disks(const vmware_fd_context_t* context) {
@@ -75,11 +72,12 @@ bool machine_node_t::save_state(vmware_fd_context_t* context) {
                     strVMName.c_str());
         return false;
     }
-    context->job_end.when_saved(
-        [context, policy_path = context->strPolicyBasePath, vm = strVMName, disks = snapshot_disks_] {
-            save_marks(policy_path, vm, get_job_text(context->context, bVarJobName), context->run(), context->job_level,
-                       disks);
-        });
+    context->job_end.when_saved([context, policy_path = context->strPolicyBasePath, vm = strVMName,
+                                 note = session_->vm_note(), disks = snapshot_disks_] {
+        ReplaceFile(reference_path(policy_path, vm), note);
+        save_marks(policy_path, vm, get_job_text(context->context, bVarJobName), context->run(), context->job_level,
+                   disks);
+    });
     return true;
 }
 
