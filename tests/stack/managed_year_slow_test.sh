@@ -74,7 +74,7 @@ save 68
 for ((month = 1; month < 12; month++)); do
     for level in 73 73 70; do # the last one a month after the first
         set_day $((day += level == 70 ? 28 : 1))
-        date +%N >"$tree/3"
+        date +%N >>"$tree/3" # its times may be those of the last change
         save $level
     done
 done
