@@ -43,6 +43,14 @@ for request in "$(pool_request Mod pool "1 year")" "$(pool_request Mod pool "")"
 done
 answers 0 "the pool put right" "$(pool_request Mod pool 40)"
 [[ $(kept) == $'1\t40' ]] || fail "the volume doesn't follow its pool: $(kept)"
+# A volume with backups that a lost catalog didn't know is only let go of by a request that says so.
+catalog "UPDATE Media SET Recycle=0"
+answers 0 "other limits" "$(with "$(pool_request Mod pool 50)" maximumvolumejobs=90)"
+[[ $(kept) == $'0\t50' && $(catalog "SELECT MaxVolJobs FROM Media") == 90 ]] || fail "after other limits: $(kept)"
+for recycle in 0 1; do
+    answers 0 "recycling" "$(with "$(pool_request Mod pool 40)" recycle=$recycle)"
+    [[ $(kept) == "$recycle"$'\t40' ]] || fail "the volume doesn't follow the pool's recycle=$recycle: $(kept)"
+done
 host=$(client_request Mod host "$client_port")
 for nowhere in "${host/127.0.0.1/}" "${host/127.0.0.1/0.0.0.0}" "${host/usehostname: 0/usehostname: 1}"; do
     answers 1005 "a client without an address" "$nowhere"

@@ -77,14 +77,21 @@ std::optional<uint32_t> retention_days(const char* text) {
     return static_cast<uint32_t>(str_to_int64(text));
 }
 
-bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr) {
+bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr, bool recycle_anew) {
     CatalogLock lock(db);
     LOGMSG(AL_DEBUG, "Update Media\n");
     EscapedText name(jcr, db, pr->Name);
+    std::string changes =
+        "Media.VolUseDuration=Pool.VolUseDuration,Media.MaxVolJobs=Pool.MaxVolJobs,Media.MaxVolFiles=Pool.MaxVolFiles,"
+        "Media.RecyclePoolId=Pool.RecyclePoolId,Media.ActionOnPurge=Pool.ActionOnPurge";
     std::optional<uint32_t> days = retention_days(pr->VolumeRetention);
-    std::string changes = "Recycle=" + std::to_string(days ? pr->Recycle : 0);
-    if (days) changes += ",VolRetention='" + std::to_string(*days * DAY) + "'";
-    Mmsg(db->cmd, "UPDATE Media Set %s WHERE PoolId IN (SELECT PoolId FROM Pool WHERE Name='%s')", changes.c_str(),
+    if (days) changes += ",Media.VolRetention=" + std::to_string(*days * DAY);
+    if (!days || !pr->Recycle) {
+        changes += ",Media.Recycle=0";
+    } else if (recycle_anew) {
+        changes += ",Media.Recycle=1";
+    }
+    Mmsg(db->cmd, "UPDATE Media JOIN Pool ON Pool.PoolId=Media.PoolId SET %s WHERE Pool.Name='%s'", changes.c_str(),
          name.c_str());
     LOGMSG(AL_DEBUG, "Update Media:%s.", db->cmd);
     if (UPDATE_DB(jcr, db, db->cmd)) return true;

@@ -65,24 +65,30 @@ TEST_F(ResourcesTest, AServerMovesWithItsUnits) {
 
 TEST_F(ResourcesTest, APoolSetsItsVolumes) {
     sql("INSERT INTO ResPool (Name) VALUES ('p'), ('new');"
-        "INSERT INTO Pool (PoolId, Name, NumVols) VALUES (3, 'p', 1), (4, 'q', 1);"
-        "INSERT INTO Media (VolumeName, PoolId, VolRetention) VALUES ('v1', 3, 7), ('v2', 4, 7)");
+        "INSERT INTO Pool (PoolId, Name, NumVols, MaxVolJobs, MaxVolFiles, VolUseDuration, RecyclePoolId, MaxVolBytes) "
+        "VALUES "
+        "(3, 'p', 1, 1, 2, 3, 4, 5), (4, 'q', 1, 9, 9, 9, 9, 9);"
+        "INSERT INTO Media (VolumeName, PoolId, VolRetention, MaxVolBytes) VALUES ('v1', 3, 7, 8), ('v2', 4, 7, 8)");
     RESPOOL_DBR pool;
     pool.Recycle = 1;
     strcpy(pool.Name, "p");
-    auto retention = [&](const char* days) {
+    auto retention = [&](const char* days, bool recycle_anew = true) {
         strcpy(pool.VolumeRetention, days);
         EXPECT_TRUE(db_update_respool_record(jcr_, db_, &pool)) << db_strerror(db_);
-        EXPECT_TRUE(db_update_respool_volumes(jcr_, db_, &pool)) << db_strerror(db_);
+        EXPECT_TRUE(db_update_respool_volumes(jcr_, db_, &pool, recycle_anew)) << db_strerror(db_);
         return sql("SELECT Recycle, VolRetention FROM Media ORDER BY VolumeName");
     };
     EXPECT_EQ(retention("30"), "1\t2592000\n0\t7\n");
+    EXPECT_EQ(sql("SELECT MaxVolJobs, MaxVolFiles, VolUseDuration, RecyclePoolId, MaxVolBytes FROM Media ORDER BY "
+                  "VolumeName"),
+              "1\t2\t3\t4\t8\n0\t0\t0\t0\t8\n");
     for (const char* no_number : {"1 year", "", "-1", "99999999999999999999"})
         EXPECT_EQ(retention(no_number), "0\t2592000\n0\t7\n") << no_number;
+    EXPECT_EQ(retention("60", false), "0\t5184000\n0\t7\n");
     EXPECT_EQ(retention("999999999"), "1\t86399999913600\n0\t7\n");
     strcpy(pool.Name, "new");
     EXPECT_TRUE(db_update_respool_record(jcr_, db_, &pool));
-    EXPECT_FALSE(db_update_respool_volumes(jcr_, db_, &pool));
+    EXPECT_FALSE(db_update_respool_volumes(jcr_, db_, &pool, true));
     EXPECT_THAT(db_strerror(db_), HasSubstr("Media record new no exists."));
     EXPECT_EQ(sql("SELECT Recycle FROM ResPool WHERE Name='new'"), "1\n");
 

@@ -163,7 +163,7 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
     set_storageid_in_mr(store, mr);
     set_pool_dbr_defaults_in_media_dbr(mr, &pool);
     bstrncpy(mr->VolStatus, found.VolStatus);
-    mr->RecyclePoolId = found.RecyclePoolId;
+    if (found.RecyclePoolId != 0) mr->RecyclePoolId = found.RecyclePoolId;
     mr->MaxVolBytes = found.MaxVolBytes;
     if (!db_update_media_record(jcr, jcr->db, mr)) {
         Qmsg(jcr, M_WARNING, 0, "Failed to move Scratch Volume. ERR=%s\n", db_strerror(jcr->db));

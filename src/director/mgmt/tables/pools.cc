@@ -1,6 +1,7 @@
 // Pools of volumes. Each becomes a resource of the configuration, from which the director makes the pool that jobs use.
 #include "cats/mgmt.h"
 #include "director/mgmt/tables/rows.h"
+#include "lib/core/system.h"
 
 using namespace NET_PROTO;
 
@@ -89,11 +90,15 @@ int process_mod_respool_request(UAContext* ua) {
         ua, 0x0037, texts, [&](const ModResPoolReq& request, ModResPoolResp&) {
             RESPOOL_DBR pool;
             pool_fields().to_record(request.respool(), &pool);
+            POOL_DBR before;
+            bstrncpy(before.Name, pool.Name);
+            const bool recycle_anew = db_get_pool_record(ua->jcr, ua->db, &before) && !before.Recycle;
             if (!db_update_respool_record(ua->jcr, ua->db, &pool)) return failure(change.failed, change.error);
             if (!put_in_force(change, std::vector<std::string>{pool.Name}))
                 return failure(change.reload_failed, MGMT_FAILED);
             // A pool without volumes is told as a failure, though its next volume will follow it.
-            if (!db_update_respool_volumes(ua->jcr, ua->db, &pool)) return failure(change.failed, change.error);
+            if (!db_update_respool_volumes(ua->jcr, ua->db, &pool, recycle_anew))
+                return failure(change.failed, change.error);
             return static_cast<int>(MGMT_OK);
         });
 }

@@ -159,6 +159,16 @@ TEST_F(NextVolume, APurgedVolumeComesBackFromTheScratchPool) {
     EXPECT_EQ(sql("SELECT PoolId,VolStatus FROM Media WHERE MediaId=2"), "2\tPurged\n");
 }
 
+TEST_F(NextVolume, AScratchVolumeGoesBackWhereThePoolSaysUnlessItSaysItself) {
+    add_volume(1, "Spare", "Append", 2);
+    add_volume(2, "Own", "Append", 1, "", "RecyclePoolId=7");
+    sql("UPDATE Media SET PoolId=2; UPDATE Pool SET RecyclePoolId=2 WHERE PoolId=1");
+    EXPECT_EQ(next_volume(), "Spare Append");
+    sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=1"); // its retention is over
+    EXPECT_EQ(next_volume(), "Own Append");
+    EXPECT_EQ(sql("SELECT PoolId,RecyclePoolId FROM Media ORDER BY MediaId"), "2\t2\n1\t7\n");
+}
+
 TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     add_volume(1, "Mixed", "Full", 1, "12");
