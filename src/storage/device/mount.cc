@@ -169,7 +169,8 @@ static bool open_or_label(DCR* dcr) {
 
 // --- The whole road -------------------------------------------------------------------------------------------------
 
-enum Pass { pass_again, pass_done, pass_failed };
+// What became of a volume. One that is passed over is left as it is, and says nothing against the device: any number may be.
+enum Pass { pass_again, pass_over, pass_done, pass_failed };
 
 // A file that was there before it became a volume may be longer than the label, and what lies behind the last block
 // would end every restore.
@@ -195,6 +196,13 @@ static Pass position_for_append(DCR* dcr) {
             return pass_again;
         }
         dev->replaceVolCatInfo(dcr->VolCatInfo);
+    }
+    // A lost catalog, or one that came back from an older copy, gives names of old volumes once more.
+    if (dev->VolHdr.LabelType != PRE_LABEL && dev->VolCatInfo.VolCatBytes == 0) {
+        Qmsg(dcr->jcr, M_WARNING, 0, "Volume \"%s\" holds data that the catalog doesn't know. It is left as it is.\n",
+             dcr->VolumeName);
+        dcr->mark_volume_in_error();
+        return pass_over;
     }
     bool recycle = strcmp(dev->VolCatInfo.VolCatStatus, "Recycle") == 0;
     if (dev->VolHdr.LabelType == PRE_LABEL || recycle) {
@@ -278,8 +286,8 @@ static Pass try_one_volume(DCR* dcr, int tries) {
 bool DCR::mount_next_write_volume() {
     init_device_wait_timers(this);
     Pass pass = pass_again;
-    for (int tries = 1; pass == pass_again; tries++) {
-        if (tries > 5) {
+    for (int tries = 0; pass == pass_again || pass == pass_over;) {
+        if (pass == pass_again && ++tries > 5) {
             VolCatInfo.Slot = 0;
             if (!dir_ask_sysop_to_mount_volume(this, true)) {
                 fail_job(jcr, "Too many errors trying to mount %s device %s.\n", dev->print_type(), dev->print_name());

@@ -324,6 +324,29 @@ TEST_F(VolumeEnds, NoFileIsOverwrittenByANewVolume) {
     expect_back(catalog, "new.2", sent);
 }
 
+// More old volumes than a job may fail to mount.
+TEST_F(VolumeEnds, VolumesOfALostCatalogAreLeftAsTheyAre) {
+    const Records sent = some_records(9, 60, 15000);
+    Catalog lost, fresh;
+    lost.prefix = fresh.prefix = "Old";
+    lost.max_volume_bytes = 60000;
+    Backup first(lost, "old.1", "disk2");
+    first.store(sent);
+    ASSERT_TRUE(ended_well(first)) << first.end;
+    const std::vector<std::string> old = lost.volumes();
+    ASSERT_GT(old.size(), 6u);
+    Backup second(fresh, "old.2", "disk2");
+    second.store(sent);
+    EXPECT_TRUE(ended_well(second)) << second.end << testing::PrintToString(second.messages);
+    for (const std::string& volume : old) {
+        EXPECT_EQ(fresh.get(volume, "VolStatus"), "Error");
+        EXPECT_TRUE(second.has_message("\"" + volume + "\" holds data that the catalog doesn't know"));
+    }
+    EXPECT_EQ(fresh.volumes().size(), old.size() + 1);
+    expect_back(lost, first.job, sent);
+    expect_back(fresh, second.job, sent);
+}
+
 // Another job is writing right behind what a restore wants, or its daemon was killed while it did.
 TEST_F(VolumeEnds, HalfABlockBehindTheWantedOnes) {
     Catalog catalog;

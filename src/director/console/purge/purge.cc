@@ -218,7 +218,8 @@ bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
 }
 
 bool is_volume_purged(UAContext* ua, MEDIA_DBR* mr, bool force) {
-    if (!force && (mr->FirstWritten == 0 || mr->LastWritten == 0)) return false;
+    // Without a byte in the catalog it is unused, or holds data of another one: only an administrator frees it.
+    if (!force && (mr->FirstWritten == 0 || mr->LastWritten == 0 || mr->VolBytes == 0)) return false;
     if (strcmp(mr->VolStatus, "Purged") == 0) return true;
 
     HeldOutput held(ua);

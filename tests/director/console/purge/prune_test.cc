@@ -254,11 +254,15 @@ TEST_F(Pruning, APurgeTakesTheVolumesJobsAndNoOther) {
         bstrncpy(mr.VolStatus, status);
         EXPECT_FALSE(purge_jobs_from_volume(&ua_, &mr, true)) << status;
     }
-    // A volume without jobs that was never written is purged on demand only.
+    // A volume without jobs that was never written, or holds data that the catalog doesn't know, is purged on demand only.
     sql("INSERT INTO Media SET MediaId=5, VolumeName='New', VolStatus='Append', PoolId=1, MediaType='File'");
-    mr = volume(5);
-    EXPECT_FALSE(is_volume_purged(&ua_, &mr));
-    EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
+    sql("INSERT INTO Media SET MediaId=6, VolumeName='Found', VolStatus='Used', PoolId=1, MediaType='File', "
+        "FirstWritten='2020-01-01', LastWritten='2020-01-01'");
+    for (int id : {5, 6}) {
+        mr = volume(id);
+        EXPECT_FALSE(is_volume_purged(&ua_, &mr));
+        EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
+    }
 }
 
 TEST_F(Pruning, APurgedVolumeGoesToItsRecyclePool) {

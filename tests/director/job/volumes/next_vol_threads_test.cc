@@ -19,8 +19,10 @@ TEST_F(VolumeTest, JobsThatAskAtOnceDontTakeEachOthersVolume) {
         sql("DELETE FROM Media; DELETE FROM JobMedia; INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) "
             "SELECT seq+100,'','','B','F','T',1000 FROM seq_1_to_6 ON DUPLICATE KEY UPDATE JobTDate=1000; INSERT INTO "
             "JobMedia (JobId,MediaId) SELECT seq+100,seq FROM seq_1_to_3; INSERT INTO Media (MediaId,VolumeName,"
-            "VolStatus,PoolId,StorageId,MediaType,Enabled,Recycle,VolRetention,FirstWritten,LastWritten) SELECT seq,"
-            "CONCAT('V',seq),IF(seq>3,'Purged','Full'),1,1,'Disk',1,1,1,'2020-01-01','2020-01-01' FROM seq_1_to_6");
+            "VolStatus,PoolId,StorageId,MediaType,Enabled,Recycle,VolRetention,VolBytes,FirstWritten,LastWritten) "
+            "SELECT "
+            "seq,CONCAT('V',seq),IF(seq>3,'Purged','Full'),1,1,'Disk',1,1,1,9,'2020-01-01','2020-01-01' FROM "
+            "seq_1_to_6");
         std::mutex lock;
         std::set<std::string> volumes;
         std::vector<std::thread> jobs;
