@@ -50,7 +50,6 @@ TEST(MountCommand, WhatLiesInTheMountPointIsWhatTheCommandHasMounted) {
     for (DEVRES* next = next_device(nullptr); next; next = next_device(next)) dev = next->dev;
     while (dev->blocked() != BST_WAITING_FOR_SYSOP) usleep(1000);
     fs::rename(folder + "/pulled", folder + "/other");
-    catalog.has_operator = false;
     EXPECT_THAT(DirectorLink().ask("mount removable drive=0"), testing::StartsWith("3001 OK mount requested."));
     job.join();
     EXPECT_TRUE(fs::exists(folder + "/point/Vol-0001"));
