@@ -47,6 +47,7 @@ restore_damaged() { # leaves what the job said in $work/said
 }
 restore_damaged
 grep -q 'start the storage daemon with the option -p' "$work/said" || fail "the job doesn't say how to go on: $(<"$work/said")"
+grep -q "Restored only in part: $work/salvaged$tree/big\$" "$work/said" || fail "the job doesn't name the file that it broke off in: $(<"$work/said")"
 kill_daemon storage
 start_daemon storage -p
 restore_damaged

@@ -137,7 +137,9 @@ static void set_restored_attributes(FD_JCR* jcr, r_ctx& rctx) {
 
 // Leaves a file that can't be completed as it is, without its owner, mode and times, but never in the place of another.
 static void give_up_file(FD_JCR* jcr, r_ctx& rctx) {
-    if (rctx.extract) take_place(jcr, rctx.attr, &rctx.bfd, true);
+    if (rctx.extract && take_place(jcr, rctx.attr, &rctx.bfd, true) && !rctx.bfd.cmd_plugin) {
+        Jmsg(jcr, M_ERROR, 0, "Restored only in part: %s\n", rctx.attr->ofname);
+    }
     rctx.extract = false;
     bclose(&rctx.bfd);
 }
