@@ -104,7 +104,7 @@ cmp "$work/last.0" "$(disk_of "$guest")" || fail "the first disk isn't as it was
 rm -r "$dir/data/policy"
 [[ $(end_of_job "$(start_machine_restore "$full" F last)") == [fE] ]] || fail "a machine is restored without its state files"
 files=$(printf " file=/@VMWARE/$server/policy/%s" "${guest}_$full"{_vmdksector.info,_vmdisk.info,.vmx})
-expect_ok "$(start_job "restore client=$client where=\"\" jobid=$full $files all done yes")" "the restore of the state files"
+expect_ok "$(start_job "restore client=$client where=/ jobid=$full $files all done yes")" "the restore of the state files"
 restore_machine "$full" F last
 expect_state Full last
 

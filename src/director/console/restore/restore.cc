@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
-#include <iterator>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -113,14 +113,22 @@ private:
 
 // --- Keywords -------------------------------------------------------------------------------------------------------
 
+// An empty value is a script's empty variable. Without it other files would come, or to another place: over the live ones.
+constexpr const char* needing_a_value[] = {
+    "jobid",   "before",     "pool",         "file",       "directory",  "where",
+    "replace", "regexwhere", "strip_prefix", "add_prefix", "add_suffix",
+};
 constexpr const char* other_keywords[] = {
-    "file",          "directory", "select",  "client",       "storage",    "fileset",    "where",
-    "yes",           "bootstrap", "done",    "strip_prefix", "add_prefix", "add_suffix", "regexwhere",
-    "restoreclient", "copies",    "comment", "restorejob",   "replace",
+    "current",   "all",  "select",        "client", "storage", "fileset",    "yes",
+    "bootstrap", "done", "restoreclient", "copies", "comment", "restorejob",
 };
 
 bool is(const char* keyword, const char* name) {
     return strcasecmp(keyword, name) == 0;
+}
+
+bool is_one_of(const char* keyword, std::span<const char* const> names) {
+    return std::ranges::any_of(names, [keyword](const char* name) { return is(keyword, name); });
 }
 
 // What the restored files become.
@@ -152,6 +160,11 @@ bool Restore::read_options() {
 }
 
 bool Restore::check_options() {
+    if (rx_.where && !rules_.empty()) {
+        ua_->error_msg("\"where\" can't be combined with \"strip_prefix\", \"add_prefix\", \"add_suffix\" or "
+                       "\"regexwhere\".\n");
+        return false;
+    }
     if (!rules_.empty() && !acl_access_ok(ua_, WHERE_ACL, rules_.c_str())) {
         ua_->error_msg("\"RegexWhere\" specification not authorized.\n");
         return false;
@@ -199,13 +212,17 @@ bool Restore::find_restore_jobs() {
 // What holds for the selection, wherever it stands in the line.
 bool Restore::read_conditions() {
     for (int i = 1; i < ua_->argc; i++) {
-        const char* keyword = ua_->argk[i];
-        for (const char* name : {"jobid", "before", "file", "directory", "pool"}) {
-            if (!is(keyword, name) || ua_->argv[i]) continue;
+        const char *keyword = ua_->argk[i], *value = ua_->argv[i];
+        const bool needs_value = is_one_of(keyword, needing_a_value);
+        if (!needs_value && !is_one_of(keyword, other_keywords)) {
+            ua_->error_msg("Unknown keyword: %s\n", keyword);
+            return false;
+        }
+        if (needs_value && (!value || !*value)) {
             ua_->error_msg("Missing value for keyword: %s\n", keyword);
             return false;
         }
-        if (!read_condition(keyword, ua_->argv[i])) return false;
+        if (!read_condition(keyword, value)) return false;
     }
     return true;
 }
@@ -236,10 +253,6 @@ bool Restore::read_condition(const char* keyword, const char* value) {
         }
     } else if (is(keyword, "all")) {
         rx_.all = true;
-    } else if (std::none_of(std::begin(other_keywords), std::end(other_keywords),
-                            [keyword](const char* name) { return is(keyword, name); })) {
-        ua_->error_msg("Unknown keyword: %s\n", keyword);
-        return false;
     }
     return true;
 }
@@ -511,12 +524,9 @@ bool Restore::start() {
         {"catalog", ua_->catalog->hdr.name},
     };
     if (*rx_.MediaType) arguments.push_back({"mediatype", rx_.MediaType});
-    if (!rules_.empty()) {
-        arguments.push_back({"regexwhere", rules_.c_str()});
-    } else if (rx_.where) {
-        arguments.push_back({"where", rx_.where});
-    }
-    if (rx_.replace && *rx_.replace) arguments.push_back({"replace", rx_.replace});
+    if (!rules_.empty()) arguments.push_back({"regexwhere", rules_.c_str()});
+    if (rx_.where) arguments.push_back({"where", rx_.where});
+    if (rx_.replace) arguments.push_back({"replace", rx_.replace});
     if (rx_.comment) arguments.push_back({"comment", rx_.comment});
     if (find_arg(ua_, "yes") > 0) arguments.push_back({"yes", nullptr});
 

@@ -349,6 +349,11 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
         const char* message;
     } const cases[] = {
         {"jobid", "Missing value for keyword: jobid\n"},
+        {"client=alpha jobid=1 all done where=\"\"", "Missing value for keyword: where\n"},
+        {"client=alpha jobid=1 all done strip_prefix=/etc add_prefix=", "Missing value for keyword: add_prefix\n"},
+        {"client=alpha jobid=1 all done replace=", "Missing value for keyword: replace\n"},
+        {"client=alpha file=/etc/a file=", "Missing value for keyword: file\n"},
+        {"client=alpha jobid=1 all done where=/restored strip_prefix=/etc", "\"where\" can't be combined with"},
         {"jobid=1 nonsense=1", "Unknown keyword: nonsense\n"},
         {"before=yesterday", "Improper date format: yesterday\n"},
         {"before=\"2026-24-12 00:00:00\"", "Improper date format: 2026-24-12 00:00:00\n"},
@@ -392,7 +397,7 @@ TEST_F(RestoreCommand, TextsReachTheJobAsTheyAre) {
     EXPECT_THAT(shown_, AllOf(HasSubstr("Where:           /tmp/a b\\c\nReplace:         never\n"),
                               HasSubstr("Restore Client:  beta\nStorage:         Spare\n"),
                               HasSubstr("Warning Storage is overridden by \"Spare\" on the command line.\n")));
-    selected("client=alpha jobid=1 all done strip_prefix=/etc add_prefix=/tmp where=/ignored");
+    selected("client=alpha jobid=1 all done strip_prefix=/etc add_prefix=/tmp");
     EXPECT_THAT(shown_, HasSubstr("RegexWhere:      !/etc!!i,!^!/tmp!\n"));
 }
 
