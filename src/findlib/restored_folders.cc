@@ -110,15 +110,26 @@ static void set_rights(JCR* jcr, int folder, const char* name, FolderRights righ
 }
 
 void RestoredFolders::open_rest() {
+    // A service that could enter the old folder may not enter this one.
+    constexpr int MOST_NAMED = 20;
+    const bool is_in_place = !jcr_->where_bregexp && (!jcr_->where || !*jcr_->where);
+    int guessed = 0;
     std::exchange(made_, {}).for_each(jcr_, [&](int folder, const std::string& name, const Closed& made) {
         const struct stat status = status_of(folder);
         const Id id(status.st_dev, status.st_ino);
         if (id == made.id && closed_.erase(id) > 0 && (!made.is_marked || is_mine_to_open(jcr_, folder))) {
             set_rights(jcr_, folder, name.c_str(), made.later);
             removexattr(DescriptorName(folder), MADE_ON_THE_WAY);
+            if (is_in_place && ++guessed <= MOST_NAMED) {
+                Jmsg(jcr_, M_WARNING, 0,
+                     "The folder %s was missing, and its own rights didn't come with what was restored into it: it has "
+                     "mode %o now.\n",
+                     name.c_str(), made.later.mode);
+            }
         }
         return !closed_.empty();
     });
+    if (guessed > MOST_NAMED) Jmsg(jcr_, M_WARNING, 0, "So it is with %d more folders.\n", guessed - MOST_NAMED);
 }
 
 // --- Times ----------------------------------------------------------------------------------------------------------

@@ -80,6 +80,8 @@ for kept in "${names[@]}"; do
             id=$(start_job "restore client=$client file=$tree/${lost[0]}/letter file=$tree/${lost[1]}/letter where=/ yes")
         fi
         expect_ok "$id" "the restore of two of three names, by $way"
+        [[ $way == tree ]] || grep -q "JobId $id: Warning: The folder $tree/${lost[0]} was missing, .* mode 744 now" \
+            "$dir/log/director.log" || fail "the log doesn't say that the folder's rights are a guess"
         [[ $(<"$tree/$kept/letter") == later ]] || fail "$kept/letter was overwritten, which nobody has chosen ($way)"
         [[ $(<"$tree/${lost[0]}/letter") == together && $tree/${lost[0]}/letter -ef $tree/${lost[1]}/letter ]] ||
             fail "the names ${lost[*]} aren't one file again ($way)"
