@@ -151,9 +151,13 @@ static void store_opts(LEX* lexer, FOPTS* options, int keyword) {
     lex_end_whole_value(lexer);
 }
 
-// Reads a pattern or a name of this kind. False after an error, which is reported with the format.
-static bool read_pattern(LEX* lexer, checked_format<const char*> unexpected) {
-    switch (lex_get_token(lexer, T_EXPECT_ANY)) {
+// Reads a pattern or a name of this kind, with the backslashes that belong to it (a LexOption). False after an error, which
+// is reported with the format.
+static bool read_pattern(LEX* lexer, checked_format<const char*> unexpected, int backslashes) {
+    lexer->options |= backslashes;
+    const int token = lex_get_token(lexer, T_EXPECT_ANY);
+    lexer->options &= ~backslashes;
+    switch (token) {
     case T_IDENTIFIER:
     case T_UNQUOTED_STRING:
     case T_QUOTED_STRING: return true;
@@ -182,7 +186,7 @@ static void add_pattern(FOPTS* options, const PatternList& to, const char* text,
 }
 
 static void store_regex(LEX* lexer, FOPTS* options, int kind) {
-    if (!read_pattern(lexer, "Expected a regex string, got: %s\n")) return;
+    if (!read_pattern(lexer, "Expected a regex string, got: %s\n", LEX_OPT_PATTERN)) return;
     if (options) {
         regex_t compiled;
         if (int error = compile_pattern(&compiled, lexer->str, REG_EXTENDED)) {
@@ -198,7 +202,7 @@ static void store_regex(LEX* lexer, FOPTS* options, int kind) {
 }
 
 static void store_wild(LEX* lexer, FOPTS* options, int kind) {
-    if (!read_pattern(lexer, "Expected a wild-card string, got: %s\n")) return;
+    if (!read_pattern(lexer, "Expected a wild-card string, got: %s\n", LEX_OPT_PATTERN)) return;
     if (options) {
         // A file pattern without a folder is compared with the last part of a name only.
         const bool is_base = kind == 2 && !strpbrk(lexer->str, "/\\");
@@ -208,14 +212,14 @@ static void store_wild(LEX* lexer, FOPTS* options, int kind) {
 }
 
 static void store_fstype(LEX* lexer, FOPTS* options, int) {
-    if (read_pattern(lexer, "Expected an fstype string, got: %s\n")) {
+    if (read_pattern(lexer, "Expected an fstype string, got: %s\n", 0)) {
         if (options) add_pattern(options, fstypes, lexer->str);
         lex_end_whole_value(lexer);
     }
 }
 
 static void store_drivetype(LEX* lexer, FOPTS* options, int) {
-    if (read_pattern(lexer, "Expected an drivetype string, got: %s\n")) {
+    if (read_pattern(lexer, "Expected an drivetype string, got: %s\n", 0)) {
         if (options) add_pattern(options, drivetypes, lexer->str);
         lex_end_whole_value(lexer);
     }
@@ -356,7 +360,7 @@ static void options_res(LEX* lexer, const Block& to) {
 
 // Reads a name or a plug-in line and adds it to the list and to the digest.
 static void store_line(LEX* lexer, const Block& to, alist INCEXE::*list) {
-    if (!read_pattern(lexer, "Expected a filename, got: %s")) return;
+    if (!read_pattern(lexer, "Expected a filename, got: %s", LEX_OPT_LIST_ITEM)) return;
     if (lexer->token != T_QUOTED_STRING && strchr(lexer->str, '\\')) {
         LEX_ERROR(lexer, "Backslash found. Use forward slashes or quote the string.: %s\n", lexer->str);
         return;

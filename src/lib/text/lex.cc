@@ -407,6 +407,15 @@ static bool in_quotes(int ch, bool* escaped) {
     return ch != '"';
 }
 
+// Whether the backslash before this character of a quoted string belongs to the text.
+static bool keeps_backslash(const LEX* lexer, int ch) {
+    if (lexer->options & LEX_OPT_LIST_ITEM && lexer->str_len == 0) return ch == '|' || ch == '<';
+    if (!(lexer->options & LEX_OPT_PATTERN)) return false;
+    // '-' and ']' are escaped within brackets, where a regular expression would take the backslash for one of the set. And
+    // "\\\." is "\.": the first two have made the backslash.
+    return !strchr("\"\\-]", ch) && !(lexer->str_len > 0 && lexer->str[lexer->str_len - 1] == '\\');
+}
+
 // Reads characters until they make a token.
 static int scan_token(LEX* lexer, bool skip_eol) {
     bool escaped = false;
@@ -456,6 +465,7 @@ static int scan_token(LEX* lexer, bool skip_eol) {
                 return end_word(lexer, T_QUOTED_STRING);
             }
             if (ch == L_EOL || (ch == '\\' && !literal)) continue;
+            if (literal && keeps_backslash(lexer, ch) && !add_str(lexer, '\\')) return T_ERROR;
             break;
         }
         case lex_include:

@@ -56,6 +56,9 @@ enum LexOption : int {
     LEX_OPT_STRING = 2,     // words and numbers are strings
     LEX_OPT_NO_INCLUDE = 4, // '@' is an ordinary character. Needed wherever the text comes from outside: an included
                             // name that begins with '|' runs a command
+    // Backslashes that a quoted string keeps. What needs one and has two means the same.
+    LEX_OPT_PATTERN = 8,    // those of a wildcard or regular expression: "\.o"
+    LEX_OPT_LIST_ITEM = 16, // one that begins the text and stands before '|' or '<'
 };
 
 enum lex_state : int {
