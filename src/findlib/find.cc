@@ -82,6 +82,48 @@ static void copy_letters(char (&letters)[SIZE], const char* text) {
     letters[length] = 0;
 }
 
+static bool has_patterns(const findFOPTS& options) {
+    return !options.wild.empty() || !options.wilddir.empty() || !options.wildfile.empty() ||
+           !options.wildbase.empty() || !options.regex.empty() || !options.regexdir.empty() ||
+           !options.regexfile.empty();
+}
+
+static bool is_excluding(const findFOPTS& options) {
+    return options.flags & FO_EXCLUDE_MATCH;
+}
+
+bool excludes_disks(const findFOPTS& options) {
+    return is_excluding(options) && !has_patterns(options) && !(options.fstype.empty() && options.drivetype.empty());
+}
+
+static void take_disk_types(FF_PKT* ff, findFOPTS* options) {
+    const bool allows = !excludes_disks(*options);
+    ff->fstypes = allows ? &options->fstype : nullptr;
+    ff->drivetypes = allows ? &options->drivetype : nullptr;
+}
+
+static void take_settings(FF_PKT* ff, findFOPTS* options) {
+    ff->flags = options->flags;
+    ff->Compress_algo = options->Compress_algo;
+    ff->Compress_level = options->Compress_level;
+    ff->strip_path = options->strip_path;
+    take_disk_types(ff, options);
+}
+
+// For a file that no pattern names: those of the last block for all files. When each has patterns, it is the last one that
+// lets files in.
+static void take_general_settings(FF_PKT* ff, const findINCEXE& block) {
+    findFOPTS *last = nullptr, *general = nullptr;
+    for (findFOPTS* options : items_of<findFOPTS>(block.opts_list)) {
+        if (is_excluding(*options) && last && !is_excluding(*last)) continue;
+        last = options;
+        if (!is_excluding(*options) && !has_patterns(*options)) general = options;
+    }
+    if (!last) return;
+    take_settings(ff, general ? general : last);
+    ff->flags |= last->flags & (FO_MULTI_FS | FO_SAVE_ACL | FO_SAVE_XATTR); // in doubt more is saved
+}
+
 void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     ff->flags = 0;
     ff->Compress_algo = 0;
@@ -93,13 +135,10 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     copy_letters(ff->VerifyOpts, default_verify_options);
     copy_letters(ff->AccurateOpts, default_accurate_options);
     copy_letters(ff->BaseJobOpts, DEFAULT_BASE_JOB_OPTIONS);
+    take_general_settings(ff, *block);
     for (findFOPTS* options : items_of<findFOPTS>(block->opts_list)) {
         ff->flags |= options->flags;
-        ff->Compress_algo = options->Compress_algo;
-        ff->Compress_level = options->Compress_level;
-        ff->strip_path = options->strip_path;
-        ff->fstypes = &options->fstype;
-        ff->drivetypes = &options->drivetype;
+        take_disk_types(ff, options);
         if (options->plugin) {
             ff->plugin = options->plugin;
             ff->opt_plugin = true;
@@ -110,11 +149,34 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     }
 }
 
+// Patterns for whole names. A slash at the end, which no name has, stands for a folder. Behind a star it stays: without it
+// the pattern would fit all files there.
+static void tidy_patterns(JCR* jcr, const alist& patterns) {
+    for (char* pattern : items_of<char>(patterns)) {
+        size_t length = strlen(pattern);
+        while (length > 1 && pattern[length - 1] == '/' && pattern[length - 2] != '*') pattern[--length] = 0;
+        if (length > 0 && strchr("/*?[\\", *pattern) && pattern[length - 1] != '/') continue;
+        Jmsg(jcr, M_WARNING, 0, "No file fits \"%s\" in the FileSet: names begin with a slash and end without.\n",
+             pattern);
+    }
+}
+
+static void tidy_patterns(JCR* jcr, const findFILESET* fileset) {
+    for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) tidy_patterns(jcr, block->name_list);
+    for (const findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
+        for (const findFOPTS* options : items_of<findFOPTS>(block->opts_list)) {
+            tidy_patterns(jcr, options->wild);
+            tidy_patterns(jcr, options->wilddir);
+        }
+    }
+}
+
 int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plugin_save) {
     ff->file_save = file_save;
     ff->plugin_save = plugin_save;
     findFILESET* fileset = ff->fileset;
     if (!fileset) return 1;
+    tidy_patterns(jcr, fileset);
 
     for (findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
         fileset->incexe = block;
@@ -175,7 +237,7 @@ static bool any_regex(const alist& expressions, const char* name) {
 }
 
 static bool matches(const findFOPTS& options, const FF_PKT* ff) {
-    const bool excludes = options.flags & FO_EXCLUDE_MATCH;
+    const bool excludes = is_excluding(options);
     int flags = 0;
     if (options.flags & FO_IGNORE_CASE) flags |= FNM_CASEFOLD;
     if (options.flags & FO_ENHANCED_WILD) flags |= FNM_PATHNAME;
@@ -191,12 +253,6 @@ static bool matches(const findFOPTS& options, const FF_PKT* ff) {
     return any_wildcard(options.wild, ff->fname, flags, "wild", excludes) ||
            any_regex(S_ISDIR(ff->statp.st_mode) ? options.regexdir : options.regexfile, ff->fname) ||
            any_regex(options.regex, ff->fname);
-}
-
-static bool has_patterns(const findFOPTS& options) {
-    return !options.wild.empty() || !options.wilddir.empty() || !options.wildfile.empty() ||
-           !options.wildbase.empty() || !options.regex.empty() || !options.regexdir.empty() ||
-           !options.regexfile.empty();
 }
 
 static bool is_excluded(const findINCEXE& block, const char* fname) {
@@ -220,28 +276,20 @@ static bool is_excluded(const findINCEXE& block, const char* fname) {
 }
 
 bool accept_file(FF_PKT* ff) {
-    findFILESET* fileset = ff->fileset;
-    bool has_settings = false; // of a block that lets files in
+    const findFILESET* fileset = ff->fileset;
     for (findFOPTS* options : items_of<findFOPTS>(fileset->incexe->opts_list)) {
-        const bool excludes = options->flags & FO_EXCLUDE_MATCH;
-        if (!excludes || !has_settings) {
-            ff->flags = options->flags;
-            ff->Compress_algo = options->Compress_algo;
-            ff->Compress_level = options->Compress_level;
-            ff->strip_path = options->strip_path;
-            ff->fstypes = &options->fstype;
-            ff->drivetypes = &options->drivetype;
-        }
-        has_settings |= !excludes;
         if (!has_patterns(*options)) {
-            if (excludes) return false;
+            if (is_excluding(*options) && !excludes_disks(*options)) return false;
         } else if (matches(*options, ff)) {
-            return !excludes;
+            if (is_excluding(*options)) return false;
+            take_settings(ff, options);
+            return true;
         }
     }
     for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) {
         if (is_excluded(*block, ff->fname)) return false;
     }
+    take_general_settings(ff, *fileset->incexe);
     return true;
 }
 

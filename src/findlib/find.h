@@ -47,6 +47,7 @@ enum FindOption : uint32_t {
     FO_PLUGIN_DATA = 0x20000000,
     FO_KEEP_OFFSETS = 0x40000000,
 };
+inline constexpr uint32_t FO_LEAVE_ATIME = FO_KEEP_ATIME | FO_OPEN_NOATIME; // reading shall not move it
 inline constexpr uint32_t FO_ANY_DIGEST = FO_DIGEST_MD5 | FO_DIGEST_SHA1 | FO_DIGEST_SHA256 | FO_DIGEST_SHA512;
 
 inline constexpr uint32_t COMPRESS_GZIP = 0x475A4950;
@@ -92,6 +93,7 @@ struct findFILESET {
     alist exclude_list;
 };
 
+class LinkedFolders;
 class ReadAhead;
 struct s_included_file; // findlib/match.h
 struct s_excluded_file;
@@ -171,6 +173,7 @@ struct FF_PKT {
     int folder;                       // descriptor of the current file's folder, or AT_FDCWD
     const char* folder_entry;         // its name there; null when the walk isn't on a file
     ReadAhead* read_ahead;            // the caller's, for a walk that reads all files; or null
+    LinkedFolders* linked_folders;    // the caller's, who asks it after the walk; or null
     int opened_file;                  // the current file, if that has opened it and `statp` is its status; else -1
     const struct stat* folder_status; // of that folder; null for a name of the file set
     bool callback_numbers_files;      // FileIndex has been set: a hard link's first name without one wasn't saved
@@ -227,6 +230,9 @@ bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& 
 // descriptor, or -1 with the error number in ff->bfd.berrno. `flags` are added to O_RDONLY; for an FT_REG file
 // O_NOFOLLOW | O_NONBLOCK keep out a link or FIFO that has taken its place.
 int open_current_file(FF_PKT* ff, uint64 flags);
+
+// A block that leaves out these kinds of file systems below the names of the file set, and nothing else.
+bool excludes_disks(const findFOPTS& options);
 
 // The settings for a name of the file set: those of all the block's options together. They are made anew for each one,
 // since the walk leaves the settings of its last file behind.

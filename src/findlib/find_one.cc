@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include "findlib/find.h"
+#include "findlib/linked_folders.h"
 #include "findlib/match.h"
 #include "findlib/read_ahead.h"
 #include "findlib/system_name.h"
@@ -83,8 +84,9 @@ public:
     ~Entries() {
         if (dir_) closedir(dir_);
     }
-    bool open(int folder, const char* name) {
+    bool open(int folder, const char* name, bool leave_access_time) {
         int fd = openat(folder, SystemName(name), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (fd >= 0 && leave_access_time) fcntl(fd, F_SETFL, O_NOATIME);
         if (fd >= 0 && !(dir_ = fdopendir(fd))) {
             int error = errno;
             close(fd);
@@ -312,7 +314,18 @@ const char* fstype_of(const FF_PKT* ff) {
     return fstype_at(ff->folder, ff->folder_entry, ff->statp.st_dev);
 }
 
+bool is_excluded_fstype(const FF_PKT* ff) {
+    if (!ff->fileset || !ff->fileset->incexe) return false;
+    for (const findFOPTS* options : items_of<findFOPTS>(ff->fileset->incexe->opts_list)) {
+        if (!excludes_disks(*options)) continue;
+        const char* type = fstype_of(ff);
+        if (type && is_listed(&options->fstype, type)) return true;
+    }
+    return false;
+}
+
 bool accept_fstype(const FF_PKT* ff) {
+    if (is_excluded_fstype(ff)) return false;
     if (!ff->fstypes || ff->fstypes->empty()) return true;
     const char* type = fstype_of(ff);
     if (!type) {
@@ -336,8 +349,8 @@ bool TreeWalk::allowed_at_top() {
     if (!accept_fstype(ff_)) {
         ff_->type = FT_BADFSTYPE;
         const char* type = fstype_of(ff_);
-        Jmsg(jcr_, M_NOTSAVED, 0, "Top level directory \"%s\" has unlisted fstype \"%s\"\n", ff_->fname,
-             type ? type : "unknown");
+        Jmsg(jcr_, M_NOTSAVED, 0, "Top level directory \"%s\" has %s fstype \"%s\"\n", ff_->fname,
+             is_excluded_fstype(ff_) ? "excluded" : "unlisted", type ? type : "unknown");
         if (!type) report_unreadable(0, true);
     } else if (!accept_drivetype(ff_)) {
         ff_->type = FT_BADDRIVETYPE;
@@ -384,6 +397,7 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
     if (error) return hand_over_unreadable(FT_STATERR, error, top_level);
     if (top_level && !allowed_at_top()) return 1;
     if (S_ISDIR(ff_->statp.st_mode)) return visit_directory(parent_device, top_level);
+    if (top_level && S_ISLNK(ff_->statp.st_mode) && ff_->linked_folders) ff_->linked_folders->met_link(fname);
 
     if (!check_changes(jcr_, ff_)) {
         DMSG(500, "Non-directory incremental: %s\n", fname);
@@ -484,12 +498,13 @@ int TreeWalk::visit_directory(dev_t parent_device, bool top_level) {
 int TreeWalk::enter(bool top_level) {
     if (!levels_.empty()) levels_.back().entries.close_files();
     Level& level = levels_.emplace_back(ff_);
-    if (!level.entries.open(ff_->folder, ff_->folder_entry)) {
+    if (!level.entries.open(ff_->folder, ff_->folder_entry, ff_->flags & FO_LEAVE_ATIME)) {
         int error = errno;
         levels_.pop_back();
         ff_->link = ff_->fname;
         return hand_over_unreadable(FT_OPENERR, error, top_level);
     }
+    if (ff_->linked_folders) ff_->linked_folders->entered(ff_->statp.st_dev, ff_->statp.st_ino);
     path_ = link_;
     level.top_level = top_level;
     level.length = path_.size();
@@ -608,6 +623,7 @@ bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& 
 // --- The current file, for the callback -----------------------------------------------------------------------------
 
 int open_current_file(FF_PKT* ff, uint64 flags) {
+    if (ff->flags & FO_LEAVE_ATIME) flags |= O_NOATIME;
     if (ff->opened_file >= 0 && !ff->bfd.cmd_plugin) return btake(&ff->bfd, std::exchange(ff->opened_file, -1), flags);
     if (!ff->folder_entry) return bopen(&ff->bfd, ff->fname, O_RDONLY | flags, 0);
     return bopenat(&ff->bfd, ff->folder, SystemName(ff->folder_entry), ff->fname, O_RDONLY | flags, 0);

@@ -294,11 +294,12 @@ TEST_F(Walk, options_decide_what_is_let_in) {
     EXPECT_THAT(walk(), ElementsAre("start /", "end /"));
 }
 
-// An excluding block has settings for no other file, wherever it stands.
-TEST_F(Walk, what_a_block_excludes_changes_nothing_for_the_rest) {
+// A block with patterns has settings for no other file, wherever it stands.
+TEST_F(Walk, what_a_block_names_changes_nothing_for_the_rest) {
     tree.file("core");
     tree.file("file");
     options(FO_SAVE_ACL | FO_DIGEST_SHA1 | FO_MULTI_FS);
+    options(FO_COMPRESS, "*.txt");
     options(FO_EXCLUDE_MATCH).wildfile.append(bstrdup("core")); // of any folder
     std::set<uint32_t> flags;
     on_file = [&](FF_PKT* found) {

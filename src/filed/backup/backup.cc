@@ -12,6 +12,7 @@
 #include "filed/backup/missed_files.h"
 #include "filed/backup/send_data.h"
 #include "filed/progress.h"
+#include "findlib/linked_folders.h"
 #include "findlib/read_ahead.h"
 #include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
@@ -156,13 +157,13 @@ static bool open_within(FD_JCR* jcr, FF_PKT* ff, uint64 flags, uint32_t seconds 
 
 // The file is under a lease, mostly of a file server's client, which the system has asked to give it back. Waits for it at
 // the end of the job, when all others have been asked too, and no longer than for one of them.
-static bool open_leased(FD_JCR* jcr, FF_PKT* ff, uint64 flags) {
+static bool open_leased(FD_JCR* jcr, FF_PKT* ff) {
     LaterFiles& later = *jcr->later_files;
     if (!later.walk_is_over) return false;
     const auto now = std::chrono::steady_clock::now();
     if (later.wait_until == later.wait_until.min()) later.wait_until = now + std::chrono::seconds(OPEN_SECONDS);
     const auto left = std::chrono::ceil<std::chrono::seconds>(later.wait_until - now).count();
-    return left > 0 && open_within(jcr, ff, flags, static_cast<uint32_t>(left));
+    return left > 0 && open_within(jcr, ff, O_NOFOLLOW, static_cast<uint32_t>(left));
 }
 
 // Opens ff->bfd. A regular file may have another one in its place by now: then `ff->statp` becomes that one's, and
@@ -170,13 +171,12 @@ static bool open_leased(FD_JCR* jcr, FF_PKT* ff, uint64 flags) {
 static bool open_file(FD_JCR* jcr, FF_PKT* ff, bool* replaced) {
     BFILE* bfd = &ff->bfd;
     bfd->reparse_point = ff->type == FT_REPARSEPT || ff->type == FT_JUNCTIONPT;
-    const uint64 flags = ff->flags & FO_OPEN_NOATIME ? O_NOATIME : 0;
-    if (ff->type == FT_FIFO) return open_within(jcr, ff, flags);
-    if (bfd->cmd_plugin || !S_ISREG(ff->statp.st_mode)) return open_current_file(ff, flags) >= 0;
+    if (ff->type == FT_FIFO) return open_within(jcr, ff, 0);
+    if (bfd->cmd_plugin || !S_ISREG(ff->statp.st_mode)) return open_current_file(ff, 0) >= 0;
 
     const bool is_known = ff->opened_file >= 0;
-    bool ok = open_current_file(ff, flags | O_NOFOLLOW | O_NONBLOCK) >= 0;
-    if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_leased(jcr, ff, flags | O_NOFOLLOW);
+    bool ok = open_current_file(ff, O_NOFOLLOW | O_NONBLOCK) >= 0;
+    if (!ok && bfd->berrno == EWOULDBLOCK) ok = open_leased(jcr, ff);
     if (!ok || is_known) return ok;
     struct stat now;
     if (fstat(bfd->fid, &now) != 0 || !S_ISREG(now.st_mode)) {
@@ -437,7 +437,11 @@ bool blast_data_to_storage_daemon(FD_JCR* jcr) {
     // Other jobs read few of the files that they meet.
     std::unique_ptr<ReadAhead> read_ahead(jcr->incremental || jcr->file_list ? nullptr : new ReadAhead);
     jcr->ff->read_ahead = read_ahead.get();
+    LinkedFolders linked_folders(jcr->ff->fileset);
+    jcr->ff->linked_folders = &linked_folders;
     if (!find_files(jcr, jcr->ff, save_file, plugin_save)) jcr->setJobStatus(JS_ERROR_TERMINATED);
+    jcr->ff->linked_folders = nullptr;
+    if (!jcr->is_job_canceled()) linked_folders.report_missing(jcr);
     jcr->ff->read_ahead = nullptr;
     read_ahead.reset();
     save_later_files(jcr);

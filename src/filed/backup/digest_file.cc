@@ -34,8 +34,7 @@ int digest_file(JCR* jcr, FF_PKT* ff, Digest* digest) {
     bool special = ff->type == FT_RAW || ff->type == FT_FIFO;
     if (ff->statp.st_size <= 0 && !special) return 0;
 
-    uint64 flags = ff->flags & FO_OPEN_NOATIME ? O_NOATIME : 0;
-    if (S_ISREG(ff->statp.st_mode)) flags |= O_NOFOLLOW | O_NONBLOCK;
+    const uint64 flags = S_ISREG(ff->statp.st_mode) ? O_NOFOLLOW | O_NONBLOCK : 0;
     binit(&ff->bfd);
     btimer_t* timer = ff->type == FT_FIFO ? start_thread_timer(jcr, pthread_self(), FIFO_TIMEOUT) : nullptr;
     int fid = open_current_file(ff, flags);
