@@ -5,7 +5,9 @@
 #include <grp.h>
 #include <pwd.h>
 #include <sys/file.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <syslog.h>
 #include <unistd.h>
@@ -16,6 +18,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "lib/core/system.h"
 #include "lib/messages/deliver.h"
@@ -46,6 +49,21 @@ void close_descriptors(int kept) {
 
 } // namespace
 
+// systemd has to know the daemon among the other processes of its service, such as an application that a script has started:
+// else it neither stops the daemon nor starts it again.
+static void tell_systemd(pid_t daemon) {
+    const char* path = getenv("NOTIFY_SOCKET");
+    sockaddr_un address{};
+    if (!path || strlen(path) >= sizeof(address.sun_path)) return;
+    address.sun_family = AF_UNIX;
+    strcpy(address.sun_path, path);
+    const int fd = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const std::string text = "MAINPID=" + std::to_string(daemon);
+    if (sendto(fd, text.data(), text.size(), 0, reinterpret_cast<sockaddr*>(&address), sizeof(address)) < 0) {
+        perror("systemd doesn't learn which process the daemon is");
+    }
+}
+
 static pid_t starting_daemon;
 
 // In the starting process: its exit status says whether there is a daemon now. Whoever ends it ends the start.
@@ -58,7 +76,9 @@ static pid_t starting_daemon;
         if (count < 0) continue;
         const bool ready = text[count - 1] == 0;
         fwrite(text, 1, static_cast<size_t>(count - ready), stderr);
-        if (ready) _exit(0);
+        if (!ready) continue;
+        tell_systemd(daemon);
+        _exit(0);
     }
     int status = 0;
     waitpid(daemon, &status, 0);
@@ -101,6 +121,7 @@ void daemon_start() {
         wait_for_daemon(pid, ends[0]);
     }
     setsid();
+    unsetenv("NOTIFY_SOCKET");                    // what the daemon starts has nothing to tell
     starter = fcntl(ends[1], F_DUPFD_CLOEXEC, 3); // the standard ones are about to be closed
     close_descriptors(starter);
     umask(umask(0) | 026);

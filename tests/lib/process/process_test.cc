@@ -11,7 +11,9 @@
 #include <grp.h>
 #include <netinet/in.h>
 #include <string>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -196,12 +198,18 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
     std::string pid_path = file("pid"), end_path = file("end");
     static const char* end_file;
     end_file = end_path.c_str();
+    sockaddr_un systemd{};
+    systemd.sun_family = AF_UNIX;
+    strcpy(systemd.sun_path, file("notify").c_str());
+    const int notified = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    ASSERT_EQ(bind(notified, reinterpret_cast<sockaddr*>(&systemd), sizeof(systemd)), 0);
     Ended parent = run([&] {
         init_signals([](int signal) {
             int fd = open(end_file, O_CREAT | O_WRONLY, 0666);
             dprintf(fd, "%d %d", signal, fcntl(0, F_GETFD) == 0 && fcntl(2, F_GETFD) == 0);
             _exit(0);
         });
+        setenv("NOTIFY_SOCKET", systemd.sun_path, 1);
         daemon_start();
         create_pid_file(folder.c_str(), "fd", 9102);
         tell_starter_of_success();
@@ -215,6 +223,10 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
     std::ifstream(pid_path) >> pid >> session;
     ASSERT_GT(pid, 0);
     EXPECT_EQ(session, pid);
+    char text[100] = "";
+    EXPECT_GT(read(notified, text, sizeof(text) - 1), 0);
+    EXPECT_EQ(text, "MAINPID=" + std::to_string(pid));
+    close(notified);
     kill(pid, SIGTERM);
     std::string signal, open_files;
     for (int i = 0; i < 3000 && open_files.empty(); i++) {
