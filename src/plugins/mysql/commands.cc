@@ -36,13 +36,15 @@ const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create
 const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d %l";
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host. The next data may come late, from a tape that somebody has to load. No log says that tables which keep
-// their history were allowed to be changed, and rows are there that a check would refuse. The second SET may fail: not every
-// server has that engine.
+// their history were allowed to be changed, and rows are there that a check would refuse. What an application holds it lets go
+// some time. The second SET may fail: not every server has that engine.
 #define SETTINGS                                                                                                       \
-    "SET@@wait_timeout=2147483/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,"          \
-    "@@max_statement_time=0*/;SET@@innodb_strict_mode=0" // an argument without blanks
+    "SET@@wait_timeout=2147483,@@lock_wait_timeout=31536000,@@sql_safe_updates=0"                                      \
+    "/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,@@max_statement_time=0*/;"          \
+    "SET@@innodb_strict_mode=0,@@innodb_lock_wait_timeout=31536000" // an argument without blanks
 const char szMysqlCmd_Res_ADatabase_NoPwd[] =
-    "%b/mysql %c " LETTERS " --binary-mode --local-infile=0 --force --line-numbers --loose-print-query-on-error "
+    "%b/mysql %c " LETTERS
+    " --binary-mode --skip-safe-updates --local-infile=0 --force --line-numbers --loose-print-query-on-error "
     "--init-command=" SETTINGS " -- %d";
 // The host's settings for clients mean nothing to this one, which would refuse them.
 const char szMyqlCmd_Res_Binlog_NoPwd[] = "%b/mysqlbinlog --no-defaults -";

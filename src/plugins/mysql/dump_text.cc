@@ -16,9 +16,11 @@ constexpr std::string_view BODIES = "\nDELIMITER ;;\n", BODIES_END = "\nDELIMITE
 constexpr std::string_view VIEWS = "\n-- Final view structure for view ";
 constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
 constexpr std::string_view ALTER = "\nALTER DATABASE ";
-constexpr std::string_view TABLE = "\nCREATE TABLE `";
+constexpr std::string_view DROP = "\nDROP TABLE IF EXISTS `", TABLE = "\nCREATE TABLE `";
+constexpr std::string_view KEYS = "\n/*!40000 ALTER TABLE `"; // in front of a table's rows, and behind them
 constexpr std::string_view HEAD_MODE = "\n/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='";
-constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, TABLE, HEAD_MODE};
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, DROP, TABLE, KEYS, HEAD_MODE};
+constexpr std::string_view SECOND_LETTERS = "D-/AC"; // of all marks
 constexpr size_t LONGEST = HEAD_MODE.size();
 
 size_t find(std::string_view text, std::string_view mark) {
@@ -27,15 +29,24 @@ size_t find(std::string_view text, std::string_view mark) {
 }
 
 size_t find_mark(std::string_view text) {
-    size_t first = text.npos;
-    for (std::string_view mark : MARKS) first = std::min(first, find(text.substr(0, first), mark));
-    return first;
+    for (size_t line = text.find('\n'); line < text.size() - 1; line = text.find('\n', line + 1)) {
+        if (SECOND_LETTERS.find(text[line + 1]) == SECOND_LETTERS.npos) continue; // most are rows
+        if (std::any_of(std::begin(MARKS), std::end(MARKS),
+                        [rest = text.substr(line)](std::string_view mark) { return rest.starts_with(mark); }))
+            return line;
+    }
+    return text.npos;
 }
 
 // Where a mark could begin whose end is still to come.
 size_t begin_of_rest(std::string_view text) {
-    size_t end = text.size() - std::min(text.size(), LONGEST - 1);
-    return std::min(text.find('\n', end), text.size());
+    size_t line = text.find('\n', text.size() - std::min(text.size(), LONGEST - 1));
+    for (; line < text.size(); line = text.find('\n', line + 1)) {
+        if (std::any_of(std::begin(MARKS), std::end(MARKS),
+                        [rest = text.substr(line)](std::string_view mark) { return mark.starts_with(rest); }))
+            return line;
+    }
+    return text.size();
 }
 
 std::string without_name(const std::string& statement) {
@@ -60,6 +71,20 @@ std::string without_database(const std::string& statement, const std::string& da
     return text + statement.substr(done);
 }
 
+// The sequences that a table's default values are made of, as the statement that makes it names them.
+std::vector<std::string> find_sequences(const std::string& statement, bool escapes) {
+    std::vector<std::string> sequences;
+    Words words(statement, 0, escapes);
+    for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (!word.is("nextval") && !word.is("lastval") && !word.is("setval")) continue;
+        const size_t begin = words.next().end;
+        Words::Word name = words.next();
+        for (; words.peek().is("."); name = words.next()) words.next();
+        sequences.push_back(statement.substr(begin, name.end - begin));
+    }
+    return sequences;
+}
+
 } // namespace
 
 std::string_view DumpText::pass(std::string_view piece) {
@@ -80,7 +105,7 @@ std::string_view DumpText::pass(std::string_view piece) {
 }
 
 std::string_view DumpText::finish() {
-    ready_ = std::exchange(text_, "") + std::exchange(behind_rows_, "");
+    ready_ = std::exchange(text_, "") + end_table();
     return ready_;
 }
 
@@ -91,6 +116,7 @@ bool DumpText::pass_line() {
     ready_.append(text_, 0, begin);
     text_.erase(0, begin);
     if (mark == text_.npos) return false;
+    if (!text_.starts_with(KEYS)) ready_ += end_table(); // its rows may have been cut short
     if (text_.starts_with(VIEWS)) {
         ready_ += "\n";
         views_ = text_.substr(1);
@@ -111,9 +137,11 @@ bool DumpText::pass_line() {
     }
     size_t end = text_.find(";\n", 1);
     if (end == text_.npos) return false;
-    std::string line = text_.substr(0, end);
-    text_.erase(0, end);
-    ready_ += changed(line);
+    const std::string line = text_.substr(0, end);
+    text_.erase(0, end + 1);
+    if (line.ends_with(" DISABLE KEYS */")) ready_ += lock_table();
+    ready_ += changed(line) + ";";
+    if (line.ends_with(" ENABLE KEYS */")) ready_ += end_table();
     return true;
 }
 
@@ -145,19 +173,28 @@ std::string DumpText::changed(const std::string& statement) {
         escapes_ = statement.find("NO_BACKSLASH_ESCAPES") == statement.npos;
     } else if (verb.is("alter") && word.is("database")) {
         return without_name(statement);
+    } else if (verb.is("drop") && word.is("table")) {
+        words.next();
+        words.next(); // IF EXISTS
+        table_ = {words.next().text};
     } else if (verb.is("create") && word.is("table")) {
-        const std::string name = words.next().text;
-        const std::string& first = tables_.try_emplace(lower_case(name), name).first->second;
-        if (first != name) twins_ = first + ", " + name;
-        const std::string table = quote_identifier(name);
-        const std::string before = std::exchange(behind_rows_, "") + "\nDROP VIEW IF EXISTS " + table + ";";
-        return before + with_places_as_bytes(without_database(statement, database_, escapes_), table);
+        return make_table(words.next().text, without_database(statement, database_, escapes_));
     }
     return with_event_state(statement, event_state_, held_, escapes_);
 }
 
+std::string DumpText::make_table(const std::string& name, std::string statement) {
+    const std::string& first = tables_.try_emplace(lower_case(name), name).first->second;
+    if (first != name) twins_ = first + ", " + name;
+    const bool is_replaced = table_.name == name; // else the dump options may want to add to what is there
+    table_ = {name, quote_identifier(name)};
+    if (is_replaced) note_lock(statement);
+    const std::string trigger = take_places_as_bytes(statement);
+    return "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + statement + trigger;
+}
+
 // From NULL the server makes '' again when the column may not have it. One with an index, or that others are made of, stays.
-std::string DumpText::with_places_as_bytes(std::string statement, const std::string& table) {
+std::string DumpText::take_places_as_bytes(std::string& statement) {
     static constexpr const char* TYPES[] = {"geometry",   "point",           "linestring",   "polygon",
                                             "multipoint", "multilinestring", "multipolygon", "geometrycollection"};
     static constexpr char TRIGGER[] = "`places while they are loaded`", NEXT[] = "\n  `";
@@ -178,11 +215,44 @@ std::string DumpText::with_places_as_bytes(std::string statement, const std::str
         columns += (columns.empty() ? " NEW." : ", NEW.") + column + " = NULLIF(NEW." + column + ", '')";
         statement.replace(type.begin, end - type.begin, "longblob");
     }
-    if (changes.empty()) return statement;
-    behind_rows_ = "\nSET @mode = @@sql_mode, sql_mode = 'ALLOW_INVALID_DATES,NO_AUTO_VALUE_ON_ZERO';\nALTER TABLE " +
-                   table + changes + ";\nDROP TRIGGER " + TRIGGER + ";\nSET sql_mode = @mode;\n";
-    return statement + ";\nDROP TRIGGER IF EXISTS " + TRIGGER + ";\nCREATE TRIGGER " + TRIGGER + " BEFORE INSERT ON " +
-           table + " FOR EACH ROW SET" + columns;
+    if (changes.empty()) return "";
+    table_.behind_rows =
+        "\nSET @mode = @@sql_mode, sql_mode = 'ALLOW_INVALID_DATES,NO_AUTO_VALUE_ON_ZERO';\nALTER TABLE " +
+        table_.quoted + changes + ";\nDROP TRIGGER " + TRIGGER + ";\nSET sql_mode = @mode;";
+    return ";\nDROP TRIGGER IF EXISTS " + std::string(TRIGGER) + ";\nCREATE TRIGGER " + TRIGGER + " BEFORE INSERT ON " +
+           table_.quoted + " FOR EACH ROW SET" + columns;
+}
+
+// A locked table reaches only what was locked with it, and a sequence no more than once. Of other engines it isn't known whose
+// rows a DELETE would take.
+void DumpText::note_lock(const std::string& statement) {
+    static constexpr const char* ENGINES[] = {"InnoDB", "MyISAM", "Aria", "MEMORY", "CSV"};
+    static constexpr std::string_view ENGINE = "\n) ENGINE=";
+    const size_t options = statement.find(ENGINE);
+    if (options == statement.npos) return;
+    Words words(statement, options + ENGINE.size(), escapes_);
+    Words::Word word = words.next();
+    if (std::none_of(std::begin(ENGINES), std::end(ENGINES), [&](const char* each) { return word.is(each); })) return;
+    const std::vector<std::string> sequences = find_sequences(statement, escapes_);
+    if (std::set(sequences.begin(), sequences.end()).size() < sequences.size()) return;
+    table_.locks = table_.quoted + " WRITE";
+    for (const std::string& sequence : sequences) table_.locks += ", " + sequence + " WRITE";
+    for (; !word.is_end(); word = words.next()) table_.has_history = table_.has_history || word.is("versioning");
+}
+
+// Rows only go to a table that is empty: where the server refuses to empty it, it refuses them as well.
+std::string DumpText::lock_table() {
+    if (table_.locks.empty()) return "";
+    is_locked_ = true;
+    return "\nLOCK TABLE " + table_.locks + ";\nDELETE FROM " + table_.quoted +
+           (table_.has_history ? ";\nDELETE HISTORY FROM " + table_.quoted : "") +
+           ";\n/*M!100100 SET SESSION tx_read_only = EXISTS(SELECT * FROM " + table_.quoted +
+           (table_.has_history ? " FOR SYSTEM_TIME ALL" : "") + ") */;";
+}
+
+std::string DumpText::end_table() {
+    return std::exchange(table_.behind_rows, "") +
+           (std::exchange(is_locked_, false) ? "\n/*M!100100 SET SESSION tx_read_only = 0 */;\nUNLOCK TABLES;" : "");
 }
 
 std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {

@@ -2,7 +2,8 @@
 //
 //   views              are cut out: they may read databases that come back only later
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
-//   tables             take the place of views that have their names by now
+//   tables             take the place of views that have their names by now, and are locked while their rows come: what an
+//                      application has written until then goes, and it waits for the rest
 //   columns of places  are loaded as bytes where they may hold '', which the server puts there itself and takes from nobody
 //   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is
 //                      also loaded under another one, while the first database lives
@@ -47,7 +48,11 @@ private:
     bool pass_line();
     bool pass_bodies();
     std::string changed(const std::string& statement);
-    std::string with_places_as_bytes(std::string statement, const std::string& table);
+    std::string make_table(const std::string& name, std::string statement);
+    std::string take_places_as_bytes(std::string& statement);
+    void note_lock(const std::string& statement);
+    std::string lock_table();
+    std::string end_table();
 
     const std::string event_state_, database_;
     std::string text_, ready_; // still to be looked at, and done with
@@ -56,7 +61,14 @@ private:
     bool escapes_ = true; // a backslash in a text does, in the mode of the next statements
     std::string views_;
     std::set<FullName> held_;
-    std::string behind_rows_;                   // what makes the last table's columns what they were
     std::map<std::string, std::string> tables_; // by their names in small letters
+    struct Table {
+        std::string name = {}, quoted = {};
+        std::string locks = {}; // what is to be locked for its rows, if it can be
+        bool has_history = false;
+        std::string behind_rows = {}; // what makes its columns what they were
+    };
+    Table table_; // that the dump has dropped or made last
+    bool is_locked_ = false;
     std::string twins_;
 };

@@ -181,6 +181,42 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     EXPECT_TRUE(none.views("shop", head).empty());
 }
 
+// What an application writes between a table's making and its rows would be in their way.
+TEST(RowsOfADump, GoToALockedAndEmptyTableIfItIsTheDumpsOwn) {
+    const std::string drop = "\nDROP TABLE IF EXISTS `t`;", keys = "\n/*!40000 ALTER TABLE `t` ",
+                      rows = keys + "DISABLE KEYS */;\nINSERT INTO `t` VALUES\n(1);", end = keys + "ENABLE KEYS */;",
+                      next = "\nDROP TABLE IF EXISTS `u`;\n";
+    auto make = [](const std::string& column, const std::string& options) {
+        return "\nCREATE TABLE `t` (\n  `i` int" + column + "\n) ENGINE=" + options + ";";
+    };
+    auto lock = [](const std::string& tables) { return "\nLOCK TABLE `t` WRITE" + tables + ";\nDELETE FROM `t`;"; };
+    const std::string table = make("", "InnoDB COMMENT='WITH SYSTEM VERSIONING'");
+    const struct {
+        std::string dump, lock; // in front of the rows
+    } CASES[] = {
+        {drop + table + rows + end + next, lock("")},
+        {drop + table + rows + next, lock("")}, // cut short
+        {drop + make("", "MyISAM WITH SYSTEM VERSIONING") + rows + end, lock("") + "\nDELETE HISTORY FROM `t`;"},
+        {drop + make(" DEFAULT nextval(`a`.`s`)", "Aria") + rows + end, lock(", `a`.`s` WRITE")},
+        {drop + make(" DEFAULT (nextval(`s`) + nextval(`s`))", "Aria") + rows + end, ""},
+        {drop + make("", "MRG_MyISAM UNION=(`u`)") + rows + end, ""},
+        {table + rows + end, ""}, // it may have been there, and is added to
+    };
+    for (const auto& each : CASES) {
+        DumpText text("DISABLE");
+        std::string loaded(text.pass(each.dump));
+        loaded += text.finish();
+        const size_t begin = loaded.find("\nLOCK"), unlock = loaded.find("\nUNLOCK TABLES;");
+        EXPECT_EQ(begin != loaded.npos, !each.lock.empty()) << loaded;
+        EXPECT_EQ(begin, loaded.find(each.lock.empty() ? "\nLOCK" : each.lock)) << loaded;
+        EXPECT_EQ(unlock != loaded.npos, !each.lock.empty()) << loaded;
+        if (each.lock.empty()) continue;
+        EXPECT_LT(begin, loaded.find(keys)) << loaded;
+        EXPECT_LT(loaded.find("\n(1);"), unlock) << loaded;
+        EXPECT_LT(unlock, loaded.find(next)) << loaded;
+    }
+}
+
 // A server that tells no letters apart by their case would have one for both.
 TEST(TablesThatDifferOnlyByCase, AreSeenInDumpsWithAndWithoutAWord) {
     EXPECT_EQ(describe_twins("a", {"T", "t", "u"}, {}), std::string(TWINS) + "T, t\n");

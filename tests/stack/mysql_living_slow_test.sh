@@ -1,0 +1,57 @@
+#!/usr/bin/env bash
+# A database is set back while its application goes on: sessions write to its tables, and have read them. Each
+# table comes back as it was saved.
+source "$(dirname "$0")/functions.sh"
+source "$(dirname "$0")/mysql_functions.sh"
+mysql_job Shop "/@MYSQL/shop/[]" >"$dir/etc/more-director.conf"
+start_system
+start_server shop --log-bin=bin --lock-wait-timeout=1
+job=Shop
+
+tables=20
+for ((i = 0; i < tables; i++)); do
+    echo "CREATE TABLE site.t$i (id INT PRIMARY KEY, what VARCHAR(50)); INSERT INTO site.t$i SELECT seq, REPEAT('saved', 10) FROM site.seq_1_to_3000;"
+done >"$work/tables"
+mariadb --no-defaults --socket="$work/shop/socket" --user=root <<SQL
+CREATE DATABASE site; $(<"$work/tables")
+CREATE TABLE site.without_key SELECT seq FROM site.seq_1_to_100;
+CREATE SEQUENCE site.ids; CREATE TABLE site.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(site.ids), what VARCHAR(50));
+INSERT INTO site.counted (what) SELECT 'saved' FROM site.seq_1_to_3000;
+CREATE TABLE site.versions (id INT PRIMARY KEY, what VARCHAR(50)) WITH SYSTEM VERSIONING;
+INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE site.versions SET what = 'saved';
+SQL
+backup Full
+
+# Rows of its own, and of the saved ones the first
+write() {
+    while [[ -e $work/tables ]]; do
+        for ((i = 0; i < tables; i++)); do
+            echo "INSERT INTO site.t$i VALUES (1, 'new'), (2000000, 'new') ON DUPLICATE KEY UPDATE what = 'new';"
+        done
+        echo "INSERT INTO site.counted VALUES (1, 'new') ON DUPLICATE KEY UPDATE what = 'new'; INSERT INTO site.counted (what) VALUES ('new');
+            INSERT INTO site.versions VALUES (1, 'new') ON DUPLICATE KEY UPDATE what = 'new';"
+    done | mariadb --no-defaults --socket="$work/shop/socket" --user=root --force >/dev/null 2>&1
+}
+write &
+writer=$!
+{
+    echo "START TRANSACTION; SELECT COUNT(*) FROM site.without_key;"
+    until sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE STATE LIKE '%lock%' AND USER = 'backup'" | grep -q 1; do sleep 0.1; done
+    sleep 3
+} | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/read" &
+wait_until 60 "an open transaction" test -s "$work/read"
+items=$(catalog "SELECT FileIndex FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND Name = 'site'")
+expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore of a database that is written to"
+rm "$work/tables"
+wait "$writer" || true
+for table in t{0..19} counted versions; do
+    [[ $(sql shop "SELECT COUNT(*), SUM(what = 'new') FROM site.$table WHERE id BETWEEN 1 AND 3000") == $'3000\t'[01] ]] || fail "rows of $table are missing"
+done
+[[ $(sql shop "SELECT COUNT(*) FROM site.without_key") == 100 ]] || fail "rows are double"
+[[ $(sql shop "SELECT COUNT(*) FROM site.versions FOR SYSTEM_TIME ALL WHERE id > 1") == 5998 ]] || fail "the history differs"
+
+# Where a table can be neither dropped nor emptied nothing is added to it.
+sql shop "REVOKE DROP, DELETE ON *.* FROM backup@localhost"
+[[ $(end_of_job "$(start_plugin_restore "$jobid" mysql:F)") == [fE] ]] || fail "tables that aren't set back are not told"
+[[ $(sql shop "SELECT COUNT(*) FROM site.without_key") == 100 ]] || fail "rows are double after a refused DELETE"
+exit 0
