@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# A database is set back while its application goes on: sessions write to its tables, and have read them. Each
-# table comes back as it was saved.
+# A database is set back while its application goes on: sessions write to its tables, have read them, and call its procedures.
+# Each table comes back as it was saved, and rights stay.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
 mysql_job Shop "/@MYSQL/shop/[]" >"$dir/etc/more-director.conf"
@@ -19,6 +19,7 @@ CREATE SEQUENCE site.ids; CREATE TABLE site.counted (id INT PRIMARY KEY DEFAULT 
 INSERT INTO site.counted (what) SELECT 'saved' FROM site.seq_1_to_3000;
 CREATE TABLE site.versions (id INT PRIMARY KEY, what VARCHAR(50)) WITH SYSTEM VERSIONING;
 INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE site.versions SET what = 'saved';
+CREATE PROCEDURE site.book() SELECT 'booked'; CREATE USER web@localhost; GRANT EXECUTE ON PROCEDURE site.book TO web@localhost;
 SQL
 backup Full
 
@@ -49,6 +50,7 @@ for table in t{0..19} counted versions; do
 done
 [[ $(sql shop "SELECT COUNT(*) FROM site.without_key") == 100 ]] || fail "rows are double"
 [[ $(sql shop "SELECT COUNT(*) FROM site.versions FOR SYSTEM_TIME ALL WHERE id > 1") == 5998 ]] || fail "the history differs"
+[[ $(mariadb --no-defaults --socket="$work/shop/socket" --user=web -BNe "CALL site.book()") == booked ]] || fail "an account has lost its right to a procedure"
 
 # Where a table can be neither dropped nor emptied nothing is added to it.
 sql shop "REVOKE DROP, DELETE ON *.* FROM backup@localhost"

@@ -15,11 +15,12 @@ namespace {
 constexpr std::string_view BODIES = "\nDELIMITER ;;\n", BODIES_END = "\nDELIMITER ;\n";
 constexpr std::string_view VIEWS = "\n-- Final view structure for view ";
 constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
+constexpr std::string_view ROUTINE = "\n/*!50003 DROP ";
 constexpr std::string_view ALTER = "\nALTER DATABASE ";
 constexpr std::string_view DROP = "\nDROP TABLE IF EXISTS `", TABLE = "\nCREATE TABLE `";
 constexpr std::string_view KEYS = "\n/*!40000 ALTER TABLE `"; // in front of a table's rows, and behind them
 constexpr std::string_view HEAD_MODE = "\n/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='";
-constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ALTER, DROP, TABLE, KEYS, HEAD_MODE};
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ROUTINE, ALTER, DROP, TABLE, KEYS, HEAD_MODE};
 constexpr std::string_view SECOND_LETTERS = "D-/AC"; // of all marks
 constexpr size_t LONGEST = HEAD_MODE.size();
 
@@ -83,6 +84,11 @@ std::vector<std::string> find_sequences(const std::string& statement, bool escap
         sequences.push_back(statement.substr(begin, name.end - begin));
     }
     return sequences;
+}
+
+// Other servers know no OR REPLACE, and this one executes no comments with such a number.
+std::string for_others(std::string statement) {
+    return statement.replace(statement.find("50003"), 5, "50700");
 }
 
 } // namespace
@@ -177,10 +183,12 @@ std::string DumpText::changed(const std::string& statement) {
         words.next();
         words.next(); // IF EXISTS
         table_ = {words.next().text};
+    } else if (verb.is("drop")) {
+        return for_others(statement);
     } else if (verb.is("create") && word.is("table")) {
         return make_table(words.next().text, without_database(statement, database_, escapes_));
     }
-    return with_event_state(statement, event_state_, held_, escapes_);
+    return with_event_state(with_replacement(statement, escapes_), event_state_, held_, escapes_);
 }
 
 std::string DumpText::make_table(const std::string& name, std::string statement) {

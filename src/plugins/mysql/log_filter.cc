@@ -564,7 +564,13 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
             const bool is_new =
                 !made.may_exist || (layout_->logs_new_tables_only && is_table && !renamed_.contains(name));
             const bool may_be_there = is_table ? target_.older.count(name) : on_server_.count(name.first);
-            if (is_new && !made.replaces && may_be_there) beginning_ += statement.drop(made, *layout_);
+            const bool is_routine = made.kind == "procedure" || made.kind == "function";
+            if (is_new && !made.replaces && may_be_there) {
+                if (is_routine && layout_->is_mariadb)
+                    statement.change_text(with_replacement(statement.text));
+                else
+                    beginning_ += statement.drop(made, *layout_);
+            }
             // What has the name from here on is the log's. A change of names doesn't say whether it has done anything.
             if (is_table && made.from.second.empty()) target_.older.erase(name);
             if (is_table && !made.from.second.empty()) renamed_.insert(name);

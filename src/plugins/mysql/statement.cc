@@ -401,6 +401,17 @@ std::string with_event_state(const std::string& statement, const std::string& st
     return statement;
 }
 
+std::string with_replacement(const std::string& statement, bool escapes) {
+    Words words(statement, 0, escapes);
+    const Word verb = words.next();
+    Word word = words.next();
+    if (!verb.is("create") || word.is("or")) return statement;
+    while (!word.is_end() && !is_one_of(word, OBJECTS) && !is_one_of(word, SERVER_OBJECTS)) word = words.next();
+    if (!word.is("procedure") && !word.is("function") && !word.is("package")) return statement;
+    const size_t at = verb.end + (statement.compare(verb.end, 2, "*/") == 0 ? 2 : 0);
+    return statement.substr(0, at) + " /*M!100103 OR REPLACE */" + statement.substr(at);
+}
+
 std::set<std::string> find_changes_within(const std::string& body, const std::string& current) {
     std::set<std::string> databases;
     Words words(body);

@@ -63,6 +63,10 @@ Changes find_changes(const std::string& statement, const std::string& current);
 std::string with_event_state(const std::string& statement, const std::string& state, std::set<FullName>& held,
                              bool escapes = true);
 
+// The text of a statement that would make a procedure, a function or a package, so that it takes the place of one that is there:
+// rights on that one stay, which a DROP would end. For MariaDB. Other statements come back as they are.
+std::string with_replacement(const std::string& statement, bool escapes = true);
+
 // The databases that the body of a trigger or a function changes, which belongs to `current`.
 std::set<std::string> find_changes_within(const std::string& body, const std::string& current);
 

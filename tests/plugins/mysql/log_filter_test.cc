@@ -167,6 +167,8 @@ TEST(LogFilter, ReplacesWhatStandsWhereTheLogMakesSomething) {
     }
     const std::string procedure = statement("a", "CREATE PROCEDURE t() SELECT 1");
     EXPECT_EQ(pass(procedure + again), pass(procedure) + pass(again));
+    // A DROP would end all rights on it.
+    EXPECT_EQ(pass(procedure), statement("a", "CREATE /*M!100103 OR REPLACE */ PROCEDURE t() SELECT 1"));
 }
 
 TEST(LogFilter, MarksTheLastEventThatIsLeftOfAChange) {

@@ -137,25 +137,26 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     const std::string head = "/*M!999999\\- enable the sandbox mode */\n-- Dump\n\n/*!40101 SET NAMES utf8mb4 */;\n\n";
     const std::string own =
         "/* it's ;;\nDELIMITER ;\n\n-- Final view structure for view `x`\nALTER DATABASE `a` ENABLE */";
-    auto bodies = [&](const std::string& state) {
-        return "DELIMITER ;;\nCREATE PROCEDURE p() BEGIN " + own +
-               " SELECT '\n;;\nDELIMITER ;\n\\''; END ;;\nDELIMITER ;\n" +
+    auto bodies = [&](const std::string& state, const std::string& version, const std::string& replace) {
+        return "/*!" + version + " DROP PROCEDURE IF EXISTS `p` */;\nDELIMITER ;;\nCREATE" + replace +
+               " PROCEDURE p() BEGIN " + own + " SELECT '\n;;\nDELIMITER ;\n\\''; END ;;\nDELIMITER ;\n" +
                "DELIMITER ;;\n/*!50106 CREATE*/ /*!50117 DEFINER=`do`@`%`*/ /*!50106 EVENT `enable` ON SCHEDULE EVERY "
                "1 DAY "
                "ON COMPLETION NOT PRESERVE " +
                state + " COMMENT 'ENABLE' DO SELECT 1 */ ;;\nDELIMITER ;\n";
     };
     const std::string mode = "/*!50003 SET sql_mode = 'NO_BACKSLASH_ESCAPES' */ ;\n";
-    const std::string plain = "DELIMITER ;;\nCREATE PROCEDURE q() SELECT '\\' ;;\nDELIMITER ;\n";
+    const std::string plain = "DELIMITER ;;\nCREATE OR REPLACE PROCEDURE q() SELECT '\\' ;;\nDELIMITER ;\n";
     const std::string tables = "--\n-- Table\n--\nDROP TABLE t;\n/*!40101 SET x = 1 */;\n-- Final view\n";
     const std::string first = "-- Final view structure for view `v`\n--\nCREATE VIEW v;\n\n--\n",
                       second = "-- Final view structure for view `w`\n--\nCREATE VIEW w;\n";
     const std::string begin = "/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='", end = "NO_AUTO_VALUE_ON_ZERO' */;\n";
     const std::string dump = head + tables + begin + end + "ALTER DATABASE `sh``op` CHARACTER SET latin1 ;\n" +
-                             bodies("ENABLE") + mode + plain + first + second +
+                             bodies("ENABLE", "50003", "") + mode + plain + first + second +
                              "/*!40103 SET TIME_ZONE=@OLD_TIME_ZONE */;\n/*!40101 SET SQL_MODE=@OLD_SQL_MODE */;\n";
     const std::string loaded = head + tables + begin + "ALLOW_INVALID_DATES," + end +
-                               "ALTER DATABASE  CHARACTER SET latin1 ;\n" + bodies("DISABLE") + mode + plain;
+                               "ALTER DATABASE  CHARACTER SET latin1 ;\n" +
+                               bodies("DISABLE", "50700", " /*M!100103 OR REPLACE */") + mode + plain;
     for (size_t size = 1; size <= dump.size(); size++) {
         DumpText text("DISABLE");
         std::string written;
