@@ -100,6 +100,7 @@ TEST_F(Lexer, tokens) {
         {"a 5 @x", "S:a S:5 S:@x $ .", LEX_OPT_STRING | LEX_OPT_NO_INCLUDE},
         {"a 5", "S:a N:5 $ .", LEX_OPT_NO_IDENT},
         {R"("\.(o|a)$" "\\.o" "\\\.o" "\"\\" "[\-_a]")", R"(Q:\.(o|a)$ Q:\.o Q:\.o Q:"\ Q:[-_a] $ .)", LEX_OPT_PATTERN},
+        {R"("/logs\2024" "(.)\1")", R"(Q:/logs2024 Q:(.)\1 $ .)", LEX_OPT_PATTERN},
         {R"("\|a\ b" "\\|a" "\<\|a" "/\<a")", R"(Q:\|a b Q:\|a Q:\<|a Q:/<a $ .)", LEX_OPT_LIST_ITEM},
         {"\xEF\xBB\xBF#\n\xEF\xBB\xBF", "T_UTF8_BOM $ S:\xEF\xBB\xBF $ ."},
         {"\xFF\xFE", "T_UTF16_BOM $ ."},
