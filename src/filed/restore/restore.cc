@@ -673,7 +673,7 @@ bool restore_cmd(FD_JCR* jcr) {
     jcr->setJobType(JT_RESTORE);
     jcr->setJobStatus(JS_BLOCKED);
     run_restore(jcr);
-    free_output_names(jcr);
+    bfree_and_null(jcr->plugin_options); // `where` and the rules stay: the end asks whether it was a restore in place
 
     // The director waits for this before it names the next storage daemon.
     if (jcr->multi_restore) dir->fsend("2000 OK storage end\n");
