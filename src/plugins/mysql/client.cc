@@ -336,6 +336,14 @@ bool CMySqlWrapper::GetTime(int64_t& seconds) {
     });
 }
 
+bool CMySqlWrapper::HasLongTimes(bool& has_long_times) {
+    return with_connection("HasLongTimes", [&] {
+        if (!runSQLCommand("select from_unixtime(4000000000) is not null")) return false;
+        has_long_times = m_resultList[0][0] != "0";
+        return true;
+    });
+}
+
 bool CMySqlWrapper::GetTableNames(const std::string& database, std::set<std::string>& names) {
     return with_connection("GetTableNames", [&] {
         if (!runSQLCommand("show tables from " + quote_identifier(database))) return false;

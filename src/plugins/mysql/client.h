@@ -72,6 +72,9 @@ public:
     // routines and events only under these.
     bool FoldRoutines();
     bool GetTime(int64_t& seconds); // by the server's clock
+    // Whether its times go on behind the year 2038. Present rows of system-versioned tables last until the last one that a
+    // server knows, and are past to a server that knows later ones.
+    bool HasLongTimes(bool& has_long_times);
     // What gives each database its character set again, and its comment.
     bool GetCharacterSets(std::map<std::string, std::string>& sets);
 

@@ -190,7 +190,10 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
             return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
     }
     // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
-    text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item_.source);
+    bool has_long_times = false;
+    context->m_SqlWrapper.HasLongTimes(has_long_times); // if not, the load will say so
+    text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item_.source,
+                                       has_long_times);
     loader_ = std::make_unique<Loader>(context, context->sConf_Item, item_.database);
     tell_command(context, loader_->command());
     if (loader_->start()) return bRC_OK;

@@ -24,6 +24,10 @@ constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ROUTINE, ALTER, DROP,
 constexpr std::string_view SECOND_LETTERS = "D-/AC"; // of all marks
 constexpr size_t LONGEST = HEAD_MODE.size();
 
+// The last moment of servers whose times end in 2038, and of those that know later ones: as long.
+constexpr std::string_view PRESENT = "'2038-01-19 03:14:07.999999", LATER_PRESENT = "'2106-02-07 06:28:15.999999";
+static_assert(PRESENT.size() == LATER_PRESENT.size());
+
 size_t find(std::string_view text, std::string_view mark) {
     const void* at = memmem(text.data(), text.size(), mark.data(), mark.size());
     return at ? static_cast<size_t>(static_cast<const char*>(at) - text.data()) : text.npos;
@@ -99,7 +103,7 @@ std::string_view DumpText::pass(std::string_view piece) {
         views_ += piece;
         return {};
     }
-    if (!in_bodies_ && text_.empty() && find_mark(piece) == piece.npos) {
+    if (!in_bodies_ && text_.empty() && table_.end.empty() && find_mark(piece) == piece.npos) {
         size_t rest = begin_of_rest(piece);
         text_ = piece.substr(rest);
         return piece.substr(0, rest);
@@ -119,6 +123,7 @@ std::string_view DumpText::finish() {
 bool DumpText::pass_line() {
     size_t mark = find_mark(text_);
     size_t begin = mark == text_.npos ? begin_of_rest(text_) : mark;
+    if (!table_.end.empty()) begin = prolong_rows(begin);
     ready_.append(text_, 0, begin);
     text_.erase(0, begin);
     if (mark == text_.npos) return false;
@@ -196,7 +201,7 @@ std::string DumpText::make_table(const std::string& name, std::string statement)
     if (first != name) twins_ = first + ", " + name;
     const bool is_replaced = table_.name == name; // else the dump options may want to add to what is there
     table_ = {name, quote_identifier(name)};
-    if (is_replaced) note_lock(statement);
+    note_options(statement, is_replaced);
     const std::string trigger = take_places_as_bytes(statement);
     return "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + statement + trigger;
 }
@@ -233,19 +238,24 @@ std::string DumpText::take_places_as_bytes(std::string& statement) {
 
 // A locked table reaches only what was locked with it, and a sequence no more than once. Of other engines it isn't known whose
 // rows a DELETE would take.
-void DumpText::note_lock(const std::string& statement) {
+void DumpText::note_options(const std::string& statement, bool is_replaced) {
     static constexpr const char* ENGINES[] = {"InnoDB", "MyISAM", "Aria", "MEMORY", "CSV"};
-    static constexpr std::string_view ENGINE = "\n) ENGINE=";
-    const size_t options = statement.find(ENGINE);
-    if (options == statement.npos) return;
-    Words words(statement, options + ENGINE.size(), escapes_);
-    Words::Word word = words.next();
-    if (std::none_of(std::begin(ENGINES), std::end(ENGINES), [&](const char* each) { return word.is(each); })) return;
+    bool is_known = false;
+    Words words(statement, std::min(statement.find("\n)"), statement.size()), escapes_);
+    for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (word.is("versioning")) table_.has_history = true;
+        if (!word.is("engine")) continue;
+        words.next(); // =
+        word = words.next();
+        is_known = std::any_of(std::begin(ENGINES), std::end(ENGINES), [&](const char* each) { return word.is(each); });
+    }
+    const bool has_own_period =
+        statement.find("\n  PERIOD FOR SYSTEM_TIME ") != statement.npos; // else it is the last column
+    if (table_.has_history && has_long_times_) table_.end = std::string(PRESENT) + (has_own_period ? "'" : "')");
     const std::vector<std::string> sequences = find_sequences(statement, escapes_);
-    if (std::set(sequences.begin(), sequences.end()).size() < sequences.size()) return;
+    if (!is_replaced || !is_known || std::set(sequences.begin(), sequences.end()).size() < sequences.size()) return;
     table_.locks = table_.quoted + " WRITE";
     for (const std::string& sequence : sequences) table_.locks += ", " + sequence + " WRITE";
-    for (; !word.is_end(); word = words.next()) table_.has_history = table_.has_history || word.is("versioning");
 }
 
 // Rows only go to a table that is empty: where the server refuses to empty it, it refuses them as well.
@@ -256,6 +266,14 @@ std::string DumpText::lock_table() {
            (table_.has_history ? ";\nDELETE HISTORY FROM " + table_.quoted : "") +
            ";\n/*M!100100 SET SESSION tx_read_only = EXISTS(SELECT * FROM " + table_.quoted +
            (table_.has_history ? " FOR SYSTEM_TIME ALL" : "") + ") */;";
+}
+
+// In the text up to `end`. Returns how far it is done: the next piece may bring the rest of such a time.
+size_t DumpText::prolong_rows(size_t end) {
+    const size_t length = table_.end.size();
+    for (size_t at = text_.find(table_.end); at < end; at = text_.find(table_.end, at + length))
+        text_.replace(at, LATER_PRESENT.size(), LATER_PRESENT);
+    return end < text_.size() ? end : end - std::min(end, length - 1);
 }
 
 std::string DumpText::end_table() {

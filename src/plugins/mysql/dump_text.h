@@ -8,6 +8,7 @@
 //   columns of places  are loaded as bytes where they may hold '', which the server puts there itself and takes from nobody
 //   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is
 //                      also loaded under another one, while the first database lives
+//   present rows       of system-versioned tables last until the end of time that this server knows, as the caller says
 //   the SQL mode       takes any date that the saved server has taken: the dump tool's own would make some of them zero
 //
 // Procedures and triggers hold whatever their authors wrote, also lines that look like the dump tool's own. So the text
@@ -29,9 +30,9 @@ struct View {
 
 class DumpText {
 public:
-    // `database`: that was dumped as a whole.
-    explicit DumpText(std::string event_state, std::string database = "")
-        : event_state_(std::move(event_state)), database_(std::move(database)) {}
+    // `database`: that was dumped as a whole. `has_long_times`: see CMySqlWrapper.
+    explicit DumpText(std::string event_state, std::string database = "", bool has_long_times = false)
+        : event_state_(std::move(event_state)), database_(std::move(database)), has_long_times_(has_long_times) {}
 
     // Returns what has to be written after this piece: valid until the next call, or as long as the piece is.
     std::string_view pass(std::string_view piece);
@@ -51,11 +52,13 @@ private:
     std::string changed(const std::string& statement);
     std::string make_table(const std::string& name, std::string statement);
     std::string take_places_as_bytes(std::string& statement);
-    void note_lock(const std::string& statement);
+    void note_options(const std::string& statement, bool is_replaced);
+    size_t prolong_rows(size_t end);
     std::string lock_table();
     std::string end_table();
 
     const std::string event_state_, database_;
+    const bool has_long_times_;
     std::string text_, ready_; // still to be looked at, and done with
     bool in_bodies_ = false;   // between the DELIMITER lines
     bool in_views_ = false;
@@ -65,8 +68,9 @@ private:
     std::map<std::string, std::string> tables_; // by their names in small letters
     struct Table {
         std::string name = {}, quoted = {};
-        std::string locks = {}; // what is to be locked for its rows, if it can be
-        bool has_history = false;
+        std::string locks = {};       // what is to be locked for its rows, if it can be
+        bool has_history = false;     // it is system-versioned
+        std::string end = {};         // how its rows say that they are present, where this server says it otherwise
         std::string behind_rows = {}; // what makes its columns what they were
     };
     Table table_; // that the dump has dropped or made last

@@ -45,7 +45,9 @@ inline constexpr char LOG_MAGIC[4] = {'\xfe', 'b', 'i', 'n'};
 inline constexpr size_t HEAD = 19;
 // In the first event, 4 bytes: 0 unless the server started with this log
 inline constexpr size_t STARTED = HEAD + 2 + 50;
-inline constexpr size_t ROWS_END = 1;          // flags: the last event of a change of rows
+inline constexpr size_t ROWS_END = 1; // flags: the last event of a change of rows
+// In a row, the last TIMESTAMP(6) of servers whose times end in 2038, and of those that know later ones
+inline constexpr char PRESENT[] = "\x7f\xff\xff\xff\x0f\x42\x3f", LATER_PRESENT[] = "\xff\xff\xff\xff\x0f\x42\x3f";
 inline constexpr unsigned PREPARED = 64;       // of a transaction that only another statement ends
 inline constexpr unsigned NOT_CLOSED = 1;      // the server went down with this log
 inline constexpr unsigned OF_A_SESSION = 4;    // the statement needs what only its session has

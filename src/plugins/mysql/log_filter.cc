@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <stdexcept>
 
 #include "plugins/mysql/log_events.h"
 
@@ -536,6 +537,7 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
             return order_of(each.second) > order_of({log_, start});
         });
     if (!others_.empty() && changes.is_of_rows) note_sources(statement.text);
+    if (target_.has_long_times) note_history(statement, changes);
     if (changes.is_temporary || statement.flags & OF_A_SESSION) note_temporary(statement, changes);
     // A list may name what wasn't there on the server either, and temporary tables from before the logs aren't there now.
     if (Words(statement.text).next().is("drop") && (changes.tables.size() > 1 || changes.is_temporary))
@@ -581,6 +583,45 @@ bool LogFilter::pass_change(Statement& statement, const Changes& changes, int64_
 
 // --- Rows ---------------------------------------------------------------------------------------------------------------
 
+// The log may make, rename and copy such tables.
+void LogFilter::note_history(const Statement& statement, const Changes& changes) {
+    Words words(statement.text);
+    if (!is_one_of(words.next(), {"create", "alter", "rename"})) return;
+    bool has_history = false;
+    for (Word word = words.next(); !word.is_end(); word = words.next()) {
+        has_history = has_history || word.is("versioning") ||
+                      std::any_of(target_.with_history.begin(), target_.with_history.end(),
+                                  [&](const FullName& table) { return table.second == fold(word.text); });
+    }
+    if (!has_history) return;
+    target_.with_history.insert(changes.tables.begin(), changes.tables.end());
+    for (const Made& made : changes.made) target_.with_history.emplace(fold(made.name.first), fold(made.name.second));
+}
+
+// Rows that are present on the saved server are so on this one. The event's content: how many columns, one or two maps of them,
+// and the rows, which may be packed.
+std::string LogFilter::prolong_rows(const std::string& event) const {
+    constexpr size_t UPDATE = 1; // behind the first of each kind
+    uint8_t type = type_of(event);
+    const bool is_packed = type >= PACKED_ROWS_FIRST;
+    if (is_packed) type = static_cast<uint8_t>(type - PACKED_ROWS_FIRST);
+    const bool is_second = is_packed ? type >= 3 : type >= ROWS2_FIRST;
+    type = static_cast<uint8_t>(is_packed ? type % 3 : type - (is_second ? ROWS2_FIRST : ROWS_FIRST));
+
+    size_t at = layout_->content(type_of(event));
+    if (is_second) at += number(event, at - 2, 2) - 2;
+    const size_t size = number(event, at, 1);
+    const uint64_t columns = size < 251 ? size : number(event, at + 1, size - 250);
+    at += (size < 251 ? 1 : size - 249) + (columns + 7) / 8 * (type == UPDATE ? 2 : 1);
+    std::string rows = event.substr(at, event.size() - layout_->checksum - at);
+    if (is_packed && !unpack(rows)) throw std::runtime_error("rows that can't be unpacked");
+    for (size_t found = rows.find(PRESENT); found != rows.npos; found = rows.find(PRESENT, found + 1))
+        rows.replace(found, strlen(LATER_PRESENT), LATER_PRESENT);
+    std::string changed = event.substr(0, at);
+    changed[4] = static_cast<char>(type + (is_second ? ROWS2_FIRST : ROWS_FIRST));
+    return layout_->finish(changed + rows);
+}
+
 // A change of rows: the tables first, then their rows. If the last event is not wanted, the one before becomes the last.
 bool LogFilter::pass_rows(const std::string& event) {
     size_t id_size = layout_->content(type_of(event)) - HEAD == 6 ? 4 : 6;
@@ -605,6 +646,7 @@ bool LogFilter::pass_rows(const std::string& event) {
         last_rows_.clear();
     }
     tables_.clear();
+    with_history_.clear();
     mixed_ = false;
     return done;
 }
@@ -614,16 +656,25 @@ bool LogFilter::pass_rows(const std::string& event) {
 bool LogFilter::pass(const std::string& event, int64_t start) {
     uint8_t type = type_of(event);
     if (!collected_.empty()) return collect(event, start);
-    if (is_rows(type)) return pass_rows(event);
+    if (is_rows(type)) {
+        const size_t id_size = layout_->content(type) - HEAD == 6 ? 4 : 6;
+        return pass_rows(with_history_.count(number(event, HEAD, id_size)) ? prolong_rows(event) : event);
+    }
     switch (type) {
     case QUERY:
     case PACKED_QUERY:
     case EXECUTE_LOAD: return pass_statement(event, start);
     case TABLE_MAP: {
         size_t content = layout_->content(type), id_size = content - HEAD == 6 ? 4 : 6;
-        bool wanted = wants(fold(event.substr(content + 1, number(event, content, 1))), start);
+        const size_t length = number(event, content, 1), table = content + 1 + length + 1;
+        const std::string database = fold(event.substr(content + 1, length));
+        const bool wanted = wants(database, start);
         for (const auto& [id, other] : tables_) mixed_ = mixed_ || other != wanted;
-        tables_[number(event, HEAD, id_size)] = wanted;
+        const uint64_t id = number(event, HEAD, id_size);
+        tables_[id] = wanted;
+        if (target_.has_long_times &&
+            target_.with_history.count({database, fold(event.substr(table + 1, number(event, table, 1)))}))
+            with_history_.insert(id);
         return !wanted || put(event);
     }
     case GROUP: {

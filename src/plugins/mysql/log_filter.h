@@ -31,6 +31,9 @@ struct ReplayTarget {
     // Tables of restored databases that stood there before the restore: where a log makes one of that name, it takes their
     // place.
     std::set<FullName> older = {};
+    // Where the server knows later times than the saved one: its system-versioned tables, see CMySqlWrapper::HasLongTimes().
+    bool has_long_times = false;
+    std::set<FullName> with_history = {};
 
     std::string fold(const std::string& name) const { return folds_case ? lower_case(name) : name; }
 };
@@ -89,6 +92,8 @@ private:
     bool end_sessions();
     bool pass_change(Statement& statement, const Changes& changes, int64_t start);
     bool pass_rows(const std::string& event);
+    void note_history(const Statement& statement, const Changes& changes);
+    std::string prolong_rows(const std::string& event) const;
     bool collect(const std::string& event, int64_t start);
     bool pass_prepared(const std::string& name, int64_t start);
     bool finish_transaction(const std::string& event);
@@ -121,6 +126,7 @@ private:
     std::string next_;      // the log that follows
 
     std::map<uint64_t, bool> tables_; // of the current change of rows: whether they are wanted
+    std::set<uint64_t> with_history_; // of these tables, those whose rows say until when they count
     bool mixed_ = false;              // some are, others not
     std::string last_rows_;           // held back then: it may have to be marked as the last one
 

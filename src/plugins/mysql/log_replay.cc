@@ -109,6 +109,21 @@ bool find_older(CMySqlWrapper& server, const RestoredInstance& restored, ReplayT
     return true;
 }
 
+// Each database is asked for alone, as above.
+bool find_history(CMySqlWrapper& server, const RestoredInstance& restored, ReplayTarget& target) {
+    if (!target.has_long_times) return true;
+    std::set<std::string> databases(target.databases.begin(), target.databases.end());
+    if (restored.is_known()) databases.clear();
+    for (const auto& [database, position] : restored.databases) databases.insert(database);
+    for (const std::string& database : databases) {
+        if (!server.runCompleteQuery("select table_name from information_schema.tables where table_schema = " +
+                                     server.quote(database) + " and table_type = 'SYSTEM VERSIONED'"))
+            return false;
+        for (const auto& row : server.getResult()) target.with_history.emplace(database, target.fold(row[0]));
+    }
+    return true;
+}
+
 // Dumps and logs have the names of the server that was saved; this one may write them in small letters.
 void fold_names(RestoredInstance& restored, ReplayTarget& target) {
     for (std::string& name : target.databases) name = target.fold(name);
@@ -119,12 +134,14 @@ void fold_names(RestoredInstance& restored, ReplayTarget& target) {
 
 bool look_at_server(CMySqlWrapper& server, RestoredInstance& restored, ReplayTarget& target) {
     int rule = 0;
-    if (!server.GetAllDatabases(target.databases) || !server.GetCaseRule(rule) || !server.openConnection())
+    if (!server.GetAllDatabases(target.databases) || !server.GetCaseRule(rule) ||
+        !server.HasLongTimes(target.has_long_times) || !server.openConnection())
         return false;
     target.folds_case = rule != 0;
     fold_names(restored, target);
     const bool done =
-        !restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target));
+        find_history(server, restored, target) &&
+        (!restored.is_known() || (find_strays(server, restored, target) && find_older(server, restored, target)));
     server.destroyConnection();
     return done;
 }

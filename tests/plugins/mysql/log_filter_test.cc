@@ -1,6 +1,7 @@
 // What passes of a log made by hand; real ones are replayed in tests/stack/mysql_*.
 #include <gmock/gmock.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <filesystem>
 #include <fstream>
@@ -26,17 +27,18 @@ std::string statement(const std::string& database, const std::string& text, uint
 }
 
 std::string first_event(bool is_closed = true) {
-    std::string sizes(40, 0), version = "10.11.2-MariaDB";
+    std::string sizes(171, 0), version = "10.11.2-MariaDB";
     sizes[2 - 1] = 13;
     sizes[4 - 1] = 8;
-    sizes[19 - 1] = sizes[23 - 1] = 8;
+    sizes[19 - 1] = sizes[23 - 1] = sizes[24 - 1] = sizes[167 - 1] = 8;
     version.resize(50);
     return event(15, number(4, 2) + version + number(0, 4) + '\x13' + sizes + number(0, 5), 100,
                  !is_closed); // no checksums
 }
 
-std::string table(int id, const std::string& database) {
-    return event(19, number(id, 6) + number(0, 2) + static_cast<char>(database.size()) + database + '\0');
+std::string table(int id, const std::string& database, const std::string& name = "t") {
+    return event(19, number(id, 6) + number(0, 2) + static_cast<char>(database.size()) + database + '\0' +
+                         static_cast<char>(name.size()) + name + '\0');
 }
 
 std::string rows(int id, bool is_last) {
@@ -54,14 +56,13 @@ struct Result {
 // What stands before a statement of another database than the one before.
 const std::string NOWHERE = statement("information_schema", "DO 0");
 
-Result filter(const std::string& events, const RestoredInstance& restored, time_t stop = 0,
-              const std::vector<std::string>& on_server = {"mysql", "live"}, bool is_closed = true) {
+Result filter(const std::string& events, const RestoredInstance& restored, time_t stop, const ReplayTarget& target,
+              bool is_closed = true) {
     std::string path = std::filesystem::temp_directory_path() / ("log." + std::to_string(getpid()));
     std::ofstream(path, std::ios::binary) << "\xfe"
                                              "bin"
                                           << first_event(is_closed) << events;
-    const std::set<FullName> older = {{"a", "t"}, {"a", "t`s"}, {"a", "u"}, {"a", "T"}};
-    LogFilter filter(restored, {on_server, false, {}, older}, stop);
+    LogFilter filter(restored, target, stop);
     Result result;
     std::string log;
     result.done = filter.run(path, "bin.000007", [&](const char* data, size_t size) {
@@ -76,6 +77,12 @@ Result filter(const std::string& events, const RestoredInstance& restored, time_
     result.missing = filter.take_refusals().text();
     result.left_out = filter.left_out();
     return result;
+}
+
+Result filter(const std::string& events, const RestoredInstance& restored, time_t stop = 0,
+              const std::vector<std::string>& on_server = {"mysql", "live"}, bool is_closed = true) {
+    const std::set<FullName> older = {{"a", "t"}, {"a", "t`s"}, {"a", "u"}, {"a", "T"}};
+    return filter(events, restored, stop, ReplayTarget{on_server, false, {}, older}, is_closed);
 }
 
 const int64_t BEGIN = 4 + static_cast<int64_t>(first_event().size());
@@ -177,6 +184,37 @@ TEST(LogFilter, MarksTheLastEventThatIsLeftOfAChange) {
               table(1, "a") + rows(1, true));
     EXPECT_EQ(filter(table(1, "a") + table(2, "live") + rows(2, false) + rows(1, true), restored).events,
               table(1, "a") + rows(1, true));
+}
+
+// They count until the end of time, which lies elsewhere for a newer server.
+TEST(LogFilter, KeepsPresentRowsPresentOnAServerWithLaterTimes) {
+    const std::string last = "\x7f\xff\xff\xff\x0f\x42\x3f", later = "\xff" + last.substr(1);
+    // An UPDATE of a table with nine columns: two maps of them, and the rows
+    const std::string head = number(1, 6) + number(1, 2) + '\x09' + last.substr(0, 4);
+    auto rows = [&](const std::string& end) { return std::string(300, 'x') + end + "y" + end; };
+    auto packed = [](const std::string& plain) {
+        uLongf size = compressBound(plain.size());
+        std::string bytes(size, 0);
+        compress(reinterpret_cast<Bytef*>(bytes.data()), &size, reinterpret_cast<const Bytef*>(plain.data()),
+                 plain.size());
+        return "\x82" + std::string{static_cast<char>(plain.size() >> 8), static_cast<char>(plain.size())} +
+               bytes.substr(0, size);
+    };
+    auto pass = [](const std::string& events, bool has_long_times) {
+        const ReplayTarget target{{"a"}, false, {}, {}, has_long_times, {{"a", "v"}}};
+        return filter(events, {"job", {{"a", {"bin.000007", 0}}}}, 0, target).events;
+    };
+    const std::string plain = event(24, head + rows(last)), changed = event(24, head + rows(later)),
+                      small = event(167, head + packed(rows(last))), map = table(1, "a", "v");
+    EXPECT_EQ(pass(map + plain, true), map + changed);
+    EXPECT_EQ(pass(map + small, true), map + changed);
+    EXPECT_EQ(pass(map + plain + map + small, false), map + plain + map + small);
+    // Others have what somebody has written.
+    EXPECT_EQ(pass(table(1, "a", "w") + plain, true), table(1, "a", "w") + plain);
+    for (const char* text : {"CREATE TABLE w LIKE v", "RENAME TABLE v TO w", "ALTER TABLE w ADD SYSTEM VERSIONING"}) {
+        const std::string made = statement("a", text) + table(1, "a", "w");
+        EXPECT_EQ(pass(made + plain, true), made + changed) << text;
+    }
 }
 
 TEST(LogFilter, RefusesWhatIsDamaged) {

@@ -218,6 +218,34 @@ TEST(RowsOfADump, GoToALockedAndEmptyTableIfItIsTheDumpsOwn) {
     }
 }
 
+// They count until the end of time, which lies elsewhere for a newer server.
+TEST(PresentRows, AreSoOnAServerWithLaterTimes) {
+    const std::string last = "'2038-01-19 03:14:07.999999'", later = "'2106-02-07 06:28:15.999999'";
+    auto dump = [&](const std::string& end, const std::string& named_end) {
+        auto table = [](const std::string& name, const std::string& period, const std::string& options) {
+            return "\nCREATE TABLE `" + name + "` (\n  `i` int" + period + "\n) ENGINE=InnoDB" + options + ";";
+        };
+        return table("t", "", "") + "\nINSERT INTO `t` VALUES\n(" + last + ");" +
+               table("v", "", " WITH SYSTEM VERSIONING") + "\nINSERT INTO `v` (`i`, `t`, row_start, row_end) VALUES (" +
+               last + ",'\\" + last.substr(0, 27) + "\\')','2024-01-01 00:00:00.000000'," + end + "),\n(1,2,3," + end +
+               ");" + table("w", ",\n  PERIOD FOR SYSTEM_TIME (`a`, `b`)", " WITH SYSTEM VERSIONING") +
+               "\nINSERT INTO `w` VALUES\n(1," + named_end + ",'a');" + table("u", "", "") +
+               "\nINSERT INTO `u` VALUES\n(" + last + ");\n";
+    };
+    const std::string saved = dump(last, last);
+    for (size_t size = 1; size <= saved.size(); size++) {
+        DumpText text("DISABLE", "", true);
+        std::string loaded;
+        for (size_t at = 0; at < saved.size(); at += size) loaded += text.pass(std::string(saved, at, size));
+        loaded += text.finish();
+        static constexpr std::string_view BEFORE = "\nDROP VIEW IF EXISTS `";
+        for (size_t at; (at = loaded.find(BEFORE)) != loaded.npos;) loaded.erase(at, BEFORE.size() + 3);
+        ASSERT_EQ(loaded, dump(later, later)) << size;
+    }
+    DumpText text("DISABLE");
+    EXPECT_THAT(std::string(text.pass(saved)), testing::Not(testing::HasSubstr("2106")));
+}
+
 // A server that tells no letters apart by their case would have one for both.
 TEST(TablesThatDifferOnlyByCase, AreSeenInDumpsWithAndWithoutAWord) {
     EXPECT_EQ(describe_twins("a", {"T", "t", "u"}, {}), std::string(TWINS) + "T, t\n");
