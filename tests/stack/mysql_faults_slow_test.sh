@@ -161,8 +161,9 @@ expect_failure "$(start_job "run job=Shop level=Incremental yes")" "a hole in th
 sql shop "CREATE TABLE a.held (i INT) ENGINE=MyISAM"
 sql shop "SET GLOBAL net_write_timeout = 1" # nor does a storage that pauses end a dump
 sql shop "CREATE DATABASE b; CREATE TABLE b.emptied SELECT 1 AS i; CREATE TABLE b.gone (i INT); CREATE TABLE b.kept SELECT 1 AS i"
+sql shop "$(printf 'CREATE TABLE b.cache%s SELECT 1 AS i;' {1..30})"
 start_half_dump Twin b
-sql shop "TRUNCATE b.emptied; CREATE TABLE b.fresh SELECT 1 AS i; DROP TABLE b.gone" # which costs the Full no more than that
+sql shop "$(printf 'TRUNCATE b.cache%s;' {1..30}) TRUNCATE b.emptied; CREATE TABLE b.fresh SELECT 1 AS i; DROP TABLE b.gone" # which costs the Full no more than that
 # A change of a table is at work when a Full begins: neither waits for the other for good.
 sql shop "CREATE TABLE a.slow (i INT PRIMARY KEY, text TEXT, sum CHAR(32) AS (MD5(REPEAT(text, 1000000))) VIRTUAL);
     INSERT INTO a.slow (i, text) SELECT seq, 'a' FROM a.seq_1_to_300"
@@ -177,7 +178,7 @@ for name in emptied gone; do
     grep -q "JobId $id: Warning: .*missing in this backup: b.\`$name\`" "$dir/log/director.log" || fail "nobody hears that a Full lacks b.$name"
 done
 expect_ok "$(items=2 start_plugin_restore "$id" "mysql:F&copy")" "the restore of a database that was changed while it was saved"
-[[ $(sql shop "SHOW TABLES FROM copy; SELECT * FROM copy.kept") == $'emptied\nkept\n1' ]] || fail "what a Full has of a database that was changed meanwhile"
+[[ $(sql shop "SHOW TABLES FROM copy WHERE Tables_in_copy NOT LIKE 'cache%'; SELECT * FROM copy.kept") == $'emptied\nkept\n1' ]] || fail "what a Full has of a database that was changed meanwhile"
 [[ $(sql shop "SELECT @@net_write_timeout") == 1 ]] || fail "a Full leaves another setting on the server"
 job=Twin
 backup Incremental

@@ -199,10 +199,10 @@ int Tool::finish() {
         }
     }
     if (error_file_ >= 0) {
-        char text[2001];
-        off_t length = lseek(error_file_, 0, SEEK_END);
-        ssize_t count = pread(error_file_, text, sizeof text - 1, std::max<off_t>(length - 2000, 0));
-        errors_.assign(text, count > 0 ? static_cast<size_t>(count) : 0);
+        const off_t length = lseek(error_file_, 0, SEEK_END), kept = std::min<off_t>(length, ALL_ERRORS);
+        errors_.resize(static_cast<size_t>(kept));
+        const ssize_t count = pread(error_file_, errors_.data(), errors_.size(), length - kept);
+        errors_.resize(static_cast<size_t>(std::max<ssize_t>(count, 0)));
         close(error_file_);
         error_file_ = -1;
     }

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <algorithm>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -40,8 +41,10 @@ public:
     void stop(); // ends the programs; reads and writes then fail
     bool is_stopped();
 
-    // The last lines that the programs wrote to standard error, at most 2,000 bytes. After finish().
-    std::string errors() const { return errors_; }
+    // What the programs wrote to standard error, after finish(): the last 2,000 bytes, for messages, and the last ALL_ERRORS.
+    std::string errors() const { return errors_.substr(errors_.size() - std::min<size_t>(errors_.size(), 2000)); }
+    const std::string& all_errors() const { return errors_; }
+    static constexpr size_t ALL_ERRORS = 1 << 20;
 
 private:
     void close_pipe();

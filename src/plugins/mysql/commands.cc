@@ -165,14 +165,13 @@ static bool is_refused(const std::string& option) {
 }
 
 bool is_only_of_changed_tables(const std::string& errors) {
-    constexpr size_t ALL = 1990; // a longer text may be the end of a longer one
+    if (errors.size() >= Tool::ALL_ERRORS) return false; // it may be the end of a longer text
     std::vector<std::string> lines;
     SplitString(errors, '\n', lines);
-    return !lines.empty() && errors.size() < ALL &&
-           std::all_of(lines.begin(), lines.end(), [](const std::string& line) {
-               return line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)") ||
-                      line.starts_with("Error: Couldn't read status information for table ");
-           });
+    return !lines.empty() && std::all_of(lines.begin(), lines.end(), [](const std::string& line) {
+        return line.find(": Error 1412: ") != line.npos || line.ends_with(" (1146)") ||
+               line.starts_with("Error: Couldn't read status information for table ");
+    });
 }
 
 bool has_option(const std::vector<std::string>& options, std::initializer_list<const char*> names,

@@ -207,7 +207,7 @@ bool DumpPipe::finish(mysql_fd_context_t* context, std::string& error) {
     int result = tool_->finish();
     login_.reset();
     ended_ = true;
-    if (result != 0 && item_.table.empty() && is_only_of_changed_tables(tool_->errors())) {
+    if (result != 0 && item_.table.empty() && is_only_of_changed_tables(tool_->all_errors())) {
         JOB_MESSAGE(context->context, JOB_WARNING,
                     "Mysql_Log: Tables of %s were changed while it was dumped, and their rows are missing: %s\n",
                     item_.database.c_str(), tool_->errors().c_str());

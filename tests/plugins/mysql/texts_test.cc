@@ -97,7 +97,7 @@ TEST(ErrorsOfTheDumpTool, MayBeOfChangedTablesAlone) {
                       lost = "mysqldump: Error 2013: Lost connection to server during query when dumping table `a` at "
                              "row: 5\n";
     for (const std::string& errors : {emptied, gone, emptied + gone}) EXPECT_TRUE(is_only_of_changed_tables(errors));
-    for (const std::string& errors : {std::string(), lost, emptied + lost, std::string(2000, '\n') + emptied})
+    for (const std::string& errors : {std::string(), lost, emptied + lost, std::string(Tool::ALL_ERRORS, '\n') + emptied})
         EXPECT_FALSE(is_only_of_changed_tables(errors)) << errors;
 }
 
