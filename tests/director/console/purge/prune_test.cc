@@ -110,16 +110,16 @@ TEST_F(Pruning, PeriodOfTheJobThePoolOrTheClient) {
     EXPECT_EQ(prune(), "4,5");
 }
 
-// The clock was ahead when job 1 ran, and later ones had to come behind it. It is as old as the next one.
-TEST_F(Pruning, ABackupFromTheFutureIsNotKeptLonger) {
-    add({{1, "BFT", -40}, {2, "BFT", 50}, {3, "BFT", 40}, {4, "BFT", 5}});
-    sql("UPDATE Job SET StartTime=EndTime,JobTDate=UNIX_TIMESTAMP()+40*86400+JobId");
+// The clock was ahead when job 1 ran, and later ones had to come behind it. It was behind when job 5 ran. In doubt they stay.
+TEST_F(Pruning, AWrongClockMakesNoBackupOld) {
+    add({{1, "BFT", -40}, {2, "BFT", 50}, {3, "BFT", 40}, {4, "BFT", 5}, {5, "BFT", 99}});
+    sql("UPDATE Job SET StartTime=EndTime,JobTDate=UNIX_TIMESTAMP()+IF(JobId=5,-1,40)*86400+JobId");
     MEDIA_DBR mr = volume(1);
     del_ctx old;
-    EXPECT_EQ(get_prune_list_for_volume(&ua_, &mr, &old), 3); // after ten days
+    EXPECT_EQ(get_prune_list_for_volume(&ua_, &mr, &old), 2); // after ten days
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
-    EXPECT_EQ(jobs("PurgedFiles=1"), "1,2,3");
-    EXPECT_EQ(prune(), "4");
+    EXPECT_EQ(jobs("PurgedFiles=1"), "2,3");
+    EXPECT_EQ(prune(), "1,4,5");
 }
 
 TEST_F(Pruning, ABrokenQuestionRemovesNothing) {

@@ -189,7 +189,7 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
 }
 
-TEST_F(NextVolume, OfAClockThatWasAheadTheNextJobTellsTheTime) {
+TEST_F(NextVolume, AfterAClockThatWasAhead) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     for (bool purges : {false, true}) {
         jcr->pool->autoprune = !purges;
@@ -201,7 +201,7 @@ TEST_F(NextVolume, OfAClockThatWasAheadTheNextJobTellsTheTime) {
         add_volume(2, "Ahead", "Full", 2, "3");
         add_volume(1, "Later", "Full", 1, "4");
         sql("UPDATE Media SET FirstWritten=NOW()+INTERVAL 9 DAY,LastWritten=FirstWritten WHERE MediaId>1");
-        EXPECT_EQ(next_volume(), purges ? "Begun Recycle" : "Ahead Recycle");
+        EXPECT_EQ(next_volume(), purges ? "Begun Recycle" : "Later Recycle");
     }
 }
 
