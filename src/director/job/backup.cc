@@ -53,20 +53,21 @@ int32_t raised_from(const DirJcr* jcr) {
     return 0;
 }
 
-// A job may have waited for the very Full that it lacked at its set-up. Its clones were told the level, and take part.
+// A job may have waited for the very Full that it lacked at its set-up. Its pool was chosen by then, so no other level is
+// changed: a Full would be kept as long as a Differential. Its clones were told the level, and take part.
 void settle_level(DirJcr* jcr) {
-    const int32_t asked = raised_from(jcr), raised_to = jcr->getJobLevel();
-    if (asked == 0 || jcr->job->run) return;
+    const int32_t asked = raised_from(jcr);
+    if (asked == 0 || jcr->getJobLevel() != L_FULL || jcr->job->run) return;
     jcr->jr.JobLevel = asked;
     jcr->jr.JobId = 0; // asks for the job that this one builds on
     const bool is_there = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
     jcr->jr.JobId = jcr->JobId;
-    jcr->jr.JobLevel = raised_to;
+    jcr->jr.JobLevel = L_FULL;
     if (!is_there) return;
     jcr->jr.JobLevel = asked;
     jcr->setJobLevel(asked);
     get_level_since_time(jcr, jcr->since, sizeof(jcr->since));
-    if (jcr->getJobLevel() == raised_to) return;
+    if (jcr->getJobLevel() == L_FULL) return;
     Jmsg(jcr, M_INFO, 0, "What it builds on has been saved while it waited. Doing %s backup.\n",
          level_to_str(jcr->getJobLevel()));
 }

@@ -197,6 +197,7 @@ TEST_F(Backup, AGoodOneIsStoredAndReported) {
 TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     DirJcr* waiting = new_job("Nightly");
     waiting->setJobLevel(L_INCREMENTAL);
+    waiting->job->rerunfailedlevels = true; // it hasn't failed itself
     ASSERT_TRUE(setup_job(waiting));
     EXPECT_EQ(waiting->getJobLevel(), L_FULL);
     DirJcr* first = new_job("Nightly");
@@ -204,6 +205,7 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     free_jcr(first);
     while (JcrRef(get_jcr_by_id(JobId))) usleep(1000);
     const std::string full = sql("SELECT Job FROM Job WHERE Level='F' AND JobStatus='T'");
+    sql("UPDATE Job SET StartTime=StartTime-INTERVAL 1 HOUR WHERE JobStatus='T'"); // it ran when the other was set up
     begin();
     ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
     free_jcr(waiting);
@@ -211,6 +213,22 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     EXPECT_EQ(sql("SELECT JobId,Level,JobStatus FROM Job ORDER BY JobId"), "1\tI\tT\n2\tF\tT\n");
     EXPECT_THAT(sent_to_client, Contains(HasSubstr("prev_job=" + full.substr(0, full.size() - 1))));
     EXPECT_THAT(told(), HasSubstr("Doing Incremental backup.\n"));
+}
+
+// Its pool may keep Differentials for a shorter time than Fulls.
+TEST_F(Backup, OneThatWaitedUntilAFullWasDueLeavesThatToTheNext) {
+    ASSERT_EQ(run("Nightly"), 1u);
+    sql("UPDATE Job SET StartTime=NOW()-INTERVAL 1 DAY");
+    DirJcr* waiting = new_job("Nightly");
+    waiting->setJobLevel(L_INCREMENTAL);
+    waiting->job->maxdiffinterval = 3600;
+    ASSERT_TRUE(setup_job(waiting));
+    waiting->job->maxfullinterval = 3600;
+    begin();
+    ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
+    free_jcr(waiting);
+    wait_for_all();
+    EXPECT_EQ(sql("SELECT Level,JobStatus FROM Job WHERE JobId=2"), "D\tT\n");
 }
 
 // What came last: the job's row, the report, and that nothing of the job is left behind.
