@@ -90,11 +90,6 @@ std::vector<std::string> find_sequences(const std::string& statement, bool escap
     return sequences;
 }
 
-// Other servers know no OR REPLACE, and this one executes no comments with such a number.
-std::string for_others(std::string statement) {
-    return statement.replace(statement.find("50003"), 5, "50700");
-}
-
 } // namespace
 
 std::string_view DumpText::pass(std::string_view piece) {
@@ -188,8 +183,8 @@ std::string DumpText::changed(const std::string& statement) {
         words.next();
         words.next(); // IF EXISTS
         table_ = {words.next().text};
-    } else if (verb.is("drop")) {
-        return for_others(statement);
+    } else if (statement.starts_with(ROUTINE)) { // only for servers other than MariaDB, which know no OR REPLACE
+        return "\n/*!50700 DROP " + statement.substr(ROUTINE.size());
     } else if (verb.is("create") && word.is("table")) {
         return make_table(words.next().text, without_database(statement, database_, escapes_));
     }

@@ -97,7 +97,8 @@ TEST(ErrorsOfTheDumpTool, MayBeOfChangedTablesAlone) {
                       lost = "mysqldump: Error 2013: Lost connection to server during query when dumping table `a` at "
                              "row: 5\n";
     for (const std::string& errors : {emptied, gone, emptied + gone}) EXPECT_TRUE(is_only_of_changed_tables(errors));
-    for (const std::string& errors : {std::string(), lost, emptied + lost, std::string(Tool::ALL_ERRORS, '\n') + emptied})
+    for (const std::string& errors :
+         {std::string(), lost, emptied + lost, std::string(Tool::ALL_ERRORS, '\n') + emptied})
         EXPECT_FALSE(is_only_of_changed_tables(errors)) << errors;
 }
 
@@ -143,7 +144,7 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
                "DELIMITER ;;\n/*!50106 CREATE*/ /*!50117 DEFINER=`do`@`%`*/ /*!50106 EVENT `enable` ON SCHEDULE EVERY "
                "1 DAY "
                "ON COMPLETION NOT PRESERVE " +
-               state + " COMMENT 'ENABLE' DO SELECT 1 */ ;;\nDELIMITER ;\n";
+               state + " COMMENT 'ENABLE' DO SELECT 1 */ ;;\n/*!50106 DROP EVENT IF EXISTS `f` */;;\nDELIMITER ;\n";
     };
     const std::string mode = "/*!50003 SET sql_mode = 'NO_BACKSLASH_ESCAPES' */ ;\n";
     const std::string plain = "DELIMITER ;;\nCREATE OR REPLACE PROCEDURE q() SELECT '\\' ;;\nDELIMITER ;\n";
