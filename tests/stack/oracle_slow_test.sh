@@ -17,20 +17,26 @@ export STACK_ENV_client="PATH=$home/bin:$PATH"
 printf 'sys/%s\n' "$password" >"$database/login"
 echo "$$00" >"$database/sets" # the pieces are numbered on from here: /tmp is shared with others
 random_files "$database/database" 7 400000
-random_files "$database/archive" 3 5120
+make_logs() { # jobs leave the youngest ones to the next
+    random_files "$database/archive" 3 5120
+    touch -d '1 hour ago' "$database"/archive/*
+}
+make_logs
 random_files "$database/spfile" 2 1
 random_files "$database/controlfile" 2 70000
-cp -r "$database" "$home/oradata/TEST" # which numbers its pieces as ORCL does
+cp -a "$database" "$home/oradata/TEST" # which numbers its pieces as ORCL does
 
 # Options: all four parts, the logs to be deleted, two channels, up to four files in a piece; the script is written anew for each job.
 command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-1-0-0-0-0-2-2-4-2-1'
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Oracle; Include { Options { signature = SHA1 }; Plugin = "$command" } }
+FileSet { Name = Logs; Include { Options { signature = SHA1 }; Plugin = "SbtLink:oracle\$0#ORCL#hourly#0-0-0-1-1-0-0-0-0-0-1-0-2-1" } }
 FileSet { Name = Test; Include { Options { signature = SHA1 }; Plugin = "${command/ORCL/TEST}" } }
 JobDefs { Name = Common; Type = Backup; Agent Type = oracle_rman; Client = client; FileSet = Oracle; Storage = storage
   Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes }
 Job { Name = Oracle; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; Run = "Clone level=%l" }
 Job { Name = Clone; Type = Backup; Agent Type = oracle_rman; Job Defs = Common }
+Job { Name = Logs; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; FileSet = Logs }
 Job { Name = Test; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; FileSet = Test }
 CONF
 start_system
@@ -129,6 +135,7 @@ for id in "${restores[@]}"; do expect_ok "$id" "the restore of a piece"; done
 sha1sum --check --quiet "$work/sums" || fail "the restored instance differs"
 expect_no_remains "a restore"
 
+touch -d '1 hour ago' "$database"/archive/*
 logs=3
 # Whatever goes wrong with one piece, no job of that backup counts.
 for fault in "cut 2" "die 1" "exit 3"; do
@@ -137,8 +144,8 @@ for fault in "cut 2" "die 1" "exit 3"; do
     expect_failure "'$fault'"
 done
 
-wait_for_piece() {
-    wait_until 300 "the first piece" grep -q "JobId $parent: .*sbtlog:channel .* writing piece" "$dir/log/director.log"
+wait_for_piece() { # [PART]
+    wait_until 300 "the first piece" grep -q "JobId $parent: .*sbtlog:channel .* writing piece dozuze_${1:-}" "$dir/log/director.log"
 }
 
 echo "hang 1" >"$home/faults"
@@ -175,10 +182,32 @@ expect_files() { # COUNT WHAT: the next backup saves so many of the database's f
     (($(grep -c " database " "$database/pieces") - before == $1)) || fail "$2 doesn't save $1 files of the database"
 }
 expect_files 7 "the backup after all this"
+for log in 0 1 2; do
+    piece=$(awk -v "log_name=$log" '$4 == "archive" && $6 == log_name { piece = $5 } END { print piece }' "$database/pieces")
+    pieces_of ORCL "$parent,$clone" | grep -qF "$piece " || fail "log $log was deleted, and only a lost backup has it"
+done
 echo "new" >>"$database/database/3"
 expect_files 1 "the next one"
 console "delete jobid=$first yes" >/dev/null
 expect_files 7 "the backup after the loss of the full one"
 expect_files 0 "the one behind it"
+
+# While a long backup is at work, the jobs beside it keep the disk of the logs free; but none goes that it is reading itself.
+for part in database archive; do
+    make_logs
+    echo "hang $([[ $part == database ]] && echo 1 || echo 3)" >"$home/faults"
+    start_both
+    wait_for_piece "$part"
+    rm "$home/faults"
+    expect_ok "$(start_job "run job=Logs level=OracleFull yes")" "the backup of the logs beside a long one"
+    if [[ $part == database ]]; then
+        wait_until 60 "the deletion of archived logs beside a long backup" eval '[[ ! $(ls "$database/archive") ]]'
+    else
+        sleep 1
+    fi
+    touch "$home/go"
+    expect_backup "the long backup"
+    rm "$home/go"
+done
 
 ! grep -rlF -e "$password" "$dir/log" "$dir/working" || fail "the password stands in a log"

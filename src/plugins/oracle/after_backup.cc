@@ -3,8 +3,10 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <chrono>
+#include <ctime>
 #include <iterator>
-#include <map>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -20,10 +22,9 @@ std::string file_of(const std::string& instance, const char* end) {
     return base + "data/ora_scripts/" + instance + end;
 }
 
-// It is there while a backup of the instance's database, or of its logs, isn't whole, and holds the JobId of each such one, a
-// line each.
-std::string mark_of(const std::string& instance, Option part) {
-    return file_of(instance, part == SAVE_LOGS ? ".unsaved_logs" : ".unsaved");
+// It is there while a backup of the instance's database isn't whole, and holds the JobId of each such one, a line each.
+std::string mark_of(const std::string& instance) {
+    return file_of(instance, ".unsaved");
 }
 
 // Why logs couldn't be deleted, for the next job to tell.
@@ -33,44 +34,65 @@ std::string complaint_of(const std::string& instance) {
 
 std::mutex mark_lock; // held from the reading of a mark to its replacement
 
-std::set<uint32_t> read_mark(const std::string& mark) {
+std::set<uint32_t> read_mark(const std::string& instance) {
     std::string text;
-    ReadFile(mark, text);
+    ReadFile(mark_of(instance), text);
     std::istringstream lines(text);
     return {std::istream_iterator<uint32_t>(lines), {}};
 }
 
 // Notes that the job's backup has begun. Returns those that it makes up for once it is whole: itself, and lost ones from
 // before. One that still runs may be lost yet.
-std::set<uint32_t> add_to_mark(const std::string& mark, uint32_t jobid) {
+std::set<uint32_t> add_to_mark(const std::string& instance, uint32_t jobid) {
     std::lock_guard guard(mark_lock);
-    std::set<uint32_t> lost = read_mark(mark);
+    std::set<uint32_t> lost = read_mark(instance);
     std::string text;
     for (uint32_t id : lost) text += std::to_string(id) + "\n";
-    ReplaceFile(mark, text + std::to_string(jobid) + "\n");
+    ReplaceFile(mark_of(instance), text + std::to_string(jobid) + "\n");
     std::erase_if(lost, [](uint32_t id) { return !daemon_functions->CheckParentJobEnd(id); });
     lost.insert(jobid);
     return lost;
 }
 
-void take_from_mark(const std::string& mark, const std::set<uint32_t>& jobs) {
+void take_from_mark(const std::string& instance, const std::set<uint32_t>& jobs) {
     std::lock_guard guard(mark_lock);
     std::string text;
-    for (uint32_t id : read_mark(mark)) {
+    for (uint32_t id : read_mark(instance)) {
         if (!jobs.count(id)) text += std::to_string(id) + "\n";
     }
     if (text.empty()) {
-        unlink(mark.c_str());
+        unlink(mark_of(instance).c_str());
     } else {
-        ReplaceFile(mark, text);
+        ReplaceFile(mark_of(instance), text);
     }
 }
 
-void delete_logs(const std::string& instance) {
+// When a job began, by a clock that runs evenly and by the host's, which may be set, or change to summer time.
+struct Moment {
+    std::chrono::steady_clock::time_point even = std::chrono::steady_clock::now();
+    time_t shown = shown_now();
+
+    static time_t shown_now() {
+        const time_t now = time(nullptr);
+        tm parts = {};
+        localtime_r(&now, &parts);
+        return now + parts.tm_gmtoff;
+    }
+    long long seconds_ago() const { // the larger answer
+        const auto passed = std::chrono::steady_clock::now() - even;
+        return std::max<long long>(std::chrono::duration_cast<std::chrono::seconds>(passed).count(),
+                                   shown_now() - shown);
+    }
+};
+
+constexpr int LONGEST_LOGIN = 600; // seconds until RMAN asks its server for the time
+
+// RMAN takes a log for saved whatever became of the job. Those from before this one began it has saved itself.
+void delete_logs(const std::string& instance, const Moment& began) {
     Tool rman;
     std::string text, output;
     char buffer[4096];
-    int result = make_log_deletion(instance, text);
+    int result = make_log_deletion(instance, began.seconds_ago() + LONGEST_LOGIN, text);
     if (result == SCRIPT_WRITTEN && !rman.start({{"/bin/sh"}}, Tool::READ_ALL, text)) {
         result = -1;
         output = "no program could be started";
@@ -95,7 +117,7 @@ void pass_on_complaint(const sbtlink_fd_context_t* context, const std::string& i
 
 int level_to_run(sbtlink_fd_context_t* context) {
     const std::string& instance = context->path_bits[1];
-    if ((context->job_level != 'Y' && context->job_level != 'Z') || !IsFileExsit(mark_of(instance, SAVE_DATABASE)) ||
+    if ((context->job_level != 'Y' && context->job_level != 'Z') || !IsFileExsit(mark_of(instance)) ||
         !Options(context->path_bits[3]).has(SAVE_DATABASE))
         return context->job_level;
     JOB_MESSAGE(context->context, JOB_WARNING, "The last backup of %s is not whole: this one saves everything.\n",
@@ -106,16 +128,14 @@ int level_to_run(sbtlink_fd_context_t* context) {
 WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     const std::string instance = context->path_bits[1];
     const Options options(context->path_bits[3]);
+    const bool has_database = options.has(SAVE_DATABASE);
     const bool deletes_logs = options.has(SAVE_LOGS) && options.has(DELETE_LOGS);
     pass_on_complaint(context, instance);
-    std::map<std::string, std::set<uint32_t>> marks;
-    for (Option part : {SAVE_DATABASE, SAVE_LOGS}) {
-        const std::string mark = mark_of(instance, part);
-        if (options.has(part)) marks[mark] = add_to_mark(mark, context->jobid);
-    }
-    return [=] {
-        for (const auto& [mark, jobs] : marks) take_from_mark(mark, jobs);
-        // RMAN takes a log for saved whatever became of the job, and deletes also those that came after this one's.
-        if (deletes_logs && !IsFileExsit(mark_of(instance, SAVE_LOGS))) delete_logs(instance);
+    std::set<uint32_t> jobs;
+    if (has_database) jobs = add_to_mark(instance, context->jobid);
+    return [=, began = Moment()] {
+        if (has_database) take_from_mark(instance, jobs);
+        // A job that is reading them would fail. They go with that one, or with the next.
+        if (deletes_logs && !is_at_work_on(beginning_of_pieces("archive", instance))) delete_logs(instance, began);
     };
 }

@@ -1,6 +1,7 @@
 // Hands announced pieces out to the jobs that save them, and knows how each script ended.
 #include "plugins/oracle/piece_map.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -92,6 +93,15 @@ void delPieceNameFromMap(uint32_t jobid) {
     PLUGIN_LOG(PL_DEBUG, "delPieceNameFromMap erase jobid:%d.", static_cast<int>(jobid));
     std::lock_guard guard(map_lock);
     mapPieceName.erase(jobid);
+}
+
+bool is_at_work_on(const std::string& beginning) {
+    std::lock_guard guard(map_lock);
+    return std::ranges::any_of(mapPieceName, [&](const auto& each) {
+        const std::set<std::string>& names = each.second.names;
+        const auto first = names.lower_bound(beginning);
+        return first != names.end() && first->starts_with(beginning);
+    });
 }
 
 void script_began(uint32_t jobid, WhenWhole when_whole) {

@@ -19,6 +19,8 @@ bool getOraclePieceName(std::string& piece, uint32_t jobid); // takes the oldest
 bool returnPieceName(const std::string& piece,
                      uint32_t jobid); // to be the oldest again, unopened; false: its script has ended
 void delPieceNameFromMap(uint32_t jobid);
+bool is_at_work_on(
+    const std::string& beginning); // whether a script that runs has announced a piece whose name begins so
 
 enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };
 

@@ -33,9 +33,8 @@ std::string channels(int count, const char* level) {
     return text + "   BACKUP\n";
 }
 
-// The server counts in each instance from 1, and the pipes of all have one folder.
 std::string format(const char* part) {
-    return std::string("   FORMAT 'dozuze_") + part + "_${ORACLE_SID}_%s_%p_%t'\n";
+    return "   FORMAT '" + beginning_of_pieces(part, "${ORACLE_SID}") + "%s_%p_%t'\n";
 }
 
 std::string release(int count) {
@@ -55,9 +54,12 @@ std::string database_section(const Options& options, const char* level) {
     return text + release(options[DATABASE_CHANNELS]) + "\n";
 }
 
+// Before logs are deleted, also those are saved that RMAN has saved before and may be configured to leave out: that backup may
+// be lost.
 std::string logs_section(const Options& options, const char* level) {
     return channels(options[LOG_CHANNELS], level) + FormatString("   FILESPERSET %d\n", options[LOG_FILESPERSET]) +
-           format("archive") + "   ARCHIVELOG ALL;" + (level ? "\r\n" : "\n") + release(options[LOG_CHANNELS]) + "\n";
+           format("archive") + "   ARCHIVELOG ALL" + (options.has(DELETE_LOGS) ? " FORCE;" : ";") +
+           (level ? "\r\n" : "\n") + release(options[LOG_CHANNELS]) + "\n";
 }
 
 std::string run_block(const Options& options, const char* level) {
@@ -195,12 +197,22 @@ ScriptError make_script(const std::string& instance, const std::string& prefix, 
     return SCRIPT_WRITTEN;
 }
 
-ScriptError make_log_deletion(const std::string& instance, std::string& text) {
+// The server counts in each instance from 1, and the pipes of all have one folder.
+std::string beginning_of_pieces(const std::string& part, const std::string& instance) {
+    return "dozuze_" + part + "_" + instance + "_";
+}
+
+ScriptError make_log_deletion(const std::string& instance, long long seconds, std::string& text) {
     std::string base;
     if (!GetClientBasePath(base)) return fail(NO_BASE_PATH, "GetClientBasePath failed.");
     Conf_Item item;
     if (ScriptError error = find_instance(instance, item); error != SCRIPT_WRITTEN) return error;
-    text = shell_text(item, base, "", "DELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES TO DEVICE TYPE sbt;\n") +
+    // Counted back from the server's own clock, whatever its time zone.
+    text = shell_text(
+               item, base, "",
+               FormatString("DELETE NOPROMPT ARCHIVELOG ALL COMPLETED BEFORE 'SYSDATE-%lld/86400' BACKED UP 1 TIMES "
+                            "TO DEVICE TYPE sbt;\n",
+                            seconds)) +
            "exit $RSTAT\n";
     return SCRIPT_WRITTEN;
 }

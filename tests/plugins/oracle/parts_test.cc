@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -157,9 +158,11 @@ TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     }
 }
 
-// Without it the next incremental builds on nothing, and logs are deleted that no other job has.
+// Without it the next incremental builds on nothing. Of the logs a job deletes those that were there before it began, unless
+// another one is reading them.
 TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
-    write_rman("echo >>\"$ORACLE_HOME/deletions\"\n");
+    write_rman("grep DELETE >\"$ORACLE_HOME/deletion\"\n");
+    initMap();
     ASSERT_TRUE(instances().add_ConfItem({"ORCL", home(), "sys", "pw", getpwuid(getuid())->pw_name}));
     static std::set<uint32_t> running;
     bFuncs functions = {};
@@ -179,16 +182,25 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
         return begin_backup(&job);
     };
     WhenWhole first = begin(1), second = begin(2);
+    script_began(1);
+    for (const char* piece : {"dozuze_archive_ORCL2_1_1_1", "dozuze_archive_ORCL_1_1_1"}) {
+        EXPECT_TRUE(addPieceNameToMap(piece, 1));
+        fs::remove(home() / "deletion");
+        second();
+        EXPECT_EQ(fs::exists(home() / "deletion"), strstr(piece, "ORCL2") != nullptr) << piece;
+    }
+    script_ended(1, false);
     running.erase(2);
     second();
+    EXPECT_THAT(text_of(home() / "deletion"),
+                testing::MatchesRegex("DELETE NOPROMPT ARCHIVELOG ALL COMPLETED BEFORE 'SYSDATE-6[0-9][0-9]/86400' "
+                                      "BACKED UP 1 TIMES TO DEVICE TYPE sbt;\n"));
     EXPECT_TRUE(fs::exists(mark)) << "the first may be lost yet";
-    EXPECT_FALSE(fs::exists(home() / "deletions"));
     running.erase(1); // and is
     WhenWhole third = begin(3);
     EXPECT_TRUE(fs::exists(mark));
     third();
     EXPECT_FALSE(fs::exists(mark));
-    EXPECT_EQ(text_of(home() / "deletions"), "\n");
 }
 
 // --- The script ---------------------------------------------------------------------------------------------------------

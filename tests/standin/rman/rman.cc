@@ -8,7 +8,7 @@
 //    faults              optional; one a line, played when the piece N of this run (counted from 1) is half through:
 //                          cut N    its channel dies; rman goes on with the others and ends with 1
 //                          die N    rman is killed, and all channels with it
-//                          hang N   nothing moves any more
+//                          hang N   nothing moves any more, until there is a file "go"
 //                          exit S   ends with status S once all went well
 //    oradata/SID/login   optional; the USER/PASSWORD that has to arrive
 //    oradata/SID/database, archive, spfile, controlfile
@@ -21,7 +21,8 @@
 // CUMULATIVE since the last one of level 0, and writes a piece without files when there are none. For each piece a channel,
 // a process of its own, tells the file daemon the piece's name, makes the pipe /tmp/PIECE and writes. RESTORE {DATABASE |
 // ARCHIVELOG ALL | SPFILE | CONTROLFILE} makes the pipe of each piece that holds the latest state of a file, and reads.
-// DELETE ARCHIVELOG takes a log for saved that is in a finished piece, whatever became of that (the same book, DELETE). A
+// A log is taken for saved that is in a finished piece, whatever became of that: BACKUP ARCHIVELOG leaves it out unless told
+// FORCE, as with CONFIGURE BACKUP OPTIMIZATION ON, and DELETE ARCHIVELOG deletes it, if it is old enough (the same book). A
 // piece is a line "SIZE FILE" and the bytes of each file, and a last line "end". What this program doesn't know is an error,
 // and so is anything else among its arguments than "nocatalog" and "append": a password would be seen there.
 #include <fcntl.h>
@@ -90,7 +91,8 @@ static std::vector<Record> finished_pieces() {
 static void play_fault(int piece) {
     if (faults["cut"] == piece) _exit(1);
     if (faults["die"] == piece) kill(getppid(), SIGKILL); // which ends this process too
-    if (faults["die"] == piece || faults["hang"] == piece) pause();
+    if (faults["die"] == piece) pause();
+    while (faults["hang"] == piece && !fs::exists(home / "go")) usleep(10'000);
 }
 
 static void put(int fd, const char* bytes, size_t size) {
@@ -264,7 +266,7 @@ static std::string part_of(const Words& words, size_t& i) {
 static void backup(const Words& words) {
     int level = 0;
     size_t per_set = 64;
-    bool cumulative = false, delete_input = false;
+    bool cumulative = false, delete_input = false, force = false;
     std::string format, part;
     for (size_t i = 1; i < words.size(); i++) {
         const std::string next = i + 1 < words.size() ? words[i + 1] : "";
@@ -280,6 +282,8 @@ static void backup(const Words& words) {
             format = next, i++;
         else if (words[i] == "DELETE" && next == "INPUT" && part == "archive")
             delete_input = true, i++;
+        else if (words[i] == "FORCE" && part == "archive")
+            force = true;
         else if (part.empty())
             part = part_of(words, i);
         else
@@ -302,7 +306,8 @@ static void backup(const Words& words) {
         const Record r{level, state.st_size,          state.st_mtim.tv_sec * 1000000000LL + state.st_mtim.tv_nsec, part,
                        "",    entry.path().filename()};
         const auto before = saved.find(r.file);
-        if (level == 1 && before != saved.end() && before->second.size == r.size && before->second.mtime == r.mtime)
+        const bool leaves_out = level == 1 || (part == "archive" && !force);
+        if (leaves_out && before != saved.end() && before->second.size == r.size && before->second.mtime == r.mtime)
             continue;
         files.push_back(r);
     }
@@ -338,10 +343,20 @@ static void restore(const Words& words) {
 static void delete_logs(const Words& words) {
     std::string command;
     for (const std::string& word : words) command += word + " ";
-    if (command != "DELETE NOPROMPT ARCHIVELOG ALL BACKED UP 1 TIMES TO DEVICE TYPE sbt ; ")
+    long long seconds = -1;
+    int length = 0;
+    sscanf(
+        command.c_str(),
+        "DELETE NOPROMPT ARCHIVELOG ALL COMPLETED BEFORE SYSDATE-%lld/86400 BACKED UP 1 TIMES TO DEVICE TYPE sbt ; %n",
+        &seconds, &length);
+    if (seconds < 0 || length != static_cast<int>(command.size()))
         fail("RMAN-01009: syntax error: found \"" + command + "\"");
     for (const Record& r : finished_pieces()) {
-        if (r.part == "archive") fs::remove(database / r.part / r.file);
+        struct stat log;
+        if (r.part != "archive" || stat((database / r.part / r.file).c_str(), &log) != 0) continue;
+        const long long completed = log.st_mtim.tv_sec * 1000000000LL + log.st_mtim.tv_nsec;
+        if (completed == r.mtime && log.st_mtim.tv_sec < time(nullptr) - seconds)
+            fs::remove(database / r.part / r.file);
     }
 }
 
