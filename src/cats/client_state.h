@@ -20,7 +20,7 @@
 //   Differential on the Full, an Incremental on the backup before it. Nothing is missing where another job has the same
 //   place and is whole. Restores tell of such a gap, no virtual full is made over it, and the next backup is a Full.
 // - The backups of an Oracle server make no such state: it knows itself what it has saved. The OracleFulls before one that is
-//   removed get JobMissingFiles, and the next incremental looks for one without.
+//   removed get JobMissingFiles, and the next incremental looks for one without. A prune keeps the newest one and all behind it.
 // - What a Full took over from its base jobs is its own, with its time, client and file set.
 #pragma once
 
@@ -88,5 +88,8 @@ inline constexpr utime_t CLOCK_TOLERANCE = 60;
 
 // A condition on rows of Job: what isn't a Full that found no file.
 inline constexpr char HOLDS_STATE[] = "(Level<>'F' OR JobFiles>0 OR HasBase=1)";
+
+// One for the backups of Oracle servers.
+inline constexpr char IS_OF_ORACLE[] = "(Job.Level IN ('X','Y','Z') OR Job.AgentType='O')";
 
 std::string list_of(const std::vector<JobId_t>& jobs); // "3,5,9"

@@ -32,15 +32,15 @@ std::vector<std::string> promotion_of_copies(B_DB* db, const std::string& jobs) 
             "DROP TEMPORARY TABLE cpy_tmp"};
 }
 
-// An Oracle server builds on all that it has saved since its last full backup, also on what is gone here: no OracleFull from
-// before that will do for the next incremental. What OracleLevel0 saves is in the next one of that level, too.
+// An Oracle server builds on all that it has saved since its last full backup, whichever Job that was, and also on what is gone
+// here: no OracleFull from before that will do for the next incremental. Instances of one client aren't told apart.
 std::string mark_of_oracle_fulls(const std::string& jobs) {
-    return "UPDATE Job AS Gone JOIN Job AS Earlier USING (ClientId,FileSetId) LEFT JOIN Job AS Copy ON "
-           "(Copy.PriorJobId=Gone.JobId AND Copy.Type='B') SET Earlier.JobMissingFiles="
-           "LEAST(Earlier.JobMissingFiles+Gone.JobFiles,4294967295) WHERE Gone.JobId IN (" +
-           jobs +
-           ") AND Gone.Type='B' AND Gone.Level IN ('X','Z') AND Gone.JobStatus IN ('T','W') AND Gone.JobBytes>0 AND "
-           "Earlier.Level='X' AND Earlier.StartTime<=Gone.EndTime AND Copy.JobId IS NULL";
+    return "UPDATE Job JOIN Job AS Earlier USING (ClientId) LEFT JOIN Job AS Copy ON (Copy.PriorJobId=Job.JobId AND "
+           "Copy.Type='B') SET Earlier.JobMissingFiles=LEAST(Earlier.JobMissingFiles+Job.JobFiles,4294967295) WHERE "
+           "Job.JobId IN (" +
+           jobs + ") AND Job.Type='B' AND " + IS_OF_ORACLE +
+           " AND Job.JobStatus IN ('T','W') AND Job.JobBytes>0 AND Earlier.Level='X' AND "
+           "Earlier.StartTime<=Job.EndTime AND Copy.JobId IS NULL";
 }
 
 } // namespace

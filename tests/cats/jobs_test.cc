@@ -245,12 +245,20 @@ TEST_F(JobsTest, NoIncrementalOfAnOracleServerBuildsOnWhatIsGone) {
              {"XZXZ", "1,2", "job3"},
              {"XZXZ", "3", ""},
              {"XZXZ", "4", ""},
-             {"XYY", "2", "job1"}, // the later one has it all
+             {"XYY", "2", ""},
          }) {
         sql("DELETE FROM Job");
         for (int id = 1; test.jobs[id - 1]; id++) add(id, test.jobs[id - 1], id, id, "JobBytes=5");
         ASSERT_TRUE(db_remove_jobs(db_, test.removed)) << db_strerror(db_);
         EXPECT_EQ(newest_full(), test.newest) << test.jobs << " without " << test.removed;
+    }
+    // Another Job of the instance has made the last full backup.
+    for (const char* level : {"Level='X'", "Level='F', AgentType='O'", "Level='F'"}) {
+        sql("DELETE FROM Job");
+        add(1, 'X', 1, 1, "JobBytes=5");
+        add(2, 'X', 2, 2, (std::string("JobBytes=5, Name='trial', FileSetId=3, ") + level).c_str());
+        ASSERT_TRUE(db_remove_jobs(db_, "2")) << db_strerror(db_);
+        EXPECT_EQ(newest_full(), strcmp(level, "Level='F'") == 0 ? "job1" : "") << level;
     }
     sql("DELETE FROM Job");
     add(1, 'X', 1, 9, "JobBytes=5");

@@ -210,4 +210,14 @@ for part in database archive; do
     rm "$home/go"
 done
 
+full=$parent
+echo "hang 1" >"$home/faults"
+start_both OracleLevel1
+wait_for_piece
+rm "$home/faults"
+console "delete jobid=$full yes" >/dev/null
+touch "$home/go"
+[[ $(end_of_job "$parent") == W ]] || fail "a backup doesn't say that the one it builds on has been removed meanwhile"
+end_of_job "$clone" >/dev/null
+
 ! grep -rlF -e "$password" "$dir/log" "$dir/working" || fail "the password stands in a log"

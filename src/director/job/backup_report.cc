@@ -1,5 +1,6 @@
 // How a backup ends: its row in the catalog, its bootstrap file, and the report to the administrator.
 #include "director/job/bootstrap.h"
+#include "director/job/daemon_links.h"
 #include "director/job/job_report.h"
 #include "director/job/jobs.h"
 #include "lib/core/system.h"
@@ -92,7 +93,7 @@ void backup_cleanup(DirJcr* jcr, int TermCode) {
     MEDIA_DBR volume;
     read_records(jcr, &volume);
     jcr->setJobStatus(TermCode);
-    if (jcr->is_JobStatus(JS_TERMINATED) && jcr->jr.JobMissingFiles > 0) {
+    if (jcr->is_JobStatus(JS_TERMINATED) && (jcr->jr.JobMissingFiles > 0 || lacks_oracle_full(jcr))) {
         Jmsg(jcr, M_WARNING, 0,
              "Backups that this one builds on have been removed since it was set up: the next one will be a Full.\n");
     }

@@ -132,6 +132,9 @@ bool send_bwlimit(DirJcr* jcr, const char* Job);               // max_bandwidth,
 // Decides the level and the time since which files count, from the earlier jobs in the catalog: jr.JobLevel, m_JobLevel,
 // stime and PrevJob. `since` gets the words for the report.
 void get_level_since_time(DirJcr* jcr, char* since, int since_len);
+// An Oracle server leaves out whatever it has saved before, also when that is gone: true for a job that would build on it. A clone
+// takes part in another job's backup.
+bool lacks_oracle_full(DirJcr* jcr);
 bool send_level_command(DirJcr* jcr);
 bool send_include_list(DirJcr* jcr);        // the whole file set, excludes too
 bool send_exclude_list(DirJcr* jcr);        // nothing is left for it

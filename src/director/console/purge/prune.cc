@@ -11,6 +11,7 @@
 #include <string>
 
 #include "applog/clog.h"
+#include "cats/client_state.h"
 #include "cats/job_times.h"
 #include "config/res.h"
 #include "lib/messages/report.h"
@@ -140,6 +141,18 @@ bool spare_base_jobs(UAContext* ua, del_ctx& jobs, const std::string& users) {
     return true;
 }
 
+// The next incremental of an Oracle server builds on the newest OracleFull and all behind it. Jobs that share a backup end within
+// a day.
+bool spare_oracle_jobs(UAContext* ua) {
+    return run(ua, std::string("DELETE DelCandidates FROM DelCandidates JOIN Job USING (JobId) JOIN FileSet ON "
+                               "(FileSet.FileSetId=Job.FileSetId) JOIN (SELECT ClientId,FileSet,MAX(JobTDate) AS Ended "
+                               "FROM Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='X' AND JobStatus IN "
+                               "('T','W') GROUP BY ClientId,FileSet) AS Newest ON (Newest.ClientId=Job.ClientId AND "
+                               "Newest.FileSet=FileSet.FileSet) WHERE Job.Type='B' AND Job.JobStatus IN ('T','W') AND "
+                               "Job.JobTDate+86400>Newest.Ended AND ") +
+                       IS_OF_ORACLE);
+}
+
 // Takes out of the candidates what must stay although it is old. Kept jobs without files go all the same.
 bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
     std::vector<ClientFileSet> pairs;
@@ -166,6 +179,7 @@ bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
                                        ") AND (JobFiles<>0 OR JobId IN (SELECT JobId FROM Job WHERE HasBase=1))")) {
         return false;
     }
+    if (!spare_oracle_jobs(ua)) return false;
     // The base jobs of every job that stays, whatever its age.
     db_list_ctx bases;
     return run(ua,

@@ -76,14 +76,19 @@ bool knows_earlier_files(DirJcr* jcr, std::string* reason) {
 
 constexpr char DOING_FULL[] = "No prior or suitable Full backup found in catalog. Doing FULL backup.\n";
 
-// An Oracle server leaves out whatever it has saved before, also when that is gone. A clone takes part in another job's backup.
 void choose_oracle_level(DirJcr* jcr, char* since, int since_len) {
-    if (jcr->cloned || last_start(jcr, L_ORACLE_FULL)) return;
+    if (!lacks_oracle_full(jcr)) return;
     Jmsg(jcr, M_INFO, 0, "%s%s", db_strerror(jcr->db), DOING_FULL);
     upgrade_level(jcr, L_ORACLE_FULL, since, since_len);
 }
 
 } // namespace
+
+bool lacks_oracle_full(DirJcr* jcr) {
+    const int level = jcr->getJobLevel();
+    const bool needs_full = (level == L_ORACLE_LEVEL0 || level == L_ORACLE_LEVEL1) && !jcr->cloned;
+    return needs_full && !last_start(jcr, L_ORACLE_FULL);
+}
 
 void get_level_since_time(DirJcr* jcr, char* since, int since_len) {
     since[0] = 0;
