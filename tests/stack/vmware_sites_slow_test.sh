@@ -128,7 +128,7 @@ VMX
 expect_refusal "$(start_job "run job=$job level=Full yes")" "a machine with two disks of one UUID" "has the UUID of another disk"
 expect discarded "${disks[@]}"
 
-# When the machine is gone, that other one is saved in its place, and isn't restored over.
+# When the machine is gone, that other one is saved in its place, and isn't restored over while it has disks.
 rm "$folder/web.vmx"
 backup Incremental
 tells "$jobid" "another machine than before, or was registered anew: .store. test/web.vmx"
@@ -137,6 +137,11 @@ settings=$(<"$vsphere/store/test/web.vmx")
 expect_refusal "$(start_machine_restore "$first" F)" "a restore over another machine" "has none of the disks"
 [[ $(<"$vsphere/store/test/web.vmx") == "$settings" ]] || fail "another machine has changed"
 mv "$vsphere/store/test" "$vsphere/store/elsewhere"
+mkdir "$vsphere/store/bare"
+touch "$vsphere/store/bare"/{web.vmx,register}
+restore_machine "$first" F
+cmp "$work/first.0" "$vsphere/store/bare/web.vmdk" || fail "a machine without disks isn't restored"
+rm -r "$vsphere/store/bare"
 sed '/scsi0:0.uuid/d; s/^scsi0:0.fileName.*/scsi0:0.fileName = "spare.vmdk"/' "$work/web.vmx" >"$folder/web.vmx"
 truncate -s 1M "$folder/spare.vmdk"
 touch "$folder/register"

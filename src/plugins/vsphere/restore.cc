@@ -186,8 +186,8 @@ bool MachineRestore::is_of_backup(bpContext* context) const {
     if (!has_disks || find(disks_, [&](const auto& disk) { return find_origin(disk); })) return true;
     JOB_MESSAGE(
         context, texts_.type,
-        "VMLog: VM:%s in %s has none of the disks of this backup, so it is another machine. Restore the backup to "
-        "a new one.\n",
+        "VMLog: VM:%s in %s has none of the disks of this backup, so it may be another machine. Restore the backup to "
+        "a new one, or detach the disks of this one first.\n",
         target_vm_.c_str(), folder_.c_str());
     return false;
 }
