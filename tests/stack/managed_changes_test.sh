@@ -128,3 +128,13 @@ answers 0 "its first volume" "$(volume_request limited short)"
 limits=$(catalog "SELECT MaxVolJobs, VolUseDuration DIV 86400, RecyclePoolId=(SELECT PoolId FROM Pool WHERE Name='pool') FROM Media WHERE VolumeName='short'")
 [[ $limits == $'7\t9\t1' ]] || fail "the pool's limits don't reach its volume: $limits"
 answers 0 "the end of pools that nobody needs" 'DelResPoolReq { respoolname: "other" respoolname: "limited" }'
+
+# A job whose pool has no volume holds one of the folder's devices: backups and restores go on with the other one.
+answers 0 "a pool without a volume" "$(pool_request Add empty 30)"
+answers 0 "a policy for it" "$(policy_request Add waits empty "$tree")"
+answers 0 "its run" 'RunBackupPolicyReq { backuppolicyname: "waits" level: 70 }'
+holds_device() { [[ $(console "status storage=unit") == *'pool="empty" device="disk'* ]]; }
+wait_until 60 "the job that waits" holds_device
+still_backs_up "a job without a volume"
+answers 0 "a restore beside it" "$restore"
+wait_until 60 "the restore beside it" restored 3

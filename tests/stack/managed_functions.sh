@@ -55,9 +55,11 @@ start_managed_system() {
     mkdir "$dir/volumes/disk"
     answers 0 "a disk" "AddDiskDeviceReq { serverip: \"127.0.0.1\" serverport: \"$storage_port\" devicename: \"disk\"
         devicepath: \"$dir/volumes/disk\" userid: 1 }"
+    answers 0 "a second device for it" "AddDiskDeviceReq { serverip: \"127.0.0.1\" serverport: \"$storage_port\" devicename: \"disk2\"
+        devicepath: \"$dir/volumes/disk/\" userid: 1 }"
     answers 0 "a client" "$(client_request Add host "$client_port")"
     answers 0 "a server" "$(server_request Add 127.0.0.1)"
-    answers 0 "a unit" "$(unit_request unit 127.0.0.1)"
+    answers 0 "a unit" "$(unit_request unit 127.0.0.1 disk,disk2)"
     answers 0 "a pool" "$(pool_request Add pool 30)"
     answers 0 "a volume" "$(volume_request pool volume)"
 }

@@ -13,7 +13,8 @@ device() { # NAME MEDIA_TYPE FOLDER
 }
 {
     for i in 1 2 3; do device "changes$i" Small volumes; done
-    for i in 1 2; do device "kept$i" Small kept; done
+    device kept1 Small kept
+    device kept2 Small kept/ # the same folder
     device single Single single
     device other Single single
 } >"$dir/etc/more-storage.conf"

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <unistd.h>
 
@@ -130,9 +131,11 @@ static const DEVRES* find_device_resource(const char* name) {
     return device;
 }
 
-// They read the same volumes: those of one folder, or of one library.
+// They read the same volumes: those of one folder, however its path is written, or of one library.
 static bool have_same_volumes(const DEVRES* one, const DEVRES* other) {
+    std::error_code error;
     const bool are_together = strcmp(one->device_name, other->device_name) == 0 ||
+                              std::filesystem::equivalent(one->device_name, other->device_name, error) ||
                               (one->changer_res && one->changer_res == other->changer_res);
     return are_together && strcmp(one->media_type, other->media_type) == 0;
 }
