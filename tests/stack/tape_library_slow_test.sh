@@ -1,7 +1,8 @@
 #!/usr/bin/env bash
 # A tape library with two drives and nine slots: its tapes are labelled by their barcodes, two jobs at once fill several of
-# them, and single files come back, also after somebody has put the tapes into other slots. A daemon killed in the middle
-# of a block costs its own job and nothing else, and a changer that hangs costs nobody else anything.
+# them, also when the next one is away and another one blank, and single files come back, also after somebody has put the
+# tapes into other slots. A daemon killed in the middle of a block costs its own job and nothing else, and a changer that hangs
+# costs nobody else anything.
 source "$(dirname "$0")/functions.sh"
 library=$work/library
 mkdir -p "$library"/{told,slots/{1..9}}
@@ -22,7 +23,10 @@ password=$(sed -n 's/^Storage .*Password = "\([^"]*\)".*/\1/p' "$dir/etc/directo
 cat >"$dir/etc/more-director.conf" <<CONF
 Storage { Name = library; Address = 127.0.0.1; SD Port = $storage_port; Password = "$password"; Media Type = Tape
   Device = library; Autochanger = yes; Maximum Concurrent Jobs = 10 }
-Pool { Name = Tapes; Pool Type = Backup; Storage = library; Recycle = no; Auto Prune = no; Maximum Volume Bytes = 3 MB }
+Pool { Name = Copies; Pool Type = Backup; Storage = library }
+Job { Name = Copy; Type = Copy; Agent Type = file_system; Selection Type = PoolUncopiedJobs; Pool = Tapes; Client = client
+  FileSet = Listed; Messages = Standard }
+Pool { Name = Tapes; Pool Type = Backup; Storage = library; Next Pool = Copies; Recycle = no; Auto Prune = no; Maximum Volume Bytes = 3 MB }
 $(for name in Fast Slow; do
     echo "Job { Name = ${name}Tape; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = library
   Pool = Tapes; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes"
@@ -43,13 +47,27 @@ entries "$tree" >"$work/saved"
 answer=$(console "label barcodes storage=library pool=Tapes drive=0" yes)
 (($(grep -c 'successfully created' <<<"$answer") == 8)) || fail "label barcodes: $answer"
 
+# Somebody has carried the next tape away, and the one behind it is blank. No job fails for that.
+mv "$library/slots/1/TAPE01" "$work/"
+cp "$library/slots/2/TAPE02" "$work/"
+: >"$library/slots/2/TAPE02"
+
 # Two jobs over two drives, and more than one tape each. None begins before both have a drive.
 fast=()
 for i in 1 2; do fast+=("$(start_job "run job=FastTape level=Full yes")"); done
 both_wait() { (($(wc -l <"$work/waiting") == 2)); }
 wait_until 60 "two jobs with a drive each" both_wait
 touch "$work/open"
-for id in "${fast[@]}"; do expect_ok "$id" "a backup to tape"; done
+for id in "${fast[@]}"; do
+    status=$(end_of_job "$id")
+    [[ $status == [TW] ]] || fail "a backup to tape (JobId $id) ended with '$status'"
+done
+[[ $(catalog "SELECT VolumeName FROM Media WHERE InChanger=0 AND Slot=1") == TAPE01 ]] || fail "the catalog still has TAPE01 in its slot"
+[[ $(catalog "SELECT VolStatus,InChanger,VolErrors FROM Media WHERE VolumeName='TAPE02'") == $'Append\t1\t0' ]] || fail "the catalog blames TAPE02"
+grep -q 'the label of the tape in slot 2, Volume "TAPE02"' "$dir/log/director.log" || fail "no job names the blank tape"
+mv "$work/TAPE01" "$library/slots/1/"
+mv "$work/TAPE02" "$library/slots/2/"
+console "update slots storage=library drive=0" >/dev/null
 used=$(console "list volumes pool=Tapes" | grep -c "TAPE.*Full" || true)
 ((used >= 2)) || fail "the tapes didn't fill up: $(console "list volumes pool=Tapes")"
 grep -q '^load . 1$' "$library/log" || fail "one drive did all the work: $(<"$library/log")"
@@ -85,6 +103,8 @@ expect_ok "$late" "the backup after the restores"
 echo "$tree" >"$fileset_list"
 restore "jobid=$late"
 cmp "$tree/299" "$restored$work/late/299" || fail "what was saved after the restores came back otherwise"
+console "update volume=TAPE08 pool=Copies" >/dev/null
+expect_ok "$(start_job "run job=Copy jobid=$late yes")" "a copy from one drive to the other"
 
 # Somebody turns the magazine: every tape lies in another slot.
 mkdir "$work/turned"

@@ -331,7 +331,7 @@ private:
                 send(read_attributes(message.text) ? "1000 OK BlastAttr\n" : "1990 ERROR BlastAttr\n");
             } else if (message.text.starts_with("Jmsg ")) {
                 messages.push_back(message.text);
-                if (!catalog_.has_operator && message.text.find("Please mount") != std::string::npos) cancel();
+                if (!catalog_.has_operator && message.text.find("Please ") != std::string::npos) cancel();
             } else {
                 return message.text;
             }

@@ -122,6 +122,10 @@ enum class Offer { taken, next, stop };
 
 // Looks at the volume that the director has just offered.
 static Offer consider_volume(DCR* dcr) {
+    if (strcmp(dcr->VolumeName, dcr->left_out) == 0) {
+        Mmsg(dcr->jcr->errmsg, "The label of Volume %s couldn't be read.\n", dcr->VolumeName);
+        return Offer::next;
+    }
     VolumeListGuard guard; // between the look and the reservation no other job may take it
     if (!dcr->can_i_write_volume() || is_promised_to_others(dcr)) {
         Mmsg(dcr->jcr->errmsg, "Volume %s is in use.\n", dcr->VolumeName);

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <optional>
+#include <sstream>
 #include <string>
 #include <string_view>
 
@@ -258,8 +259,27 @@ static bool is_in_other_drive(const DCR* dcr, int slot) {
     return false;
 }
 
+enum class Place { drive, away, unknown };
+
+// Where the changer's own list has the slot's tape. What it doesn't say outright is unknown.
+static Place place_of_tape(DCR* dcr, int slot) {
+    ChangerRun run(dcr, "listall", dcr->dev, slot);
+    if (!run.ok()) return Place::unknown;
+    const std::string number = std::to_string(slot), drive = "D:" + std::to_string(dcr->dev->drive_index) + ":F:";
+    Place place = Place::unknown;
+    std::istringstream lines(run.output());
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(drive + number + ":")) return Place::drive;
+        const bool is_in_drive = line.starts_with("D:") && (line.find(":F:" + number + ":") != std::string::npos ||
+                                                            line.find(":F:-1:") != std::string::npos);
+        if (is_in_drive) return Place::unknown; // another one's, or one whose slot the changer has forgotten
+        if (line == "S:" + number + ":E" || line == "I:" + number + ":E") place = Place::away;
+    }
+    return place;
+}
+
 // The drive is empty. 0: another drive was faster to take the tape.
-static int load_slot(DCR* dcr, int slot) {
+static int load_slot(DCR* dcr, int slot, bool writing) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
     const auto index = static_cast<int32_t>(dev->drive_index);
@@ -269,15 +289,21 @@ static int load_slot(DCR* dcr, int slot) {
     Qmsg(jcr, M_INFO, 0, "3304 Issuing autochanger \"load slot %d, drive %d\" command.\n", slot, index);
     dcr->VolCatInfo.Slot = slot;
     ChangerRun run(dcr, "load", dev, slot);
-    run.ok() ? dev->set_slot(slot) : dev->clear_slot();
+    const Place place = run.ok() ? Place::drive : writing ? place_of_tape(dcr, slot) : Place::unknown;
+    place == Place::drive ? dev->set_slot(slot) : dev->clear_slot();
     turn.reset();
-    if (!run.ok()) {
-        Qmsg(jcr, M_FATAL, 0, "3992 Bad autochanger \"load slot %d, drive %d\": ERR=%s.\nResults=%s\n", slot, index,
-             run.reason(), run.output());
+    if (run.ok()) {
+        Qmsg(jcr, M_INFO, 0, "3305 Autochanger \"load slot %d, drive %d\", status is OK.\n", slot, index);
+    } else {
+        Qmsg(jcr, place == Place::unknown ? M_FATAL : M_INFO, 0,
+             "3992 Bad autochanger \"load slot %d, drive %d\": ERR=%s.\nResults=%s\n", slot, index, run.reason(),
+             run.output());
+    }
+    if (place == Place::away) return SLOT_IS_EMPTY;
+    if (place == Place::unknown) {
         if (jcr->JobId != 0) jcr->setJobStatus(JS_FATAL_ERROR); // a director's command may try another drive
         return -1;
     }
-    Qmsg(jcr, M_INFO, 0, "3305 Autochanger \"load slot %d, drive %d\", status is OK.\n", slot, index);
     VolumeListGuard guard;
     if (VOLRES* volume = dev->vol) volume->clear_swapping();
     return 1;
@@ -317,7 +343,7 @@ int autoload_device(DCR* dcr, bool writing, BSOCK* dir) {
     // The device's reservation is that of the volume which comes, so it isn't given up with the one that goes.
     if (loaded < 0 || (loaded > 0 && !put_back(dcr, dev, loaded))) return -1;
     int result = 0;
-    while (result == 0) result = unload_other_drive(dcr, slot) ? load_slot(dcr, slot) : -1;
+    while (result == 0) result = unload_other_drive(dcr, slot) ? load_slot(dcr, slot, writing) : -1;
     return result;
 }
 

@@ -15,8 +15,10 @@ bool init_autochangers();
 // A program moves this device's media. False for plain devices, and for those that have all volumes at hand.
 bool has_changer_program(const DCR* dcr);
 
-// 1: the wanted volume is in the drive; 0: nothing was done; -1: the changer failed. `dir` may be null: then a writing
-// job without a volume in the library asks its director for another one.
+// 1: the wanted volume is in the drive; 0: nothing was done; -1: the changer failed, and a job has; SLOT_IS_EMPTY: a writing
+// job's volume was carried away, as the changer itself says. `dir` may be null: then a writing job without a volume in the
+// library asks its director for another one.
+constexpr int SLOT_IS_EMPTY = -2;
 int autoload_device(DCR* dcr, bool writing, BSOCK* dir);
 int get_autochanger_loaded_slot(DCR* dcr); // 0: the drive is empty; -1: no autochanger, or it failed
 // True: the drive is empty now, and its volume given up. Slot -1: whatever is loaded.

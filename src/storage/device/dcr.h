@@ -55,6 +55,7 @@ public:
     uint64 VolMediaId;
     uint64 job_spool_size, max_job_spool_size;
     char VolumeName[MAX_NAME_LENGTH];  // wanted
+    char left_out[MAX_NAME_LENGTH];    // a volume that the job passes over until an operator was asked; "": none
     char PrevVolName[MAX_NAME_LENGTH]; // the full volume that the job comes from; goes into the next one's label
     char pool_name[MAX_NAME_LENGTH];
     char pool_type[MAX_NAME_LENGTH];
@@ -123,6 +124,7 @@ public:
     bool is_eod_valid();
     void mark_volume_in_error();
     void give_up_unlabelled_volume(); // its label couldn't be written: dev_errno says why
+    void leave_out_volume(); // the changer brought a tape without a readable label: back with it, but only with one
     bool mark_volume_not_inchanger();
     bool is_suitable_volume_mounted();
     void do_unload();

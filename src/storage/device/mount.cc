@@ -243,7 +243,12 @@ static Pass bring_volume(DCR* dcr, int tries) {
     dev->notify_newvol_in_attached_dcrs(dcr->getVolCatName());
     dcr->setVolCatInfo(false); // others may use the volume until it is read again
 
-    bool autochanger = autoload_device(dcr, true, nullptr) > 0;
+    const int loaded = autoload_device(dcr, true, nullptr);
+    if (loaded == SLOT_IS_EMPTY && dcr->mark_volume_not_inchanger() && !dcr->VolCatInfo.InChanger) {
+        volume_unused(dcr);
+        return pass_over;
+    }
+    bool autochanger = loaded > 0;
     if (!autochanger) dcr->VolCatInfo.Slot = 0;
     bool ask = !autochanger && tries > 1;
     if (dev->is_tape() && dev->has_cap(CAP_AUTOMOUNT) && !dev->must_unload()) ask = false;
@@ -258,6 +263,7 @@ static Pass bring_volume(DCR* dcr, int tries) {
         free_volume(dev);
     }
     if (!open_or_label(dcr)) {
+        if (autochanger) dcr->leave_out_volume();
         dev->set_unload();
         return pass_again;
     }

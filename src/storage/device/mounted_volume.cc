@@ -91,6 +91,7 @@ int DCR::check_volume_label(bool autochanger) {
         dev->close();
         free_volume(dev);
     }
+    if (autochanger) leave_out_volume();
     return give_up_volume(this);
 }
 
@@ -225,6 +226,18 @@ bool DCR::is_tape_position_ok() {
     if (file > 0) mark_volume_in_error();
     release_volume();
     return false;
+}
+
+// --- Volumes that are given up --------------------------------------------------------------------------------------
+
+// The drive may be to blame as well, so the catalog isn't told, and a second one stays in the drive for the operator.
+void DCR::leave_out_volume() {
+    if (left_out[0] || !has_changer_program(this)) return;
+    bstrncpy(left_out, VolumeName);
+    Qmsg(jcr, M_WARNING, 0,
+         "Device %s can't read the label of the tape in slot %d, Volume \"%s\". The job takes another one.\n",
+         dev->print_name(), VolCatInfo.Slot, VolumeName);
+    volume_unused(this);
 }
 
 // --- Marks in the catalog -------------------------------------------------------------------------------------------

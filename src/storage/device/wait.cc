@@ -76,6 +76,7 @@ int wait_for_sysop(DCR* dcr) {
     int result = WAIT_CANCELED;
 
     volume_unused(dcr); // it may be unloaded or go to another drive meanwhile
+    dcr->left_out[0] = 0;
     dev->lock();
     DMSG(100, "Enter blocked=%s\n", dev->print_blocked());
     dev->poll = false;

@@ -156,6 +156,72 @@ TEST_F(Changer, AnotherTapeInASlotCostsNoJob) {
     }
 }
 
+// Tapes that somebody has carried away, and one that no drive can read: the job takes the next, another one goes on meanwhile,
+// and the catalog learns only what the changer says itself.
+TEST_F(Changer, TapesThatAreAwayOrUnreadableCostNoJob) {
+    const struct {
+        const char *what, *barcode, *content;
+    } cases[] = {{"blank", "Tape3", ""}, {"foreign", "Tape3", "no tape of ours"}, {"cleaning", "CLN3", ""}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        SetUp();
+        Library library(5);
+        library.catalog.has_operator = false;
+        for (int slot : {1, 2, 3}) {
+            fs::remove(tape(slot));
+            library.catalog.set("Tape" + std::to_string(slot), "VolBytes", "64512"); // they have labels
+        }
+        const std::string third = folder + "/slots/3/" + one.barcode;
+        write_file(third, one.content);
+        const Records sent = files(1, 5, 1000);
+        Backup job(library.catalog, std::string(one.what) + ".1", "drive0");
+        Backup other(library.catalog, std::string(one.what) + ".2", "drive1");
+        for (Backup* backup : {&job, &other}) {
+            backup->store(sent);
+            EXPECT_THAT(backup->end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(backup->messages) << log();
+        }
+        EXPECT_TRUE(job.has_message("Autochanger Volume \"Tape2\" not found in slot 2"));
+        EXPECT_TRUE(job.has_message("can't read the label of the tape in slot 3, Volume \"Tape3\""));
+        for (int slot = 1; slot <= 5; slot++) {
+            const std::string name = "Tape" + std::to_string(slot);
+            EXPECT_EQ(library.catalog.get(name, "InChanger"), slot < 3 ? "0" : "1");
+            EXPECT_EQ(library.catalog.get(name, "VolStatus"), "Append");
+            EXPECT_EQ(library.catalog.get(name, "VolErrors"), "0");
+        }
+        EXPECT_THAT(read_file(third), testing::StartsWith(one.content)); // back in its slot, as it was
+        EXPECT_TRUE(fs::exists(third)) << log();
+        Restore restore(library.catalog, library.catalog.bootstrap(job.job, {{1, 5}}), "library");
+        EXPECT_TRUE(restore.fetch() == sent);
+    }
+}
+
+// Where the next tape can't be read either, the drive may be to blame: no further one is tried, and an operator is asked.
+TEST_F(Changer, ADriveThatReadsNothingAsksForTheOperator) {
+    Library library(5);
+    library.catalog.has_operator = false;
+    for (int slot = 1; slot <= 5; slot++) library.catalog.set("Tape" + std::to_string(slot), "VolBytes", "64512");
+    Backup job(library.catalog, "reads.nothing", "drive0");
+    job.store(files(1, 5, 1000));
+    EXPECT_TRUE(job.has_message("Please mount append Volume \"Tape2\"")) << testing::PrintToString(job.messages);
+    EXPECT_THAT(log(), testing::Not(HasSubstr("load 3 ")));
+    EXPECT_EQ(library.catalog.get("Tape1", "VolStatus"), "Append");
+
+    // Once he has been there, the tape that was passed over is tried again.
+    library.catalog.has_operator = true;
+    for (int slot = 2; slot <= 5; slot++) library.catalog.set("Tape" + std::to_string(slot), "VolStatus", "Full");
+    const DEVRES* drive = next_device(nullptr);
+    while (strcmp(drive->hdr.name, "drive0") != 0) drive = next_device(const_cast<DEVRES*>(drive));
+    std::thread waiting([&] {
+        Backup late(library.catalog, "reads.again", "drive0");
+        late.store(files(1, 5, 1000));
+        EXPECT_THAT(late.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(late.messages);
+    });
+    while (drive->dev->blocked() != BST_WAITING_FOR_SYSOP) bmicrosleep(0, 1000);
+    library.catalog.set("Tape1", "VolBytes", "0"); // it gets a new label
+    EXPECT_THAT(DirectorLink().ask("mount drive0 drive=0"), testing::StartsWith("3001 OK mount requested."));
+    waiting.join();
+}
+
 // What a drive can't read isn't blank: blocks that are longer than those of today, and a label with one bad byte.
 TEST_F(Changer, ATapeWithDataIsNeverLabelledAnew) {
     Library library(1);
@@ -274,6 +340,7 @@ TEST_F(Changer, AFailingOneAndOneThatTalksNonsense) {
         job.store(files(1, 5, 1000));
         EXPECT_EQ(job.end.find(" JobStatus=84 ") != std::string::npos, one.is_good) << job.end;
         EXPECT_TRUE(job.has_message(one.message)) << testing::PrintToString(job.messages);
+        EXPECT_EQ(library.catalog.get("Tape1", "InChanger"), "1");
         fs::remove_all(folder + "/told");
         fs::create_directory(folder + "/told");
         Backup next(library.catalog, name + ".next", "drive0");
@@ -290,7 +357,8 @@ TEST_F(Changer, Listings) {
         {"autochanger drives library", "drives=2\n"},
         {"autochanger slots library", "3306 Issuing autochanger \"slots\" command.\nslots=5\n"},
         {"autochanger list library", "3306 Issuing autochanger \"list\" command.\n1:Tape1\n2:Tape2\n"},
-        {"autochanger listall library", "3306 Issuing autochanger \"listall\" command.\nS:1:F:Tape1\nS:2:F:Tape2\n"},
+        {"autochanger listall library",
+         "3306 Issuing autochanger \"listall\" command.\nS:1:F:Tape1\nS:2:F:Tape2\nS:3:E\nS:4:E\nS:5:E\n"},
         {"autochanger drives disk1", "3998 Device \"\"disk1\" (FOLDER/volumes)\" is not an autochanger.\n"},
     };
     auto ask = [](const std::string& command) {

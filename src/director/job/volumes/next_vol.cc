@@ -343,6 +343,21 @@ bool use_again(DirJcr* jcr, MEDIA_DBR* mr) {
     return !is_empty || recycle_volume(jcr, mr);
 }
 
+// A library's volumes that may be written were all offered before. One that no other job works on was refused since it
+// can't be read, and the drive may be to blame: nothing is given up for that.
+bool has_refused_tape(const Search& s) {
+    if (!s.store->autochanger) return false;
+    for (const char* status : {"Append", "Recycle"}) {
+        for (int item = 1;; item++) {
+            MEDIA_DBR tape = s.wanted;
+            bstrncpy(tape.VolStatus, status);
+            if (!db_find_next_volume(s.jcr, s.jcr->db, item, true, &tape)) break;
+            if (!is_volume_in_use(s.jcr, &tape, true)) return true;
+        }
+    }
+    return false;
+}
+
 // The last resort, for pools that allow it.
 bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     const POOL* pool = s.jcr->pool;
@@ -351,6 +366,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
     const bool whole = s.create && pool->purgeoldestvolume;
     if (whole && find_room_left(s, mr)) return use_again(s.jcr, mr);
+    if (whole && has_refused_tape(s)) return false;
     bool found = find_oldest(s, mr);
     LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
     if (!found || !s.prune) return found;
