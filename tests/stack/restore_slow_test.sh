@@ -56,6 +56,7 @@ for name in big sub/link; do # one of them is a link to the other
     restore "file=\"$tree/changes\" file=$tree/$name"
     [[ $(<"$back/changes") == 333 ]] && cmp "$tree/big" "$back/$name" || fail "$name by its name"
 done
+! grep "The folder .* was missing" "$dir/log/director.log" || fail "warnings about the folders of a restore elsewhere"
 restore "file=$tree/goes before=\"$date\""
 [[ $(<"$back/goes") == 1 ]] || fail "a deleted file"
 
