@@ -82,6 +82,7 @@ struct findINCEXE {
     findFOPTS* current_opts; // being filled by the file-set commands
     alist opts_list;         // of findFOPTS*
     alist name_list;         // of char*: the names to walk
+    alist own_names;         // of char*: those that somebody has written himself, and no list
     alist plugin_list;       // of char*: plug-in commands
     char* ignoredir;         // a directory that holds a file of this name is left out
 };

@@ -397,7 +397,6 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
     if (error) return hand_over_unreadable(FT_STATERR, error, top_level);
     if (top_level && !allowed_at_top()) return 1;
     if (S_ISDIR(ff_->statp.st_mode)) return visit_directory(parent_device, top_level);
-    if (top_level && S_ISLNK(ff_->statp.st_mode) && ff_->linked_folders) ff_->linked_folders->met_link(fname);
 
     if (!check_changes(jcr_, ff_)) {
         DMSG(500, "Non-directory incremental: %s\n", fname);

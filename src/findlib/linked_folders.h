@@ -14,17 +14,11 @@ struct findFILESET;
 
 class LinkedFolders {
 public:
-    explicit LinkedFolders(const findFILESET* fileset) : unread_(fileset) {}
+    explicit LinkedFolders(const findFILESET* fileset);
 
-    // The walk tells of each name that is a link, and of each folder whose entries it reads.
-    void met_link(const char* name);
-    void entered(dev_t device, ino_t inode);
-
+    void entered(dev_t device, ino_t inode) { links_.erase({device, inode}); } // the walk reads this folder
     void report_missing(JCR* jcr) const; // after the walk: those that weren't entered are errors of the job
 
 private:
-    void add(const char* name);
-
-    const findFILESET* unread_;                                 // until all its names have been looked at
     std::multimap<std::pair<dev_t, ino_t>, std::string> links_; // by their folders
 };

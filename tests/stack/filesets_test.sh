@@ -50,6 +50,8 @@ saves "on/director" T 'Include { File = "|sh -c '"'echo @/on/\$HERE'"'" }'
 saves "home" W 'Include { File = @/home }'
 saves "far/home/letter home" T 'Include { File = @/home; File = @/far }'
 saves "home/letter" T 'Include { File = @/home/ }'
+saves "home www" T 'Include { File = "|find @ -maxdepth 1 -type l" }'
+saves "home www" T 'Include { File = "\|find @ -maxdepth 1 -type l" }'
 
 # Options for all files and for some, in any order
 saves "$all disk/file" T \

@@ -5,6 +5,8 @@
 //   E  exclude block       W WD WF WB  wildcard            X  file system   Z  name of a marker file
 //   F  file name           O  option letters               XD drive type    D T  nothing
 //   P  plug-in command     N  end of an option or name list
+//
+// A name that comes with the end of its line is one of a list that the director has read.
 #include <cctype>
 #include <cerrno>
 #include <cstdlib>
@@ -39,6 +41,7 @@ static findINCEXE* new_block(FD_JCR* jcr) {
     auto* block = static_cast<findINCEXE*>(bcalloc(1, sizeof(findINCEXE)));
     block->opts_list.init(1, true);
     block->name_list.init(64, true);
+    block->own_names.init(1, true);
     block->plugin_list.init(1, true);
     set_incexe(jcr, block);
     return block;
@@ -111,6 +114,7 @@ static void free_blocks(alist& blocks) {
         for (auto* options : items_of<findFOPTS>(block->opts_list)) free_options(options);
         block->opts_list.destroy();
         block->name_list.destroy();
+        block->own_names.destroy();
         block->plugin_list.destroy();
         bfree_and_null(block->ignoredir);
     }
@@ -323,7 +327,7 @@ static int add_drive_or_fstype(FD_JCR* jcr, const char* item, int subcode) {
     return state_options;
 }
 
-static void add_item(FD_JCR* jcr, char* text) {
+static void add_item(FD_JCR* jcr, char* text, bool is_listed) {
     findFILESET* fileset = jcr->ff->fileset;
     if (fileset->state == state_error) return;
     char* item = text;
@@ -347,6 +351,7 @@ static void add_item(FD_JCR* jcr, char* text) {
     case 'F':
     case 'P':
         add_file_to_fileset(jcr, item, code == 'F');
+        if (code == 'F' && !is_listed && !strchr("<|", *item)) fileset->incexe->own_names.append(bstrdup(item));
         state = state_include;
         break;
     case 'R': state = add_regex_to_fileset(jcr, item, subcode); break;
@@ -383,9 +388,10 @@ bool fileset_cmd(FD_JCR* jcr) {
     POOLMEM* item = get_pool_memory(PM_FNAME);
     int32_t length;
     while ((length = dir->recv()) >= 0) {
+        const bool is_listed = length > 0 && dir->msg[length - 1] == '\n';
         strip_trailing_junk(dir->msg);
         pm_strcpy(item, dir->msg);
-        add_item(jcr, item);
+        add_item(jcr, item, is_listed);
     }
     free_pool_memory(item);
     if (fileset->state == state_error || dir->is_stop()) return false;
