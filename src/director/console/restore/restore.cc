@@ -220,6 +220,7 @@ bool Restore::read_conditions() {
         }
         if (needs_value && (!value || !*value)) {
             ua_->error_msg("Missing value for keyword: %s\n", keyword);
+            if (is(keyword, "where")) ua_->error_msg("where=/ puts files back to where they were.\n");
             return false;
         }
         if (!read_condition(keyword, value)) return false;

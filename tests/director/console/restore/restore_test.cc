@@ -349,7 +349,7 @@ TEST_F(RestoreCommand, TellsWhatItWontDo) {
         const char* message;
     } const cases[] = {
         {"jobid", "Missing value for keyword: jobid\n"},
-        {"client=alpha jobid=1 all done where=\"\"", "Missing value for keyword: where\n"},
+        {"client=alpha jobid=1 all done where=\"\"", "Missing value for keyword: where\nwhere=/ puts files back"},
         {"client=alpha jobid=1 all done strip_prefix=/etc add_prefix=", "Missing value for keyword: add_prefix\n"},
         {"client=alpha jobid=1 all done replace=", "Missing value for keyword: replace\n"},
         {"client=alpha file=/etc/a file=", "Missing value for keyword: file\n"},
