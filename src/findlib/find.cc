@@ -110,18 +110,14 @@ static void take_settings(FF_PKT* ff, findFOPTS* options) {
     take_disk_types(ff, options);
 }
 
-// For a file that no pattern names: those of the last block for all files. When each has patterns, it is the last one that
-// lets files in.
+// For a file that no pattern names: those of the last block for all files, else of the last one that lets files in.
 static void take_general_settings(FF_PKT* ff, const findINCEXE& block) {
-    findFOPTS *last = nullptr, *general = nullptr;
+    auto rank = [](const findFOPTS& options) { return is_excluding(options) ? 0 : has_patterns(options) ? 1 : 2; };
+    findFOPTS* general = nullptr;
     for (findFOPTS* options : items_of<findFOPTS>(block.opts_list)) {
-        if (is_excluding(*options) && last && !is_excluding(*last)) continue;
-        last = options;
-        if (!is_excluding(*options) && !has_patterns(*options)) general = options;
+        if (!general || rank(*options) >= rank(*general)) general = options;
     }
-    if (!last) return;
-    take_settings(ff, general ? general : last);
-    ff->flags |= last->flags & (FO_MULTI_FS | FO_SAVE_ACL | FO_SAVE_XATTR); // in doubt more is saved
+    if (general) take_settings(ff, general);
 }
 
 void take_block_settings(FF_PKT* ff, findINCEXE* block) {
@@ -150,12 +146,12 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block) {
 }
 
 // Patterns for whole names. A slash at the end, which no name has, stands for a folder. Behind a star it stays: without it
-// the pattern would fit all files there.
+// the pattern would fit all files there. Lists may have comments.
 static void tidy_patterns(JCR* jcr, const alist& patterns) {
     for (char* pattern : items_of<char>(patterns)) {
         size_t length = strlen(pattern);
         while (length > 1 && pattern[length - 1] == '/' && pattern[length - 2] != '*') pattern[--length] = 0;
-        if (length > 0 && strchr("/*?[\\", *pattern) && pattern[length - 1] != '/') continue;
+        if (length > 0 && strchr("/*?[\\#", *pattern) && pattern[length - 1] != '/') continue;
         Jmsg(jcr, M_WARNING, 0, "No file fits \"%s\" in the FileSet: names begin with a slash and end without.\n",
              pattern);
     }

@@ -60,7 +60,7 @@ saves "$all disk/file" T \
     'Include { Options { compression = GZIP; wildfile = "*.txt" } Options { onefs = no } File = @ } Exclude { File = @/[fhwo]* }'
 saves "$all" T \
     'Include { Options { onefs = no; wildfile = "*.txt" } Options { signature = MD5 } File = @ } Exclude { File = @/[fhwo]* }'
-saves "$all disk/file" T \
+saves "$all" T \
     'Include { Options { signature = MD5 } Options { onefs = no; wildfile = "*.txt" } File = @ } Exclude { File = @/[fhwo]* }'
 
 # Kinds of disks

@@ -409,12 +409,9 @@ static bool in_quotes(int ch, bool* escaped) {
 
 // Whether the backslash before this character of a quoted string belongs to the text.
 static bool keeps_backslash(const LEX* lexer, int ch) {
-    if (lexer->options & LEX_OPT_LIST_ITEM && lexer->str_len == 0) return ch == '|' || ch == '<';
-    if (!(lexer->options & LEX_OPT_PATTERN)) return false;
-    if (is_digit(ch) && !strchr(lexer->str, '(')) return false; // there is no group that it could mean
-    // '-' and ']' are escaped within brackets, where a regular expression would take the backslash for one of the set. And
-    // "\\\." is "\.": the first two have made the backslash.
-    return !strchr("\"\\-]", ch) && !(lexer->str_len > 0 && lexer->str[lexer->str_len - 1] == '\\');
+    if (lexer->options & LEX_OPT_LIST_ITEM) return lexer->str_len == 0 && (ch == '|' || ch == '<');
+    // '-' and ']' are escaped within brackets, where a regular expression would take the backslash for one of the set.
+    return lexer->options & LEX_OPT_PATTERN && !is_digit(ch) && !strchr("\"\\-]", ch);
 }
 
 // Reads characters until they make a token.

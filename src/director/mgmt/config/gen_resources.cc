@@ -86,8 +86,8 @@ void options(std::string& out, const BACKUPPOLICY_DBR* policy) {
     line(out, "         aclsupport=yes\n         xattrsupport=yes");
 }
 
-// One block with the patterns that select or exclude. Only the last block that fits a file counts for it, so each
-// repeats the policy's options.
+// One block with the patterns that select or exclude. A file takes all its options from one block, so each repeats those of
+// the policy.
 void pattern_block(std::string& out, const BACKUPPOLICY_DBR* policy, const std::vector<std::string>& items,
                    bool exclude, const char* const (&keywords)[3]) {
     line(out, "      Options {");
