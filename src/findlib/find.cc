@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
+#include <string_view>
 
 #include <unistd.h>
 
@@ -145,24 +147,20 @@ void take_block_settings(FF_PKT* ff, findINCEXE* block) {
     }
 }
 
-// Patterns for whole names. A slash at the end, which no name has, stands for a folder. Behind a star it stays: without it
-// the pattern would fit all files there. Lists may have comments.
-static void tidy_patterns(JCR* jcr, const alist& patterns) {
-    for (char* pattern : items_of<char>(patterns)) {
-        size_t length = strlen(pattern);
-        while (length > 1 && pattern[length - 1] == '/' && pattern[length - 2] != '*') pattern[--length] = 0;
-        if (length > 0 && strchr("/*?[\\#", *pattern) && pattern[length - 1] != '/') continue;
-        Jmsg(jcr, M_WARNING, 0, "No file fits \"%s\" in the FileSet: names begin with a slash and end without.\n",
-             pattern);
+// Patterns for whole names. Lists may have comments.
+static void report_useless(JCR* jcr, const alist& patterns) {
+    for (const char* pattern : items_of<char>(patterns)) {
+        if (strchr("/*?[\\#", *pattern)) continue;
+        Jmsg(jcr, M_WARNING, 0, "No file fits \"%s\" in the FileSet: names begin with a slash.\n", pattern);
     }
 }
 
-static void tidy_patterns(JCR* jcr, const findFILESET* fileset) {
-    for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) tidy_patterns(jcr, block->name_list);
+static void report_useless_patterns(JCR* jcr, const findFILESET* fileset) {
+    for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) report_useless(jcr, block->name_list);
     for (const findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
         for (const findFOPTS* options : items_of<findFOPTS>(block->opts_list)) {
-            tidy_patterns(jcr, options->wild);
-            tidy_patterns(jcr, options->wilddir);
+            report_useless(jcr, options->wild);
+            report_useless(jcr, options->wilddir);
         }
     }
 }
@@ -172,7 +170,7 @@ int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plug
     ff->plugin_save = plugin_save;
     findFILESET* fileset = ff->fileset;
     if (!fileset) return 1;
-    tidy_patterns(jcr, fileset);
+    report_useless_patterns(jcr, fileset);
 
     for (findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
         fileset->incexe = block;
@@ -215,9 +213,17 @@ bool is_in_fileset(FF_PKT* ff) {
 
 // --- Which files are let in -----------------------------------------------------------------------------------------
 
-static bool any_wildcard(const alist& patterns, const char* name, int flags, const char* kind, bool excludes) {
+// A pattern that ends with a slash fits folders alone.
+static bool fits(const char* pattern, const char* name, int flags, bool is_folder) {
+    if (fnmatch(pattern, name, flags) == 0) return true;
+    return is_folder && std::string_view(pattern).ends_with('/') &&
+           fnmatch(pattern, (std::string(name) + '/').c_str(), flags) == 0;
+}
+
+static bool any_wildcard(const alist& patterns, const char* name, int flags, const char* kind, bool excludes,
+                         bool is_folder = false) {
     for (const char* pattern : items_of<char>(patterns)) {
-        if (fnmatch(pattern, name, flags) == 0) {
+        if (fits(pattern, name, flags, is_folder)) {
             if (excludes) DMSG(450, "Exclude %s: %s file=%s\n", kind, pattern, name);
             return true;
         }
@@ -239,23 +245,24 @@ static bool matches(const findFOPTS& options, const FF_PKT* ff) {
     if (options.flags & FO_ENHANCED_WILD) flags |= FNM_PATHNAME;
     const char* slash = strrchr(ff->fname, '/');
     const char* basename = slash ? slash + 1 : ff->fname;
-    if (S_ISDIR(ff->statp.st_mode)) {
-        if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", excludes)) return true;
+    const bool is_folder = S_ISDIR(ff->statp.st_mode);
+    if (is_folder) {
+        if (any_wildcard(options.wilddir, ff->fname, flags, "wilddir", excludes, is_folder)) return true;
     } else if (any_wildcard(options.wildfile, ff->fname, flags, "wildfile", excludes) ||
                any_wildcard(options.wildfile, basename, flags, "wildfile", excludes) ||
                any_wildcard(options.wildbase, basename, flags, "wildbase", excludes)) {
         return true;
     }
-    return any_wildcard(options.wild, ff->fname, flags, "wild", excludes) ||
-           any_regex(S_ISDIR(ff->statp.st_mode) ? options.regexdir : options.regexfile, ff->fname) ||
+    return any_wildcard(options.wild, ff->fname, flags, "wild", excludes, is_folder) ||
+           any_regex(is_folder ? options.regexdir : options.regexfile, ff->fname) ||
            any_regex(options.regex, ff->fname);
 }
 
-static bool is_excluded(const findINCEXE& block, const char* fname) {
+static bool is_excluded(const findINCEXE& block, const char* fname, bool is_folder) {
     for (const findFOPTS* options : items_of<findFOPTS>(block.opts_list)) {
         int flags = options->flags & FO_IGNORE_CASE ? FNM_CASEFOLD : 0;
         for (const char* pattern : items_of<char>(options->wild)) {
-            if (fnmatch(pattern, fname, flags) == 0) {
+            if (fits(pattern, fname, flags, is_folder)) {
                 DMSG(450, "Reject wild1: %s\n", fname);
                 return true;
             }
@@ -263,7 +270,7 @@ static bool is_excluded(const findINCEXE& block, const char* fname) {
     }
     int flags = block.current_opts && block.current_opts->flags & FO_IGNORE_CASE ? FNM_CASEFOLD : 0;
     for (const char* pattern : items_of<char>(block.name_list)) {
-        if (fnmatch(pattern, fname, flags) == 0) {
+        if (fits(pattern, fname, flags, is_folder)) {
             DMSG(450, "Reject wild2: %s\n", fname);
             return true;
         }
@@ -283,7 +290,7 @@ bool accept_file(FF_PKT* ff) {
         }
     }
     for (const findINCEXE* block : items_of<findINCEXE>(fileset->exclude_list)) {
-        if (is_excluded(*block, ff->fname)) return false;
+        if (is_excluded(*block, ff->fname, S_ISDIR(ff->statp.st_mode))) return false;
     }
     take_general_settings(ff, *fileset->incexe);
     return true;

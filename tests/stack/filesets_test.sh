@@ -76,7 +76,9 @@ saves "site/a.txt" W 'Include { Options { exclude = yes; fstype = tmpfs } File =
 saves "${all/ site\/old\/tar/}" T 'Include { File = @/site } Exclude { File = @/site/old }'
 saves "${all/ site\/old\/tar/}" T 'Include { File = @/site } Exclude { File = @/site/old/ }'
 saves "${all/ site\/old\/tar/}" T 'Include { Options { exclude = yes; wilddir = "@/site/old/" } File = @/site }'
-saves "$all" T 'Include { File = @/site } Exclude { File = site/old; File = "@/site/*/" }'
+saves "${all/ site\/old\/tar/}" T 'Include { File = @/site } Exclude { File = "@/site/*/" }'
+saves "far/home/letter home www" T 'Include { File = @ } Exclude { File = @/home/; File = @/site; File = @/disk; File = @/on }'
+saves "$all" T 'Include { File = @/site } Exclude { File = site/old }'
 
 # The last one is used again below: reading must not change its folder, which no other one names.
 saves "$tree.quiet/note" T 'Include { Options { keepatime = yes } File = @.quiet }'
@@ -108,9 +110,7 @@ for i in "${!sets[@]}"; do
 done
 ((wrong == 0)) || fail "what is saved isn't what the file sets say"
 
-for pattern in site/old "$tree/site/*/"; do
-    grep -qF "Warning: No file fits \"$pattern\" in the FileSet" "$dir/log/director.log" || fail "no word on $pattern"
-done
+grep -qF 'Warning: No file fits "site/old" in the FileSet' "$dir/log/director.log" || fail "no word on a pattern without a slash"
 [[ $(stat -c %x "$tree.quiet"{,/note}) == 2001*2001* ]] || fail "keepatime doesn't keep the access times"
 jobid=$(start_job "run job=Job$i level=Incremental yes")
 expect_ok "$jobid" "the Incremental with keepatime"
