@@ -28,7 +28,9 @@ status=$(end_of_job "$jobid")
 [[ $status == [Ef] ]] || fail "JobId $jobid ended with '$status' on a full disk"
 grep -q 'End of Volume "Volume-0001" .* Write of 516096 bytes got [1-9]' "$dir/log/director.log" ||
     fail "the disk wasn't full in the middle of a block"
-grep -q "JobId $jobid: Warning: The disk of device .* is full" "$dir/log/director.log" || fail "no message says that the disk is full"
+(($(grep -c "JobId $jobid: Warning: The disk of device .* is full" "$dir/log/storage.log") == 1)) &&
+    grep -q "JobId $jobid: Fatal error: Catastrophic error.* ERR=No space left on device\$" "$dir/log/storage.log" ||
+    fail "no clean lines say that the disk is full"
 
 count=$(catalog "SELECT COUNT(*) FROM Media")
 rm "$dir/volumes/other"

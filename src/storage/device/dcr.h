@@ -48,6 +48,7 @@ public:
     bool gave_way;                        // its wait for a volume has to begin again, after those who have reserved one
     uint64 seen_releases;                 // the count of device releases before it looked for a volume
     bool any_volume;                      // any volume of the pool will do
+    bool told_full_disk;                  // the job has been told that the disk is full
     bool attached_to_dev;                 // in dev->attached_dcrs
     bool keep_dcr;                        // release_device detaches instead of freeing
     uint32_t VolFirstIndex, VolLastIndex; // file indexes on the current volume

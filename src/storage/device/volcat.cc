@@ -120,9 +120,9 @@ static bool write_label_and_overflow(DCR* dcr, DEV_BLOCK* overflow, utime_t wait
     berrno be;
     DMSG(0, "write_block_to_device overflow block failed. ERR=%s", be.bstrerror(dev->dev_errno));
     if (retries > 0 && fixup_device_block_write_error(dcr, retries - 1)) return true;
-    Qmsg(jcr, M_FATAL, 0, "Catastrophic error. Cannot write overflow block to device %s. ERR=%s", dev->print_name(),
-         be.bstrerror(dev->dev_errno));
-    jcr->setJobStatus(JS_FATAL_ERROR);
+    if (jcr->is_job_canceled()) return false; // the last try has told why
+    fail_job(jcr, "Catastrophic error. Cannot write overflow block to device %s. ERR=%s\n", dev->print_name(),
+             be.bstrerror(dev->dev_errno));
     return false;
 }
 

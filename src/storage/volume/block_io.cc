@@ -126,9 +126,12 @@ static void end_volume_after_failed_write(DCR* dcr, ssize_t count, uint32_t leng
              static_cast<int>(count));
         if (dev->is_file()) {
             dev->VolCatInfo.VolCatErrors++; // it ends before its time; a tape ends where it is full
-            Qmsg(jcr, M_WARNING, 0,
-                 "The disk of device %s is full. It needs more room, or volumes that may be deleted.\n",
-                 dev->print_name());
+            if (!dcr->told_full_disk) {
+                Qmsg(jcr, M_WARNING, 0,
+                     "The disk of device %s is full. It needs more room, or volumes that may be deleted.\n",
+                     dev->print_name());
+            }
+            dcr->told_full_disk = true; // the next volumes have no room either
         }
     }
     cut_off_partial_block(dcr);
