@@ -59,8 +59,13 @@ start_host() {
         mkdir -p "$host$folder" "$folder"
         mount --bind "$host$folder" "$folder"
     done
-    # Where only root could use the processor's help, libvirt would ask qemu about itself again at each definition, for seconds.
-    if [[ -e /dev/kvm ]]; then install -m 0 /dev/null "$host/kvm"; mount --bind "$host/kvm" /dev/kvm; fi
+    # Where the processor's help seems to be there libvirt asks qemu about itself again at each definition, for seconds. This file
+    # can be written by nobody, not even root.
+    if [[ -e /dev/kvm ]]; then
+        install -m 0 /dev/null "$host/kvm"
+        mount --bind "$host/kvm" /dev/kvm
+        mount -o remount,bind,ro /dev/kvm
+    fi
     # Debian's libvirt looks for these even when they aren't used.
     { cat /etc/passwd; echo "libvirt-qemu:x:64055:64055::/:/usr/sbin/nologin"; } >"$host/passwd"
     { cat /etc/group; printf 'kvm:x:64055:\nlibvirt-qemu:x:64056:\n'; } >"$host/group"
