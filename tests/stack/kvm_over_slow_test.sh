@@ -7,6 +7,7 @@ cat >>"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Second; Include { Plugin = "virtual:/@VIRTUAL/QEMU/second" } }
 Job { Name = Second; FileSet = Second; $job_settings }
 CONF
+export STACK_ENV_client="ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=$preload$build/tests/preload/slow_starts.so"
 start_systems
 for disk in a b c; do new_disk $disk qcow2 8; done
 define_machine web01 a.qcow2 c.qcow2
@@ -29,6 +30,7 @@ expect_refused() { # WHAT JOBID,... OPTIONS [FOLDER]
 change 1
 cp "$images/a.model" "$work/a.full"
 backup Full; full=$jobid
+sleep 1 # an image is known by its size and the second of its last change
 ids=$full
 for step in 2 3; do
     change $step

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <utility>
 
 #include "plugins/common/plugin_util.h"
@@ -84,12 +85,6 @@ bool MachineRestore::check_machine() {
 
 // --- Where a file goes --------------------------------------------------------------------------------------------------
 
-static bool has_dots(const std::string& path) {
-    std::vector<std::string> parts;
-    SplitString(path, '/', parts);
-    return std::find(parts.begin(), parts.end(), "..") != parts.end();
-}
-
 bRC MachineRestore::createFile(restore_pkt* rp) {
     location_ = rp->where;
     while (location_.ends_with('/')) location_.pop_back();
@@ -101,8 +96,7 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     // <location>/@VIRTUAL/QEMU/web01/$/var/lib/libvirt/images/web01.qcow2
     const std::string name = rp->ofname;
     const size_t root = name.find(ITEM_ROOT), mark = name.find("/$/", root);
-    if (root == name.npos || mark == name.npos || has_dots(name.substr(root)))
-        return fail("can't restore " + name), bRC_Error;
+    if (root == name.npos || mark == name.npos) return fail("can't restore " + name), bRC_Error;
     name_ = name.substr(name.rfind('/', mark - 1) + 1, mark - name.rfind('/', mark - 1) - 1);
     source_file_ = name.substr(mark + 2);
     path_ = location_ + source_file_;
@@ -146,27 +140,22 @@ std::string MachineRestore::what_is_there() {
 std::string MachineRestore::user_of(const std::string& path) {
     std::string error;
     if (access(path.c_str(), F_OK) != 0 || !connectDriver("QEMU", connection_, error)) return "";
-    if (is_over_) return other_user(connection_.get(), path, old_name_, Change::OVERWRITE);
-    for (const ImageUse& use : uses_of_image(connection_.get(), path)) {
-        if (!use.machine.empty()) return use.text();
-    }
-    return "";
+    return other_user(connection_.get(), path, is_over_ ? old_name_ : "", Change::OVERWRITE);
 }
 
 // --- Data ---------------------------------------------------------------------------------------------------------------
 
-static bool make_folders(const std::string& path) {
-    for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1)) {
-        if (mkdir(path.substr(0, slash).c_str(), 0755) != 0 && errno != EEXIST) return false;
-    }
-    return true;
+// A running machine holds a lock on its images, and one that is starting needs one.
+static bool lock_image(int fd, short type) {
+    struct flock lock = {};
+    lock.l_type = type;
+    return fcntl(fd, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
-// A running machine holds a lock on its images, and one that is starting needs one.
-static bool lock_image(int fd) {
-    struct flock lock = {};
-    lock.l_type = F_WRLCK;
-    return fcntl(fd, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
+// A program that is just being started still has the file, and would keep the lock.
+static void close_image(int fd) {
+    lock_image(fd, F_UNLCK);
+    close(fd);
 }
 
 // With it the machine would go on on disks that it doesn't know.
@@ -193,7 +182,7 @@ bool MachineRestore::open_image(const std::string& path) {
     const std::string user = user_of(path);
     if (!user.empty() && !is_over_) return fail(path + " is used by " + user + ": it isn't overwritten");
     std::erase_if(vtRestore_, [&](const SRestore& image) { // an earlier state of it, of the same chain
-        return image.strRestoreFile == path && (close(image.fd), true);
+        return image.strRestoreFile == path && (close_image(image.fd), true);
     });
     // Over a machine all have other names until all are there: so nothing can start on half of them, and an overlay that doesn't fit
     // replaces nothing. Names of overlays, so that nobody takes them for clones of what they stand on.
@@ -210,7 +199,7 @@ bool MachineRestore::open_image(const std::string& path) {
     vtRestore_.push_back({source_file_, path, written, fd, !user.empty()});
     if (fstat(fd, &now) != 0 || !S_ISREG(now.st_mode)) return fail(path + " is no ordinary file");
     if (user.empty()) {
-        if (!lock_image(fd)) return fail(path + " is in use: it isn't overwritten");
+        if (!lock_image(fd, F_WRLCK)) return fail(path + " is in use: it isn't overwritten");
         if (is_over_ && !drop_saved_memory()) return false;
         // An earlier restore has left it, and it was guarded since.
         if (!is_over_) fchmod(fd, (now.st_mode & 07777) | S_IWUSR);
@@ -246,8 +235,10 @@ bRC MachineRestore::pluginIoOpen(io_pkt* io) {
     position_ = 0;
     is_opened_ = true;
     is_whole_ = false;
-    if (!make_folders(path_)) return fail_io(io, "can not create directory:");
-    errno = 0;
+    std::error_code error;
+    std::filesystem::create_directories(std::filesystem::path(path_).parent_path(), error);
+    errno = error.value();
+    if (error) return fail_io(io, "can not create directory:");
     if (is_image_ ? open_image(path_) : open_text(path_)) return answer_io(io, fd_);
     return answer_io(io, -1, errno ? errno : EBUSY);
 }
@@ -322,7 +313,7 @@ bRC MachineRestore::endRestoreFile() {
 
 void MachineRestore::close_images() {
     for (SRestore& image : vtRestore_) {
-        if (image.fd >= 0) close(image.fd);
+        if (image.fd >= 0) close_image(image.fd);
         image.fd = -1;
         if (is_overlay(image.strRestoreFile) && image.strWrittenFile != image.strRestoreFile)
             unlink(image.strWrittenFile.c_str());
@@ -375,7 +366,7 @@ bool MachineRestore::check_lower_images() {
         }
     }
     std::erase_if(vtRestore_, [&](const SRestore& image) {
-        return is_left_behind(image) && (close(image.fd), unlink(image.strWrittenFile.c_str()), true);
+        return is_left_behind(image) && (close_image(image.fd), unlink(image.strWrittenFile.c_str()), true);
     });
     return true;
 }
@@ -423,8 +414,6 @@ bool MachineRestore::keep_contents() {
 
 // --- The machine --------------------------------------------------------------------------------------------------------
 
-static constexpr char DISK_SOURCES[] = "/domain/devices/disk[not(@device='cdrom')]//source/@file";
-
 bool MachineRestore::check_disks(const DomainXml& description) {
     for (const Disk& disk : description.disks()) {
         if (disk.device == "cdrom" || disk.source.empty()) continue;
@@ -449,7 +438,7 @@ bool MachineRestore::edit_description(DomainXml& description) {
         DomainXml present;
         if (read_description(old.get(), VIR_DOMAIN_XML_SECURE, present)) description.take_passwords(present, true);
     }
-    if (!description.setExpNodeValueByBatch(DISK_SOURCES, location_)) {
+    if (!description.setExpNodeValueByBatch("/domain/devices/disk[not(@device='cdrom')]//source/@file", location_)) {
         return fail("changeXmlNodeText failed,please mannul //domain/devices/disk/source/@file");
     }
     return check_disks(description) &&
