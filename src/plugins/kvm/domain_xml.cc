@@ -47,6 +47,11 @@ static void set_value(xmlNode* node, const std::string& value) {
     }
 }
 
+static void remove_node(xmlNode* node) {
+    xmlUnlinkNode(node);
+    xmlFreeNode(node);
+}
+
 static std::vector<xmlNode*> select(xmlDoc* document, const char* expression) {
     std::vector<xmlNode*> nodes;
     if (!document) return nodes;
@@ -114,10 +119,7 @@ bool DomainXml::set_image(const std::string& target, const std::string& source, 
         if (!driver) driver = xmlNewChild(node, nullptr, xml("driver"), nullptr);
         xmlSetProp(driver, xml("type"), xml(format.c_str()));
         xmlSetProp(of_source, xml("file"), xml(source.c_str()));
-        while (xmlNode* below = child(node, "backingStore")) {
-            xmlUnlinkNode(below);
-            xmlFreeNode(below);
-        }
+        while (xmlNode* below = child(node, "backingStore")) remove_node(below);
         return true;
     }
     return false;
@@ -164,9 +166,6 @@ bool DomainXml::setExpNodeValueByBatch(const char* expression, const std::string
 
 bool DomainXml::deleteXmlNode(const char* expression) {
     const std::vector<xmlNode*> nodes = select(document_.get(), expression);
-    for (xmlNode* node : nodes) {
-        xmlUnlinkNode(node);
-        xmlFreeNode(node);
-    }
+    for (xmlNode* node : nodes) remove_node(node);
     return !nodes.empty();
 }

@@ -61,11 +61,6 @@ void VirtualizeMain::getBackupVM() {
     lock_machines();
 }
 
-bool VirtualizeMain::connect() {
-    std::string error;
-    return connectDriver(job_->path_bits[1], connection_, error) || fail("connectDriver failed:" + error);
-}
-
 // Those of a job that failed together with the daemon, or whose machine couldn't go back then; or all. And those that
 // somebody has taken out of the machine. Returns what stays, and why.
 std::vector<std::string> VirtualizeMain::remove_overlays(Machine& machine, SavedImages& saved, bool all) {
@@ -105,7 +100,8 @@ std::vector<std::string> VirtualizeMain::remove_overlays(Machine& machine, Saved
     return warnings;
 }
 
-bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks) {
+bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, DomainXml& description,
+                                std::vector<Disk>& disks) {
     if (!machine.describe_for_backup(description)) {
         return fail("no description of " + machine.name() + ": " + machine.error());
     }
@@ -117,6 +113,15 @@ bool VirtualizeMain::read_disks(Machine& machine, DomainXml& description, std::v
         if (disk.type != "file") return fail(name + " lies in no file but in " + disk.source);
         if (disk.is_shared) return fail(name + " is shared: others would go on writing to it");
         if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
+        if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
+            return fail(name + " still stands on images in another folder. While the machine is off, run: " + command);
+        if (Chain chain; !read_chain({disk.source, disk.format}, chain))
+            return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
+        const std::string newest = saved.newest_of({disk.source, disk.format}).path;
+        if (disk.is_written() && !is_same_file(newest, disk.source)) {
+            return fail(name + " is out of date: " + newest +
+                        " continues it, and belongs to another machine. Save that one");
+        }
     }
     return true;
 }
@@ -204,8 +209,9 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
 
     DomainXml description;
     std::vector<Disk> disks;
-    if (!read_disks(machine, description, disks)) return false;
     record.saved.load();
+    machine.mend(record.saved); // it may name images that have gone
+    if (!read_disks(machine, record.saved, description, disks)) return false;
     if (machine.has_moved()) {
         warn({name + " has moved to another host: only what it left here is saved, which may be old"});
     }
@@ -214,18 +220,8 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
         if (!is_full() || !disk.is_written() || machine.make_whole(disk.target)) continue;
         warn({name + ": disk " + disk.target + " is saved as it lies: " + machine.error()});
     }
-    if (!read_disks(machine, description, disks)) return false;
-    std::vector<Chain> chains;
-    for (const Disk& disk : disks) {
-        const std::string newest = record.saved.newest_of({disk.source, disk.format}).path;
-        if (disk.is_written() && !is_same_file(newest, disk.source)) {
-            return fail("disk " + disk.target + " of " + name + " is out of date: " + newest +
-                        " continues it, and belongs to another machine. Save that one");
-        }
-        if (!read_chain({disk.source, disk.format}, chains.emplace_back())) {
-            return fail("can't read the images of " + disk.source + ": " + strerror(errno));
-        }
-    }
+    if (!read_disks(machine, record.saved, description, disks)) return false;
+    const std::vector<Chain> chains = chains_of(description);
     if (job_->jobcancel) return fail(name + " is not saved: the job is cancelled"); // its merge isn't begun anew
     if (!freeze(machine, record, disks, chains)) return false;
     JOB_MESSAGE(job_->context, JOB_INFO, "Get BackupFileList\n");
@@ -354,7 +350,9 @@ bRC VirtualizeMain::startBackupFile(save_pkt* sp) {
         vtBackupVM_.erase(vtBackupVM_.begin());
         vtBackupFile_.clear();
         nFileIndex_ = 0;
-        if (!connect() || job_->jobcancel) return bRC_Error;
+        if (std::string error; !connectDriver(job_->path_bits[1], connection_, error))
+            return fail("connectDriver failed:" + error), bRC_Error;
+        if (job_->jobcancel) return bRC_Error;
         machines_.push_back(std::make_unique<SavedMachine>(name));
         if (!prepare(*machines_.back())) release_machine();
     }

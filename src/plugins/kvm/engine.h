@@ -13,14 +13,16 @@
 //     web01.qcow2.dozuze_backup_snapshot_web01_57      on top of it, since job 57
 //     web01.qcow2.dozuze_backup_snapshot_web01_58      on top of that one
 //
-// - A Full first merges what lies above and below each disk's image, saves the images, and lets the machine go back to them.
-// - An Incremental or Differential leaves the machine on its overlays and saves what the job that it follows hasn't
-//   (saved_images.h). When it fails the machine goes back: nothing later builds on it. It also does where overlays could stop it
-//   or lose its data (why_not_stay()); then the next Incremental saves its images whole.
+// - A Full or Differential first merges what lies above and below each disk's image, saves the images, and lets the machine go
+//   back to them.
+// - An Incremental leaves the machine on its overlays and saves what the job that it follows hasn't (saved_images.h). When it
+//   fails the machine goes back: nothing later builds on it. It also does where overlays could stop it or lose its data
+//   (why_not_stay()); then the next Incremental saves its images whole.
 // - Images that can't be merged without harm (Machine::needs_its_images()) are saved as they lie, each of them.
 //
-// Which image is the newest. An image that can't be written is continued by the overlay on top of it; one that can is the newest.
-// Nothing else remembers that, so it holds for whoever finds the images: another daemon, another host, an administrator.
+// Which image is the newest. An image that can't be written is continued by the overlay on top of it; of those that can, the one
+// written last is the newest. Nothing else remembers that, so it holds for whoever finds the images: another daemon, another
+// host, an administrator.
 //
 // - Whoever puts a machine on an overlay takes the right to write from the image below. So an old definition can't start the
 //   machine on old data, also where no daemon runs. One that does names the newest images again at once (Machine::mend()).
@@ -28,7 +30,6 @@
 //   overlay still is the newest, and the next daemon ends what is left of the merge.
 // - What a machine runs on is the newest, whatever its rights were: one that libvirt runs as root is kept out by none. It gets its
 //   right, and overlays on top of it lose theirs. A machine that is just being started only tries its images, and counts as off.
-// - Whoever means an older image gives it its right (chmod u+w).
 // - A machine with snapshots may go back to the images below its overlays at any moment. These keep their right, and it stays on
 //   overlays for no longer than it is saved.
 //
@@ -87,14 +88,13 @@ private:
         ImageStates images; // as they have to stay until they are saved
     };
 
-    bool fail(const std::string& message); // what is being saved now; the other machines still are
-    bool is_full() const { return job_->job_level != 'I' && job_->job_level != 'D'; }
-    bool connect();
+    bool fail(const std::string& message);                  // what is being saved now; the other machines still are
+    bool is_full() const { return job_->job_level != 'I'; } // a Differential is saved like one
     void lock_machines();
 
     bool prepare(SavedMachine& record);
     std::vector<std::string> remove_overlays(Machine& machine, SavedImages& saved, bool all);
-    bool read_disks(Machine& machine, DomainXml& description, std::vector<Disk>& disks);
+    bool read_disks(Machine& machine, const SavedImages& saved, DomainXml& description, std::vector<Disk>& disks);
     bool freeze(Machine& machine, SavedMachine& record, const std::vector<Disk>& disks,
                 const std::vector<Chain>& chains);
     void list_files(SavedMachine& record, const std::vector<Disk>& disks, const std::vector<Chain>& chains,

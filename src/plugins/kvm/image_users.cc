@@ -114,6 +114,7 @@ std::string other_user(virConnect* connection, const std::string& path, const st
     const std::vector<ImageUse> uses = uses_of_image(connection, path);
     const auto minds = std::find_if(uses.begin(), uses.end(), [&](const ImageUse& use) {
         if (use.machine == machine) return change == Change::REMOVE && !use.snapshot.empty();
+        if (change == Change::START) return use.image.empty() || (!use.machine.empty() && !use.is_above);
         return change != Change::MERGE || use.is_above;
     });
     return minds == uses.end() ? "" : minds->text();

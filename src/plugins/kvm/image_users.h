@@ -26,5 +26,6 @@ enum class Change {
     REMOVE,    // everybody, and the machine's own snapshots
     OVERWRITE, // everybody
     MERGE,     // what the machine wrote to an overlay comes into it: those that stand on it
+    START,     // the machine gets it: another machine that has it. What stands on it has no more to fear than before
 };
 std::string other_user(virConnect* connection, const std::string& path, const std::string& machine, Change change);

@@ -14,6 +14,7 @@
 #include <regex>
 #include <string_view>
 
+static constexpr size_t MAX_IMAGES = 1000;                 // of a disk; no more: they stand in a circle
 static constexpr char MARK[] = ".dozuze_backup_snapshot_"; // then the machine's name and the job's number
 static const std::regex overlay_suffix("\\.dozuze_backup_snapshot_[^/]*_[0-9]+$");
 
@@ -22,7 +23,7 @@ bool is_overlay(const std::string& path) {
 }
 
 std::string own_image(const std::string& path) {
-    return std::regex_replace(path, overlay_suffix, "");
+    return is_overlay(path) ? path.substr(0, path.rfind(MARK)) : path; // a clone may be named after an overlay
 }
 
 std::string overlay_path(const std::string& image, const std::string& snapshot) {
@@ -135,7 +136,6 @@ bool read_backing(const Image& image, Image& below) {
 }
 
 bool read_chain(const Image& top, Chain& chain) {
-    constexpr size_t MAX_IMAGES = 1000; // no more: they stand in a circle
     chain.clear();
     for (Image image = top, below; !image.path.empty(); image = below) {
         chain.push_back(image);
@@ -147,6 +147,20 @@ bool read_chain(const Image& top, Chain& chain) {
 bool is_same_file(const std::string& path, const std::string& other) {
     std::error_code none;
     return path == other || std::filesystem::equivalent(path, other, none);
+}
+
+std::string command_after_move(const Image& top) {
+    std::string command;
+    Image image = top, below;
+    for (size_t i = 0; i < MAX_IMAGES && is_overlay(image.path) && read_backing(image, below); i++, image = below) {
+        const std::string beside =
+            std::filesystem::path(image.path).replace_filename(std::filesystem::path(below.path).filename());
+        if (is_same_file(beside, below.path) || access(beside.c_str(), F_OK) != 0) continue;
+        below.path = beside;
+        command = "qemu-img rebase -u -f " + image.format + " -F " + below.format + " -b '" + beside + "' '" +
+                  image.path + (command.empty() ? "'" : "' && ") + command;
+    }
+    return command;
 }
 
 bool contains(const Chain& chain, const std::string& path) {

@@ -24,6 +24,10 @@ bool read_backing(const Image& image, Image& below);
 // The same down to the lowest one, after the image itself. When it can't be read the chain ends with the one that can't.
 bool read_chain(const Image& top, Chain& chain);
 
+// An overlay lies beside the image below it. Where its head names one of another folder instead, somebody has moved or copied
+// them: this sets it right while the machine is off. Empty when nothing is wrong.
+std::string command_after_move(const Image& top);
+
 // A file has as many names as there are links to it and to its folders, and a definition may have any of them.
 bool is_same_file(const std::string& path, const std::string& other);
 bool contains(const Chain& chain, const std::string& path);

@@ -137,14 +137,6 @@ bool Machine::use_image(const std::string& target, const Image& image) {
     return Domain(virDomainDefineXML(connection_, description.text().c_str())) || fail(libvirt_error());
 }
 
-// Somebody may have given it to another machine. What stands on it has no more to fear than from any other start.
-bool Machine::is_taken(const Image& image) {
-    const std::vector<ImageUse> uses = uses_of_image(connection_, image.path);
-    return std::any_of(uses.begin(), uses.end(), [&](const ImageUse& use) {
-        return use.machine != name_ && (use.image.empty() || (!use.machine.empty() && !use.is_above));
-    });
-}
-
 bool Machine::mend(SavedImages& saved) {
     // The machine may go to other images meanwhile: so it is looked at once more.
     for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
@@ -162,7 +154,8 @@ bool Machine::mend(SavedImages& saved) {
             Image newest = saved.newest_of({disk.source, disk.format});
             const Image* used = top_of(disks, newest.path);
             if (used) newest = *used;
-            if (newest.format.empty() || is_same_file(newest.path, disk.source) || (!used && is_taken(newest)))
+            if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
+                (!used && !other_user(connection_, newest.path, name_, Change::START).empty()))
                 continue;
             if (!use_image(disk.target, newest)) return false;
             PLUGIN_LOG(PL_WARNING, "%s was to start from %s, which is older than its last backup. It gets %s again",

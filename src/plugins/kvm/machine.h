@@ -90,9 +90,8 @@ private:
     bool merge_into(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
     bool merge_running(const std::string& target, const Chain& images, size_t count, SavedImages& saved);
     bool commit(const Image& top, const Image& base, SavedImages& saved); // of a machine that is shut off
-    bool is_taken(const Image& image);
-    bool use_image(const std::string& target, const Image& image); // in the stored definition
-    int work_at(const std::string& target);                        // the type of the job that a disk has, or 0
+    bool use_image(const std::string& target, const Image& image);        // in the stored definition
+    int work_at(const std::string& target);                               // the type of the job that a disk has, or 0
     bool wait_for_job(const std::string& target, const std::function<bool(long long)>& has_room);
 
     virConnect* connection_;

@@ -122,8 +122,7 @@ void SavedImages::add_job(const std::string& job, const ImageStates& images) {
 // --- Rights -------------------------------------------------------------------------------------------------------------
 
 std::vector<std::string> SavedImages::overlays_on(const std::string& image, bool writable) const {
-    // The latest first; those of other hosts lie there, too.
-    std::vector<std::string> all(overlays.rbegin(), overlays.rend());
+    std::vector<std::string> all = overlays; // those of other hosts lie there, too
     const std::string own = own_image(image);
     std::error_code error;
     for (std::filesystem::directory_iterator entry(own.substr(0, own.rfind('/') + 1), error), end;
@@ -152,10 +151,13 @@ Image SavedImages::newest_of(const Image& image) const {
             if (is_same_file(each.image.path, last.path)) last.format = each.image.format;
         }
     }
+    std::error_code none;
+    auto written_at = [&](const Image& each) { return std::filesystem::last_write_time(each.path, none); };
     for (const Image& each : images) {
-        if (!is_protected(each.path)) return each;
-        const std::vector<std::string> above = overlays_on(each.path, true);
-        if (!above.empty()) return overlay_at(above[0]);
+        Chain writable; // somebody may have given the right to all of them
+        for (const std::string& above : overlays_on(each.path, true)) writable.push_back(overlay_at(above));
+        if (!is_protected(each.path)) writable.push_back(each);
+        if (!writable.empty()) return *std::ranges::max_element(writable, {}, written_at);
         if (!is_overlay(each.path)) break; // what lies below may be others'
     }
     return images[0];

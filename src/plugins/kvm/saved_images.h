@@ -40,8 +40,8 @@ public:
     const ImageStates* of_job(const std::string& job) const;
     void add_job(const std::string& job, const ImageStates& images);
 
-    // The image that somebody means who names this one: itself when it may be written, or else the overlay that continues it. An
-    // overlay that has gone, or was left behind, means what is below it, and maybe nobody knows in which format that is.
+    // The image that somebody means who names this one: itself or an overlay on top of it, the one that may be written and was last.
+    // An overlay that has gone, or was left behind, means what is below it, and maybe nobody knows in which format that is.
     Image newest_of(const Image& image) const;
     std::vector<std::string> overlays_on(const std::string& image, bool writable) const; // `writable`: no others
 

@@ -87,6 +87,8 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
                       third = overlay_path(first, "dozuze_backup_snapshot_web01_9");
     EXPECT_EQ(second, raw + ".dozuze_backup_snapshot_web01_8");
     EXPECT_TRUE(is_overlay(second) && !is_overlay(raw));
+    const std::string clone = first + "-clone"; // as others name it
+    EXPECT_EQ(own_image(overlay_path(clone, "dozuze_backup_snapshot_clone_9")), clone);
     // The guest has put a qcow2 image into its raw disk that stands on a file of the host.
     const std::string host = folder.file("host", std::string(1 << 20, 'x'));
     for (const Command& command : {Command{"qemu-img", "create", "-f", "qcow2", "-b", host, "-F", "raw", raw},
@@ -181,12 +183,15 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     EXPECT_EQ(rights(), std::filesystem::perms(0660));
     EXPECT_EQ(saved.newest_of({third, "qcow2"}).format, "raw");
 
-    // Somebody means it although an overlay stands on it, and later makes a template of it.
-    add(5, {raw, "raw"});
-    ASSERT_EQ(chmod(raw.c_str(), 0600), 0);
+    // Somebody gives the right to all of them, merges by hand, and later makes a template of it.
+    const std::string fifth = add(5, {raw, "raw"}), sixth = add(6, {fifth, "qcow2"});
+    for (const std::string& path : {raw, fifth}) ASSERT_EQ(chmod(path.c_str(), 0600), 0);
+    for (const std::string& path : {raw, fifth}) EXPECT_EQ(newest(path), sixth);
+    std::filesystem::remove(sixth);
+    std::filesystem::last_write_time(raw, std::filesystem::last_write_time(fifth) + std::chrono::seconds(1));
     EXPECT_EQ(newest(raw), raw);
     EXPECT_TRUE(saved.give_rights_back());
-    std::filesystem::remove(overlay_path(raw, "dozuze_backup_snapshot_a_5"));
+    std::filesystem::remove(fifth);
     ASSERT_EQ(chmod(raw.c_str(), 0400), 0);
     EXPECT_TRUE(saved.give_rights_back());
     EXPECT_EQ(rights(), std::filesystem::perms(0400));
