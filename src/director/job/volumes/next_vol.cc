@@ -315,14 +315,18 @@ bool find_oldest(const Search& s, MEDIA_DBR* mr) {
     return false;
 }
 
-// The last volume that was purged for the job, when a fault ended it long before it held as much as it had. The disk or the
-// drive is to blame, and others would be given up for nothing.
-bool find_room_left(const Search& s, MEDIA_DBR* mr) {
+// The last volume that was purged for the job, while the pool has it.
+bool find_purged_one(const Search& s, MEDIA_DBR* mr) {
     *mr = {};
     mr->MediaId = s.jcr->purged_MediaId;
     return mr->MediaId != 0 && db_get_media_record(s.jcr, s.jcr->db, mr) && mr->PoolId == s.wanted.PoolId &&
-           mr->Enabled == 1 && (has_status(mr, "Full") || has_status(mr, "Used") || has_status(mr, "Error")) &&
-           mr->VolErrors > 0 && mr->VolBytes < s.jcr->purged_bytes / 2;
+           mr->Enabled == 1;
+}
+
+// A fault ended the volume long before it held as much as it had.
+bool has_room_left(const DirJcr* jcr, const MEDIA_DBR* mr) {
+    return (has_status(mr, "Full") || has_status(mr, "Used") || has_status(mr, "Error")) && mr->VolErrors > 0 &&
+           mr->VolBytes < jcr->purged_bytes / 2;
 }
 
 // An empty one is written anew, another one behind what it holds.
@@ -343,21 +347,6 @@ bool use_again(DirJcr* jcr, MEDIA_DBR* mr) {
     return !is_empty || recycle_volume(jcr, mr);
 }
 
-// A library's volumes that may be written were all offered before. One that no other job works on was refused since it
-// can't be read, and the drive may be to blame: nothing is given up for that.
-bool has_refused_tape(const Search& s) {
-    if (!s.store->autochanger) return false;
-    for (const char* status : {"Append", "Recycle"}) {
-        for (int item = 1;; item++) {
-            MEDIA_DBR tape = s.wanted;
-            bstrncpy(tape.VolStatus, status);
-            if (!db_find_next_volume(s.jcr, s.jcr->db, item, true, &tape)) break;
-            if (!is_volume_in_use(s.jcr, &tape, true)) return true;
-        }
-    }
-    return false;
-}
-
 // The last resort, for pools that allow it.
 bool take_oldest(const Search& s, MEDIA_DBR* mr) {
     const POOL* pool = s.jcr->pool;
@@ -365,8 +354,12 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
            pool->recycleoldestvolume);
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
     const bool whole = s.create && pool->purgeoldestvolume;
-    if (whole && find_room_left(s, mr)) return use_again(s.jcr, mr);
-    if (whole && has_refused_tape(s)) return false;
+    if (whole && find_purged_one(s, mr)) {
+        // The disk or the drive is to blame when it wasn't filled, and may be when it couldn't even be read: others would be
+        // given up for nothing.
+        if (has_room_left(s.jcr, mr)) return use_again(s.jcr, mr);
+        if (has_status(mr, "Recycle") && !is_volume_in_use(s.jcr, mr, true)) return false;
+    }
     bool found = find_oldest(s, mr);
     LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
     if (!found || !s.prune) return found;

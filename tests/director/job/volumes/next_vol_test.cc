@@ -146,27 +146,29 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
     }
 }
 
-// The storage daemon asks for a second tape also when it can't read the first one, and then the drive may be to blame.
-TEST_F(NextVolume, NoTapeIsPurgedInPlaceOfOneThatCantBeRead) {
+// The storage daemon asks for another tape also when it can't read one, and then the drive may be to blame: one old backup
+// is given up for that, and no second one.
+TEST_F(NextVolume, NoSecondTapeIsPurgedInPlaceOfOneThatCantBeRead) {
     jcr->wstore->autochanger = true;
     jcr->pool->purgeoldestvolume = true;
-    for (const char* status : {"Append", "Full"}) { // the second one is purged for the job itself
-        SCOPED_TRACE(status);
-        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=1 WHERE PoolId=1; REPLACE INTO Job "
-            "(JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',UNIX_TIMESTAMP()), "
-            "(4,'d','d','B','F','T',UNIX_TIMESTAMP())");
-        add_volume(1, "First", status, 1, "3", "InChanger=1");
-        add_volume(2, "Second", "Full", 2, "4", "InChanger=1");
-        EXPECT_THAT(next_volume(1), testing::StartsWith("First"));
-        EXPECT_EQ(next_volume(2), "");
-        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n");
+    sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES "
+        "(3,'c','c','B','F','T',UNIX_TIMESTAMP()), (4,'d','d','B','F','T',UNIX_TIMESTAMP())");
+    add_volume(1, "Blank", "Append", 3, "2", "InChanger=1");
+    add_volume(2, "First", "Full", 1, "3", "InChanger=1");
+    add_volume(3, "Second", "Full", 2, "4", "InChanger=1");
+    EXPECT_EQ(next_volume(1), "Blank Append");
+    EXPECT_EQ(next_volume(2), "First Recycle");
+    sql("UPDATE Media SET Enabled=0 WHERE MediaId=1");
+    EXPECT_EQ(next_volume(1), "First Recycle");
+    EXPECT_EQ(next_volume(2), "");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n");
 
-        auto* other = new_jcr<DirJcr>(nullptr); // now it is in use
-        other->JobId = 18;
-        other->MediaId = 1;
-        EXPECT_EQ(next_volume(2), "Second Recycle");
-        free_jcr(other);
-    }
+    auto* other = new_jcr<DirJcr>(nullptr); // it was faster to take the one that was purged
+    other->JobId = 18;
+    other->MediaId = 2;
+    EXPECT_EQ(next_volume(2), "Second Recycle");
+    free_jcr(other);
 }
 
 TEST_F(NextVolume, APurgedVolumeComesBackFromTheScratchPool) {
