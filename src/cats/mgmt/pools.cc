@@ -83,7 +83,8 @@ bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr, bool r
     EscapedText name(jcr, db, pr->Name);
     std::string changes =
         "Media.VolUseDuration=Pool.VolUseDuration,Media.MaxVolJobs=Pool.MaxVolJobs,Media.MaxVolFiles=Pool.MaxVolFiles,"
-        "Media.RecyclePoolId=Pool.RecyclePoolId,Media.ActionOnPurge=Pool.ActionOnPurge";
+        "Media.RecyclePoolId=IF(Pool.RecyclePoolId=0,Media.RecyclePoolId,Pool.RecyclePoolId),"
+        "Media.ActionOnPurge=Pool.ActionOnPurge";
     std::optional<uint32_t> days = retention_days(pr->VolumeRetention);
     if (days) changes += ",Media.VolRetention=" + std::to_string(*days * DAY);
     if (!days || !pr->Recycle) {

@@ -45,10 +45,10 @@ bool db_delete_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr); // the row o
 bool db_update_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr);
 
 // Gives its volumes its VolumeRetention, and the limits and the recycle pool of its row of Pool: only once the pool as it is
-// now has come into force, since shorter ones let go of backups. The capacity stays each volume's own. A volume that isn't
-// recycled, though its pool's are, may hold backups that the catalog doesn't know: only `recycle_anew`, for a pool that
-// recycles since this change, lets go of it. Without a number of days no volume is recycled, and all keep their retention.
-// False also when the pool has no volumes.
+// now has come into force, since shorter ones let go of backups. A volume keeps its capacity, and its recycle pool when the
+// pool has none. One that isn't recycled, though its pool's are, may hold backups that the catalog doesn't know: only
+// `recycle_anew`, for a pool that recycles since this change, lets go of it. Without a number of days no volume is recycled,
+// and all keep their retention. False also when the pool has no volumes.
 bool db_update_respool_volumes(JCR* jcr, B_DB* db, const RESPOOL_DBR* pr, bool recycle_anew);
 
 // A VolumeRetention as days; none when the text is anything but one number that times can be added to.

@@ -82,9 +82,11 @@ TEST_F(ResourcesTest, APoolSetsItsVolumes) {
     EXPECT_EQ(sql("SELECT MaxVolJobs, MaxVolFiles, VolUseDuration, RecyclePoolId, MaxVolBytes FROM Media ORDER BY "
                   "VolumeName"),
               "1\t2\t3\t4\t8\n0\t0\t0\t0\t8\n");
+    sql("UPDATE Pool SET RecyclePoolId=0"); // the volumes came from a scratch pool, and go back there
     for (const char* no_number : {"1 year", "", "-1", "99999999999999999999"})
         EXPECT_EQ(retention(no_number), "0\t2592000\n0\t7\n") << no_number;
     EXPECT_EQ(retention("60", false), "0\t5184000\n0\t7\n");
+    EXPECT_EQ(sql("SELECT RecyclePoolId FROM Media WHERE VolumeName='v1'"), "4\n");
     EXPECT_EQ(retention("999999999"), "1\t86399999913600\n0\t7\n");
     strcpy(pool.Name, "new");
     EXPECT_TRUE(db_update_respool_record(jcr_, db_, &pool));
