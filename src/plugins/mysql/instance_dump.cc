@@ -652,7 +652,8 @@ ssize_t InstanceDump::read_main(const std::string& database, char* buffer, size_
 bool InstanceDump::end_main(std::string& error) {
     int result = main_->finish();
     const std::string errors = main_->errors();
-    bool is_done = (result == 0 || is_only_of_changed_tables(main_->all_errors())) && current_ + 1 == main_databases_.size();
+    bool is_done =
+        (result == 0 || is_only_of_changed_tables(main_->all_errors())) && current_ + 1 == main_databases_.size();
     if (!is_done) {
         error = "The tool for all databases ended with " + std::to_string(result) + " in " + main_databases_[current_] +
                 ": " + errors;

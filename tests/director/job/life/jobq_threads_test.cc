@@ -213,7 +213,7 @@ TEST_F(JobQueue, AJobStartsWhenItsTimeHasCome) {
     EXPECT_TRUE(wait_started(1));
     EXPECT_GE(time(nullptr), jcr->sched_time);
     DirJcr* again = make("Stubborn"); // it has failed while the clock was ahead
-    again->reschedule_count = 2; // for the last time
+    again->reschedule_count = 2;      // for the last time
     again->sched_time = time(nullptr) + 1'000'000;
     ASSERT_EQ(jobq_add(&job_queue, again), 0);
     EXPECT_TRUE(wait_started(2));
