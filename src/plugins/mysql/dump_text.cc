@@ -90,6 +90,26 @@ std::vector<std::string> find_sequences(const std::string& statement, bool escap
     return sequences;
 }
 
+// Such a table without these default values.
+std::string without_sequences(const std::string& statement, bool escapes) {
+    std::string text;
+    size_t done = 0;
+    Words words(statement, 0, escapes);
+    for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (!word.is("default")) continue;
+        Words value = words;
+        Words::Word end = value.next();
+        if (!end.is("(")) end = value.next(); // behind the name of a function
+        if (!end.is("(")) continue;
+        for (int depth = 1; depth > 0 && !end.is_end(); depth += end.is("(") - end.is(")")) end = value.next();
+        if (find_sequences(statement.substr(word.begin, end.end - word.begin), escapes).empty()) continue;
+        text += statement.substr(done, word.begin - done);
+        done = end.end;
+        words = value;
+    }
+    return text + statement.substr(done);
+}
+
 } // namespace
 
 std::string_view DumpText::pass(std::string_view piece) {
@@ -198,7 +218,11 @@ std::string DumpText::make_table(const std::string& name, std::string statement)
     table_ = {name, quote_identifier(name)};
     note_options(statement, is_replaced);
     const std::string trigger = take_places_as_bytes(statement);
-    return "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + statement + trigger;
+    const std::string made = "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + statement;
+    if (find_sequences(statement, escapes_).empty()) return made + trigger;
+    // A sequence may be gone, or be in a database that isn't here: that costs the default value, not the table.
+    return made + ";\nCREATE TABLE IF NOT EXISTS `" + without_sequences(statement, escapes_).substr(TABLE.size()) +
+           trigger;
 }
 
 // From NULL the server makes '' again when the column may not have it. One with an index, or that others are made of, stays.
