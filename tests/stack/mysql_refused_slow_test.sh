@@ -14,6 +14,11 @@ names=() before=() later=() there=() queries=() expected=() missing=()
 add() { # DATABASE BEFORE LATER THERE QUERY [ANSWER [MISSING]]
     names+=("$1") before+=("$2") later+=("$3") there+=("$4") queries+=("$5") expected+=("${6:-}") missing+=("${7:-}")
 }
+# No database can be made where a link leads nowhere. What is refused then holds a line that looks like an error.
+add refused "CREATE TABLE stray (i INT); INSERT INTO stray VALUES (1)" "CREATE DATABASE refused_later; USE refused_later; CREATE TABLE stray (t TEXT); INSERT INTO stray VALUES ('
+ERROR 5: a log of somebody
+')" \
+    "DROP DATABASE refused" "SELECT COUNT(*) FROM information_schema.TABLES WHERE TABLE_NAME = 'stray'" 0 "CREATE DATABASE refused_later"
 add places "CREATE TABLE a SELECT 1 AS i; CREATE TABLE b (i INT PRIMARY KEY) WITH SYSTEM VERSIONING; INSERT INTO b VALUES (1), (2);
         SET system_versioning_alter_history = KEEP; DELETE FROM b WHERE i = 2;
         ALTER TABLE b ADD COLUMN place POINT NOT NULL, ADD COLUMN \`o'd \`\`name\` POLYGON NOT NULL COMMENT 'it''s, NOT NULL';
@@ -35,9 +40,6 @@ add own_role "CREATE TABLE t (i INT)" "CREATE ROLE boss; SET DEFAULT ROLE boss; 
 add gone_database "CREATE TABLE t (i INT); CREATE TABLE u (i INT)" "DROP TABLE IF EXISTS gone.t, t; INSERT INTO u VALUES (1)" "" "SHOW TABLES; SELECT * FROM u"
 add small_images "CREATE SEQUENCE s; CREATE TABLE t (i INT)" "SET binlog_format = ROW, binlog_row_image = MINIMAL; DO NEXTVAL(s); INSERT INTO t VALUES (1)" "" \
     "SELECT * FROM t" "" "out of range value"
-# No database can be made where a link leads nowhere.
-add refused "CREATE TABLE stray (i INT); INSERT INTO stray VALUES (1)" "CREATE DATABASE refused_later; USE refused_later; CREATE TABLE stray (i INT); INSERT INTO stray VALUES (2)" \
-    "DROP DATABASE refused" "SELECT COUNT(*) FROM information_schema.TABLES WHERE TABLE_NAME = 'stray'" 0 "CREATE DATABASE refused_later"
 
 all() { # SERVER STATEMENTS ...: each in the database of its case
     local server=$1 i=0 text=

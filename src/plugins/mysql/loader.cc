@@ -135,19 +135,24 @@ static bool is_lost(unsigned error) {
 //
 //     ERROR 1146 (42S02) at line 2: Table 'shop.items' doesn't exist
 //
-// Without "at line" it isn't about a statement.
+// Without "at line" it isn't about a statement. Statements and messages hold data, which may look like an error: once the client
+// has shown that it names statements, only what stands behind one is its own word.
 void Loader::hear(const std::string& line) {
+    static constexpr char LINE[] = "--------------";
     constexpr unsigned SIGNALLED = 1644;
-    unsigned number = 0, at = 0;
-    const int found = sscanf(line.c_str(), "ERROR %u (%*[^)]) at line %u: ", &number, &at);
-    if (found < 2 && !line.starts_with("ERROR ")) {
-        if (names_statement_ && statement_.empty()) statement_ = line;
-        if (!names_statement_) last_words_ = line;
-        names_statement_ = names_statement_ || line == "--------------";
+    const bool is_behind_statement = lines_before_[0] == LINE && lines_before_[1].empty();
+    lines_before_[0] = std::exchange(lines_before_[1], line);
+    if (!line.starts_with("ERROR ") || (names_statements_ && !is_behind_statement)) {
+        if (!is_in_statement_) last_words_ = line;
+        if (is_in_statement_ && statement_.empty()) statement_ = line;
+        is_in_statement_ = is_in_statement_ || line == LINE;
         return;
     }
+    names_statements_ = is_behind_statement;
+    is_in_statement_ = false;
+    unsigned number = 0, at = 0;
+    const int found = sscanf(line.c_str(), "ERROR %u (%*[^)]) at line %u: ", &number, &at);
     const std::string statement = std::exchange(statement_, "");
-    names_statement_ = false;
     const std::string text = line.substr(std::min(line.find(": ") + 2, line.size()));
     std::lock_guard guard(mutex_);
     if (number == SIGNALLED && text.starts_with("All is done up to here")) {

@@ -55,9 +55,11 @@ private:
     std::thread listener_;
     int waits_ = 0;
 
-    std::string statement_,
-        last_words_; // the listener's own: the first line of what the client is about to name, and others
-    bool names_statement_ = false;
+    // The listener's own
+    std::string statement_;       // the first line of the one that the client names
+    std::string last_words_;      // that aren't part of one
+    std::string lines_before_[2]; // the one before the last, and the last one
+    bool names_statements_ = false, is_in_statement_ = false;
 
     std::mutex mutex_; // guards these
     std::condition_variable changed_;
