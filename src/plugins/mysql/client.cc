@@ -344,6 +344,15 @@ bool CMySqlWrapper::HasLongTimes(bool& has_long_times) {
     });
 }
 
+bool CMySqlWrapper::KnowsZone(const std::string& time_zone, bool& is_known) {
+    return with_connection("KnowsZone", [&] {
+        if (!runSQLCommand("select convert_tz('2024-02-29', '+00:00', " + quote(time_zone) + ") is not null"))
+            return false;
+        is_known = m_resultList[0][0] != "0";
+        return true;
+    });
+}
+
 bool CMySqlWrapper::GetTableNames(const std::string& database, std::set<std::string>& names) {
     return with_connection("GetTableNames", [&] {
         if (!runSQLCommand("show tables from " + quote_identifier(database))) return false;

@@ -75,6 +75,7 @@ public:
     // Whether its times go on behind the year 2038. Present rows of system-versioned tables last until the last one that a
     // server knows, and are past to a server that knows later ones.
     bool HasLongTimes(bool& has_long_times);
+    bool KnowsZone(const std::string& time_zone, bool& is_known);
     // What gives each database its character set again, and its comment.
     bool GetCharacterSets(std::map<std::string, std::string>& sets);
 

@@ -111,6 +111,8 @@ static std::string quoted(const FullName& name) {
 }
 
 struct LogFilter::Statement {
+    static constexpr uint8_t TIME_ZONE = 5; // a value's code
+
     std::string head; // all before the database's name
     std::string database, text;
     Thread thread = 0;
@@ -149,23 +151,36 @@ struct LogFilter::Statement {
         return at + 8 <= head.size() && head[at - 1] == 1 ? at : std::string::npos;
     }
 
-    // Who has run the statement, "`name`@`host`"; empty where the head doesn't say so. It lists values behind their codes.
-    std::string invoker(const Layout& layout) const {
+    // Where the head has a value of the statement's session: it lists them behind their codes. npos when it has none.
+    size_t value_at(uint8_t wanted, const Layout& layout) const {
         static constexpr std::pair<uint8_t, size_t> SIZES[] = {{0, 4}, {1, 8},  {3, 4},  {4, 6},   {7, 2},  {8, 2},
                                                                {9, 8}, {10, 4}, {13, 3}, {128, 3}, {129, 8}};
-        constexpr uint8_t CATALOG = 6, TIME_ZONE = 5, INVOKER = 11;
+        constexpr uint8_t CATALOG = 6;
         for (size_t at = layout.content(type_of(head)); at + 1 < head.size();) {
             const auto code = static_cast<uint8_t>(head[at++]);
-            const size_t length = number(head, at, 1);
-            if (code == INVOKER)
-                return quote_identifier(head.substr(at + 1, length)) + "@" +
-                       quote_identifier(head.substr(at + length + 2, number(head, at + length + 1, 1)));
+            if (code == wanted) return at;
             auto size =
                 std::find_if(std::begin(SIZES), std::end(SIZES), [&](const auto& each) { return each.first == code; });
             if (size == std::end(SIZES) && code != CATALOG && code != TIME_ZONE) break;
-            at += size == std::end(SIZES) ? 1 + length : size->second;
+            at += size == std::end(SIZES) ? 1 + number(head, at, 1) : size->second;
         }
-        return "";
+        return std::string::npos;
+    }
+
+    // Empty where the statement depends on none.
+    std::string time_zone(const Layout& layout) const {
+        const size_t at = value_at(TIME_ZONE, layout);
+        return at == std::string::npos ? "" : head.substr(at + 1, number(head, at, 1));
+    }
+
+    // Who has run the statement, "`name`@`host`"; empty where the head doesn't say so.
+    std::string invoker(const Layout& layout) const {
+        constexpr uint8_t INVOKER = 11;
+        const size_t at = value_at(INVOKER, layout);
+        if (at == std::string::npos) return "";
+        const size_t host = at + 1 + number(head, at, 1);
+        return quote_identifier(head.substr(at + 1, host - at - 1)) + "@" +
+               quote_identifier(head.substr(host + 1, number(head, host, 1)));
     }
 
     // An event belongs to who changes it last, unless that one names another.
@@ -505,6 +520,10 @@ bool LogFilter::pass_statement(const std::string& event, int64_t start) {
 std::string LogFilter::find_obstacle(const Statement& statement, const Changes& changes) const {
     if (statement.event && type_of(*statement.event) == EXECUTE_LOAD) return "a file was loaded by it";
     if (is_broken_off(statement.error)) return "it was broken off on the server";
+    const std::string zone = statement.time_zone(*layout_);
+    if (!zone.empty() && target_.knows_zone && !target_.knows_zone(zone))
+        return "this server doesn't know the time zone " + zone +
+               ": load it with mariadb-tzinfo-to-sql, and restore again";
     return find_strays(statement, changes);
 }
 

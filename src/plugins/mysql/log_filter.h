@@ -34,6 +34,8 @@ struct ReplayTarget {
     // Where the server knows later times than the saved one: its system-versioned tables, see CMySqlWrapper::HasLongTimes().
     bool has_long_times = false;
     std::set<FullName> with_history = {};
+    // Whether the server can do what a session with this time zone has done. Not set: it can.
+    std::function<bool(const std::string& zone)> knows_zone = {};
 
     std::string fold(const std::string& name) const { return folds_case ? lower_case(name) : name; }
 };

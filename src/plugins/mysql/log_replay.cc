@@ -178,6 +178,11 @@ bool begin_replay(mysql_fd_context_t* context, std::string& error) {
                     "Mysql_Log: No dump of %s was restored here: all logs are replayed, for every database.\n",
                     context->strInsName.c_str());
     }
+    target.knows_zone = [&server, known = std::map<std::string, bool>()](const std::string& zone) mutable {
+        const auto [answer, is_new] = known.try_emplace(zone, true);
+        if (is_new) server.KnowsZone(zone, answer->second); // if not, the replay will say why
+        return answer->second;
+    };
     time_t stop = context->strResTime.empty() ? 0 : parse_stop_time(context->strResTime);
     replay->filter.emplace(restored, target, stop);
     context->replay = std::move(replay);

@@ -260,6 +260,22 @@ TEST(LogFilter, EndsAtTheLastWholeEventOfAServerThatWentDown) {
     EXPECT_EQ(filter(ONE + event(4, number(4, 8) + "bin.000008") + half, restored).events, ONE);
 }
 
+// What it writes would be hours off.
+TEST(LogFilter, LeavesOutWhatNeedsAnUnknownTimeZone) {
+    auto in_zone = [](const std::string& zone) { // behind the session's options and the names of its catalog
+        const std::string values =
+            number(0, 1) + number(0, 4) + '\x06' + "\x03std" + '\x05' + static_cast<char>(zone.size()) + zone;
+        return event(2, number(0, 8) + '\x01' + number(0, 2) + number(values.size(), 2) + values + "a" + '\0' +
+                            "INSERT INTO t VALUES (NOW())");
+    };
+    const ReplayTarget target{
+        {"a"}, false, {}, {}, false, {}, [](const std::string& zone) { return zone == "+02:00"; }};
+    const Result result =
+        filter(in_zone("+02:00") + in_zone("Europe/Berlin") + TWO, {"job", {{"a", {"bin.000007", 0}}}}, 0, target);
+    EXPECT_EQ(result.events, in_zone("+02:00") + TWO);
+    EXPECT_THAT(result.missing, testing::HasSubstr("Europe/Berlin"));
+}
+
 // Nothing is left out in silence: what can't be placed, or not be done again, is named, and the rest passes.
 TEST(LogFilter, LeavesOutWhatItCantDoRight) {
     RestoredInstance restored{"job", {{"a", {"bin.000007", 0}}}};
