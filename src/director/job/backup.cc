@@ -20,6 +20,14 @@ namespace {
 
 constexpr int RETRY_INTERVAL = 10; // seconds between two tries to connect
 
+// The level that the job was asked for, when its set-up raised it: the words for the report say so. Else 0.
+int32_t raised_from(const DirJcr* jcr) {
+    for (int32_t level : {L_INCREMENTAL, L_DIFFERENTIAL}) {
+        if (std::string(" (upgraded from ") + level_to_str(level) + ")" == jcr->since) return level;
+    }
+    return 0;
+}
+
 } // namespace
 
 bool do_backup_init(DirJcr* jcr) {
@@ -29,7 +37,11 @@ bool do_backup_init(DirJcr* jcr) {
     if (!get_or_create_fileset_record(jcr)) return false;
     get_level_since_time(jcr, jcr->since, sizeof(jcr->since));
     apply_pool_overrides(jcr);
-    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) return false;
+    if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) {
+        // Mostly it gives way to the very Full that it lacks: recorded as a failed Full, it would have that run again.
+        if (const int32_t asked = raised_from(jcr)) jcr->jr.JobLevel = asked;
+        return false;
+    }
     jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
     if (jcr->jr.PoolId == 0) return false;
     apply_pool_storage(jcr);
@@ -44,14 +56,6 @@ bool do_backup_init(DirJcr* jcr) {
 // --- The run --------------------------------------------------------------------------------------------------------
 
 namespace {
-
-// The level that the job was asked for, when its set-up raised it: the words for the report say so. Else 0.
-int32_t raised_from(const DirJcr* jcr) {
-    for (int32_t level : {L_INCREMENTAL, L_DIFFERENTIAL}) {
-        if (std::string(" (upgraded from ") + level_to_str(level) + ")" == jcr->since) return level;
-    }
-    return 0;
-}
 
 // A job may have waited for the very Full that it lacked at its set-up. Its pool was chosen by then, so no other level is
 // changed: a Full would be kept as long as a Differential. Its clones were told the level, and take part.

@@ -200,6 +200,12 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     waiting->job->rerunfailedlevels = true; // it hasn't failed itself
     ASSERT_TRUE(setup_job(waiting));
     EXPECT_EQ(waiting->getJobLevel(), L_FULL);
+    waiting->job->allowduplicatejobs = false;
+    DirJcr* duplicate = new_job("Nightly");
+    duplicate->setJobLevel(L_INCREMENTAL);
+    EXPECT_FALSE(setup_job(duplicate)); // it hasn't failed as a Full
+    free_jcr(duplicate);
+    waiting->job->allowduplicatejobs = true;
     DirJcr* first = new_job("Nightly");
     const uint32_t JobId = run_job(first);
     free_jcr(first);
@@ -210,7 +216,7 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
     free_jcr(waiting);
     wait_for_all();
-    EXPECT_EQ(sql("SELECT JobId,Level,JobStatus FROM Job ORDER BY JobId"), "1\tI\tT\n2\tF\tT\n");
+    EXPECT_EQ(sql("SELECT JobId,Level,JobStatus FROM Job ORDER BY JobId"), "1\tI\tT\n2\tI\tA\n3\tF\tT\n");
     EXPECT_THAT(sent_to_client, Contains(HasSubstr("prev_job=" + full.substr(0, full.size() - 1))));
     EXPECT_THAT(told(), HasSubstr("Doing Incremental backup.\n"));
 }
