@@ -144,7 +144,7 @@ std::map<std::string, std::string> Play::conditions() {
     std::filesystem::create_directories(folder_ + "/system/etc");
     std::ofstream(folder_ + "/system/etc/more-director.conf")
         << "Pool { Name = Small; Pool Type = Backup; Label Format = Small-; Storage = storage; Next Pool = Kept\n"
-        << "  Volume Retention = 10 years\n"
+        << "  Volume Retention = 14 days\n"
         << "  Maximum Volume Bytes = " << 550'000 + random_.below(5'000'000) << " }\n"
         << "FileSet { Name = Neighbour; Include { Options { signature = MD5 }; File = " << neighbour_ << " } }\n"
         << "Job { Name = Neighbour; Type = Backup; Agent Type = file_system; Level = Full; Client = client\n"
@@ -524,7 +524,7 @@ void Play::prune_volumes() {
     for (const std::string& volume : volumes()) {
         if (random_.chance(30)) system_.ask("prune volume=" + volume + " yes");
     }
-    system_.catalog("UPDATE Media SET VolRetention=31536000");
+    system_.catalog("UPDATE Media SET VolRetention=1209600");
     follow_catalog();
 }
 
