@@ -123,7 +123,17 @@ bool keep_newest(UAContext* ua, const ClientFileSet& pair, db_list_ctx& keep) {
         }
         for (JobId_t job : state.jobs) keep.add(std::to_string(job).c_str());
     }
-    return true;
+    // The next incremental of an Oracle server builds on the newest OracleFull and all behind it. Jobs that share a backup end
+    // within a day.
+    const std::string same =
+        " FROM Job WHERE Type='B' AND JobStatus IN ('T','W') AND ClientId=" + std::to_string(pair.ClientId) +
+        " AND FileSetId IN (SELECT Other.FileSetId FROM FileSet JOIN FileSet AS Other USING "
+        "(FileSet) WHERE FileSet.FileSetId=" +
+        std::to_string(pair.FileSetId) + ")";
+    return run(ua,
+               "SELECT JobId" + same + " AND " + IS_OF_ORACLE + " AND JobTDate+86400>(SELECT MAX(JobTDate)" + same +
+                   " AND Level='X')",
+               db_list_handler, &keep);
 }
 
 // Takes out of the list the base jobs whose files belong to other jobs as well, of those that the condition describes.
@@ -139,18 +149,6 @@ bool spare_base_jobs(UAContext* ua, del_ctx& jobs, const std::string& users) {
     const std::set<JobId_t> needed(bases.JobId.begin(), bases.JobId.end());
     std::erase_if(jobs.JobId, [&](JobId_t job) { return needed.contains(job); });
     return true;
-}
-
-// The next incremental of an Oracle server builds on the newest OracleFull and all behind it. Jobs that share a backup end within
-// a day.
-bool spare_oracle_jobs(UAContext* ua) {
-    return run(ua, std::string("DELETE DelCandidates FROM DelCandidates JOIN Job USING (JobId) JOIN FileSet ON "
-                               "(FileSet.FileSetId=Job.FileSetId) JOIN (SELECT ClientId,FileSet,MAX(JobTDate) AS Ended "
-                               "FROM Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='X' AND JobStatus IN "
-                               "('T','W') GROUP BY ClientId,FileSet) AS Newest ON (Newest.ClientId=Job.ClientId AND "
-                               "Newest.FileSet=FileSet.FileSet) WHERE Job.Type='B' AND Job.JobStatus IN ('T','W') AND "
-                               "Job.JobTDate+86400>Newest.Ended AND ") +
-                       IS_OF_ORACLE);
 }
 
 // Takes out of the candidates what must stay although it is old. Kept jobs without files go all the same.
@@ -179,7 +177,6 @@ bool spare_needed_jobs(UAContext* ua, const Filter& filter) {
                                        ") AND (JobFiles<>0 OR JobId IN (SELECT JobId FROM Job WHERE HasBase=1))")) {
         return false;
     }
-    if (!spare_oracle_jobs(ua)) return false;
     // The base jobs of every job that stays, whatever its age.
     db_list_ctx bases;
     return run(ua,
