@@ -33,14 +33,25 @@ std::vector<std::string> promotion_of_copies(B_DB* db, const std::string& jobs) 
 }
 
 // An Oracle server builds on all that it has saved since its last full backup, whichever Job that was, and also on what is gone
-// here: no OracleFull from before that will do for the next incremental. Instances of one client aren't told apart.
+// here: no OracleFull from before that will do for the next incremental. Nothing is missing where a copy or a later OracleLevel0
+// has it too, or where there were only logs. Instances of one client aren't told apart.
 std::string mark_of_oracle_fulls(const std::string& jobs) {
-    return "UPDATE Job JOIN Job AS Earlier USING (ClientId) LEFT JOIN Job AS Copy ON (Copy.PriorJobId=Job.JobId AND "
-           "Copy.Type='B') SET Earlier.JobMissingFiles=LEAST(Earlier.JobMissingFiles+Job.JobFiles,4294967295) WHERE "
-           "Job.JobId IN (" +
-           jobs + ") AND Job.Type='B' AND " + IS_OF_ORACLE +
-           " AND Job.JobStatus IN ('T','W') AND Job.JobBytes>0 AND Earlier.Level='X' AND "
-           "Earlier.StartTime<=Job.EndTime AND Copy.JobId IS NULL";
+    const std::string copies = " LEFT JOIN Job AS Copy ON (Copy.PriorJobId=Job.JobId AND Copy.Type='B')";
+    const std::string later =
+        " LEFT JOIN Job AS Later ON (Job.Level IN ('Y','Z') AND Later.Level='Y' AND Later.Type='B' AND Later.JobStatus "
+        "IN ('T','W') AND Later.JobBytes>0 AND Later.ClientId=Job.ClientId AND Later.FileSetId=Job.FileSetId AND "
+        "Later.StartTime>=Job.EndTime AND Later.JobId NOT IN (" +
+        jobs + "))";
+    const std::string pieces = " LEFT JOIN File ON (File.JobId=Job.JobId) LEFT JOIN Filename USING (FilenameId)";
+    const std::string missing =
+        "SELECT Job.ClientId,MAX(Job.EndTime) AS Ended,COUNT(*) AS Pieces FROM Job" + copies + later + pieces +
+        " WHERE Job.JobId IN (" + jobs + ") AND Job.Type='B' AND " + IS_OF_ORACLE +
+        " AND Job.JobStatus IN ('T','W') AND Job.JobBytes>0 AND Copy.JobId IS NULL AND Later.JobId IS NULL AND "
+        "(Filename.Name IS NULL OR Filename.Name NOT REGEXP '^(dozuze_(archive|controlfile|spfile)_|$)') GROUP BY "
+        "Job.ClientId";
+    return "UPDATE Job JOIN (" + missing +
+           ") AS Gone USING (ClientId) SET JobMissingFiles=LEAST(JobMissingFiles+Pieces,4294967295) WHERE Level='X' "
+           "AND StartTime<=Ended";
 }
 
 } // namespace

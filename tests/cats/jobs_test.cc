@@ -245,7 +245,9 @@ TEST_F(JobsTest, NoIncrementalOfAnOracleServerBuildsOnWhatIsGone) {
              {"XZXZ", "1,2", "job3"},
              {"XZXZ", "3", ""},
              {"XZXZ", "4", ""},
-             {"XYY", "2", ""},
+             {"XYY", "2", "job1"}, // the later one has it all
+             {"XYY", "2,3", ""},
+             {"XYY", "3", ""},
          }) {
         sql("DELETE FROM Job");
         for (int id = 1; test.jobs[id - 1]; id++) add(id, test.jobs[id - 1], id, id, "JobBytes=5");
@@ -259,6 +261,18 @@ TEST_F(JobsTest, NoIncrementalOfAnOracleServerBuildsOnWhatIsGone) {
         add(2, 'X', 2, 2, (std::string("JobBytes=5, Name='trial', FileSetId=3, ") + level).c_str());
         ASSERT_TRUE(db_remove_jobs(db_, "2")) << db_strerror(db_);
         EXPECT_EQ(newest_full(), strcmp(level, "Level='F'") == 0 ? "job1" : "") << level;
+    }
+    // Hourly jobs of the logs may be kept for a shorter time.
+    sql("INSERT INTO Filename (FilenameId, Name) VALUES (2,'dozuze_archive_ORCL_1_1_1'), (3,'renamed')");
+    for (int last_name : {2, 3}) {
+        sql("DELETE FROM Job");
+        add(1, 'X', 1, 1, "JobBytes=5");
+        add(2, 'X', 2, 2, "JobBytes=5, Name='logs', FileSetId=3");
+        for (int name = 1; name <= last_name; name++) {
+            sql("INSERT INTO File SET JobId=2, PathId=1, LStat='', FilenameId=" + std::to_string(name));
+        }
+        ASSERT_TRUE(db_remove_jobs(db_, "2")) << db_strerror(db_);
+        EXPECT_EQ(newest_full(), last_name == 2 ? "job1" : "");
     }
     sql("DELETE FROM Job");
     add(1, 'X', 1, 9, "JobBytes=5");
