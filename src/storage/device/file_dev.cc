@@ -208,10 +208,9 @@ bool DEVICE::truncate(DCR* dcr) {
 bool DEVICE::check_unknown_tail(uint64 known_bytes, uint64& size) {
     uint64 address = known_bytes;
     while (address < size) {
-        char header[BLKHDR2_LENGTH];
-        uint64 left = size - address;
-        if (left < sizeof(header)) break;
-        if (pread(m_fd, header, sizeof(header), static_cast<off_t>(address)) != static_cast<ssize_t>(sizeof(header))) {
+        char header[BLKHDR2_LENGTH] = {}; // the end of the file may cut it off
+        const uint64 left = size - address;
+        if (pread(m_fd, header, sizeof(header), static_cast<off_t>(address)) < 0) {
             berrno be;
             dev_errno = errno;
             Mmsg(errmsg, "Unable to read block header at %llu on device %s. ERR=%s\n", address, print_name(),

@@ -248,6 +248,9 @@ TEST_F(VolumeEnds, AVolumeMustHoldWhatTheCatalogSays) {
         {"Gone", [](auto& path, auto) { fs::remove(path); }, "Marking Volume \"Gone-0001\" in Error", "Error"},
         {"Garbage", [&](auto& path, auto) { std::ofstream(path, std::ios::app) << garbage; }, "There is no block at",
          "Error"},
+        // The last bytes of another backup: the catalog came back from a copy that is older than the volume's last use.
+        {"Last", [&](auto& path, auto) { std::ofstream(path, std::ios::app) << garbage.substr(0, 9); },
+         "There is no block at", "Error"},
         // A daemon that was killed: blocks that the catalog doesn't know, the last one incomplete.
         {"Killed",
          [](auto& path, auto size) {
