@@ -211,7 +211,7 @@ for part in database archive; do
 done
 
 full=$parent
-echo "new" >>"$database/database/3" # a piece without files doesn't hang
+touch "$database"/database/* # a piece without files doesn't hang
 echo "hang 1" >"$home/faults"
 start_both OracleLevel1
 wait_for_piece
