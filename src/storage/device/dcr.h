@@ -17,7 +17,13 @@ struct VOL_LIST;
 class ReadAhead;
 
 // Results of DCR::check_volume_label.
-enum VolumeCheck : int { VOL_CHECK_NEXT = 1, VOL_CHECK_OK = 2, VOL_CHECK_REREAD = 3, VOL_CHECK_ERROR = 4 };
+enum VolumeCheck : int {
+    VOL_CHECK_NEXT = 1,
+    VOL_CHECK_OK = 2,
+    VOL_CHECK_REREAD = 3,
+    VOL_CHECK_ERROR = 4,
+    VOL_CHECK_LEFT_OUT = 5
+};
 // Results of DCR::try_autolabel.
 enum AutoLabel : int { AUTOLABEL_NEXT = 1, AUTOLABEL_READ = 2, AUTOLABEL_ERROR = 3, AUTOLABEL_DEFAULT = 4 };
 
@@ -125,7 +131,8 @@ public:
     bool is_eod_valid();
     void mark_volume_in_error();
     void give_up_unlabelled_volume(); // its label couldn't be written: dev_errno says why
-    void leave_out_volume(); // the changer brought a tape without a readable label: back with it, but only with one
+    // The changer brought a tape without a readable label. True: it goes back, and the job takes another one.
+    bool leave_out_volume();
     bool mark_volume_not_inchanger();
     bool is_suitable_volume_mounted();
     void do_unload();

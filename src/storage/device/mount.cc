@@ -263,15 +263,16 @@ static Pass bring_volume(DCR* dcr, int tries) {
         free_volume(dev);
     }
     if (!open_or_label(dcr)) {
-        if (autochanger) dcr->leave_out_volume();
+        const bool is_left_out = autochanger && dcr->leave_out_volume();
         dev->set_unload();
-        return pass_again;
+        return is_left_out ? pass_over : pass_again;
     }
     for (;;) {
         switch (dcr->check_volume_label(autochanger)) {
         case VOL_CHECK_OK: return position_for_append(dcr);
         case VOL_CHECK_REREAD: continue;
         case VOL_CHECK_NEXT: dev->set_unload(); return pass_again;
+        case VOL_CHECK_LEFT_OUT: dev->set_unload(); return pass_over;
         default: return pass_failed;
         }
     }

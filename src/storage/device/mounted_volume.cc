@@ -91,8 +91,9 @@ int DCR::check_volume_label(bool autochanger) {
         dev->close();
         free_volume(dev);
     }
-    if (autochanger) leave_out_volume();
-    return give_up_volume(this);
+    const bool is_left_out = autochanger && leave_out_volume();
+    const int next = give_up_volume(this);
+    return is_left_out ? VOL_CHECK_LEFT_OUT : next;
 }
 
 int DCR::try_autolabel(bool opened) {
@@ -231,13 +232,14 @@ bool DCR::is_tape_position_ok() {
 // --- Volumes that are given up --------------------------------------------------------------------------------------
 
 // The drive may be to blame as well, so the catalog isn't told, and a second one stays in the drive for the operator.
-void DCR::leave_out_volume() {
-    if (left_out[0] || !has_changer_program(this)) return;
+bool DCR::leave_out_volume() {
+    if (left_out[0] || !has_changer_program(this)) return false;
     bstrncpy(left_out, VolumeName);
     Qmsg(jcr, M_WARNING, 0,
          "Device %s can't read the label of the tape in slot %d, Volume \"%s\". The job takes another one.\n",
          dev->print_name(), VolCatInfo.Slot, VolumeName);
     volume_unused(this);
+    return true;
 }
 
 // --- Marks in the catalog -------------------------------------------------------------------------------------------

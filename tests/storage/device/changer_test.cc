@@ -206,20 +206,26 @@ TEST_F(Changer, ADriveThatReadsNothingAsksForTheOperator) {
     EXPECT_THAT(log(), testing::Not(HasSubstr("load 3 ")));
     EXPECT_EQ(library.catalog.get("Tape1", "VolStatus"), "Append");
 
-    // Once he has been there, the tape that was passed over is tried again.
+    // Once he has been there, both the tape that was passed over and the next ones are tried.
     library.catalog.has_operator = true;
-    for (int slot = 2; slot <= 5; slot++) library.catalog.set("Tape" + std::to_string(slot), "VolStatus", "Full");
     const DEVRES* drive = next_device(nullptr);
     while (strcmp(drive->hdr.name, "drive0") != 0) drive = next_device(const_cast<DEVRES*>(drive));
-    std::thread waiting([&] {
-        Backup late(library.catalog, "reads.again", "drive0");
-        late.store(files(1, 5, 1000));
-        EXPECT_THAT(late.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(late.messages);
-    });
-    while (drive->dev->blocked() != BST_WAITING_FOR_SYSOP) bmicrosleep(0, 1000);
-    library.catalog.set("Tape1", "VolBytes", "0"); // it gets a new label
-    EXPECT_THAT(DirectorLink().ask("mount drive0 drive=0"), testing::StartsWith("3001 OK mount requested."));
-    waiting.join();
+    for (const std::string mended : {"Tape3", "Tape1"}) {
+        SCOPED_TRACE(mended);
+        library.catalog.set("Tape2", "VolStatus", "Append");
+        std::thread waiting([&] {
+            Backup late(library.catalog, "reads." + mended, "drive0");
+            late.store(files(1, 5, 1000));
+            EXPECT_THAT(late.end, HasSubstr(" JobStatus=84 ")) << testing::PrintToString(late.messages);
+        });
+        while (drive->dev->blocked() != BST_WAITING_FOR_SYSOP) bmicrosleep(0, 1000);
+        library.catalog.set("Tape2", "VolStatus", "Full"); // he takes it out of use
+        library.catalog.set(mended, "VolBytes", "0");      // it gets a new label
+        EXPECT_THAT(DirectorLink().ask("mount drive0 drive=0"), testing::StartsWith("3001 OK mount requested."));
+        waiting.join();
+        EXPECT_EQ(library.catalog.get(mended, "VolJobs"), "1");
+        library.catalog.set(mended, "VolStatus", "Full");
+    }
 }
 
 // What a drive can't read isn't blank: blocks that are longer than those of today, and a label with one bad byte.
