@@ -149,10 +149,29 @@ bool is_same_file(const std::string& path, const std::string& other) {
     return path == other || std::filesystem::equivalent(path, other, none);
 }
 
+std::vector<std::string> overlays_beside(const std::string& image) {
+    std::vector<std::string> overlays;
+    const std::string own = own_image(image);
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(own.substr(0, own.rfind('/') + 1), error), end;
+         !error && entry != end; entry.increment(error)) {
+        const std::string path = entry->path();
+        if (path.starts_with(own) && own_image(path) == own && path != own) overlays.push_back(path);
+    }
+    return overlays;
+}
+
 std::string command_after_move(const Image& top) {
     std::string command;
+    if (!is_overlay(top.path) && is_protected(top.path)) { // an overlay continues it: one of these
+        for (const std::string& overlay : overlays_beside(top.path)) {
+            if (command.empty() && !is_protected(overlay)) command = command_after_move(overlay_at(overlay));
+        }
+        return command;
+    }
     Image image = top, below;
     for (size_t i = 0; i < MAX_IMAGES && is_overlay(image.path) && read_backing(image, below); i++, image = below) {
+        if (below.path.empty()) break; // somebody has made it whole
         const std::string beside =
             std::filesystem::path(image.path).replace_filename(std::filesystem::path(below.path).filename());
         if (is_same_file(beside, below.path) || access(beside.c_str(), F_OK) != 0) continue;

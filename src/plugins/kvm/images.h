@@ -24,8 +24,10 @@ bool read_backing(const Image& image, Image& below);
 // The same down to the lowest one, after the image itself. When it can't be read the chain ends with the one that can't.
 bool read_chain(const Image& top, Chain& chain);
 
+std::vector<std::string> overlays_beside(const std::string& image); // by their names: of all machines and hosts
+
 // An overlay lies beside the image below it. Where its head names one of another folder instead, somebody has moved or copied
-// them: this sets it right while the machine is off. Empty when nothing is wrong.
+// them: this sets it right while the machine is off. Empty when nothing is wrong. `top`: the machine's image, or the disk's own.
 std::string command_after_move(const Image& top);
 
 // A file has as many names as there are links to it and to its folders, and a definition may have any of them.

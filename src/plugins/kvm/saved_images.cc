@@ -122,14 +122,8 @@ void SavedImages::add_job(const std::string& job, const ImageStates& images) {
 // --- Rights -------------------------------------------------------------------------------------------------------------
 
 std::vector<std::string> SavedImages::overlays_on(const std::string& image, bool writable) const {
-    std::vector<std::string> all = overlays; // those of other hosts lie there, too
-    const std::string own = own_image(image);
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(own.substr(0, own.rfind('/') + 1), error), end;
-         !error && entry != end; entry.increment(error)) {
-        const std::string path = entry->path();
-        if (path.starts_with(own) && own_image(path) == own && path != own) all.push_back(path);
-    }
+    std::vector<std::string> all = overlays, beside = overlays_beside(image);
+    all.insert(all.end(), beside.begin(), beside.end());
     std::vector<std::string> found;
     for (const std::string& path : all) {
         Chain chain;

@@ -111,6 +111,39 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     EXPECT_FALSE(read_chain({second, "qcow2"}, chain)); // not an image that stands on nothing
 }
 
+// Whichever of them the definition names.
+TEST(Images, ThatWereMovedStandOnTheOldOnesUntilACommandSetsThemRight) {
+    const Folder old, folder;
+    Commands commands;
+    auto in = [](const Folder& place, int job) {
+        const std::string own = place.path + "/a.qcow2";
+        return job == 0 ? own : overlay_path(own, "dozuze_backup_snapshot_a_" + std::to_string(job));
+    };
+    ASSERT_TRUE(commands.MySystem({"qemu-img", "create", "-f", "qcow2", in(old, 0), "1M"})) << commands.errors();
+    for (int job : {1, 2}) {
+        ASSERT_TRUE(commands.MySystem(
+            {"qemu-img", "create", "-f", "qcow2", "-b", in(old, job - 1), "-F", "qcow2", in(old, job)}))
+            << commands.errors();
+    }
+    for (int job : {0, 1, 2}) {
+        if (job < 2) chmod(in(old, job).c_str(), 0444);
+        std::filesystem::copy(in(old, job), in(folder, job));
+    }
+    for (int job : {0, 2}) EXPECT_EQ(command_after_move({in(old, job), "qcow2"}), "");
+    const std::string command = command_after_move({in(folder, 2), "qcow2"});
+    EXPECT_EQ(command_after_move({in(folder, 0), "qcow2"}), command);
+    ASSERT_EQ(system(command.c_str()), 0) << command;
+    Chain chain;
+    ASSERT_TRUE(read_chain({in(folder, 2), "qcow2"}, chain));
+    EXPECT_EQ(chain.back().path, in(folder, 0));
+    for (int job : {0, 2}) EXPECT_EQ(command_after_move({in(folder, job), "qcow2"}), "");
+
+    std::filesystem::remove(in(folder, 2)); // and somebody has made a whole one of it
+    ASSERT_TRUE(commands.MySystem({"qemu-img", "convert", "-O", "qcow2", in(old, 2), in(folder, 2)}))
+        << commands.errors();
+    EXPECT_EQ(command_after_move({in(folder, 2), "qcow2"}), "");
+}
+
 // The image may lie behind a link, in a file system that has room, or hasn't.
 TEST(Images, NeedRoomWhereAMachineWritesAndWhereThatIsMerged) {
     const Folder folder;
