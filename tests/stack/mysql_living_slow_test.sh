@@ -19,9 +19,12 @@ CREATE SEQUENCE site.ids; CREATE TABLE site.counted (id INT PRIMARY KEY DEFAULT 
 INSERT INTO site.counted (what) SELECT 'saved' FROM site.seq_1_to_3000;
 CREATE TABLE site.versions (id INT PRIMARY KEY, what VARCHAR(50)) WITH SYSTEM VERSIONING;
 INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE site.versions SET what = 'saved';
+CREATE TABLE site.carts (id INT PRIMARY KEY); CREATE TABLE site.items (id INT PRIMARY KEY, FOREIGN KEY (id) REFERENCES site.carts (id) ON DELETE CASCADE);
+CREATE TABLE site.lost (id INT); CREATE TRIGGER site.note AFTER DELETE ON site.items FOR EACH ROW INSERT INTO site.lost VALUES (OLD.id);
 CREATE PROCEDURE site.book() SELECT 'booked'; CREATE USER web@localhost; GRANT EXECUTE ON PROCEDURE site.book TO web@localhost;
 SQL
 backup Full
+sql shop "DROP TABLE site.lost" # which a trigger still writes to
 
 # Rows of its own, and of the saved ones the first
 write() {

@@ -277,14 +277,19 @@ void DumpText::note_options(const std::string& statement, bool is_replaced) {
     for (const std::string& sequence : sequences) table_.locks += ", " + sequence + " WRITE";
 }
 
-// Rows only go to a table that is empty: where the server refuses to empty it, it refuses them as well.
+// Rows only go to a table that is empty: where the server refuses to empty it, it refuses them as well. An empty one is left
+// alone, since a DELETE also needs what the triggers of other tables write to, and that may be missing until it is restored.
+// Only MariaDB can ask for that.
 std::string DumpText::lock_table() {
     if (table_.locks.empty()) return "";
     is_locked_ = true;
-    return "\nLOCK TABLE " + table_.locks + ";\nDELETE FROM " + table_.quoted +
-           (table_.has_history ? ";\nDELETE HISTORY FROM " + table_.quoted : "") +
-           ";\n/*M!100100 SET SESSION tx_read_only = EXISTS(SELECT * FROM " + table_.quoted +
-           (table_.has_history ? " FOR SYSTEM_TIME ALL" : "") + ") */;";
+    const std::string& table = table_.quoted;
+    const std::string rows = table + (table_.has_history ? " FOR SYSTEM_TIME ALL" : "");
+    const std::string history = table_.has_history ? " DELETE HISTORY FROM " + table + ";" : "";
+    return "\nLOCK TABLE " + table_.locks + ";\n/*!50700 DELETE FROM " + table + " */;\nDELIMITER ;;" +        //
+           "\n/*M!100101 IF EXISTS(SELECT * FROM " + rows + ") THEN BEGIN" +                                   //
+           "\nDECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN SET SESSION TRANSACTION READ ONLY; RESIGNAL; END;" + //
+           "\nDELETE FROM " + table + ";" + history + " END; END IF */;;\nDELIMITER ;";
 }
 
 // In the text up to `end`. Returns how far it is done: the next piece may bring the rest of such a time.
@@ -297,7 +302,7 @@ size_t DumpText::prolong_rows(size_t end) {
 
 std::string DumpText::end_table() {
     return std::exchange(table_.behind_rows, "") +
-           (std::exchange(is_locked_, false) ? "\n/*M!100100 SET SESSION tx_read_only = 0 */;\nUNLOCK TABLES;" : "");
+           (std::exchange(is_locked_, false) ? "\nSET SESSION TRANSACTION READ WRITE;\nUNLOCK TABLES;" : "");
 }
 
 std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {

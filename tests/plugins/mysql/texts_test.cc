@@ -191,14 +191,13 @@ TEST(RowsOfADump, GoToALockedAndEmptyTableIfItIsTheDumpsOwn) {
     auto make = [](const std::string& column, const std::string& options) {
         return "\nCREATE TABLE `t` (\n  `i` int" + column + "\n) ENGINE=" + options + ";";
     };
-    auto lock = [](const std::string& tables) { return "\nLOCK TABLE `t` WRITE" + tables + ";\nDELETE FROM `t`;"; };
+    auto lock = [](const std::string& tables) { return "\nLOCK TABLE `t` WRITE" + tables + ";\n"; };
     const std::string table = make("", "InnoDB COMMENT='WITH SYSTEM VERSIONING'");
     const struct {
         std::string dump, lock; // in front of the rows
     } CASES[] = {
         {drop + table + rows + end + next, lock("")},
         {drop + table + rows + next, lock("")}, // cut short
-        {drop + make("", "MyISAM WITH SYSTEM VERSIONING") + rows + end, lock("") + "\nDELETE HISTORY FROM `t`;"},
         {drop + make(" DEFAULT nextval(`a`.`s`)", "Aria") + rows + end, lock(", `a`.`s` WRITE")},
         {drop + make(" DEFAULT (nextval(`s`) + nextval(`s`))", "Aria") + rows + end, ""},
         {drop + make("", "MRG_MyISAM UNION=(`u`)") + rows + end, ""},
