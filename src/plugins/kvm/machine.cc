@@ -346,15 +346,16 @@ bool Machine::merge_into(const std::string& target, const Chain& images, size_t 
         Disk disk;
         Chain chain;
         if (!read_disk(target, disk, chain)) return false;
-        if (disk.source == base.path && is_merged) return true;
-        if (disk.source != top.path) return fail("disk " + target + " was put on " + disk.source + " meanwhile");
+        if (is_merged && is_same_file(disk.source, base.path)) return true;
+        if (!is_same_file(disk.source, top.path))
+            return fail("disk " + target + " was put on " + disk.source + " meanwhile");
         if (is_active()) {
             const unsigned process = virDomainGetID(domain_.get());
             is_merged = merge_running(target, images, count, saved);
             if (is_merged || !is_active()) continue;
             // libvirt may be the one that failed. The machine itself changes its image only when all is merged.
             if (!read_disk(target, disk, chain)) return false;
-            if (disk.source != base.path || virDomainGetID(domain_.get()) != process) return false;
+            if (!is_same_file(disk.source, base.path) || virDomainGetID(domain_.get()) != process) return false;
             is_merged = true;
         } else {
             if (needs_its_images()) return fail("its memory may be saved, and needs the images as they are");
