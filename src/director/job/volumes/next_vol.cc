@@ -297,13 +297,14 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     return found;
 }
 
-// The volume of the pool that was written longest ago, that may be recycled, and that no running job works on.
+// The volume of the pool that was written longest ago, that may be recycled, and that no running job works on. One without
+// a byte in the catalog may hold data of a lost one: no job frees it.
 bool find_oldest(const Search& s, MEDIA_DBR* mr) {
     EscapedText media_type(s.jcr, s.jcr->db, s.wanted.MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND Enabled=1 AND Recycle=1 %s",
+         "('Full','Recycle','Purged','Used','Append') AND VolBytes>0 AND Enabled=1 AND Recycle=1 %s",
          s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(), oldest_volume_first);
     dbid_list volumes;
     if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;

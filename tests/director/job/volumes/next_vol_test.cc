@@ -109,11 +109,12 @@ TEST_F(NextVolume, OnlyWhatMayBeRecycledIsPurgedForSpace) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     jcr->pool->purgeoldestvolume = true;
     add_volume(1, "Archive", "Full", 1, "2");
-    sql("UPDATE Media SET Recycle=0");
+    add_volume(2, "Unknown", "Used", 1); // it holds data of a lost catalog
+    sql("UPDATE Media SET VolBytes=0 WHERE MediaId=2; UPDATE Media SET Recycle=0 WHERE MediaId=1");
     EXPECT_EQ(next_volume(), "");
-    add_volume(2, "Daily", "Full", 2, "2");
+    add_volume(3, "Daily", "Full", 2, "2");
     EXPECT_EQ(next_volume(), "Daily Recycle");
-    EXPECT_EQ(sql("SELECT VolStatus FROM Media"), "Full\nRecycle\n");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nUsed\nRecycle\n");
 }
 
 // One job onto a disk or a drive that can't be written would destroy one good backup after the other.
