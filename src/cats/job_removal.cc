@@ -49,9 +49,9 @@ std::string mark_of_oracle_fulls(const std::string& jobs) {
         " AND Job.JobStatus IN ('T','W') AND Job.JobBytes>0 AND Copy.JobId IS NULL AND Later.JobId IS NULL AND "
         "(Filename.Name IS NULL OR Filename.Name NOT REGEXP '^(dozuze_(archive|controlfile|spfile)_|$)') GROUP BY "
         "Job.ClientId";
-    return "UPDATE Job JOIN (" + missing +
-           ") AS Gone USING (ClientId) SET JobMissingFiles=LEAST(JobMissingFiles+Pieces,4294967295) WHERE Level='X' "
-           "AND StartTime<=Ended";
+    return "UPDATE (" + missing +
+           ") AS Gone STRAIGHT_JOIN Job ON (Job.ClientId=Gone.ClientId) SET "
+           "JobMissingFiles=LEAST(JobMissingFiles+Pieces,4294967295) WHERE Level='X' AND StartTime<=Ended";
 }
 
 } // namespace

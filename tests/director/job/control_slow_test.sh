@@ -73,7 +73,7 @@ run Alone
 expect FA "$(level_of "$id")" "a second job where one alone may run"
 lower=$(start_job "run job=Higher level=Incremental yes") # becomes a Full, for want of one
 run Higher level=Incremental
-expect FA "$(level_of "$id")" "a job of the same level"
+expect IA "$(level_of "$id")" "a job that gives way to one of the same level"
 touch "$work/open"
 expect_ok "$first" "the first of two"
 expect_ok "$lower" "the first of two levels"
