@@ -116,7 +116,7 @@ virsh define "$work/moved.xml" >/dev/null
 moved=$(images_of web01)
 jobid=$(start_job "run job=Machines level=Full yes")
 [[ $(end_of_job "$jobid") == [fE] && $(images_of web01) == "$moved" ]] || fail "web01 is saved from $(images_of web01)"
-eval "$(sed -n "s/.*JobId $jobid: .*disk vda of web01 .*While the machine is off, run: //p" "$dir/log/director.log")"
+eval "$(sed -n "s/.*JobId $jobid: .*disk vda of web01 .*While the machine is off, run this, then the job again: //p" "$dir/log/director.log")"
 backup Full
 [[ $(images_of web01) == "$images/new/a.raw" ]] || fail "web01 is on $(images_of web01)"
 expect_disk "$images/a.model" "$images/new/a.raw" "the disk in its new folder"

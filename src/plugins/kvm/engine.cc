@@ -114,7 +114,10 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
         if (disk.is_shared) return fail(name + " is shared: others would go on writing to it");
         if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
         if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
-            return fail(name + " still stands on images in another folder. While the machine is off, run: " + command);
+            return fail(
+                name +
+                " still stands on images in another folder. While the machine is off, run this, then the job again: " +
+                command);
         if (Chain chain; !read_chain({disk.source, disk.format}, chain))
             return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
         const std::string newest = saved.newest_of({disk.source, disk.format}).path;
