@@ -37,11 +37,12 @@ const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d
 // Without the binary mode a zero byte ends the input, and a line of the dump may run a program. A server may ask for any
 // file of this host. The next data may come late, from a tape that somebody has to load. No log says that tables which keep
 // their history were allowed to be changed, and rows are there that a check would refuse. What an application holds it lets go
-// some time. The second SET may fail: not every server has that engine.
+// some time, but for locks of InnoDB: whoever has one may wait for this session, which no server notices. The second SET may
+// fail: not every server has that engine.
 #define SETTINGS                                                                                                       \
     "SET@@wait_timeout=2147483,@@lock_wait_timeout=31536000,@@sql_safe_updates=0"                                      \
     "/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,@@max_statement_time=0*/;"          \
-    "SET@@innodb_strict_mode=0,@@innodb_lock_wait_timeout=31536000" // an argument without blanks
+    "SET@@innodb_strict_mode=0" // an argument without blanks
 const char szMysqlCmd_Res_ADatabase_NoPwd[] =
     "%b/mysql %c " LETTERS
     " --binary-mode --skip-safe-updates --local-infile=0 --force --line-numbers --loose-print-query-on-error "
