@@ -44,6 +44,12 @@ writer=$!
     sleep 3
 } | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/read" &
 wait_until 60 "an open transaction" test -s "$work/read"
+{ # has written to one table, and then wants the one that it refers to
+    echo "START TRANSACTION; UPDATE site.items SET id = 1; SELECT 'written';"
+    until sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE INFO LIKE '%carts%' AND USER = 'backup'" | grep -q 1; do sleep 0.1; done
+    echo "SELECT COUNT(*) FROM site.carts; COMMIT;"
+} | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/written" &
+wait_until 60 "a transaction" test -s "$work/written"
 items=$(catalog "SELECT FileIndex FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND Name = 'site'")
 expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore of a database that is written to"
 rm "$work/tables"

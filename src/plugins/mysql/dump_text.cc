@@ -54,6 +54,18 @@ size_t begin_of_rest(std::string_view text) {
     return text.size();
 }
 
+// InnoDB has a DROP wait for whoever has written to a table that refers to this one, and who may be waiting for this one: no
+// server notices that. So it waits for a second only, and tries again when the others had one. Only MariaDB can do that.
+std::string drop_patiently(const std::string& drop) {
+    static constexpr char TRY[] = // 1193: there is no InnoDB
+        "BEGIN NOT ATOMIC DECLARE is_done BOOL DEFAULT 0; DECLARE CONTINUE HANDLER FOR 1193 BEGIN END; "
+        "EXECUTE IMMEDIATE 'SET innodb_lock_wait_timeout = 1'; "
+        "REPEAT BEGIN DECLARE EXIT HANDLER FOR 1205, 1213 DO SLEEP(1); ";
+    static constexpr char AGAIN[] = "; SET is_done = 1; END; UNTIL is_done END REPEAT; "
+                                    "EXECUTE IMMEDIATE 'SET innodb_lock_wait_timeout = DEFAULT'; END";
+    return "\n/*!50700 " + drop + " */;\nDELIMITER ;;\n/*M!100203 " + TRY + drop + AGAIN + " */;;\nDELIMITER ";
+}
+
 std::string without_name(const std::string& statement) {
     Words words(statement);
     words.next();
@@ -203,6 +215,7 @@ std::string DumpText::changed(const std::string& statement) {
         words.next();
         words.next(); // IF EXISTS
         table_ = {words.next().text};
+        return drop_patiently(statement.substr(1));
     } else if (statement.starts_with(ROUTINE)) { // only for servers other than MariaDB, which know no OR REPLACE
         return "\n/*!50700 DROP " + statement.substr(ROUTINE.size());
     } else if (verb.is("create") && word.is("table")) {
