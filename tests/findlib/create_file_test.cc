@@ -247,7 +247,8 @@ TEST_F(Restore, of_one_file_by_two_jobs_leaves_a_whole_one_at_any_time) {
     tree.file(".restored-by-another-host.0", "");
     EXPECT_EQ(describe_tree(tree.root).size(), 6u);
     remove_unfinished_of_last_run(links);
-    for (int i = 0; i < 6000 && describe_tree(tree.root).size() > 3; i++) usleep(10'000);
+    auto count = [&] { return std::distance(std::filesystem::recursive_directory_iterator(tree.root), {}); };
+    for (int i = 0; i < 6000 && count() > 3; i++) usleep(10'000); // while files go, their status can't be asked for
     EXPECT_EQ(describe_tree(tree.root).size(), 3u);
     EXPECT_EQ(access((tree / ".restored-by-another-host.0").c_str(), F_OK), 0);
 }
