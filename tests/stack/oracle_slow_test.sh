@@ -144,8 +144,9 @@ for fault in "cut 2" "die 1" "exit 3"; do
     expect_failure "'$fault'"
 done
 
-wait_for_piece() { # [PART]
-    wait_until 300 "the first piece" grep -q "JobId $parent: .*sbtlog:channel .* writing piece dozuze_${1:-}" "$dir/log/director.log"
+wait_for_piece() { # what the job says of it may come only when it moves again
+    wait_until 300 "a piece that hangs" test -e "$home/hanging"
+    rm "$home/hanging"
 }
 
 echo "hang 1" >"$home/faults"
@@ -197,7 +198,7 @@ for part in database archive; do
     make_logs
     echo "hang $([[ $part == database ]] && echo 1 || echo 3)" >"$home/faults"
     start_both
-    wait_for_piece "$part"
+    wait_for_piece
     rm "$home/faults"
     expect_ok "$(start_job "run job=Logs level=OracleFull yes")" "the backup of the logs beside a long one"
     if [[ $part == database ]]; then

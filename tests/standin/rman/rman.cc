@@ -8,7 +8,7 @@
 //    faults              optional; one a line, played when the piece N of this run (counted from 1) is half through:
 //                          cut N    its channel dies; rman goes on with the others and ends with 1
 //                          die N    rman is killed, and all channels with it
-//                          hang N   nothing moves any more, until there is a file "go"
+//                          hang N   nothing moves any more, until there is a file "go"; makes a file "hanging"
 //                          exit S   ends with status S once all went well
 //    oradata/SID/login   optional; the USER/PASSWORD that has to arrive
 //    oradata/SID/database, archive, spfile, controlfile
@@ -92,6 +92,7 @@ static void play_fault(int piece) {
     if (faults["cut"] == piece) _exit(1);
     if (faults["die"] == piece) kill(getppid(), SIGKILL); // which ends this process too
     if (faults["die"] == piece) pause();
+    if (faults["hang"] == piece) std::ofstream(home / "hanging");
     while (faults["hang"] == piece && !fs::exists(home / "go")) usleep(10'000);
 }
 
