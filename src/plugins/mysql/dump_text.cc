@@ -88,16 +88,16 @@ std::string without_database(const std::string& statement, const std::string& da
     return text + statement.substr(done);
 }
 
-// The sequences that a table's default values are made of, as the statement that makes it names them.
-std::vector<std::string> find_sequences(const std::string& statement, bool escapes) {
-    std::vector<std::string> sequences;
+// The sequences that a table's default values are made of, as the statement that makes it names them, behind the plain names.
+std::vector<std::pair<std::string, std::string>> find_sequences(const std::string& statement, bool escapes) {
+    std::vector<std::pair<std::string, std::string>> sequences;
     Words words(statement, 0, escapes);
     for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
         if (!word.is("nextval") && !word.is("lastval") && !word.is("setval")) continue;
         const size_t begin = words.next().end;
         Words::Word name = words.next();
         for (; words.peek().is("."); name = words.next()) words.next();
-        sequences.push_back(statement.substr(begin, name.end - begin));
+        sequences.emplace_back(lower_case(name.text), statement.substr(begin, name.end - begin));
     }
     return sequences;
 }
@@ -268,7 +268,7 @@ std::string DumpText::take_places_as_bytes(std::string& statement) {
            table_.quoted + " FOR EACH ROW SET" + columns;
 }
 
-// A locked table reaches only what was locked with it, and a sequence no more than once. Of other engines it isn't known whose
+// A locked table reaches only what was locked with it, and each name no more than once. Of other engines it isn't known whose
 // rows a DELETE would take.
 void DumpText::note_options(const std::string& statement, bool is_replaced) {
     static constexpr const char* ENGINES[] = {"InnoDB", "MyISAM", "Aria", "MEMORY", "CSV"};
@@ -284,10 +284,14 @@ void DumpText::note_options(const std::string& statement, bool is_replaced) {
     const bool has_own_period =
         statement.find("\n  PERIOD FOR SYSTEM_TIME ") != statement.npos; // else it is the last column
     if (table_.has_history && has_long_times_) table_.end = std::string(PRESENT) + (has_own_period ? "'" : "')");
-    const std::vector<std::string> sequences = find_sequences(statement, escapes_);
-    if (!is_replaced || !is_known || std::set(sequences.begin(), sequences.end()).size() < sequences.size()) return;
-    table_.locks = table_.quoted + " WRITE";
-    for (const std::string& sequence : sequences) table_.locks += ", " + sequence + " WRITE";
+    if (!is_replaced || !is_known) return;
+    std::string locks = table_.quoted + " WRITE";
+    std::set<std::string> names = {lower_case(table_.name)};
+    for (const auto& [name, sequence] : find_sequences(statement, escapes_)) {
+        if (!names.insert(name).second) return;
+        locks += ", " + sequence + " WRITE";
+    }
+    table_.locks = locks;
 }
 
 // Rows only go to a table that is empty: where the server refuses to empty it, it refuses them as well. An empty one is left

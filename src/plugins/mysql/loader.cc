@@ -139,7 +139,7 @@ static bool is_lost(unsigned error) {
 // has shown that it names statements, only what stands behind one is its own word.
 void Loader::hear(const std::string& line) {
     static constexpr char LINE[] = "--------------";
-    constexpr unsigned SIGNALLED = 1644;
+    constexpr unsigned SIGNALLED = 1644, DEADLOCK = 1213;
     const bool is_behind_statement = lines_before_[0] == LINE && lines_before_[1].empty();
     lines_before_[0] = std::exchange(lines_before_[1], line);
     if (!line.starts_with("ERROR ") || (names_statements_ && !is_behind_statement)) {
@@ -159,7 +159,9 @@ void Loader::hear(const std::string& line) {
         sign_ = text;
         changed_.notify_all();
     } else if (found == 2 && !is_lost(number)) {
-        refusals_.add(statement, line.substr(0, line.find(" at line ")) + ": " + text);
+        refusals_.add(statement,
+                      line.substr(0, line.find(" at line ")) + ": " + text +
+                          (number == DEADLOCK ? "; what its transaction had done before is undone, too" : ""));
     } else if (error_.empty()) { // it would go on with nobody to hear it
         error_ = line;
         client_->stop();

@@ -200,6 +200,7 @@ TEST(RowsOfADump, GoToALockedAndEmptyTableIfItIsTheDumpsOwn) {
         {drop + table + rows + next, lock("")}, // cut short
         {drop + make(" DEFAULT nextval(`a`.`s`)", "Aria") + rows + end, lock(", `a`.`s` WRITE")},
         {drop + make(" DEFAULT (nextval(`s`) + nextval(`s`))", "Aria") + rows + end, ""},
+        {drop + make(" DEFAULT nextval(`a`.`t`)", "Aria") + rows + end, ""},
         {drop + make("", "MRG_MyISAM UNION=(`u`)") + rows + end, ""},
         {table + rows + end, ""}, // it may have been there, and is added to
     };
