@@ -177,9 +177,11 @@ bool DumpText::pass_line() {
     if (end == text_.npos) return false;
     const std::string line = text_.substr(0, end);
     text_.erase(0, end + 1);
-    if (line.ends_with(" DISABLE KEYS */")) ready_ += lock_table();
-    ready_ += changed(line) + ";";
-    if (line.ends_with(" ENABLE KEYS */")) ready_ += end_table();
+    const bool is_begin = line.ends_with(" DISABLE KEYS */"), is_end = line.ends_with(" ENABLE KEYS */");
+    if (is_begin) ready_ += lock_table();
+    const bool is_idle = is_locked_ && table_.is_innodb && (is_begin || is_end); // that engine ignores these, slowly
+    if (!is_idle) ready_ += changed(line) + ";";
+    if (is_end) ready_ += end_table();
     return true;
 }
 
@@ -279,6 +281,7 @@ void DumpText::note_options(const std::string& statement, bool is_replaced) {
         if (!word.is("engine")) continue;
         words.next(); // =
         word = words.next();
+        table_.is_innodb = word.is("InnoDB");
         is_known = std::any_of(std::begin(ENGINES), std::end(ENGINES), [&](const char* each) { return word.is(each); });
     }
     const bool has_own_period =
@@ -318,8 +321,9 @@ size_t DumpText::prolong_rows(size_t end) {
 }
 
 std::string DumpText::end_table() {
-    return std::exchange(table_.behind_rows, "") +
-           (std::exchange(is_locked_, false) ? "\nSET SESSION TRANSACTION READ WRITE;\nUNLOCK TABLES;" : "");
+    const std::string changes = std::exchange(table_.behind_rows, "");
+    if (!std::exchange(is_locked_, false)) return changes;
+    return "\nSET SESSION TRANSACTION READ WRITE;" + changes + "\nUNLOCK TABLES;";
 }
 
 std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {

@@ -68,7 +68,8 @@ private:
     std::map<std::string, std::string> tables_; // by their names in small letters
     struct Table {
         std::string name = {}, quoted = {};
-        std::string locks = {};       // what is to be locked for its rows, if it can be
+        std::string locks = {}; // what is to be locked for its rows, if it can be
+        bool is_innodb = false;
         bool has_history = false;     // it is system-versioned
         std::string end = {};         // how its rows say that they are present, where this server says it otherwise
         std::string behind_rows = {}; // what makes its columns what they were
