@@ -47,7 +47,7 @@ director_resources() {
     pool From "from1 from2 from3" "Label Format = From-; $small; Next Pool = To"
     pool To "to1 to2 to3" "Label Format = To-; $small"
     pool Spooled spooled "Label Format = Spooled-; $small"
-    pool Recycled recycled "Label Format = Recycled-; Maximum Volumes = 3; Maximum Volume Jobs = 1; Volume Retention = 1 sec
+    pool Recycled recycled "Label Format = Recycled-; Maximum Volumes = 12; Maximum Volume Jobs = 1; Volume Retention = 1 sec
       Recycle = yes; Auto Prune = yes"
     pool ali_dev ali_dev
     pool s3_dev s3_dev
