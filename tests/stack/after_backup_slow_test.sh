@@ -19,7 +19,7 @@ cat >"$work/after" <<SCRIPT
 #!/bin/sh
 case \$(cat $work/\$1) in
 fails) exit 1 ;;
-hangs) echo "\$1 hangs"; until [ -e $work/go-on ]; do sleep 0.1; done; echo "\$1 ends"; touch $work/\$1.ended ;;
+hangs) echo "\$1 hangs"; until [ -e $work/go-on ]; do sleep 0.1; done; touch $work/\$1.ended; echo "\$1 ends" ;;
 esac
 SCRIPT
 printf '#!/bin/sh\ncat >%s/$1.$$.new && mv %s/$1.$$.new %s/$1.$$.mail\n' "$work" "$work" "$work" >"$work/mail"
