@@ -33,20 +33,27 @@ using testing::StartsWith;
 static std::atomic<ino_t> bad_file;
 static std::atomic<off_t> bad_from;
 
+// The name `awaited`, once, if `fd` is open for that file; else empty.
+static std::string take_if_met(int fd, std::string& awaited) {
+    struct stat open, status;
+    const bool met = !awaited.empty() && fstat(fd, &open) == 0 && lstat(awaited.c_str(), &status) == 0 &&
+                     open.st_ino == status.st_ino;
+    return met ? std::exchange(awaited, "") : "";
+}
+
 // A file on a file server, until it is asked for: then another host has just put a new one in its place.
 static std::string replaced_file;
 
 static bool is_replaced(int fd) {
-    struct stat open, status;
-    if (replaced_file.empty() || fstat(fd, &open) != 0 || lstat(replaced_file.c_str(), &status) != 0 ||
-        open.st_ino != status.st_ino) {
-        return false;
-    }
-    const std::string name = std::exchange(replaced_file, "");
+    const std::string name = take_if_met(fd, replaced_file);
+    if (name.empty()) return false;
     rename((name + ".new").c_str(), name.c_str());
     errno = ESTALE;
     return true;
 }
+
+// A file that a program writes anew: it is read when it has just been emptied, and has its new data right after that.
+static std::string rewritten_file;
 
 extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
     return is_replaced(fd) ? -1 : syscall(SYS_flistxattr, fd, names, size);
@@ -54,6 +61,12 @@ extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
 
 extern "C" ssize_t read(int fd, void* buffer, size_t count) {
     if (is_replaced(fd)) return -1;
+    if (const std::string name = take_if_met(fd, rewritten_file); !name.empty()) {
+        std::ofstream file(name);
+        const ssize_t result = syscall(SYS_read, fd, buffer, count);
+        file << "written anew";
+        return result;
+    }
     struct stat status;
     if (bad_file != 0 && fstat(fd, &status) == 0 && status.st_ino == bad_file && lseek(fd, 0, SEEK_CUR) >= bad_from) {
         errno = EIO;
@@ -333,6 +346,17 @@ TEST_F(Data, AFileThatAnotherHostReplacesIsOpenedAgain) {
         EXPECT_EQ(names_of(records), names) << options;
         restore_below(records);
         EXPECT_EQ(read_file(target / name), "of another host") << options;
+    }
+}
+
+TEST_F(Data, AFileThatIsEmptyForAMomentIsReadAgain) {
+    for (const char* options : {"M", "MsZ1"}) {
+        const std::string name = tree.file("rewritten", "written once");
+        rewritten_file = name;
+        const auto records = back_up({"I", std::string("O ") + options, "N", "F " + name, "N"});
+        EXPECT_THAT(end, HasSubstr(" Errors=0 ")) << options;
+        restore_below(records);
+        EXPECT_EQ(read_file(target / name), "written anew") << options;
     }
 }
 

@@ -223,10 +223,13 @@ public:
             report_read_error(jcr_, ff_);
             return Sent::cut;
         }
-        // Some file systems name a size that their files never had.
+        // Some file systems name a size that their files never had. Others had it: whoever writes a file anew empties it
+        // first, and it may be as long as before by now. Then there is more to read.
+        if (!plain_file_ || position_ >= size_) return Sent::whole;
         struct stat now;
-        const bool shrank = plain_file_ && position_ < size_ && fstat(ff_->bfd.fid, &now) == 0 && now.st_size < size_;
-        return shrank ? Sent::stale : Sent::whole;
+        char more;
+        const bool shrank = fstat(ff_->bfd.fid, &now) == 0 && now.st_size < size_;
+        return shrank || bread(&ff_->bfd, &more, 1) > 0 ? Sent::stale : Sent::whole;
     }
 
 private:

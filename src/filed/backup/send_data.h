@@ -14,7 +14,7 @@ void free_data_buffers(FD_JCR* jcr); // ends the digest thread and the deflate s
 
 enum class Sent {
     whole,
-    stale, // the file has become shorter than its attributes say, or its server has another one by now; like `cut`, the
+    stale, // the file was shorter than its attributes say, or its server has another one by now; like `cut`, the
            // record must be taken back
     cut,   // a read error ended the record and was reported: nobody may take it for the file (withdraw_attributes)
     failed // the job can't go on; it has a message, or was cancelled
