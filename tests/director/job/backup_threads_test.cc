@@ -215,7 +215,7 @@ TEST_F(Backup, OneThatWaitedBehindTheFullThatItLackedIsAnIncremental) {
     begin();
     ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
     free_jcr(waiting);
-    wait_for_all();
+    wait_for_daemons();
     EXPECT_EQ(sql("SELECT JobId,Level,JobStatus FROM Job ORDER BY JobId"), "1\tI\tT\n2\tI\tA\n3\tF\tT\n");
     EXPECT_THAT(sent_to_client, Contains(HasSubstr("prev_job=" + full.substr(0, full.size() - 1))));
     EXPECT_THAT(told(), HasSubstr("Doing Incremental backup.\n"));
@@ -233,7 +233,7 @@ TEST_F(Backup, OneThatWaitedUntilAFullWasDueLeavesThatToTheNext) {
     begin();
     ASSERT_EQ(jobq_add(&job_queue, waiting), 0);
     free_jcr(waiting);
-    wait_for_all();
+    wait_for_daemons();
     EXPECT_EQ(sql("SELECT Level,JobStatus FROM Job WHERE JobId=2"), "D\tT\n");
 }
 

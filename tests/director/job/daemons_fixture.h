@@ -222,10 +222,8 @@ protected:
     // The Jobs may use the Clients "scripted" and "called" (by its storage daemon), the pool "Default", and the
     // Storages "Scripted", "Alias" (the same daemon) and "Other".
     explicit DaemonsTest(const std::string& jobs) : DaemonsTest(new Daemons, jobs) {}
-    ~DaemonsTest() override {
-        wait_for_all();
-        register_message_callback(nullptr);
-    }
+    ~DaemonsTest() override { register_message_callback(nullptr); }
+    void TearDown() override { wait_for_daemons(); } // their scripts use what a derived fixture destroys first
 
     // Runs the Job until nothing is left of it, here or in the daemons.
     uint32_t run(const char* name) {
