@@ -19,7 +19,8 @@ CREATE SEQUENCE site.ids; CREATE TABLE site.counted (id INT PRIMARY KEY DEFAULT 
 INSERT INTO site.counted (what) SELECT 'saved' FROM site.seq_1_to_3000;
 CREATE TABLE site.versions (id INT PRIMARY KEY, what VARCHAR(50)) WITH SYSTEM VERSIONING;
 INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE site.versions SET what = 'saved';
-CREATE TABLE site.carts (id INT PRIMARY KEY); CREATE TABLE site.items (id INT PRIMARY KEY, FOREIGN KEY (id) REFERENCES site.carts (id) ON DELETE CASCADE);
+CREATE TABLE site.carts (id INT PRIMARY KEY); INSERT INTO site.carts SELECT seq FROM site.seq_1_to_300000;
+CREATE TABLE site.items (id INT PRIMARY KEY, FOREIGN KEY (id) REFERENCES site.carts (id) ON DELETE CASCADE);
 CREATE TABLE site.lost (id INT); CREATE TRIGGER site.note AFTER DELETE ON site.items FOR EACH ROW INSERT INTO site.lost VALUES (OLD.id);
 CREATE PROCEDURE site.book() SELECT 'booked'; CREATE USER web@localhost; GRANT EXECUTE ON PROCEDURE site.book TO web@localhost;
 SQL
@@ -37,27 +38,41 @@ write() {
     done | mariadb --no-defaults --socket="$work/shop/socket" --user=root --force >/dev/null 2>&1
 }
 write &
-writer=$!
+writers=($!)
+# Goes on after errors, with its transaction: that carts are missing doesn't keep it from looking for them.
+put_into_carts() {
+    while [[ -e $work/tables ]]; do
+        echo "START TRANSACTION; INSERT INTO site.items VALUES ($((RANDOM * 8 + $1))); SELECT id FROM site.carts LIMIT 1; COMMIT;"
+    done | mariadb --no-defaults --socket="$work/shop/socket" --user=root --force >/dev/null 2>&1
+}
+for i in 1 2 3 4; do
+    put_into_carts $i &
+    writers+=($!)
+done
+wait_for_restore() { # WHAT its session does
+    while [[ -e $work/tables ]] && ! sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE $1 AND USER = 'backup'" | grep -q 1; do sleep 0.1; done
+}
 {
     echo "START TRANSACTION; SELECT COUNT(*) FROM site.without_key;"
-    until sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE STATE LIKE '%lock%' AND USER = 'backup'" | grep -q 1; do sleep 0.1; done
+    wait_for_restore "STATE LIKE '%lock%'"
     sleep 3
 } | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/read" &
 wait_until 60 "an open transaction" test -s "$work/read"
 { # has written to one table, and then wants the one that it refers to
-    echo "START TRANSACTION; UPDATE site.items SET id = 1; SELECT 'written';"
-    until sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE INFO LIKE '%carts%' AND USER = 'backup'" | grep -q 1; do sleep 0.1; done
-    echo "SELECT COUNT(*) FROM site.carts; COMMIT;"
+    echo "START TRANSACTION; UPDATE site.items SET id = id WHERE id = 0; SELECT 'written';"
+    wait_for_restore "INFO LIKE '%carts%'"
+    echo "SELECT id FROM site.carts LIMIT 1; COMMIT;"
 } | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/written" &
 wait_until 60 "a transaction" test -s "$work/written"
 items=$(catalog "SELECT FileIndex FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND Name = 'site'")
 expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore of a database that is written to"
 rm "$work/tables"
-wait "$writer" || true
+wait "${writers[@]}" || true
 for table in t{0..19} counted versions; do
     [[ $(sql shop "SELECT COUNT(*), SUM(what = 'new') FROM site.$table WHERE id BETWEEN 1 AND 3000") == $'3000\t'[01] ]] || fail "rows of $table are missing"
 done
 [[ $(sql shop "SELECT COUNT(*) FROM site.without_key") == 100 ]] || fail "rows are double"
+[[ $(sql shop "SELECT COUNT(*) FROM site.carts") == 300000 ]] || fail "rows are missing that others refer to"
 [[ $(sql shop "SELECT COUNT(*) FROM site.versions FOR SYSTEM_TIME ALL WHERE id > 1") == 5998 ]] || fail "the history differs"
 [[ $(mariadb --no-defaults --socket="$work/shop/socket" --user=web -BNe "CALL site.book()") == booked ]] || fail "an account has lost its right to a procedure"
 

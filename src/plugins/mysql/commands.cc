@@ -41,7 +41,8 @@ const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d
 // fail: not every server has that engine.
 #define SETTINGS                                                                                                       \
     "SET@@wait_timeout=2147483,@@lock_wait_timeout=31536000,@@sql_safe_updates=0"                                      \
-    "/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,@@max_statement_time=0*/;"          \
+    "/*M!100300,@@system_versioning_alter_history=KEEP,@@check_constraint_checks=0,@@max_statement_time=0,"            \
+    "@@group_concat_max_len=1048576*/;"                                                                                \
     "SET@@innodb_strict_mode=0" // an argument without blanks
 const char szMysqlCmd_Res_ADatabase_NoPwd[] =
     "%b/mysql %c " LETTERS

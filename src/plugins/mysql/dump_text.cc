@@ -54,16 +54,38 @@ size_t begin_of_rest(std::string_view text) {
     return text.size();
 }
 
-// InnoDB has a DROP wait for whoever has written to a table that refers to this one, and who may be waiting for this one: no
-// server notices that. So it waits for a second only, and tries again when the others had one. Only MariaDB can do that.
-std::string drop_patiently(const std::string& drop) {
-    static constexpr char TRY[] = // 1193: there is no InnoDB
-        "BEGIN NOT ATOMIC DECLARE is_done BOOL DEFAULT 0; DECLARE CONTINUE HANDLER FOR 1193 BEGIN END; "
-        "EXECUTE IMMEDIATE 'SET innodb_lock_wait_timeout = 1'; "
-        "REPEAT BEGIN DECLARE EXIT HANDLER FOR 1205, 1213 DO SLEEP(1); ";
-    static constexpr char AGAIN[] = "; SET is_done = 1; END; UNTIL is_done END REPEAT; "
-                                    "EXECUTE IMMEDIATE 'SET innodb_lock_wait_timeout = DEFAULT'; END";
-    return "\n/*!50700 " + drop + " */;\nDELIMITER ;;\n/*M!100203 " + TRY + drop + AGAIN + " */;;\nDELIMITER ";
+// Whatever a backslash means.
+std::string quote_text(const std::string& text) {
+    static constexpr char DIGITS[] = "0123456789ABCDEF";
+    std::string quoted = "_utf8mb4 X'";
+    for (unsigned char letter : text) (quoted += DIGITS[letter >> 4]) += DIGITS[letter & 15];
+    return quoted + "'";
+}
+
+// Whoever writes to a table that refers to another one looks for rows in that one, whatever lock it has, and keeps what he has
+// looked at from others. So a table is locked together with those that refer to it. Only MariaDB can do that.
+std::string find_referring(const std::string& table) {
+    auto stored = [](const std::string& name) { return "CONVERT(CONVERT(" + name + " USING filename) USING binary)"; };
+    auto identifier = [](const std::string& part) {
+        return "'`', REPLACE(CONVERT(CAST(CAST(SUBSTRING_INDEX(FOR_NAME, '/', " + part +
+               ") AS BINARY) AS CHAR CHARACTER SET filename) USING utf8mb4), '`', '``'), '`'";
+    };
+    return "\n/*M!100602 SET @referring = (SELECT GROUP_CONCAT(DISTINCT ', ', " + identifier("1") + ", '.', " +
+           identifier("-1") +
+           ", ' READ' SEPARATOR '') FROM information_schema.INNODB_SYS_FOREIGN WHERE REF_NAME = CONCAT(" +
+           stored("DATABASE()") + ", '/', " + stored(quote_text(table)) + ") AND FOR_NAME != REF_NAME) */;";
+}
+
+std::string lock_with_referring(const std::string& locks) {
+    return "EXECUTE IMMEDIATE IFNULL(CONCAT('LOCK TABLE ', " + quote_text(locks) + ", @referring), 'DO 0')";
+}
+
+// Else InnoDB has it wait for whoever has written to a table that refers to this one, and who may be waiting for this one.
+std::string drop_table(const std::string& name, const std::string& drop) {
+    return find_referring(name) +
+           "\nDELIMITER ;;\n/*M!100602 BEGIN NOT ATOMIC DECLARE EXIT HANDLER FOR 1146 BEGIN END; " +
+           lock_with_referring(quote_identifier(name) + " WRITE") + "; END */;;\nDELIMITER ;" + drop +
+           ";\nUNLOCK TABLES";
 }
 
 std::string without_name(const std::string& statement) {
@@ -217,7 +239,7 @@ std::string DumpText::changed(const std::string& statement) {
         words.next();
         words.next(); // IF EXISTS
         table_ = {words.next().text};
-        return drop_patiently(statement.substr(1));
+        return drop_table(table_.name, statement);
     } else if (statement.starts_with(ROUTINE)) { // only for servers other than MariaDB, which know no OR REPLACE
         return "\n/*!50700 DROP " + statement.substr(ROUTINE.size());
     } else if (verb.is("create") && word.is("table")) {
@@ -306,9 +328,10 @@ std::string DumpText::lock_table() {
     const std::string& table = table_.quoted;
     const std::string rows = table + (table_.has_history ? " FOR SYSTEM_TIME ALL" : "");
     const std::string history = table_.has_history ? " DELETE HISTORY FROM " + table + ";" : "";
-    return "\nLOCK TABLE " + table_.locks + ";\n/*!50700 DELETE FROM " + table + " */;\nDELIMITER ;;" +        //
-           "\n/*M!100101 IF EXISTS(SELECT * FROM " + rows + ") THEN BEGIN" +                                   //
-           "\nDECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN SET SESSION TRANSACTION READ ONLY; RESIGNAL; END;" + //
+    const std::string more = table_.is_innodb ? "\n/*M!100602 " + lock_with_referring(table_.locks) + " */;" : "";
+    return "\nLOCK TABLE " + table_.locks + ";" + more + "\n/*!50700 DELETE FROM " + table + " */;\nDELIMITER ;;" + //
+           "\n/*M!100101 IF EXISTS(SELECT * FROM " + rows + ") THEN BEGIN" +                                        //
+           "\nDECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN SET SESSION TRANSACTION READ ONLY; RESIGNAL; END;" +      //
            "\nDELETE FROM " + table + ";" + history + " END; END IF */;;\nDELIMITER ;";
 }
 

@@ -2,8 +2,8 @@
 //
 //   views              are cut out: they may read databases that come back only later
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
-//   tables             take the place of views that have their names by now, and are locked while their rows come: what an
-//                      application has written until then goes, and it waits for the rest
+//   tables             take the place of views that have their names by now, and are locked while their rows come, with those
+//                      that refer to them: what an application has written until then goes, and it waits for the rest
 //   procedures         and functions replace the ones that are there: rights on these don't outlive a DROP
 //   columns of places  are loaded as bytes where they may hold '', which the server puts there itself and takes from nobody
 //   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is

@@ -208,7 +208,7 @@ TEST(RowsOfADump, GoToALockedAndEmptyTableIfItIsTheDumpsOwn) {
         DumpText text("DISABLE");
         std::string loaded(text.pass(each.dump));
         loaded += text.finish();
-        const size_t begin = loaded.find("\nLOCK"), unlock = loaded.find("\nUNLOCK TABLES;");
+        const size_t begin = loaded.find("\nLOCK"), unlock = loaded.find("\nUNLOCK TABLES;", loaded.find("\nCREATE"));
         EXPECT_EQ(begin != loaded.npos, !each.lock.empty()) << loaded;
         EXPECT_EQ(begin, loaded.find(each.lock.empty() ? "\nLOCK" : each.lock)) << loaded;
         EXPECT_EQ(unlock != loaded.npos, !each.lock.empty()) << loaded;
