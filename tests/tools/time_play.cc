@@ -322,12 +322,15 @@ void Play::back_up() {
 }
 
 // The clock is more than a year ahead for one backup. It may prune all that the newest state doesn't need, which it belongs to
-// from then on. None can build on it: nobody knows how far the clock was ahead.
+// from then on. None can build on it: nobody knows how far the clock was ahead. Volumes are kept for longer than that, or they
+// go with what it builds on.
 void Play::back_up_in_future() {
     const std::string now = ahead_;
+    system_.catalog("UPDATE Media SET VolRetention=315360000");
     set_clock("40000000");
     back_up();
     set_clock(now);
+    system_.catalog("UPDATE Media SET VolRetention=1209600");
     was_ahead_ = true;
     follow_catalog();
     restore_beside(states_.back(), true);
