@@ -21,11 +21,13 @@ CREATE TABLE site.versions (id INT PRIMARY KEY, what VARCHAR(50)) WITH SYSTEM VE
 INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE site.versions SET what = 'saved';
 CREATE TABLE site.carts (id INT PRIMARY KEY); INSERT INTO site.carts SELECT seq FROM site.seq_1_to_300000;
 CREATE TABLE site.items (id INT PRIMARY KEY, FOREIGN KEY (id) REFERENCES site.carts (id) ON DELETE CASCADE);
+CREATE TABLE site.now_a_view (id INT PRIMARY KEY); CREATE TABLE site.refers (id INT, FOREIGN KEY (id) REFERENCES site.now_a_view (id));
 CREATE TABLE site.lost (id INT); CREATE TRIGGER site.note AFTER DELETE ON site.items FOR EACH ROW INSERT INTO site.lost VALUES (OLD.id);
 CREATE PROCEDURE site.book() SELECT 'booked'; CREATE USER web@localhost; GRANT EXECUTE ON PROCEDURE site.book TO web@localhost;
 SQL
 backup Full
 sql shop "DROP TABLE site.lost" # which a trigger still writes to
+sql shop "SET foreign_key_checks = 0; DROP TABLE site.now_a_view; CREATE VIEW site.now_a_view AS SELECT 1 AS id"
 
 # Rows of its own, and of the saved ones the first
 write() {
@@ -39,13 +41,16 @@ write() {
 }
 write &
 writers=($!)
-# Goes on after errors, with its transaction: that carts are missing doesn't keep it from looking for them.
+# Goes on after errors, with its transaction: that carts are missing doesn't keep it from looking for them. At any moment one of
+# them has a transaction open.
 put_into_carts() {
     while [[ -e $work/tables ]]; do
-        echo "START TRANSACTION; INSERT INTO site.items VALUES ($((RANDOM * 8 + $1))); SELECT id FROM site.carts LIMIT 1; COMMIT;"
+        echo "START TRANSACTION; INSERT INTO site.items VALUES ($((RANDOM * 9 + $1)));"
+        sleep 0.03
+        echo "SELECT id FROM site.carts LIMIT 1; COMMIT;"
     done | mariadb --no-defaults --socket="$work/shop/socket" --user=root --force >/dev/null 2>&1
 }
-for i in 1 2 3 4; do
+for i in {1..8}; do
     put_into_carts $i &
     writers+=($!)
 done

@@ -63,28 +63,34 @@ std::string quote_text(const std::string& text) {
 }
 
 // Whoever writes to a table that refers to another one looks for rows in that one, whatever lock it has, and keeps what he has
-// looked at from others. So a table is locked together with those that refer to it. Only MariaDB can do that.
+// looked at from others. So a table is locked together with those that refer to it: for WRITE, since a READ lock lets everybody go
+// first who writes. Only MariaDB can do that.
 std::string find_referring(const std::string& table) {
-    auto stored = [](const std::string& name) { return "CONVERT(CONVERT(" + name + " USING filename) USING binary)"; };
+    auto stored = [](const std::string& name) {
+        return "CONVERT(IF(@@lower_case_table_names, LOWER(" + name + "), " + name + ") USING filename)";
+    };
     auto identifier = [](const std::string& part) {
         return "'`', REPLACE(CONVERT(CAST(CAST(SUBSTRING_INDEX(FOR_NAME, '/', " + part +
                ") AS BINARY) AS CHAR CHARACTER SET filename) USING utf8mb4), '`', '``'), '`'";
     };
-    return "\n/*M!100602 SET @referring = (SELECT GROUP_CONCAT(DISTINCT ', ', " + identifier("1") + ", '.', " +
-           identifier("-1") +
-           ", ' READ' SEPARATOR '') FROM information_schema.INNODB_SYS_FOREIGN WHERE REF_NAME = CONCAT(" +
-           stored("DATABASE()") + ", '/', " + stored(quote_text(table)) + ") AND FOR_NAME != REF_NAME) */;";
+    return "SET @referred = CONCAT(BINARY " + stored("DATABASE()") + ", '/', BINARY " + stored(quote_text(table)) +
+           "); SET @referring = (SELECT GROUP_CONCAT(DISTINCT " + identifier("1") + ", '.', " + identifier("-1") +
+           ", ' WRITE, ' SEPARATOR '') FROM information_schema.INNODB_SYS_FOREIGN "
+           "WHERE REF_NAME = @referred AND FOR_NAME != REF_NAME); ";
 }
 
-std::string lock_with_referring(const std::string& locks) {
-    return "EXECUTE IMMEDIATE IFNULL(CONCAT('LOCK TABLE ', " + quote_text(locks) + ", @referring), 'DO 0')";
+// One of them may be damaged or just go: then there is only what `otherwise` does.
+std::string lock_with_referring(const std::string& locks, const std::string& find, const std::string& otherwise) {
+    return "\n/*M!100602 BEGIN NOT ATOMIC DECLARE EXIT HANDLER FOR SQLEXCEPTION " + otherwise + "; " + find +
+           "EXECUTE IMMEDIATE IFNULL(CONCAT('LOCK TABLE ', @referring, " + quote_text(locks) + "), 'DO 0'); END */;;";
 }
 
-// Else InnoDB has it wait for whoever has written to a table that refers to this one, and who may be waiting for this one.
+// Without the lock InnoDB has it wait for whoever has written to a table that refers to this one, and who may be waiting for this
+// one. Under it no table is dropped whose name a view has.
 std::string drop_table(const std::string& name, const std::string& drop) {
-    return find_referring(name) +
-           "\nDELIMITER ;;\n/*M!100602 BEGIN NOT ATOMIC DECLARE EXIT HANDLER FOR 1146 BEGIN END; " +
-           lock_with_referring(quote_identifier(name) + " WRITE") + "; END */;;\nDELIMITER ;" + drop +
+    const std::string table = quote_identifier(name);
+    return "\n/*M!100602 DROP VIEW IF EXISTS " + table + " */;\nDELIMITER ;;" +
+           lock_with_referring(table + " WRITE", find_referring(name), "BEGIN END") + "\nDELIMITER ;" + drop +
            ";\nUNLOCK TABLES";
 }
 
@@ -328,10 +334,12 @@ std::string DumpText::lock_table() {
     const std::string& table = table_.quoted;
     const std::string rows = table + (table_.has_history ? " FOR SYSTEM_TIME ALL" : "");
     const std::string history = table_.has_history ? " DELETE HISTORY FROM " + table + ";" : "";
-    const std::string more = table_.is_innodb ? "\n/*M!100602 " + lock_with_referring(table_.locks) + " */;" : "";
-    return "\nLOCK TABLE " + table_.locks + ";" + more + "\n/*!50700 DELETE FROM " + table + " */;\nDELIMITER ;;" + //
-           "\n/*M!100101 IF EXISTS(SELECT * FROM " + rows + ") THEN BEGIN" +                                        //
-           "\nDECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN SET SESSION TRANSACTION READ ONLY; RESIGNAL; END;" +      //
+    const std::string lock = "LOCK TABLE " + table_.locks;
+    const std::string more =
+        table_.is_innodb ? lock_with_referring(table_.locks, "", "EXECUTE IMMEDIATE " + quote_text(lock)) : "";
+    return "\n" + lock + ";\n/*!50700 DELETE FROM " + table + " */;\nDELIMITER ;;" + more +
+           "\n/*M!100101 IF EXISTS(SELECT * FROM " + rows + ") THEN BEGIN" +
+           "\nDECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN SET SESSION TRANSACTION READ ONLY; RESIGNAL; END;" + //
            "\nDELETE FROM " + table + ";" + history + " END; END IF */;;\nDELIMITER ;";
 }
 
