@@ -27,9 +27,11 @@ work_on
 mapfile -t before < <(size)
 work_on
 work_on
-mapfile -t after < <(size)
-((after[0] < before[0] + 100000 && after[1] < before[1] + 10 && after[2] < before[2] + 10)) ||
-    fail "200 reloads took the director from ${before[*]} to ${after[*]} bytes, descriptors and threads"
+is_as_before() { # idle threads stay for some time
+    mapfile -t after < <(size)
+    ((after[0] < before[0] + 100000 && after[1] < before[1] + 10 && after[2] < before[2] + 10))
+}
+wait_until 60 "a director of ${before[*]} bytes, descriptors and threads after 200 reloads" is_as_before
 [[ $(console "status director" | grep -c "One .*is running") == 1 ]] || fail "the limit of a Job isn't kept after reloads"
 touch "$work/go_on"
 expect_ok "$running" "the job that ran through all reloads"
