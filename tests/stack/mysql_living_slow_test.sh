@@ -22,6 +22,7 @@ INSERT INTO site.versions SELECT seq, 'first' FROM site.seq_1_to_3000; UPDATE si
 CREATE TABLE site.carts (id INT PRIMARY KEY); INSERT INTO site.carts SELECT seq FROM site.seq_1_to_300000;
 CREATE TABLE site.items (id INT PRIMARY KEY, FOREIGN KEY (id) REFERENCES site.carts (id) ON DELETE CASCADE);
 CREATE TABLE site.now_a_view (id INT PRIMARY KEY); CREATE TABLE site.refers (id INT, FOREIGN KEY (id) REFERENCES site.now_a_view (id));
+SET foreign_key_checks = 0; CREATE TABLE site.addresses (town INT, FOREIGN KEY (town) REFERENCES towns.list (id));
 CREATE TABLE site.lost (id INT); CREATE TRIGGER site.note AFTER DELETE ON site.items FOR EACH ROW INSERT INTO site.lost VALUES (OLD.id);
 CREATE PROCEDURE site.book() SELECT 'booked'; CREATE USER web@localhost; GRANT EXECUTE ON PROCEDURE site.book TO web@localhost;
 SQL
@@ -69,6 +70,16 @@ wait_until 60 "an open transaction" test -s "$work/read"
     echo "SELECT id FROM site.carts LIMIT 1; COMMIT;"
 } | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/written" &
 wait_until 60 "a transaction" test -s "$work/written"
+# A nightly job rebuilds a table that a saved one refers to, and has to wait for somebody who reads it.
+sql shop "CREATE DATABASE towns; CREATE TABLE towns.list (id INT PRIMARY KEY); INSERT INTO towns.list SELECT seq FROM towns.seq_1_to_1000000"
+sql shop "SET lock_wait_timeout = 1000; ALTER TABLE towns.list FORCE" &
+rebuilds() { sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE STATE = 'altering table'" | grep -q 1; }
+wait_until 60 "a rebuilt table" rebuilds
+{
+    echo "START TRANSACTION; SELECT id FROM towns.list LIMIT 1;"
+    wait_for_restore "STATE LIKE '%lock%' AND INFO LIKE '%towns%'"
+} | mariadb --no-defaults --unbuffered --socket="$work/shop/socket" --user=root >"$work/town" &
+wait_until 60 "somebody who reads it" test -s "$work/town"
 items=$(catalog "SELECT FileIndex FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND Name = 'site'")
 expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore of a database that is written to"
 rm "$work/tables"

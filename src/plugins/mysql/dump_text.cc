@@ -94,6 +94,23 @@ std::string drop_table(const std::string& name, const std::string& drop) {
            ";\nUNLOCK TABLES";
 }
 
+// InnoDB takes no table that refers to one which is just being rebuilt, as OPTIMIZE does it. To change nothing of that one waits
+// for its end, and for nobody who reads or writes.
+std::string wait_for_rebuilt(const std::string& statement, bool escapes) {
+    std::string waits;
+    Words words(statement, 0, escapes);
+    for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
+        if (!word.is("references")) continue;
+        const size_t begin = words.peek().begin;
+        size_t end = words.next().end;
+        for (; words.peek().is("."); end = words.next().end) words.next();
+        waits += "ALTER TABLE " + statement.substr(begin, end - begin) + "; ";
+    }
+    if (waits.empty()) return "";
+    return "\nDELIMITER ;;\n/*M!100602 BEGIN NOT ATOMIC DECLARE CONTINUE HANDLER FOR SQLEXCEPTION BEGIN END; " + waits +
+           "END */;;\nDELIMITER ;";
+}
+
 std::string without_name(const std::string& statement) {
     Words words(statement);
     words.next();
@@ -261,7 +278,8 @@ std::string DumpText::make_table(const std::string& name, std::string statement)
     table_ = {name, quote_identifier(name)};
     note_options(statement, is_replaced);
     const std::string trigger = take_places_as_bytes(statement);
-    const std::string made = "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + statement;
+    const std::string made =
+        "\nDROP VIEW IF EXISTS " + table_.quoted + ";" + wait_for_rebuilt(statement, escapes_) + statement;
     if (find_sequences(statement, escapes_).empty()) return made + trigger;
     // A sequence may be gone, or be in a database that isn't here: that costs the default value, not the table.
     return made + ";\nCREATE TABLE IF NOT EXISTS `" + without_sequences(statement, escapes_).substr(TABLE.size()) +
