@@ -238,7 +238,7 @@ unsigned CLog::LoadLogCfg(const char* path) {
 }
 
 // Makes the settings of this moment the current ones. Where the file can't be watched, it is read again only when it
-// may have changed; a file touched less than two seconds before the last reading may have changed since without a new
+// may have changed; one that was touched less than two seconds before it was read may have changed since without a new
 // time stamp.
 void CLog::refresh_settings() {
     if (process_ != forks) leave_parent();
