@@ -260,7 +260,7 @@ bool Restore::read_condition(const char* keyword, const char* value) {
 
 Next Restore::read_selection() {
     Next next = *rx_.JobIds ? Next::check_jobs : Next::menu;
-    if (find_arg(ua_, "select") > 0) {
+    if (next == Next::menu && find_arg(ua_, "select") > 0) { // it doesn't replace jobs that were named
         if (!select_backups_before_date(ua_, &rx_, date_)) return Next::stop;
         next = Next::check_jobs;
     }

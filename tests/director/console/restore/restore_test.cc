@@ -253,6 +253,7 @@ TEST_F(RestoreCommand, JobsByTheirIds) {
     add_history();
     EXPECT_EQ(selected("client=alpha jobid=1 jobid=2,1 all done"), "1:1 1:3-5 2:1");
     EXPECT_THAT(shown_, HasSubstr("You have selected the following JobIds: 1,2\n"));
+    EXPECT_EQ(selected("client=alpha jobid=1 select current all done"), "1:1-5") << "not the newest state";
     EXPECT_EQ(selected("client=alpha jobid=1,77 all done"), "");
     EXPECT_THAT(shown_, HasSubstr("Unable to get Job record for JobId=77: "));
     EXPECT_EQ(selected("client=alpha jobid=1)OR(1 all done"), "");
