@@ -366,7 +366,13 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
         }
         if (existing && existing->st_ino == status.st_ino && existing->st_dev == status.st_dev) return CF_CREATED;
     }
-    if (existing && S_ISDIR(existing->st_mode) && !clear_folder(jcr, attr, place)) return CF_ERROR;
+    if (existing && S_ISDIR(existing->st_mode)) {
+        if (!clear_folder(jcr, attr, place)) return CF_ERROR;
+        if (attr->type == FT_LNK) {
+            Jmsg(jcr, M_WARNING, 0,
+                 "Restored folder %s gives way to a link of the same name, with all that was in it.\n", attr->ofname);
+        }
+    }
     if (!make_folder_above(jcr, attr, place)) return CF_ERROR;
     if (jcr->keep_path_list) restored_folders(jcr).note_time(place.folder);
 

@@ -6,10 +6,15 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "findlib/match.h"
+#include "findlib/system_name.h"
 #include "lib/job/jcr.h"
 #include "lib/messages/report.h"
 #include "lib/text/match.h"
@@ -165,6 +170,22 @@ static void report_useless_patterns(JCR* jcr, const findFILESET* fileset) {
     }
 }
 
+// The names as they were given, but each before those that lie below it. Some of these may lead through a link, and a restore
+// that came to the link last would have it in the place of all that was saved behind it.
+static std::vector<char*> in_order(const alist& list) {
+    const auto bare = [](std::string_view name) { return name.substr(0, name.find_last_not_of('/') + 1); };
+    std::unordered_map<std::string_view, size_t> places; // of the first name at or below each folder
+    std::vector<char*> names;
+    for (char* name : items_of<char>(list)) {
+        std::string_view folder = bare(name);
+        while (places.try_emplace(folder, names.size()).second) folder = bare(folder.substr(0, folder.rfind('/')));
+        names.push_back(name);
+    }
+    const auto place = [&](const char* name) { return std::pair(places[bare(name)], strlen(name)); };
+    std::ranges::stable_sort(names, {}, place);
+    return names;
+}
+
 int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plugin_save) {
     ff->file_save = file_save;
     ff->plugin_save = plugin_save;
@@ -174,7 +195,7 @@ int find_files(JCR* jcr, FF_PKT* ff, file_save_t* file_save, plugin_save_t* plug
 
     for (findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
         fileset->incexe = block;
-        for (char* name : items_of<char>(block->name_list)) {
+        for (char* name : in_order(block->name_list)) {
             DMSG(100, "F %s\n", name);
             take_block_settings(ff, block);
             ff->top_fname = name;
@@ -303,8 +324,18 @@ bool is_read_as_data(const FF_PKT* ff) {
     return is_read && !ff->folder_status;
 }
 
+time_t link_to_folder(const FF_PKT* ff) {
+    if (ff->folder_status || !S_ISDIR(ff->statp.st_mode)) return 0;
+    std::string link = ff->fname;
+    if (!link.ends_with('/')) return 0;
+    link.resize(link.find_last_not_of('/') + 1);
+    struct stat status;
+    if (lstat(SystemName(link.c_str()), &status) != 0 || !S_ISLNK(status.st_mode)) return 0;
+    return std::max(status.st_mtime, status.st_ctime);
+}
+
 bool check_changes(JCR* jcr, FF_PKT* ff) {
     if (ff->check_fct) return ff->check_fct(jcr, ff);
     return !ff->incremental || is_read_as_data(ff) || ff->statp.st_mtime >= ff->save_time ||
-           (!(ff->flags & FO_MTIME_ONLY) && ff->statp.st_ctime >= ff->save_time);
+           (!(ff->flags & FO_MTIME_ONLY) && ff->statp.st_ctime >= ff->save_time) || link_to_folder(ff) >= ff->save_time;
 }

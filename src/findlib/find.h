@@ -245,6 +245,9 @@ bool check_changes(JCR* jcr, FF_PKT* ff);
 // A device or FIFO that the file set names is read as data. Its times are those of its node: what is read there changes
 // without touching them.
 bool is_read_as_data(const FF_PKT* ff);
+// When the link was made or changed that leads to the current folder of the file set, as /home may for `File = /home/`. 0: it is
+// no link. The folder's record has to come with each one of the link: a later link alone means that the folder is gone.
+time_t link_to_folder(const FF_PKT* ff);
 bool created_before(const FF_PKT* ff, utime_t time); // the current file, as far as the file system knows
 bool has_file_changed(JCR* jcr, FF_PKT* ff);         // differs from the status taken by the walk
 void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len);

@@ -50,6 +50,9 @@ saves "on/director" T 'Include { File = "|sh -c '"'echo @/on/\$HERE'"'" }'
 saves "home" W 'Include { File = @/home }'
 saves "far/home/letter home" T 'Include { File = @/home; File = @/far }'
 saves "home/letter" T 'Include { File = @/home/ }'
+behind_links=(${#sets[@]} $((${#sets[@]} + 1)))
+saves "home home/letter" T 'Include { File = @/home/; File = @/home }'
+saves "www www/old/tar" W 'Include { File = @/www/old; File = @/www }'
 saves "home www" T 'Include { File = "|find @ -maxdepth 1 -type l" }'
 saves "home www" T 'Include { File = "\|find @ -maxdepth 1 -type l" }'
 
@@ -115,3 +118,22 @@ grep -qF 'Warning: No file fits "site/old" in the FileSet' "$dir/log/director.lo
 jobid=$(start_job "run job=Job$i level=Incremental yes")
 expect_ok "$jobid" "the Incremental with keepatime"
 [[ $(catalog "SELECT JobFiles FROM Job WHERE JobId = $jobid") == 0 ]] || fail "keepatime makes files look changed"
+
+# What a file set names behind links comes back, also once somebody has made the link anew.
+comes_back() { # JOBIDS FILE
+    restore "jobid=$1"
+    [[ -f $restored$tree/$2 && ! -L $restored$tree/${2%%/*} ]] || fail "the restore of $1 lacks $2"
+}
+comes_back "${jobs[behind_links[1]]}" www/old/tar
+chain=${jobs[behind_links[0]]}
+comes_back "$chain" home/letter
+for accurate in no yes; do
+    ln -sfn far/home "$tree/home"
+    let_changes_age
+    for level in Incremental VirtualFull Incremental; do
+        jobid=$(start_job "run job=Job${behind_links[0]} level=$level accurate=$accurate nextpool=Default yes")
+        expect_ok "$jobid" "the $level with a folder behind a link"
+        [[ $level == VirtualFull ]] && chain=$jobid || chain+=,$jobid
+        comes_back "$chain" home/letter
+    done
+done

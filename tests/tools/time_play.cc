@@ -624,7 +624,7 @@ void Play::restore_beside(const State& state, bool is_newest, bool may_lack) {
     is_told |= !is_listed && end.report.find("not saved: type=") != end.report.npos;
     if (!is_listed && !is_told && this->is_listed(state.JobId)) throw Fault(what + " forgets what the catalog knows");
     if (!is_told) compare(state.tree, where + tree_, what, !is_listed);
-    const bool is_settled = !is_listed && end.report.find(" gives way to a folder ") != end.report.npos;
+    const bool is_settled = !is_listed && end.report.find(" gives way to a ") != end.report.npos;
     if (!is_told && !is_settled && !end.is_clean()) throw Fault(what + " complains:\n" + end.complaints());
     std::filesystem::remove_all(where);
 }

@@ -227,7 +227,7 @@ static bool differs_from_base(const FF_PKT* ff, const struct stat& listed) {
 
 static bool has_changed(FD_JCR* jcr, FF_PKT* ff, const PrivateCurFile& file, const struct stat& listed) {
     const struct stat& now = ff->statp;
-    if (is_read_as_data(ff)) return true;
+    if (is_read_as_data(ff) || link_to_folder(ff) != 0) return true;
     // The data may lie under a name that has gone since, which every restore would bring back with them.
     if (!S_ISDIR(now.st_mode) && now.st_nlink < listed.st_nlink) return true;
     bool by_base_jobs = jcr->getJobLevel() == L_FULL && !jcr->rerunning;

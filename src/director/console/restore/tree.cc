@@ -130,6 +130,8 @@ int insert_tree_handler(void* context, int, char** row) {
     if (delta_seq > 0 && !continue_chain(tree, node, name, delta_seq)) return 0;
     if (node->inserted) tree->files_inserted++;
     if (!takes_row(tree, node, JobId, file_index, link)) return 0;
+    // Both are there: a file set may name a link and the folder behind it.
+    if (node->JobId == JobId && node->type == TREE_TYPE_DIR && S_ISLNK(status.st_mode)) return 0;
     if (tree->jobs.empty() || tree->jobs.back() != JobId) tree->jobs.push_back(JobId);
     const bool was_folder = node->type == TREE_TYPE_DIR || node->type == TREE_TYPE_TOPDIR;
     if (node->JobId != JobId && was_folder && type == TREE_TYPE_FILE) tree->files_above_others.push_back(node);
