@@ -139,3 +139,22 @@ id=$(start_machine_restore "$jobid" I again)
 wait_until 120 "the second write of the restore" test -e "$vsphere/faults/held"
 lose_client "$id" "the restore of an Incremental"
 refuses "$jobid" "what a killed client has left"
+
+# What is being restored isn't saved meanwhile, neither a machine that was there nor one that is made; nor the other way round.
+for name in "" guest; do
+    [[ ! $name ]] || rm -r "$vsphere/store/guest"
+    echo 2 >"$vsphere/faults/hold"
+    id=$(start_machine_restore "$full" F $name)
+    wait_until 120 "the second write of the restore" test -e "$vsphere/faults/held"
+    [[ $(end_of_job "$(start_job "run job=$job level=Full yes")") == [fE] ]] || fail "a machine is saved while it is being restored"
+    rm "$vsphere/faults/held"
+    expect_ok "$id" "the restore of a machine that was to be saved"
+done
+save_state Full guest
+restore_machine "$jobid" F last
+expect_state Full last
+hold_backup Full guest
+[[ $(end_of_job "$(start_machine_restore "$full" F)") == [fE] ]] || fail "a machine is restored while it is being saved"
+grep -q "VM:guest isn't restored while another job" "$dir/log/director.log" || fail "nobody says why a restore is refused"
+rm "$vsphere/faults/held"
+expect_ok "$jobid" "the backup of a machine that was to be restored"

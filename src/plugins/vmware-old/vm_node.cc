@@ -55,7 +55,7 @@ bool vm_node_t::prepare(vmware_fd_context_t* context) {
     }
     if (!is_plain_name(strVMName) || !find_machine(context))
         return fail(context, "VMLog: The Virtual Machine<%s> to backup does not exist!\n");
-    if (!claim_name(context)) return end_command(context);
+    if (!claim_machine(context)) return end_command(context);
     remove_left_snapshots(job, *session_, context->strPolicyBasePath, strVMName);
     session_->ConfigVM_CBT(false);
     const std::string vmx = state_path(context, ".vmx");

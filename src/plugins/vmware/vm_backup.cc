@@ -86,7 +86,6 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         JOB_MESSAGE(job, JOB_ERROR, "VMLog: VM:%s does not exist!\n", vm);
         return give_up(context);
     }
-    if (!claim_name(context)) return give_up(context);
     session_->SetJob(job);
     session_->SetVMParam(strHostName, strDCName, strVMName);
     PLUGIN_LOG(PL_DEBUG, "SetVMParam hostname:%s,dcname:%s.", strHostName.c_str(), strDCName.c_str());
@@ -105,6 +104,7 @@ bRC vm_node_t::prepare(vmware_fd_context_t* context) {
         PLUGIN_LOG(PL_ERROR, "The Virtual Machine:%s to backup does not exist!", vm);
         return give_up(context);
     }
+    if (!claim_machine(context)) return give_up(context);
     remove_left_snapshots(job, *session_, context->strPolicyBasePath, strVMName);
 
     const std::string vmx = state_files_.back().strFileInfo;

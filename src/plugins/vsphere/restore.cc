@@ -83,6 +83,11 @@ bool MachineRestore::read_state(bpContext* context) {
     return true;
 }
 
+bool MachineRestore::hold_machine(bpContext* context, const CWebSerWrapper& session) {
+    hold_ = session.HoldVM(true);
+    return hold_ || fail(context, "VMLog: VM:%s isn't restored while another job saves or restores it.\n", target_vm_);
+}
+
 static std::string folder_of(const std::string& file) { // "[datastore] folder/file" or "[datastore] file"
     const size_t end = file.rfind('/');
     return file.substr(0, end == std::string::npos ? file.find(']') + 2 : end + 1);
@@ -107,6 +112,7 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
     if (!session.RegisterVM(registered, new_datastore)) return undo(texts_.no_registration, registered);
     if (!session.RemoveVMAllDisk(false)) // those of the old machine, which keeps them
         return fail(context, texts_.no_removal_of_disks_new, target_vm_);
+    if (!hold_machine(context, session)) return false;
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
     return read_disks(context, session) && make_disks(context, session, devices_);
 }
@@ -118,6 +124,7 @@ bool MachineRestore::take_machine(bpContext* context, CWebSerWrapper& session) {
     std::string note = noted(MACHINE);
     if (!is_new) ReadFile(reference_path(policy_path, vm_), note);
     if (!session.FindVM(note)) return fail(context, is_new ? texts_.missing_new : texts_.missing, target_vm_);
+    if (!hold_machine(context, session)) return false;
     if (session.IsVMRuning()) return fail(context, is_new ? texts_.running_new : texts_.running, target_vm_);
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
     if (!read_disks(context, session) || !is_of_backup(context)) return false;
@@ -540,6 +547,7 @@ void MachineRestore::end_disk(bpContext* context, const BackupItem& item, bool i
 }
 
 void MachineRestore::finish(bpContext* context) {
+    const std::shared_ptr<const void> until_the_end = std::move(hold_);
     if (has_snapshot_ && level == 'F' && target == 'N' && disks_done_ < sectors_.size()) {
         JOB_MESSAGE(context, JOB_ERROR, "VMLog: Only %d of the %d disks of VM:%s are restored: the others are empty.\n",
                     static_cast<int>(disks_done_), static_cast<int>(sectors_.size()), target_vm_.c_str());

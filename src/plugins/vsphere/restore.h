@@ -77,6 +77,7 @@ private:
     bool read_state(bpContext* context);
     bool make_machine(bpContext* context, CWebSerWrapper& session);
     bool take_machine(bpContext* context, CWebSerWrapper& session);
+    bool hold_machine(bpContext* context, const CWebSerWrapper& session); // until finish() is through
     bool place_disk(bpContext* context, CWebSerWrapper& session, const VMDiskDevice& device);
     bool make_disks(bpContext* context, CWebSerWrapper& session, const std::vector<VMDiskDevice>& devices);
     bool has_room(bpContext* context, CWebSerWrapper& session);
@@ -111,6 +112,7 @@ private:
     std::string vm_;        // the machine that was prepared last, as the backup names it
     std::string target_vm_; // as the server does
     ManagedObjectReference target_;
+    std::shared_ptr<const void> hold_;
     std::string folder_;          // of its configuration file, with the final '/'
     bool is_prepared_ = false;    // false: it couldn't be, so that nothing may be written to it
     bool is_untracked_ = false;   // until finish()

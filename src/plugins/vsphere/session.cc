@@ -168,6 +168,17 @@ std::string CWebSerWrapper::vm_note() const {
     return vm_.value + "|" + datacenter_name_ + "|" + host_name_;
 }
 
+std::shared_ptr<const void> CWebSerWrapper::HoldVM(bool restores) const {
+    static std::mutex mutex;                                      // guards the list
+    static std::map<std::string, std::weak_ptr<const bool>> held; // machines -> whether they are being restored
+    std::lock_guard guard(mutex);
+    std::weak_ptr<const bool>& known = held[host_ip_ + " " + vm_.value];
+    std::shared_ptr<const bool> hold = known.lock();
+    if (hold && (restores || *hold)) return nullptr;
+    if (!hold) known = hold = std::make_shared<const bool>(restores);
+    return hold;
+}
+
 bool CWebSerWrapper::IsVMRuning() {
     Turn turn(*this);
     Element config, runtime;

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 
@@ -50,6 +51,9 @@ public:
     // of it when it was last found. Empty: nobody knows. The job is warned where it may be another one than somebody thinks.
     bool FindVM(const std::string& note);
     std::string vm_note() const;
+    // Null: a job that restores it has it, or, with `restores`, any other job. Else it is this job's as long as the answer lives.
+    // Asked once it is found. Jobs of other file daemons aren't known, nor those that call the server by another name.
+    std::shared_ptr<const void> HoldVM(bool restores) const;
     bool IsVMExist();  // one of its names, or several
     bool IsVMRuning(); // or suspended; also when that can't be found out
     virtual bool ConfigVM_CBT(bool enable);

@@ -98,8 +98,9 @@ protected:
     void note_chain(const VMDKInfo& disk, const std::string& from); // of one that is saved: vm_records.h
     bool find_machine(const vmware_fd_context_t* context);          // makes it the session's
     void choose_disks(const vmware_fd_context_t* context); // leaves out those that no snapshot holds, and names them
-    // False after a message: this job has saved a machine of that name, whose state files would be replaced.
-    bool claim_name(vmware_fd_context_t* context);
+    // Once it is found. False after a message: a job restores it, or this one has saved a machine of that name, whose state files
+    // would be replaced.
+    bool claim_machine(vmware_fd_context_t* context);
     std::string state_path(const vmware_fd_context_t* context, const char* ending) const; // of this job
     void start_disk(vmware_fd_context_t* context);                                        // the first of items_
     // Writes what a restore needs, and has the marks of later jobs written once the storage daemon has confirmed this one.
@@ -107,6 +108,7 @@ protected:
     bool save_state(vmware_fd_context_t* context);
 
     std::string strVMName, strDCName, strHostName;
+    std::shared_ptr<const void> hold_; // until the session has removed the snapshot
     const std::unique_ptr<CWebSerWrapper> session_;
     std::string snapshot_; // that is still to be removed
 

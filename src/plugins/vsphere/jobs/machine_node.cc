@@ -27,7 +27,13 @@ void machine_node_t::note_chain(const VMDKInfo& disk, const std::string& from) {
     }
 }
 
-bool machine_node_t::claim_name(vmware_fd_context_t* context) {
+bool machine_node_t::claim_machine(vmware_fd_context_t* context) {
+    hold_ = session_->HoldVM(false);
+    if (!hold_) {
+        JOB_MESSAGE(context->context, JOB_ERROR, "VMLog: VM:%s isn't saved while another job restores it.\n",
+                    strVMName.c_str());
+        return false;
+    }
     if (context->saved_names.insert(context->strPolicyName + "/" + strVMName).second) return true;
     JOB_MESSAGE(context->context, JOB_ERROR,
                 "VMLog: VM:%s can't be saved: its files would replace those of another machine of that name. Give it a "
