@@ -17,23 +17,23 @@ export STACK_ENV_client="PATH=$home/bin:$PATH"
 printf 'sys/%s\n' "$password" >"$database/login"
 echo "$$00" >"$database/sets" # the pieces are numbered on from here: /tmp is shared with others
 random_files "$database/database" 7 400000
-make_logs() { # jobs leave the youngest ones to the next
-    random_files "$database/archive" 3 5120
-    touch -d '1 hour ago' "$database"/archive/*
+make_logs() { # [DATABASE]: jobs leave the youngest ones to the next
+    random_files "${1:-$database}/archive" 3 5120
+    touch -d '1 hour ago' "${1:-$database}"/archive/*
 }
 make_logs
 random_files "$database/spfile" 2 1
 random_files "$database/controlfile" 2 70000
-cp -a "$database" "$home/oradata/TEST" # which numbers its pieces as ORCL does
+cp -a "$database" "${database}_2" # which numbers its pieces as ORCL does
 
 # Options: all four parts, the logs to be deleted, two channels, up to four files in a piece; the script is written anew for each job.
 command='SbtLink:oracle$0#ORCL#nightly#1-1-1-1-1-0-0-0-0-2-2-4-2-1'
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Oracle; Include { Options { signature = SHA1 }; Plugin = "$command" } }
 FileSet { Name = Logs; Include { Options { signature = SHA1 }; Plugin = "SbtLink:oracle\$0#ORCL#hourly#0-0-0-1-1-0-0-0-0-0-1-0-2-1" } }
-FileSet { Name = Test; Include { Options { signature = SHA1 }; Plugin = "${command/ORCL/TEST}" } }
+FileSet { Name = Test; Include { Options { signature = SHA1 }; Plugin = "${command/ORCL/ORCL_2}" } }
 JobDefs { Name = Common; Type = Backup; Agent Type = oracle_rman; Client = client; FileSet = Oracle; Storage = storage
-  Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes }
+  Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes; Accurate = yes }
 Job { Name = Oracle; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; Run = "Clone level=%l" }
 Job { Name = Clone; Type = Backup; Agent Type = oracle_rman; Job Defs = Common }
 Job { Name = Logs; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; FileSet = Logs }
@@ -41,7 +41,7 @@ Job { Name = Test; Type = Backup; Agent Type = oracle_rman; Job Defs = Common; F
 CONF
 start_system
 cp "$dir/env" "$home/env"
-for instance in ORCL TEST; do
+for instance in ORCL ORCL_2; do
     ask_client 2 "agenttype=O,msg=A\$$instance\$$home\$sys\$$password\$$(id -un)" || fail "the instance isn't taken"
 done
 
@@ -119,7 +119,7 @@ start_both
 other=$(start_job "run job=Test level=OracleFull yes")
 expect_ok "$other" "the other instance's backup"
 expect_backup "a backup"
-expect_pieces TEST "$other"
+expect_pieces ORCL_2 "$other"
 expect_pieces ORCL "$parent,$clone"
 first=$parent
 
@@ -194,6 +194,11 @@ expect_files 7 "the backup after the loss of the full one"
 expect_files 0 "the one behind it"
 
 # While a long backup is at work, the jobs beside it keep the disk of the logs free; but none goes that it is reading itself.
+# What another instance's backup reads is no matter.
+make_logs "${database}_2"
+echo "hang 3" >"$home/faults"
+other=$(start_job "run job=Test level=OracleFull yes")
+wait_for_piece
 for part in database archive; do
     make_logs
     echo "hang $([[ $part == database ]] && echo 1 || echo 3)" >"$home/faults"
@@ -210,6 +215,7 @@ for part in database archive; do
     expect_backup "the long backup"
     rm "$home/go"
 done
+expect_ok "$other" "the long backup of the other instance"
 
 full=$parent
 touch "$database"/database/* # a piece without files doesn't hang

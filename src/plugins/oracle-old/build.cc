@@ -121,7 +121,7 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
     unlink(state_file.c_str());
     script_job = context->jobid;
     running_backup = wanted_backup(context);
-    script_began(context->jobid, begin_backup(context));
+    script_began(context->jobid, context->path_bits[1], begin_backup(context));
     if (!daemon_functions->StartScript(context->context, command_for(path).c_str())) {
         script_ended(context->jobid, false);
         JOB_MESSAGE(context->context, JOB_FATAL, "Run rman script failed.\n");

@@ -136,6 +136,6 @@ WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     return [=, began = Moment()] {
         if (has_database) take_from_mark(instance, jobs);
         // A job that is reading them would fail. They go with that one, or with the next.
-        if (deletes_logs && !is_at_work_on(beginning_of_pieces("archive", instance))) delete_logs(instance, began);
+        if (deletes_logs && !is_at_work_on(instance, beginning_of_pieces("archive"))) delete_logs(instance, began);
     };
 }

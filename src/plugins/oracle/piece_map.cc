@@ -17,6 +17,7 @@ namespace {
 
 struct Script {
     ScriptState state = ScriptState::UNKNOWN;
+    std::string instance;
     bool spoiled = false;
     std::string reason;          // for it, behind a blank, if it is known
     std::set<std::string> names; // of all its pieces, while it runs
@@ -95,20 +96,21 @@ void delPieceNameFromMap(uint32_t jobid) {
     mapPieceName.erase(jobid);
 }
 
-bool is_at_work_on(const std::string& beginning) {
+bool is_at_work_on(const std::string& instance, const std::string& beginning) {
     std::lock_guard guard(map_lock);
     return std::ranges::any_of(mapPieceName, [&](const auto& each) {
         const std::set<std::string>& names = each.second.names;
         const auto first = names.lower_bound(beginning);
-        return first != names.end() && first->starts_with(beginning);
+        return each.second.instance == instance && first != names.end() && first->starts_with(beginning);
     });
 }
 
-void script_began(uint32_t jobid, WhenWhole when_whole) {
+void script_began(uint32_t jobid, const std::string& instance, WhenWhole when_whole) {
     std::lock_guard guard(map_lock);
     Script& script = mapPieceName[jobid];
     script = Script();
     script.state = ScriptState::RUNNING;
+    script.instance = instance;
     script.parts = {jobid};
     script.when_whole = std::move(when_whole);
     forget_old_ones();

@@ -19,8 +19,8 @@ bool getOraclePieceName(std::string& piece, uint32_t jobid); // takes the oldest
 bool returnPieceName(const std::string& piece,
                      uint32_t jobid); // to be the oldest again, unopened; false: its script has ended
 void delPieceNameFromMap(uint32_t jobid);
-bool is_at_work_on(
-    const std::string& beginning); // whether a script that runs has announced a piece whose name begins so
+// Whether a script of the instance that runs has announced a piece whose name begins so.
+bool is_at_work_on(const std::string& instance, const std::string& beginning);
 
 enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };
 
@@ -28,7 +28,7 @@ enum class ScriptState { UNKNOWN, RUNNING, DONE, FAILED };
 // them, which can't tell the job anything any more.
 using WhenWhole = std::function<void()>;
 
-void script_began(uint32_t jobid, WhenWhole when_whole = {});
+void script_began(uint32_t jobid, const std::string& instance, WhenWhole when_whole = {});
 void script_ended(uint32_t jobid, bool well); // pieces that are left have been announced for nothing
 void spoil_script(uint32_t jobid);            // one that runs may go on, but will have failed
 ScriptState script_state(uint32_t jobid);

@@ -33,8 +33,9 @@ std::string channels(int count, const char* level) {
     return text + "   BACKUP\n";
 }
 
+// The server counts in each instance from 1, and the pipes of all have one folder.
 std::string format(const char* part) {
-    return "   FORMAT '" + beginning_of_pieces(part, "${ORACLE_SID}") + "%s_%p_%t'\n";
+    return "   FORMAT '" + beginning_of_pieces(part) + "${ORACLE_SID}_%s_%p_%t'\n";
 }
 
 std::string release(int count) {
@@ -197,9 +198,8 @@ ScriptError make_script(const std::string& instance, const std::string& prefix, 
     return SCRIPT_WRITTEN;
 }
 
-// The server counts in each instance from 1, and the pipes of all have one folder.
-std::string beginning_of_pieces(const std::string& part, const std::string& instance) {
-    return "dozuze_" + part + "_" + instance + "_";
+std::string beginning_of_pieces(const std::string& part) {
+    return "dozuze_" + part + "_";
 }
 
 ScriptError make_log_deletion(const std::string& instance, long long seconds, std::string& text) {

@@ -50,8 +50,8 @@ struct Options {
 ScriptError make_script(const std::string& instance, const std::string& prefix, const std::string& option_text,
                         const char* level, std::string& path, std::string& text);
 
-// What the names of an instance's pieces begin with. `part`: "database", "archive", "spfile" or "controlfile".
-std::string beginning_of_pieces(const std::string& part, const std::string& instance);
+// What the names of pieces begin with. `part`: "database", "archive", "spfile" or "controlfile".
+std::string beginning_of_pieces(const std::string& part);
 
 // Makes the text of a script that deletes the archived logs which have been saved and are older than `seconds`. The shell
 // reads it from its input.

@@ -132,7 +132,7 @@ void run_script(Script* script) {
 
 int startRmanScript(sbtlink_fd_context_t* context, const std::string& command_line) {
     collect_ended();
-    script_began(context->jobid, begin_backup(context));
+    script_began(context->jobid, context->path_bits[1], begin_backup(context));
     std::lock_guard guard(sc_lock);
     Script& script = scripts.emplace_back(context, context->jobid, command_line);
     try {

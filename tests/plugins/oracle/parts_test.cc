@@ -102,7 +102,7 @@ TEST_F(Oracle, RequestsChangeTheStore) {
 
 TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
     initMap();
-    script_began(7);
+    script_began(7, "ORCL");
     EXPECT_TRUE(request("P$7$first") && request("P$7$second") && request("P$8$other") && request("P$x$none"));
     std::string piece;
     EXPECT_TRUE(getOraclePieceName(piece, 7) && piece == "first");
@@ -117,7 +117,7 @@ TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
 
     // What was announced and not taken, or taken and not saved, isn't in the backup.
     for (bool taken : {false, true}) {
-        script_began(7);
+        script_began(7, "ORCL");
         addPieceNameToMap("piece", 7);
         if (taken && getOraclePieceName(piece, 7)) spoil_script(7);
         script_ended(7, true);
@@ -128,8 +128,8 @@ TEST_F(Oracle, PiecesAreHandedOutOnceAndInTheirOrder) {
 // Their data would come from one pipe.
 TEST_F(Oracle, TwoScriptsThatRunHaveNoPieceOfOneName) {
     initMap();
-    script_began(7);
-    script_began(8);
+    script_began(7, "ORCL");
+    script_began(8, "ORCL");
     std::string piece;
     EXPECT_TRUE(request("P$7$same") && getOraclePieceName(piece, 7));
     EXPECT_FALSE(request("P$8$same"));
@@ -139,13 +139,13 @@ TEST_F(Oracle, TwoScriptsThatRunHaveNoPieceOfOneName) {
     EXPECT_THAT(spoiling_reason(8), HasSubstr("Job 7"));
     script_ended(7, true);
     EXPECT_EQ(script_state(7), ScriptState::DONE);
-    script_began(8);
+    script_began(8, "ORCL");
     EXPECT_TRUE(request("P$8$same"));
 }
 
 TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     for (uint32_t failing : {0u, 7u, 8u}) {
-        script_began(7, [] {});
+        script_began(7, "ORCL", [] {});
         take_part(7, 8);
         EXPECT_FALSE(end_part(7, 9, false)) << "it has no part";
         if (failing == 8) {
@@ -182,12 +182,15 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
         return begin_backup(&job);
     };
     WhenWhole first = begin(1), second = begin(2);
-    script_began(1);
-    for (const char* piece : {"dozuze_archive_ORCL2_1_1_1", "dozuze_archive_ORCL_1_1_1"}) {
+    for (auto [instance, piece, deletes] : {std::tuple{"ORCL_2", "dozuze_archive_ORCL_2_1_1_1", true},
+                                            {"ORCL", "dozuze_database_ORCL_1_1_1", true},
+                                            {"ORCL", "dozuze_archive_ORCL_2_1_1", false},
+                                            {"ORCL", "dozuze_archive_2_1_1", false}}) { // of an earlier script
+        script_began(1, instance);
         EXPECT_TRUE(addPieceNameToMap(piece, 1));
         fs::remove(home() / "deletion");
         second();
-        EXPECT_EQ(fs::exists(home() / "deletion"), strstr(piece, "ORCL2") != nullptr) << piece;
+        EXPECT_EQ(fs::exists(home() / "deletion"), deletes) << piece;
     }
     script_ended(1, false);
     running.erase(2);

@@ -171,12 +171,15 @@ bool send_files(DirJcr* jcr, const char* jobs, const std::string& passed) {
 std::shared_timed_mutex clients_lists;
 
 bool send_accurate_current_files(DirJcr* jcr) {
-    if (jcr->is_job_canceled() || jcr->getJobLevel() == L_BASE || (!jcr->accurate && !jcr->rerunning)) return true;
+    const int level = jcr->getJobLevel();
+    // An Oracle server's backup finds out by itself what has changed, and a Base builds on nothing.
+    const bool compares = level == L_FULL || level == L_DIFFERENTIAL || level == L_INCREMENTAL;
+    if (jcr->is_job_canceled() || !compares || (!jcr->accurate && !jcr->rerunning)) return true;
     jcr->HasBase = false; // the record may have served an earlier try
     db_list_ctx jobs;
     std::string passed;
     std::shared_lock reading(clients_lists);
-    if (jcr->getJobLevel() == L_FULL) {
+    if (level == L_FULL) {
         if (!find_base_jobs(jcr, &jobs)) return false;
         if (jobs.count == 0 && !jcr->rerunning) return true;
     } else if (!find_earlier_jobs(jcr, &jobs, &passed)) {
