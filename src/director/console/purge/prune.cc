@@ -234,6 +234,7 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool) {
     if (period < 0) return false;
     Jmsg(ua->jcr, M_INFO, 0, "Begin pruning Files.\n");
     Filter filter(ua, client, pool, period);
+    filter.conditions += std::string(" AND NOT ") + IS_OF_ORACLE; // RMAN asks for pieces by their names
     del_ctx jobs;
     if (!run(ua, "SELECT JobId FROM Job" + filter.joins + " WHERE PurgedFiles=0" + filter.conditions,
              file_delete_handler, &jobs) ||

@@ -172,12 +172,12 @@ TEST_F(Pruning, RunningJobsStay) {
 }
 
 TEST_F(Pruning, FilesOfOldJobs) {
-    add({{1, "BFT", 99}, {2, "BFT", 98, 2}, {3, "BFT", 2}});
+    add({{1, "BFT", 99}, {2, "BFT", 98, 2}, {3, "BFT", 2}, {4, "BXT", 99}}); // rman still asks for the last one's
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
-    EXPECT_EQ(sql("SELECT JobId FROM File UNION SELECT JobId FROM PathVisibility"), "2\n3\n");
-    EXPECT_EQ(sql("SELECT JobId FROM BaseFiles"), "1\n2\n3\n") << "what it stands on is known as long as the job";
+    EXPECT_EQ(sql("SELECT JobId FROM File UNION SELECT JobId FROM PathVisibility"), "2\n3\n4\n");
+    EXPECT_EQ(sql("SELECT JobId FROM BaseFiles"), "1\n2\n3\n4\n") << "what it stands on is known as long as the job";
     EXPECT_EQ(jobs("PurgedFiles=1"), "1");
-    EXPECT_EQ(jobs(), "1,2,3");
+    EXPECT_EQ(jobs(), "1,2,3,4");
     EXPECT_THAT(told, HasSubstr("Pruned Files from 1 Jobs for client alpha from catalog.\n"));
     told.clear();
     EXPECT_TRUE(prune_files(&ua_, &client_, nullptr));
