@@ -52,8 +52,14 @@ static bool is_replaced(int fd) {
     return true;
 }
 
-// A file that a program writes anew: it is read when it has just been emptied, and has its new data right after that.
+// A file that a program writes anew: it is read when it has just been emptied, and has its new data when the reader has waited.
 static std::string rewritten_file;
+static thread_local std::string emptied_file;
+
+extern "C" int nanosleep(const timespec* time, timespec* left) {
+    if (!emptied_file.empty()) std::ofstream(std::exchange(emptied_file, "")) << "written anew";
+    return static_cast<int>(syscall(SYS_nanosleep, time, left));
+}
 
 extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
     return is_replaced(fd) ? -1 : syscall(SYS_flistxattr, fd, names, size);
@@ -62,10 +68,8 @@ extern "C" ssize_t flistxattr(int fd, char* names, size_t size) noexcept {
 extern "C" ssize_t read(int fd, void* buffer, size_t count) {
     if (is_replaced(fd)) return -1;
     if (const std::string name = take_if_met(fd, rewritten_file); !name.empty()) {
-        std::ofstream file(name);
-        const ssize_t result = syscall(SYS_read, fd, buffer, count);
-        file << "written anew";
-        return result;
+        truncate(name.c_str(), 0);
+        emptied_file = name;
     }
     struct stat status;
     if (bad_file != 0 && fstat(fd, &status) == 0 && status.st_ino == bad_file && lseek(fd, 0, SEEK_CUR) >= bad_from) {

@@ -14,6 +14,7 @@
 #include "filed/progress.h"
 #include "findlib/linked_folders.h"
 #include "findlib/read_ahead.h"
+#include "lib/core/system.h"
 #include "lib/job/time_limits.h"
 #include "lib/messages/report.h"
 #include "lib/text/scan.h"
@@ -298,6 +299,7 @@ static int save_again(FD_JCR* jcr, FF_PKT* ff, FileDigest& digest, Sent sent, in
     if (!withdraw_attributes(jcr, ff)) return 0;
     if (sent == Sent::stale) {
         if (tries > 1) {
+            bmicrosleep(0, 100'000); // the program that has emptied it may not have written yet
             digest.drop();
             return save_records(jcr, ff, digest, tries - 1);
         }
