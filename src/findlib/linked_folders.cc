@@ -1,7 +1,9 @@
 // Which links of a file set lead to folders, and which of these the walk has read.
 #include "findlib/linked_folders.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include "findlib/find.h"
@@ -16,10 +18,12 @@ LinkedFolders::LinkedFolders(const findFILESET* fileset) {
     for (const findINCEXE* block : items_of<findINCEXE>(fileset->include_list)) {
         for (const char* name : items_of<char>(block->own_names)) {
             char target;
-            struct stat folder;
-            if (readlink(SystemName(name), &target, 1) > 0 && stat(SystemName(name), &folder) == 0 &&
-                S_ISDIR(folder.st_mode)) {
-                links_.emplace(std::pair(folder.st_dev, folder.st_ino), name);
+            struct statx folder;
+            constexpr int as_known = AT_STATX_DONT_SYNC | AT_NO_AUTOMOUNT; // its server may have gone
+            if (readlink(SystemName(name), &target, 1) > 0 &&
+                statx(AT_FDCWD, SystemName(name), as_known, STATX_TYPE | STATX_INO, &folder) == 0 &&
+                S_ISDIR(folder.stx_mode)) {
+                links_.emplace(std::pair(makedev(folder.stx_dev_major, folder.stx_dev_minor), folder.stx_ino), name);
             }
         }
     }

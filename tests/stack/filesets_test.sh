@@ -8,7 +8,7 @@ if [[ ! ${OWN_MOUNTS:-} ]]; then
     OWN_MOUNTS=1 exec "${own[@]}" bash "$0"
 fi
 source "$(dirname "$0")/functions.sh"
-clean_up() { umount --lazy "$tree/disk"; }
+clean_up() { umount --lazy "$tree/disk" "$work/gone" || true; }
 
 mkdir -p "$tree"/{disk,site/old,far/home,on}
 mount -t tmpfs none "$tree/disk"
@@ -55,6 +55,15 @@ saves "home home/letter" T 'Include { File = @/home/; File = @/home }'
 saves "www www/old/tar" W 'Include { File = @/www/old; File = @/www }'
 saves "home www" T 'Include { File = "|find @ -maxdepth 1 -type l" }'
 saves "home www" T 'Include { File = "\|find @ -maxdepth 1 -type l" }'
+
+# A link to a disk whose server has gone: whoever asks for that disk waits without end.
+if (: <>/dev/fuse) 2>/dev/null; then
+    mkdir "$work/gone"
+    ln -s "$work/gone" "$tree.gone"
+    exec {server}<>/dev/fuse
+    mount -i -t fuse -o "fd=$server,rootmode=40000,user_id=0,group_id=0" none "$work/gone"
+    saves "$tree.gone" W 'Include { File = @.gone }'
+fi
 
 # Options for all files and for some, in any order
 saves "$all disk/file" T \
