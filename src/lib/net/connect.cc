@@ -129,6 +129,13 @@ void BSOCK::free_tls() {
     if (m_fd >= 0) set_blocking(); // as it was before the handshake
 }
 
+// When the network is silent, the system tries an open connection again for a quarter of an hour. A closed one it would give
+// up within two minutes of silence, and with it a daemon's last word, that a job is done.
+static void let_last_words_arrive(int fd) {
+    const unsigned milliseconds = 15 * 60 * 1000;
+    setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof(milliseconds));
+}
+
 static void close_connection(BSOCK* socket) {
     if (socket->tls) {
         if (socket->errors == 0 && !socket->m_timed_out) tls_bsock_shutdown(socket);
@@ -136,7 +143,11 @@ static void close_connection(BSOCK* socket) {
     }
     if (socket->m_link) socket->m_link->closed = true;
     if (socket->m_fd < 0) return;
-    if (socket->m_timed_out) shutdown(socket->m_fd, SHUT_RDWR);
+    if (socket->m_timed_out) {
+        shutdown(socket->m_fd, SHUT_RDWR);
+    } else {
+        let_last_words_arrive(socket->m_fd);
+    }
     ::close(socket->m_fd);
     socket->m_fd = -1;
 }

@@ -2,6 +2,7 @@
 #include "lib/net/server.h"
 
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -15,6 +16,15 @@
 #include "support/held_port.h"
 
 namespace {
+
+constexpr int PATIENCE = 15 * 60; // seconds that the system waits for an answer to data on an open connection
+
+int option(int fd, int name) {
+    int value = 0;
+    socklen_t length = sizeof(value);
+    getsockopt(fd, IPPROTO_TCP, name, &value, &length);
+    return value;
+}
 
 std::atomic<int> served;
 
@@ -55,7 +65,10 @@ TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
         char peer[100];
         EXPECT_EQ(0, socket->get_peer(peer, sizeof(peer)));
         EXPECT_STREQ(socket->client_addr.ss_family == AF_INET ? "127.0.0.1" : "::1", peer);
+        const int kept = dup(socket->m_fd);
         socket->destroy();
+        EXPECT_GE(option(kept, TCP_USER_TIMEOUT), PATIENCE * 1000) << "what was said last is lost in a silent network";
+        close(kept);
     }
 
     // A thousand connections at once; 30 are served at a time, the others wait for a worker.
