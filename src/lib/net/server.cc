@@ -2,6 +2,7 @@
 #include "lib/net/server.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
@@ -102,6 +103,14 @@ int listen_on(dlist* addresses, const IPADDR* address) {
     return fd;
 }
 
+// A host that loses its power says no goodbye. The system asks silent ones after five minutes, and after a quarter of an hour
+// without an answer the connection counts as ended: its job mustn't hold a device for hours, or restore on. Not earlier, since
+// a job's data wait as long on a silent line.
+void notice_vanished_peer(int fd) {
+    const struct { int option, value; } settings[] = {{TCP_KEEPIDLE, 300}, {TCP_KEEPINTVL, 60}, {TCP_KEEPCNT, 15}};
+    for (auto [option, value] : settings) setsockopt(fd, IPPROTO_TCP, option, &value, sizeof(value));
+}
+
 void accept_one(const Listener& listener, workq_t* queue) {
     sockaddr_storage peer{};
     socklen_t length = sizeof(peer);
@@ -124,6 +133,7 @@ void accept_one(const Listener& listener, workq_t* queue) {
         berrno be;
         EMSG(M_WARNING, 0, "Cannot set SO_KEEPALIVE on socket: %s\n", be.bstrerror());
     }
+    notice_vanished_peer(fd);
     char host[128];
     const auto* address = reinterpret_cast<sockaddr*>(&peer);
     sockaddr_to_ascii(address, static_cast<int>(length), host, sizeof(host));

@@ -1,8 +1,6 @@
 // What happens on a connection to the storage daemon. Its first message says who calls: somebody with a job's data, or
 // a director. A director's connection carries one job from its job line to its end line, or a few device and status
 // commands, or one management request.
-#include <netinet/tcp.h>
-
 #include <cstring>
 
 #include "applog/clog.h"
@@ -150,17 +148,9 @@ static void refuse(BSOCK* peer) {
     peer->destroy();
 }
 
-// A host that loses its power says no goodbye. The system asks silent ones after five minutes, and after five more the
-// connection counts as ended: its job mustn't hold a device for hours.
-static void notice_vanished_peer(const BSOCK* peer) {
-    const struct { int option, value; } settings[] = {{TCP_KEEPIDLE, 300}, {TCP_KEEPINTVL, 60}, {TCP_KEEPCNT, 5}};
-    for (auto [option, value] : settings) setsockopt(peer->m_fd, IPPROTO_TCP, option, &value, sizeof(value));
-}
-
 void* handle_connection_request(void* socket) {
     auto* peer = static_cast<BSOCK*>(socket);
     Visitor visitor(peer, MAX_STRANGERS);
-    notice_vanished_peer(peer);
     set_jcr_in_tsd(NO_JCR_MARKER);
     peer->start_timer(GREETING_SECONDS); // somebody who says nothing must not keep a worker
     int32_t length = peer->recv();

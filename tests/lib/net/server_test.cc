@@ -26,10 +26,13 @@ int option(int fd, int name) {
     return value;
 }
 
-std::atomic<int> served;
+std::atomic<int> served, seconds_until_a_silent_host_is_gone;
 
 void* echo(void* argument) {
     auto* socket = static_cast<BSOCK*>(argument);
+    const int fd = socket->m_fd;
+    seconds_until_a_silent_host_is_gone =
+        option(fd, TCP_KEEPIDLE) + option(fd, TCP_KEEPINTVL) * option(fd, TCP_KEEPCNT);
     while (socket->recv() > 0) socket->fsend("%s %s", socket->host(), socket->msg);
     socket->destroy();
     served++;
@@ -70,6 +73,8 @@ TEST(Server, ServesAllAddressesAndManyClientsUntilItIsStopped) {
         EXPECT_GE(option(kept, TCP_USER_TIMEOUT), PATIENCE * 1000) << "what was said last is lost in a silent network";
         close(kept);
     }
+    EXPECT_GE(seconds_until_a_silent_host_is_gone, PATIENCE);
+    EXPECT_LE(seconds_until_a_silent_host_is_gone, 2 * PATIENCE);
 
     // A thousand connections at once; 30 are served at a time, the others wait for a worker.
     std::vector<BSOCK*> clients;
