@@ -5,7 +5,7 @@ source "$(dirname "$0")/functions.sh"
 saved=$work/catalog
 mkdir "$saved"
 cat >"$dir/etc/more-director.conf" <<CONF
-Pool { Name = Small; Pool Type = Backup; Label Format = "Volume-"; Storage = storage; Recycle = yes; Auto Prune = yes
+Pool { Name = Small; Pool Type = Backup; Label Format = "\${Client}"; Storage = storage; Recycle = yes; Auto Prune = yes
   Volume Retention = 365 days; Maximum Volume Bytes = 1 MB }
 FileSet { Name = Catalog; Include { Options { signature = SHA1 }; File = "$saved/catalog.sql" } }
 Job { Name = Catalog; Type = Backup; Agent Type = file_system; Level = Full; Client = client; FileSet = Catalog; Storage = storage

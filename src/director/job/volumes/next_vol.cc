@@ -178,8 +178,8 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
 
 namespace {
 
-// The pool's label format with the next free number behind it.
-bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
+// The text with the next free number behind it.
+bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool, const std::string& text) {
     uint32_t base = 0;
     if (!db_sql_query(jcr->db, "SELECT MAX(MediaId) FROM Media", db_int_handler, &base)) {
         Qmsg(jcr, M_WARNING, 0, "SQL failed, but ignored. ERR=%s\n", db_strerror(jcr->db));
@@ -187,7 +187,7 @@ bool name_by_number(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
     }
     for (uint32_t number = base + 1; number <= base + NAMES_TO_TRY; number++) {
         MEDIA_DBR existing;
-        bsnprintf(existing.VolumeName, sizeof(existing.VolumeName), "%s%04d", pool.LabelFormat, number);
+        bsnprintf(existing.VolumeName, sizeof(existing.VolumeName), "%s%04d", text.c_str(), number);
         bstrncpy(mr->VolumeName, existing.VolumeName);
         if (!db_get_media_record(jcr, jcr->db, &existing)) return true;
         Qmsg(jcr, M_WARNING, 0, "Wanted to create Volume \"%s\", but it already exists. Trying again.\n",
@@ -202,9 +202,16 @@ bool name_by_expression(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
     jcr->NumVols = pool.NumVols;
     if (!variable_expansion(jcr, pool.LabelFormat, name.addr())) return false;
     bstrncpy(mr->VolumeName, name.c_str());
-    if (is_volume_name_legal(nullptr, mr->VolumeName)) return true;
-    Qmsg(jcr, M_ERROR, 0, "Illegal character in Volume name \"%s\"\n", mr->VolumeName);
-    return false;
+    if (!is_volume_name_legal(nullptr, mr->VolumeName)) {
+        Qmsg(jcr, M_ERROR, 0, "Illegal character in Volume name \"%s\"\n", mr->VolumeName);
+        return false;
+    }
+    // Where the oldest volume is given up for a new one, names such as those of weekdays may be what limits their number.
+    if (jcr->pool->purgeoldestvolume) return true;
+    MEDIA_DBR existing;
+    bstrncpy(existing.VolumeName, mr->VolumeName);
+    return !db_get_media_record(jcr, jcr->db, &existing) ||
+           name_by_number(jcr, mr, pool, std::string(mr->VolumeName) + "-");
 }
 
 bool name_volume(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
@@ -215,7 +222,7 @@ bool name_volume(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
         return true;
     }
     if (!*pool.LabelFormat || *pool.LabelFormat == '*') return false;
-    return is_volume_name_legal(nullptr, pool.LabelFormat) ? name_by_number(jcr, mr, pool)
+    return is_volume_name_legal(nullptr, pool.LabelFormat) ? name_by_number(jcr, mr, pool, pool.LabelFormat)
                                                            : name_by_expression(jcr, mr, pool);
 }
 

@@ -75,6 +75,15 @@ TEST_F(NextVolume, LabelFormatsNameNewVolumes) {
         EXPECT_EQ(next_volume(), format.volume);
     }
     EXPECT_THAT(told(), HasSubstr("Illegal character in Volume name \"Bad 1\"\n"));
+    // A name that comes twice gets a number, unless names are what limits the number of volumes.
+    for (bool purges : {false, true}) {
+        jcr->pool->purgeoldestvolume = purges;
+        sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='${Job}-Monday' WHERE PoolId=1");
+        add_volume(41, std::string(jcr->job->hdr.name) + "-Monday", "Full", 1, "2");
+        EXPECT_EQ(next_volume(),
+                  std::string(jcr->job->hdr.name) + (purges ? "-Monday Recycle" : "-Monday-0042 Append"));
+    }
+    jcr->pool->purgeoldestvolume = false;
     sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='Vol' WHERE PoolId=1; INSERT INTO Media (MediaId,VolumeName,"
         "VolStatus,PoolId,MediaType) SELECT seq,CONCAT('Vol0',seq+99),'Error',2,'Disk' FROM seq_1_to_99");
     EXPECT_EQ(next_volume(), "");
