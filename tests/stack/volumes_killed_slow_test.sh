@@ -6,6 +6,8 @@ cat >"$dir/etc/more-director.conf" <<CONF
 Job { Name = Slow; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = storage
   Pool = Default; Messages = Standard; Maximum Concurrent Jobs = 50; Allow Duplicate Jobs = yes
   Maximum Bandwidth = 1 mb/s }
+Pool { Name = Single; Pool Type = Backup; Label Format = "Single-"; Storage = storage; Recycle = yes; Auto Prune = yes
+  Volume Retention = 1 year; Maximum Volume Jobs = 1; Maximum Volumes = 2; Purge Oldest Volume = yes }
 CONF
 start_system
 
@@ -54,3 +56,22 @@ jobid=$(start_job "run job=$job level=Full yes")
 restore "jobid=$jobid"
 expect_same "$work/saved" "$restored$tree" "the backup on another volume"
 grep -q 'Volume-0001.*Error' < <(console "list volumes") || fail "the short volume isn't marked"
+
+# Whichever daemon is killed while a volume for one job gets its first data: the next job writes behind them, so no backup is
+# given up for it.
+backup Full pool=Single
+finished=("$jobid")
+size() { cat "$volumes"/Single-* | wc -c; }
+for daemon in director storage; do
+    size=$(size)
+    jobid=$(start_job "run job=Slow level=Full pool=Single yes")
+    wait_until 60 "its first data" has_grown $((size + 1000000))
+    kill_daemon "$daemon"
+    start_daemon "$daemon"
+    end_of_job "$jobid" >/dev/null
+done
+backup Full pool=Single
+for id in "${finished[@]}" "$jobid"; do
+    restore "jobid=$id"
+    expect_same "$work/saved" "$restored$tree" "JobId $id in a full pool"
+done

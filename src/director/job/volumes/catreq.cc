@@ -208,7 +208,7 @@ void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) 
         files = mr->VolFiles;
     }
     // One that a full disk has closed behind its label has a time as well: without it, it would never be written anew.
-    const bool is_closed_empty = mr->LastWritten == 0 && strcmp(report.VolStatus, "Append") != 0;
+    const bool is_closed_empty = mr->LastWritten == 0 && strcmp(report.VolStatus, "Full") == 0;
     if ((report.VolBlocks != mr->VolBlocks || is_closed_empty) && report.EndTime) mr->LastWritten = now;
     if (report.VolWrites > mr->VolWrites) set_storageid_in_mr(jcr->wstore, mr);
     mr->VolJobs = report.VolJobs;

@@ -1,6 +1,6 @@
 // Chooses the volume that a job writes next: one that may be appended to, else a recycled, a purged or a pruned one,
-// one from the scratch pool, a new one, or as the last resort the pool's oldest. Also decides when a volume has reached
-// a limit, and whether one that the storage daemon holds may still be written.
+// one from the scratch pool, one that was only begun, a new one, or as the last resort the pool's oldest. Also decides
+// when a volume has reached a limit, and whether one that the storage daemon holds may still be written.
 //
 // The catalog is locked for a search, but not while volumes are pruned, so messages are queued here, and delivered by those who asked.
 #include "applog/clog.h"
@@ -304,15 +304,15 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     return found;
 }
 
-// The volume of the pool that was written longest ago, that may be recycled, and that no running job works on. One without
-// a byte in the catalog may hold data of a lost one: no job frees it.
-bool find_oldest(const Search& s, MEDIA_DBR* mr) {
+// Of the pool's volumes that the condition describes the one written longest ago that may be recycled and that no running
+// job works on. One without a byte in the catalog may hold data of a lost one: no job frees it.
+bool find_oldest(const Search& s, const char* condition, MEDIA_DBR* mr) {
     EscapedText media_type(s.jcr, s.jcr->db, s.wanted.MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND VolBytes>0 AND Enabled=1 AND Recycle=1 %s",
-         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(), oldest_volume_first);
+         "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND %s AND VolBytes>0 AND "
+         "Enabled=1 AND Recycle=1 %s",
+         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(), condition, oldest_volume_first);
     dbid_list volumes;
     if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;
     for (int i = 0; i < volumes.num_ids; i++) {
@@ -321,6 +321,24 @@ bool find_oldest(const Search& s, MEDIA_DBR* mr) {
         if (db_get_media_record(s.jcr, s.jcr->db, mr) && !is_volume_in_use(s.jcr, mr, false)) return true;
     }
     return false;
+}
+
+// Gives a closed volume another status. Without a job it isn't closed at once by the limit that it has reached.
+bool reopen(DirJcr* jcr, MEDIA_DBR* mr, const char* status) {
+    POOL_MEM update(PM_MESSAGE);
+    Mmsg(update, "UPDATE Media SET VolStatus='%s',VolJobs=0 WHERE MediaId=%u AND VolStatus='%s'", status, mr->MediaId,
+         mr->VolStatus);
+    if (!UPDATE_DB(jcr, jcr->db, update.c_str())) return false;
+    bstrncpy(mr->VolStatus, status);
+    mr->VolJobs = 0;
+    return true;
+}
+
+// A daemon was killed while a volume that is closed to further jobs got its first data. The catalog knows no more than its
+// label, so the next job writes behind whatever it holds.
+bool take_begun_volume(const Search& s, MEDIA_DBR* mr) {
+    return find_oldest(s, "VolStatus='Used' AND FirstWritten IS NOT NULL AND LastWritten IS NULL", mr) &&
+           reopen(s.jcr, mr, "Append");
 }
 
 // The last volume that was purged for the job, while the pool has it.
@@ -345,14 +363,7 @@ bool use_again(DirJcr* jcr, MEDIA_DBR* mr) {
     if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &jobs)) return false;
     const bool is_empty = jobs == 0 && !is_volume_in_use(jcr, mr, true);
     if (!is_empty && has_status(mr, "Error")) return false;
-    const char* status = is_empty ? "Purged" : "Append";
-    // Without a job it isn't closed at once by the limit that this one has reached.
-    Mmsg(query, "UPDATE Media SET VolStatus='%s',VolJobs=0 WHERE MediaId=%u AND VolStatus='%s'", status, mr->MediaId,
-         mr->VolStatus);
-    if (!UPDATE_DB(jcr, jcr->db, query.c_str())) return false;
-    bstrncpy(mr->VolStatus, status);
-    mr->VolJobs = 0;
-    return !is_empty || recycle_volume(jcr, mr);
+    return reopen(jcr, mr, is_empty ? "Purged" : "Append") && (!is_empty || recycle_volume(jcr, mr));
 }
 
 // The last resort, for pools that allow it.
@@ -368,7 +379,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
         if (has_room_left(s.jcr, mr)) return use_again(s.jcr, mr);
         if (has_status(mr, "Recycle") && !is_volume_in_use(s.jcr, mr, true)) return false;
     }
-    bool found = find_oldest(s, mr);
+    bool found = find_oldest(s, "VolStatus IN ('Full','Recycle','Purged','Used','Append')", mr);
     LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
     if (!found || !s.prune) return found;
 
@@ -424,8 +435,11 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
             continue;
         }
         if (!found && create) {
-            *mr = search.wanted;
-            found = newVolume(jcr, mr, store);
+            found = take_begun_volume(search, mr);
+            if (!found) {
+                *mr = search.wanted;
+                found = newVolume(jcr, mr, store);
+            }
         }
         if (!found) {
             const bool may_purge = create && (jcr->pool->purgeoldestvolume || jcr->pool->recycleoldestvolume);

@@ -126,6 +126,27 @@ TEST_F(NextVolume, OnlyWhatMayBeRecycledIsPurgedForSpace) {
     EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nUsed\nRecycle\n");
 }
 
+// A daemon was killed while the volume's only job wrote its first data. They may also be a backup that ended well, when the
+// catalog is an old copy: nothing is written over.
+TEST_F(NextVolume, AJobWritesBehindWhatIsOnlyBegun) {
+    for (bool purges : {false, true}) {
+        jcr->pool->purgeoldestvolume = purges;
+        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
+        add_volume(1, "Good", "Used", 1, "2", "MaxVolJobs=1,VolJobs=1");
+        add_volume(2, "Begun", "Used", 2, "", "MaxVolJobs=1,VolJobs=1");
+        sql("UPDATE Media SET VolBytes=184,LastWritten=NULL WHERE MediaId=2");
+        auto* other = new_jcr<DirJcr>(nullptr);
+        other->JobId = 18;
+        other->MediaId = 2; // it is still at work there
+        EXPECT_EQ(next_volume(), purges ? "Good Recycle" : "");
+        free_jcr(other);
+        sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=1");
+        EXPECT_EQ(next_volume(), "Begun Append");
+        EXPECT_EQ(sql("SELECT VolStatus,VolJobs,VolBytes,RecycleCount FROM Media WHERE MediaId=2"),
+                  "Append\t0\t184\t0\n");
+    }
+}
+
 // One job onto a disk or a drive that can't be written would destroy one good backup after the other.
 TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
     jcr->pool->purgeoldestvolume = true;
