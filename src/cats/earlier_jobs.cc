@@ -201,10 +201,12 @@ bool db_find_failed_job_since(JCR* jcr, B_DB* db, JOB_DBR* jr, const char* stime
     CatalogLock lock(db);
     EscapedText name(jcr, db, jr->Name), since(jcr, db, stime);
     const DateText soon(time(nullptr) + CLOCK_TOLERANCE); // a later one would be behind every good backup
-    Mmsg(db->cmd,
-         "SELECT Level FROM Job WHERE JobStatus IN ('f','E','A') AND Type='%c' AND Level IN ('%c','%c') AND Name='%s' "
-         "AND ClientId=%u AND FileSetId=%u AND StartTime>'%s' AND StartTime<'%s' ORDER BY StartTime DESC LIMIT 1",
-         jr->JobType, L_FULL, L_DIFFERENTIAL, name.c_str(), jr->ClientId, jr->FileSetId, since.c_str(), soon.c_str());
+    // A job that was killed while it waited has no file set yet.
+    Mmsg(
+        db->cmd,
+        "SELECT Level FROM Job WHERE JobStatus IN ('f','E','A') AND Type='%c' AND Level IN ('%c','%c') AND Name='%s' "
+        "AND ClientId=%u AND FileSetId IN (0,%u) AND StartTime>'%s' AND StartTime<'%s' ORDER BY StartTime DESC LIMIT 1",
+        jr->JobType, L_FULL, L_DIFFERENTIAL, name.c_str(), jr->ClientId, jr->FileSetId, since.c_str(), soon.c_str());
     if (!QUERY_DB(jcr, db, db->cmd)) return false;
     ResultGuard result(db);
     SQL_ROW row = sql_fetch_row(db);

@@ -171,6 +171,8 @@ TEST_F(JobsTest, LevelsBuildOnEarlierJobs) {
     int level = 0;
     EXPECT_TRUE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:05", level));
     EXPECT_EQ(level, 'D');
+    sql("UPDATE Job SET FileSetId=0 WHERE JobId=5"); // it was killed while it waited for others
+    EXPECT_TRUE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:05", level));
     EXPECT_FALSE(db_find_failed_job_since(jcr_, db_, &jr_, "2021-12-01 10:00:09", level));
 
     char time[MAX_TIME_LENGTH];
