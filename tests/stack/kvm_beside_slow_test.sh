@@ -66,9 +66,13 @@ save_all Full
 revert db01 between
 revert web01 before
 
-# --- A clone of a machine that is shut off, and memory that is saved in a file ---------------------------------------------------
+# --- Clones of a machine that is shut off, and memory that is saved in a file ----------------------------------------------------
 save_all Incremental
+write_disk ci01 c 0 1000 0
 virsh destroy ci01 >/dev/null
+clone_machine ci01 ci02
+virsh start ci02 >/dev/null
+expect_guest_disk ci02 vda "$images/c.model" "the running clone"
 clone=$images/clone.qcow2
 qemu-img create -q -f qcow2 -b "$(images_of ci01)" -F qcow2 "$clone"
 backup Full
@@ -77,6 +81,7 @@ rm "$clone"
 virsh start ci01 >/dev/null
 save_all Full
 [[ $(images_of ci01) == "$images/c.raw" ]] || fail "ci01 stays on $(images_of ci01)"
+remove_machine ci02
 virsh dumpxml --inactive ci01 >"$work/ci01.full"
 save_all Incremental
 virsh save ci01 "$work/ci01.memory" >/dev/null

@@ -155,6 +155,26 @@ rename_disks() { # MACHINE
     virsh define "$work/renamed.xml" >/dev/null
 }
 
+# A machine that is off is copied as the usual tools do it: whole images, and all else of its definition.
+clone_machine() { # MACHINE CLONE
+    virsh dumpxml --inactive --security-info "$1" | clone=$2 perl -0pe 's/<uuid>.*?\n//; s/<name>\K[^<]*/$ENV{clone}/;
+        s{<disk type=.file. device=.disk.>.*? type=.(\w+).*?<source file=.\K([^\x27]*)}{
+            system("qemu-img", "convert", "-f", $1, "-O", $1, $2, "$2-$ENV{clone}") == 0 or die; "$2-$ENV{clone}" }gse' >"$work/$2.xml"
+    virsh define "$work/$2.xml" >/dev/null
+}
+remove_machine() { # CLONE
+    virsh destroy "$1" >/dev/null
+    images_of "$1" | xargs rm
+    virsh undefine "$1" >/dev/null
+}
+
+# What a running machine reads, which its definition decides, too.
+expect_guest_disk() { # MACHINE DISK MODEL WHAT
+    virsh blockcopy "$1" "$2" --dest "$work/seen" --format raw --transient-job --wait --finish >/dev/null
+    cmp "$work/seen" "$3" >&2 || fail "$4: $1 reads something else on $2"
+    rm "$work/seen"
+}
+
 # A job's disks stand still from here on.
 wait_for_snapshot() { # JOBID MACHINE
     wait_until 120 "the snapshot of $2" grep -q "JobId $1: do .*snapshot for vmname:$2 OK" "$dir/log/director.log"

@@ -111,12 +111,15 @@ wait_until 60 "a disk that anybody may take" is_as_it_was
 # Images that are copied to another folder still stand on the old ones: the job changes nothing, and says what to do.
 mkdir "$images/new"
 cp "$images"/a.raw* "$images/new"
-virsh dumpxml --inactive web01 | sed "s|$images/a|$images/new/a|" >"$work/moved.xml"
+virsh dumpxml --inactive web01 | sed "0,\|$images/a|s||$images/new/a|" >"$work/moved.xml"
 virsh define "$work/moved.xml" >/dev/null
 moved=$(images_of web01)
 jobid=$(start_job "run job=Machines level=Full yes")
 [[ $(end_of_job "$jobid") == [fE] && $(images_of web01) == "$moved" ]] || fail "web01 is saved from $(images_of web01)"
 eval "$(sed -n "s/.*JobId $jobid: .*disk vda of web01 .*While the machine is off, run this, then the job again: //p" "$dir/log/director.log")"
+rm "$images"/a.raw*
+virsh start web01 >/dev/null || fail "the machine doesn't start in its new folder"
+virsh destroy web01 >/dev/null
 backup Full
 [[ $(images_of web01) == "$images/new/a.raw" ]] || fail "web01 is on $(images_of web01)"
 expect_disk "$images/a.model" "$images/new/a.raw" "the disk in its new folder"

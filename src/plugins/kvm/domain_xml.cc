@@ -86,6 +86,14 @@ std::string DomainXml::text() const {
 
 // --- Disks --------------------------------------------------------------------------------------------------------------
 
+static bool has_names_alone(const xmlNode* of_lower) {
+    for (const xmlNode* each = of_lower->children; each; each = each->next) {
+        const bool is_name = has_name(each, "source") || has_name(each, "format") || has_name(each, "backingStore");
+        if (each->type == XML_ELEMENT_NODE && !(is_name && has_names_alone(each))) return false;
+    }
+    return true;
+}
+
 static Disk read_disk(const xmlNode* node) {
     Disk disk;
     disk.target = attribute(child(node, "target"), "dev");
@@ -95,6 +103,7 @@ static Disk read_disk(const xmlNode* node) {
     disk.read_only = child(node, "readonly");
     disk.is_shared = child(node, "shareable");
     disk.is_enciphered = child(node, "encryption") || child(child(node, "source"), "encryption");
+    disk.names_lower = child(node, "backingStore") && has_names_alone(child(node, "backingStore"));
     if (disk.format.empty()) disk.format = "raw";
     if (disk.device.empty()) disk.device = "disk";
     const xmlNode* source = child(node, "source");

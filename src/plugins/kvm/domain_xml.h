@@ -15,6 +15,8 @@ struct Disk {
     bool read_only = false;
     bool is_shared = false;     // other machines write to it, too
     bool is_enciphered = false; // by the host
+    // The description names the images below, too, and says nothing else of them. libvirt believes that more than the image.
+    bool names_lower = false;
 
     // The machine may write to it, so it has to stand still while it is saved.
     bool is_written() const { return device == "disk" && !read_only; }

@@ -154,6 +154,12 @@ bool Machine::mend(SavedImages& saved) {
             Image newest = saved.newest_of({disk.source, disk.format});
             const Image* used = top_of(disks, newest.path);
             if (used) newest = *used;
+            // It would go into a clone's definition, too, and there name images that are none of its own.
+            if (disk.names_lower && is_overlay(disk.source) && is_same_file(newest.path, disk.source) &&
+                names_all_below({disk.source, disk.format})) {
+                if (!use_image(disk.target, {disk.source, disk.format})) return false;
+                has_changed = true;
+            }
             if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
                 (!used && !other_user(connection_, newest.path, name_, Change::START).empty()))
                 continue;

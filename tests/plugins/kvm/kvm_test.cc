@@ -57,6 +57,7 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_EQ(disks[0].source, "/new & old/images/a&b.top");
     EXPECT_EQ(disks[0].format, "qcow2");
     EXPECT_TRUE(disks[0].is_written());
+    EXPECT_TRUE(disks[0].names_lower);
     EXPECT_EQ(disks[1].source, "/iso/setup.img");
     EXPECT_EQ(disks[2].source, "");
 
@@ -64,6 +65,11 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_EQ(changed.disks()[0].format, "raw");
     EXPECT_FALSE(changed.getXmlNodeValue("//backingStore/source/@file", value));
     EXPECT_FALSE(DomainXml().read("<domain><name>cut"));
+
+    ASSERT_TRUE(
+        changed.read("<domain><devices><disk><backingStore><source file='/a'><encryption/></source></backingStore>"
+                     "</disk></devices></domain>"));
+    EXPECT_FALSE(changed.disks()[0].names_lower) << "the key of the lower image would be lost with its name";
 }
 
 TEST(DomainXml, ThePasswordsOfConsolesAreNotSavedButKept) {
@@ -102,6 +108,8 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     std::vector<std::string> images;
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
     EXPECT_THAT(images, ElementsAre("qed:" + third, "qcow2:" + second, "qcow2:" + first, "raw:" + raw));
+
+    EXPECT_FALSE(names_all_below(overlay_at(third))) << "an image of which nobody has said the format may be like that";
 
     EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
     ASSERT_TRUE(commands.MySystem({"qemu-img", "snapshot", "-c", "one", second})) << commands.errors();
