@@ -138,10 +138,16 @@ done
 # whoever looks for the last sound state restores one after the other.
 ids+=,$jobid
 cp "$images/c.model" "$work/c.after"
+# Its folder has another name in the definition from here on.
+ln -s "$images" "$work/moved"
+virsh dumpxml --inactive --security-info web01 | sed "s|'$images/\([ac]\)|'$work/moved/\1|" >"$work/moved.xml"
+virsh define "$work/moved.xml" >/dev/null
+virsh destroy web01 >/dev/null
+virsh start web01 >/dev/null
 above=$(images_of web01 | grep /a)
 chmod u+w "$images/a.qcow2"
 virsh blockcommit web01 "$above" --active --pivot >/dev/null
-write_disk web01 a 0 1000 5
+for disk in a c; do write_disk web01 $disk 0 1000 5; done
 backup Incremental
 cp "$images/a.model" "$work/a.back"
 cp "$images/c.model" "$work/c.back"

@@ -85,6 +85,14 @@ bool MachineRestore::check_machine() {
 
 // --- Where a file goes --------------------------------------------------------------------------------------------------
 
+// An image over which a restore goes: its folder may have had another name as it was saved, or have two.
+std::string MachineRestore::real_name(const std::string& image) const {
+    std::error_code error;
+    const std::filesystem::path path = image;
+    const auto folder = std::filesystem::weakly_canonical(path.parent_path(), error);
+    return !is_over_ || image.empty() || error ? image : (folder / path.filename()).string();
+}
+
 bRC MachineRestore::createFile(restore_pkt* rp) {
     location_ = rp->where;
     while (location_.ends_with('/')) location_.pop_back();
@@ -114,6 +122,7 @@ bRC MachineRestore::createFile(restore_pkt* rp) {
     const bool is_domain_info =
         source_file_.starts_with("/tmp/" + name_ + "_domaininfo_") && source_file_.ends_with(".conf");
     is_image_ = !is_description && !is_domain_info;
+    if (is_over_ && is_image_) path_ = source_file_ = real_name(source_file_);
     // They are for this job alone, and what has their names in "/tmp" is somebody else's.
     if (is_over_ && !is_image_) {
         path_ = SavedImages::folder() + "restored_" + std::to_string(job_->JobId) + (is_description ? ".xml" : ".conf");
@@ -295,6 +304,10 @@ bool MachineRestore::read_domain_info() {
     images_.clear();
     if (!ReadFile(domain_info_, text) || !jsonStrToVtDoaminInfo(text, images_))
         return fail(domain_info_ + " can't be read");
+    for (SDomainInfo& image : images_) {
+        image.strSource = real_name(image.strSource);
+        image.strBackingFile = real_name(image.strBackingFile);
+    }
     for (SRestore& restored : vtRestore_) {
         for (const SDomainInfo& image : images_) {
             if (restored.strContent.empty() && image.strSource == restored.strSourceFile)
@@ -468,7 +481,8 @@ void MachineRestore::put_on_newest(DomainXml& description, const DomainXml& pres
         Chain images;
         Image newest = saved.newest_of({disk.source, disk.format});
         read_chain(newest, images);
-        if (std::none_of(images.begin(), images.end(), [&](const Image& each) { return find_restored(each.path); })) {
+        if (std::none_of(images.begin(), images.end(),
+                         [&](const Image& each) { return find_restored(real_name(each.path)); })) {
             const Image* now = top_of(chains, newest.path);
             const auto same =
                 std::find_if(disks.begin(), disks.end(), [&](const Disk& each) { return each.target == disk.target; });
@@ -538,7 +552,8 @@ std::vector<std::string> MachineRestore::end_overlays(const SavedImages& saved) 
     std::vector<std::string> ended;
     for (const SRestore& image : vtRestore_) {
         if (image.is_compared) continue;
-        for (const std::string& overlay : saved.overlays_on(image.strRestoreFile, false)) {
+        for (const std::string& named : saved.overlays_on(image.strRestoreFile, false)) {
+            const std::string overlay = real_name(named);
             const bool is_part = std::any_of(images_.begin(), images_.end(), [&](const SDomainInfo& each) {
                 return each.strSource == overlay && !each.strContent.empty();
             });

@@ -57,6 +57,7 @@ private:
     bool hold_machine();
     bool check_machine();
     bool connect();
+    std::string real_name(const std::string& image) const;
     std::string what_is_there();
     std::string user_of(const std::string& path);
     bool drop_saved_memory();
