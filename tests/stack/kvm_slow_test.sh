@@ -3,11 +3,27 @@
 # machine, bit for bit.
 source "$(dirname "$0")/kvm_functions.sh"
 save_machines web01 "Maximum Bandwidth = 20 mb/s" # so that the machine writes while it is saved
+cp -r /usr/share/qemu "$work/qemu"
+mkdir "$work/qemu/firmware"
+perl -e 'print "\0" x 65520, "\xf4\xeb\xfd", "\0" x 13' >"$work/firmware" # it halts
+cat >"$work/qemu/firmware/1.json" <<JSON
+{"description": "", "interface-types": ["uefi"], "features": [], "tags": [], "targets": [{"architecture": "x86_64", "machines": ["*"]}],
+"mapping": {"device": "flash", "executable": {"filename": "$work/firmware", "format": "raw"},
+    "nvram-template": {"filename": "$work/firmware", "format": "raw"}}}
+JSON
+mount --bind "$work/qemu" /usr/share/qemu
 start_systems
 new_disk a raw 16
 new_disk b qcow2 16
 define_machine web01 a.raw b.qcow2
+# The host chooses what it runs with.
+sed -i "s|<os>|<features><acpi/></features><cpu mode='host-model'/>\
+    <os firmware='efi'><firmware><feature enabled='no' name='secure-boot'/></firmware>|" "$work/web01.xml"
+virsh undefine web01 >/dev/null
+virsh define "$work/web01.xml" >/dev/null
 virsh start web01 >/dev/null
+cp "$images/system.iso" "$images/drivers.iso"
+virsh change-media web01 hdd "$images/drivers.iso" --insert --live --config >/dev/null
 
 # Each job saves what the disks hold as it starts; the machine writes at both ends of them while it reads.
 jobs=()
@@ -39,9 +55,13 @@ save Full
 [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
 save Incremental
 save Incremental
+virsh change-media web01 hdd --eject --live --config >/dev/null
+rm "$images/drivers.iso"
 for state in 0 1 2; do restore_machine $state; done
 find "$work/new2" -type d -exec chmod a+x {} + # this system's daemons keep their folders to themselves
 virsh start new2 >/dev/null || fail "the restored machine doesn't start"
+grep -q "<cpu mode='host-model'" < <(virsh dumpxml --inactive new2) || fail "the restored machine wants the processor of its old host"
+grep -q "drive hdd is empty now: there is no $images/drivers.iso" "$dir/log/director.log" || fail "no word of the missing medium"
 
 # The next Full has all disks whole again, and no overlay is left. From its next start on they have other names.
 rename_disks web01
@@ -65,3 +85,11 @@ wait_until 60 "a definition that names the image of the machine" names_its_image
 virsh shutdown web01 >/dev/null; virsh destroy web01 >/dev/null
 expect_disk "$images/a.model" "$images/a.raw" "disk a of the machine"
 expect_disk "$images/b.model" "$images/b.qcow2" "disk b of the machine"
+
+# It was saved on a host that guards its machines in another way.
+virsh dumpxml --inactive web01 | sed "s|<devices>|<seclabel type='dynamic' model='apparmor' relabel='yes'/>&|" >"$work/guarded.xml"
+virsh define "$work/guarded.xml" >/dev/null
+! virsh start web01 2>/dev/null || fail "the machine has started"
+backup Full
+expect_ok "$(start_plugin_restore "$jobid" 'virtual:$QEMU$R$0$F$Y$web01')" "the restore over the machine"
+virsh start web01 >/dev/null || fail "the machine doesn't start without the old host's guard"

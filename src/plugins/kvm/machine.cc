@@ -83,6 +83,13 @@ bool Machine::describe_for_backup(DomainXml& description) {
     if (!describe(description) || !read_description(domain_.get(), VIR_DOMAIN_XML_SECURE, whole))
         return fail(libvirt_error());
     description.take_passwords(whole, false);
+    // What libvirt made of the host's own processor isn't there on every host.
+    DomainXml stored;
+    if (std::string mode; read_description(domain_.get(), VIR_DOMAIN_XML_INACTIVE, stored) &&
+                          stored.getXmlNodeValue("/domain/cpu[@mode='host-model'][not(feature)]/@mode", mode) &&
+                          description.setXmlNodeValue("/domain/cpu/@mode", mode)) {
+        description.deleteXmlNode("/domain/cpu/@check | /domain/cpu/*[self::model or self::vendor or self::feature]");
+    }
     return true;
 }
 

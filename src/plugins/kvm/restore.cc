@@ -427,12 +427,15 @@ bool MachineRestore::keep_contents() {
 
 // --- The machine --------------------------------------------------------------------------------------------------------
 
-bool MachineRestore::check_disks(const DomainXml& description) {
+// A medium isn't saved. Without it the machine wouldn't start.
+bool MachineRestore::check_disks(DomainXml& description) {
     for (const Disk& disk : description.disks()) {
-        if (disk.device == "cdrom" || disk.source.empty()) continue;
-        if (disk.type != "file" || access(disk.source.c_str(), F_OK) != 0) {
-            return fail("disk " + disk.target + " is not restored: " + disk.source);
-        }
+        const bool is_file = disk.type == "file", is_there = is_file && access(disk.source.c_str(), F_OK) == 0;
+        if (disk.source.empty() || is_there || (disk.device == "cdrom" && !is_file)) continue;
+        if (disk.device != "cdrom") return fail("disk " + disk.target + " is not restored: " + disk.source);
+        description.deleteXmlNode(("/domain/devices/disk[target/@dev='" + disk.target + "']/source").c_str());
+        JOB_MESSAGE(job_->context, JOB_WARNING, "The drive %s is empty now: there is no %s\n", disk.target.c_str(),
+                    disk.source.c_str());
     }
     return true;
 }
@@ -573,6 +576,9 @@ bool MachineRestore::define_machine(SavedImages& saved) {
     const bool has_description = !description_.empty() && last_restore_;
     if (has_description && !ReadFile(description_, text)) return fail("can not open file:" + description_);
     if (has_description && !description.read(text)) return fail(description_ + " is no description of a machine");
+    // Of a running machine libvirt also tells what it chose for it, and then takes that nowhere, or not on every host.
+    description.deleteXmlNode(
+        "/domain/os[not(@firmware)]/firmware | /domain/seclabel[@type='dynamic'][not(baselabel)]");
     if (old) return define_over(old.get(), has_description ? &description : nullptr, saved);
     if (!has_description) return fail("no description of " + old_name_ + " is restored");
     return (mode_ == 'N' ? edit_description(description) : !is_over_ || check_disks(description)) &&

@@ -71,7 +71,7 @@ private:
     const SRestore* find_restored(const std::string& source) const;
     bool check_lower_images();
     bool edit_description(DomainXml& description);
-    bool check_disks(const DomainXml& description);
+    bool check_disks(DomainXml& description);
     void remove_overlays_on(const std::string& image);
     bool is_left_behind(const SRestore& image) const;
     bool relink_images();
