@@ -49,19 +49,18 @@ void close_descriptors(int kept) {
 
 } // namespace
 
-// systemd has to know the daemon among the other processes of its service, such as an application that a script has started:
-// else it neither stops the daemon nor starts it again.
-static void tell_systemd(pid_t daemon) {
+static void tell_systemd(const std::string& text) {
     const char* path = getenv("NOTIFY_SOCKET");
     sockaddr_un address{};
     if (!path || strlen(path) >= sizeof(address.sun_path)) return;
     address.sun_family = AF_UNIX;
     strcpy(address.sun_path, path);
     const int fd = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const std::string text = "MAINPID=" + std::to_string(daemon);
     if (sendto(fd, text.data(), text.size(), 0, reinterpret_cast<sockaddr*>(&address), sizeof(address)) < 0) {
-        perror("systemd doesn't learn which process the daemon is");
+        perror("systemd doesn't learn that the daemon has started");
     }
+    close(fd);
+    unsetenv("NOTIFY_SOCKET"); // what the daemon starts has nothing to tell
 }
 
 static pid_t starting_daemon;
@@ -77,7 +76,9 @@ static pid_t starting_daemon;
         const bool ready = text[count - 1] == 0;
         fwrite(text, 1, static_cast<size_t>(count - ready), stderr);
         if (!ready) continue;
-        tell_systemd(daemon);
+        // A unit of an earlier build starts the daemon in the background. systemd has to know it among the other processes of
+        // its service, such as an application that a script has started: else it neither stops the daemon nor starts it again.
+        tell_systemd("MAINPID=" + std::to_string(daemon));
         _exit(0);
     }
     int status = 0;
@@ -100,7 +101,7 @@ void show_to_starter(const char* text) {
 
 void tell_starter_of_success() {
     MutexGuard guard(starter_mutex);
-    if (starter < 0) return;
+    if (starter < 0) return tell_systemd("READY=1"); // in the foreground
     if (write(starter, "", 1) != 1) DMSG(50, "The starting process has ended.\n");
     close(starter);
     starter = -1;
@@ -121,7 +122,7 @@ void daemon_start() {
         wait_for_daemon(pid, ends[0]);
     }
     setsid();
-    unsetenv("NOTIFY_SOCKET");                    // what the daemon starts has nothing to tell
+    unsetenv("NOTIFY_SOCKET");                    // the starting process tells it
     starter = fcntl(ends[1], F_DUPFD_CLOEXEC, 3); // the standard ones are about to be closed
     close_descriptors(starter);
     umask(umask(0) | 026);

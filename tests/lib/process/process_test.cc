@@ -210,6 +210,9 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
             _exit(0);
         });
         setenv("NOTIFY_SOCKET", systemd.sun_path, 1);
+        tell_starter_of_success(); // as one in the foreground does
+        if (getenv("NOTIFY_SOCKET")) _exit(2);
+        setenv("NOTIFY_SOCKET", systemd.sun_path, 1);
         daemon_start();
         create_pid_file(folder.c_str(), "fd", 9102);
         tell_starter_of_success();
@@ -223,9 +226,11 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
     std::ifstream(pid_path) >> pid >> session;
     ASSERT_GT(pid, 0);
     EXPECT_EQ(session, pid);
-    char text[100] = "";
-    EXPECT_GT(read(notified, text, sizeof(text) - 1), 0);
-    EXPECT_EQ(text, "MAINPID=" + std::to_string(pid));
+    for (const std::string& told : {std::string("READY=1"), "MAINPID=" + std::to_string(pid), std::string()}) {
+        char text[100] = "";
+        EXPECT_EQ(read(notified, text, sizeof(text) - 1) > 0, !told.empty());
+        EXPECT_EQ(text, told);
+    }
     close(notified);
     kill(pid, SIGTERM);
     std::string signal, open_files;
