@@ -6,8 +6,8 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include <sys/stat.h>
@@ -174,15 +174,17 @@ static void report_useless_patterns(JCR* jcr, const findFILESET* fileset) {
 // that came to the link last would have it in the place of all that was saved behind it.
 static std::vector<char*> in_order(const alist& list) {
     const auto bare = [](std::string_view name) { return name.substr(0, name.find_last_not_of('/') + 1); };
-    std::unordered_map<std::string_view, size_t> places; // of the first name at or below each folder
-    std::vector<char*> names;
+    std::unordered_map<std::string_view, size_t> places;  // of the first name at or below each folder
+    std::vector<std::tuple<size_t, size_t, char*>> order; // that place, the name's length, and the name
     for (char* name : items_of<char>(list)) {
         std::string_view folder = bare(name);
-        while (places.try_emplace(folder, names.size()).second) folder = bare(folder.substr(0, folder.rfind('/')));
-        names.push_back(name);
+        while (places.try_emplace(folder, order.size()).second) folder = bare(folder.substr(0, folder.rfind('/')));
+        order.emplace_back(0, strlen(name), name);
     }
-    const auto place = [&](const char* name) { return std::pair(places[bare(name)], strlen(name)); };
-    std::ranges::stable_sort(names, {}, place);
+    for (auto& [place, length, name] : order) place = places[bare(name)];
+    std::ranges::sort(order);
+    std::vector<char*> names;
+    for (const auto& entry : order) names.push_back(std::get<char*>(entry));
     return names;
 }
 
