@@ -18,6 +18,7 @@ export STACK_ENV_client="HOME=$work/home"
 start_system
 sys=1 start_server shop
 start_server empty
+sql empty "SET GLOBAL sql_mode = CONCAT(@@sql_mode, ',NO_BACKSLASH_ESCAPES')" # by which a text may end elsewhere
 
 # What the tools are called with, the password's file among it.
 rm "$tools"/*

@@ -468,7 +468,9 @@ bool CMySqlWrapper::GetRoundedTables(std::vector<std::string>& names) {
 
 bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
     return with_connection("GetCharacterSets", [&] {
-        if (!runSQLCommand("select schema_name, default_character_set_name, default_collation_name "
+        // By it depends where a text ends, and the server that gets this one may have another.
+        if (!runSQLCommand2("set sql_mode = ''") ||
+            !runSQLCommand("select schema_name, default_character_set_name, default_collation_name "
                            "/*M!100502 , schema_comment */ from information_schema.schemata"))
             return false;
         for (const auto& row : m_resultList) {
@@ -476,7 +478,9 @@ bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
             if (row.size() < 4 || row[3].empty()) continue;
             std::string comment = quote(row[3]);
             for (size_t end; (end = comment.find("*/")) != comment.npos;) comment.insert(end + 1, "\\");
-            sets[row[0]] += "/*M!100502 ALTER DATABASE COMMENT " + comment + " */;\n";
+            sets[row[0]] += "/*M!100502 SET @mode = @@sql_mode, sql_mode = '' */;\n"
+                            "/*M!100502 ALTER DATABASE COMMENT " +
+                            comment + " */;\n/*M!100502 SET sql_mode = @mode */;\n";
         }
         return true;
     });
