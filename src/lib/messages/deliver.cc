@@ -197,7 +197,10 @@ static MSGS* copy_resource(const MSGS* source) {
         own->max_len = d->max_len;
         memcpy(own->msg_types, d->msg_types, sizeof(own->msg_types));
         own->where = d->where ? bstrdup(d->where) : nullptr;
-        own->mail_cmd = d->mail_cmd ? bstrdup(d->mail_cmd) : nullptr;
+        // It has none when the command stands below it in the resource.
+        const char* command = d->dest_code == MD_OPERATOR ? source->operator_cmd : source->mail_cmd;
+        if (d->mail_cmd) command = d->mail_cmd;
+        own->mail_cmd = command ? bstrdup(command) : nullptr;
         copy->dest_chain = own;
     }
     return copy;

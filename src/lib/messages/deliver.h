@@ -29,7 +29,7 @@ struct s_dest {
     FILE* fd;      // the file, or the mail file, while it is open
     unsigned char msg_types[MESSAGE_TYPE_SET_BYTES];
     char* where;            // path or recipients; owned
-    char* mail_cmd;         // command template; owned; null: the default command
+    char* mail_cmd;         // command template; owned; null: its resource's, else the default command
     POOLMEM* mail_filename; // path of the mail file while there is one
 };
 using DEST = s_dest;
@@ -37,7 +37,7 @@ using DEST = s_dest;
 // Plain data: the configuration keeps one in its scratch record and copies it bytewise.
 struct MSGS {
     RES hdr;
-    char* mail_cmd; // as configured; each destination has its copy
+    char* mail_cmd; // as configured; for destinations without one of their own
     char* operator_cmd;
     DEST* dest_chain;
     unsigned char send_msg[MESSAGE_TYPE_SET_BYTES]; // types that any destination takes

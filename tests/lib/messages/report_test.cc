@@ -67,12 +67,13 @@ protected:
 
     std::string path(const char* name) { return folder_ + "/" + name; }
 
-    // A job whose messages of these types go to the destination.
+    // A job whose messages of these types go to the destination. The command stands below that in the resource.
     JCR* job(int dest_code, const char* where, std::initializer_list<int> types, const char* command = nullptr) {
         MSGS configured{};
         for (int type : types) {
-            add_msg_dest(&configured, dest_code, type, where, command);
+            add_msg_dest(&configured, dest_code, type, where, nullptr);
         }
+        (dest_code == MD_OPERATOR ? configured.operator_cmd : configured.mail_cmd) = const_cast<char*>(command);
         return job(configured);
     }
     JCR* job(MSGS& configured) {
