@@ -91,6 +91,9 @@ saves "${all/ site\/old\/tar/}" T 'Include { Options { exclude = yes; wilddir = 
 saves "${all/ site\/old\/tar/}" T 'Include { File = @/site } Exclude { File = "@/site/*/" }'
 saves "far/home/letter home www" T 'Include { File = @ } Exclude { File = @/home/; File = @/site; File = @/disk; File = @/on }'
 saves "$all" T 'Include { File = @/site } Exclude { File = site/old }'
+saves "site/a.txt $rest" T 'Include { File = @/site } Exclude { File = "@/site/\*.txt" }'
+saves "on/director" T 'Include { File = @/on } Exclude { File = "\|sh -c '"'echo @/on/\$HERE'"'" }'
+saves "on/client" T 'Include { File = @/on } Exclude { File = "|sh -c '"'echo @/on/\$HERE'"'" }'
 
 # The last one is used again below: reading must not change its folder, which no other one names.
 saves "$tree.quiet/note" T 'Include { Options { keepatime = yes } File = @.quiet }'

@@ -360,7 +360,8 @@ static void options_res(LEX* lexer, const Block& to) {
 
 // Reads a name or a plug-in line and adds it to the list and to the digest.
 static void store_line(LEX* lexer, const Block& to, alist INCEXE::*list) {
-    if (!read_pattern(lexer, "Expected a filename, got: %s", LEX_OPT_LIST_ITEM)) return;
+    const int backslashes = to.exclude ? LEX_OPT_LIST_ITEM | LEX_OPT_PATTERN : LEX_OPT_LIST_ITEM;
+    if (!read_pattern(lexer, "Expected a filename, got: %s", backslashes)) return;
     if (lexer->token != T_QUOTED_STRING && strchr(lexer->str, '\\')) {
         LEX_ERROR(lexer, "Backslash found. Use forward slashes or quote the string.: %s\n", lexer->str);
         return;

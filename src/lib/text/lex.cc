@@ -409,7 +409,11 @@ static bool in_quotes(int ch, bool* escaped) {
 
 // Whether the backslash before this character of a quoted string belongs to the text.
 static bool keeps_backslash(const LEX* lexer, int ch) {
-    if (lexer->options & LEX_OPT_LIST_ITEM) return lexer->str_len == 0 && (ch == '|' || ch == '<');
+    if (lexer->options & LEX_OPT_LIST_ITEM) {
+        if (lexer->str_len == 0) return ch == '|' || ch == '<';
+        const char first = lexer->str[lexer->str[0] == '\\'];
+        if (first == '|' || first == '<') return false; // a program or a file, whatever its lines are
+    }
     // '-' and ']' are escaped within brackets, where a regular expression would take the backslash for one of the set.
     return lexer->options & LEX_OPT_PATTERN && !is_digit(ch) && !strchr("\"\\-]", ch);
 }

@@ -58,7 +58,8 @@ enum LexOption : int {
                             // name that begins with '|' runs a command
     // Backslashes that a quoted string keeps. What needs one and has two means the same.
     LEX_OPT_PATTERN = 8,    // those of a wildcard or regular expression: "\.o"
-    LEX_OPT_LIST_ITEM = 16, // one that begins the text and stands before '|' or '<'
+    LEX_OPT_LIST_ITEM = 16, // one that begins the text and stands before '|' or '<'; with both options such a text
+                            // keeps no others
 };
 
 enum lex_state : int {

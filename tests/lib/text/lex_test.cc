@@ -101,6 +101,8 @@ TEST_F(Lexer, tokens) {
         {"a 5", "S:a N:5 $ .", LEX_OPT_NO_IDENT},
         {R"("\.(o|a)$" "\\.o" "\"\\" "[\-_a]" "/\20")", R"(Q:\.(o|a)$ Q:\.o Q:"\ Q:[-_a] Q:/20 $ .)", LEX_OPT_PATTERN},
         {R"("\|a\ b" "\\|a" "\<\|a" "/\<a")", R"(Q:\|a b Q:\|a Q:\<|a Q:/<a $ .)", LEX_OPT_LIST_ITEM},
+        {R"("/\*a" "/\\*a" "\|a \$b" "|a \$b" "\*a")", R"(Q:/\*a Q:/\*a Q:\|a $b Q:|a $b Q:*a $ .)",
+         LEX_OPT_LIST_ITEM | LEX_OPT_PATTERN},
         {"\xEF\xBB\xBF#\n\xEF\xBB\xBF", "T_UTF8_BOM $ S:\xEF\xBB\xBF $ ."},
         {"\xFF\xFE", "T_UTF16_BOM $ ."},
         {"\"" + std::string(4999, 'x') + "\"" + std::string(15000, ' '), longest.c_str()},
