@@ -13,7 +13,7 @@ enum ScriptType : int32_t { SHELL_CMD = '|', CONSOLE_CMD = '@' };
 
 struct RUNSCRIPT : SMARTALLOC {
     POOLMEM* command;   // with %-codes; owned
-    POOLMEM* target;    // null or empty: runs here, else the client that runs it; owned
+    POOLMEM* target;    // null or empty: runs here, else the client that runs a shell command; owned
     int32_t when;       // ScriptMoment bits
     int32_t cmd_type;   // ScriptType
     char level;         // job level; for the daemons
@@ -29,7 +29,7 @@ struct RUNSCRIPT : SMARTALLOC {
     void set_command(const char* text, int type = SHELL_CMD); // null changes nothing
     void set_target(const char* name);                        // null changes nothing
     void set_job_code_callback(job_code_callback_t* callback) { job_code_callback = callback; }
-    bool is_local() const { return !target || !*target; }
+    bool is_local() const { return cmd_type == CONSOLE_CMD || !target || !*target; } // only the director has a console
 
     // Runs the script now. `label` names the moment in the job's messages. False when it failed; with `fail_on_error`
     // the job's status is then 'E' or worse.

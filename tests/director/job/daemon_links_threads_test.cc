@@ -218,6 +218,7 @@ const Script client_session = {
     {"storage address=host1 port=9103 ssl=0\n", {"2000 OK storage\n"}},
     {"setbandwidth=1000 Job=Nightly.2023-12-21_13.45.07_03\n", {"2000 OK Bandwidth\n"}},
     {"Run OnSuccess=1 OnFailure=0 AbortOnError=1 When=2 Command=sync\1now\n", {"2000 OK RunScript\n"}},
+    {"RunBeforeJob stop\n", {"2000 OK RunBefore\n"}}, // may end it all, so the client knows the others by then
     {"RunBeforeNow\n", {"2000 OK RunBeforeNow\n"}},
 };
 

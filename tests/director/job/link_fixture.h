@@ -209,6 +209,7 @@ FileSet {
 Job {
   Name = Nightly; Type = Backup; AgentType = file_system; Level = Full
   Client = "my client"; FileSet = Home; Storage = "File 1"; Pool = "Daily Pool"; Messages = Standard
+  Client Run Before Job = stop
   RunScript { Command = "sync now"; Runs On Client = yes; Runs When = Before }
 }
 )";

@@ -32,6 +32,7 @@ struct RunScripts : testing::Test {
     std::string run(int status, int when, bool on_success, bool on_failure) {
         RUNSCRIPT* script = new_runscript();
         script->set_command("%j", CONSOLE_CMD);
+        script->set_target("%c"); // which has no console
         script->when = when;
         script->on_success = on_success;
         script->on_failure = on_failure;

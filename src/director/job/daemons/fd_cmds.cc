@@ -314,6 +314,10 @@ bool send_exclude_list(DirJcr*) {
 
 namespace {
 
+bool runs_at_once(const RUNSCRIPT* script) {
+    return script->old_proto && script->when & SCRIPT_Before;
+}
+
 bool send_script(DirJcr* jcr, BSOCK* fd, const RUNSCRIPT* script) {
     std::string command = script->command ? script->command : "";
     bash_spaces(command.data());
@@ -322,7 +326,7 @@ bool send_script(DirJcr* jcr, BSOCK* fd, const RUNSCRIPT* script) {
                   script->on_failure, script->fail_on_error, script->when, command.c_str());
         return response(jcr, fd, "2000 OK RunScript\n", "RunScript", true);
     }
-    if (script->when & SCRIPT_Before) {
+    if (runs_at_once(script)) {
         fd->fsend("RunBeforeJob %s\n", command.c_str());
         return response(jcr, fd, "2000 OK RunBefore\n", "ClientRunBeforeJob", true);
     }
@@ -340,12 +344,15 @@ bool send_runscripts_commands(DirJcr* jcr) {
         return false;
     };
     bool start_now = false;
-    for (const RUNSCRIPT* script : items_of<RUNSCRIPT>(jcr->runscripts)) {
-        if (script->is_local()) continue;
-        *target.addr() = edit_job_codes(jcr, target.c_str(), script->target, "");
-        if (strcmp(target.c_str(), jcr->client->hdr.name) != 0) continue;
-        if (!send_script(jcr, fd, script)) return failed();
-        start_now = start_now || !script->old_proto;
+    // One that runs at once ends the connection when it fails. By then the client has to know what runs after a failed job.
+    for (bool at_once : {false, true}) {
+        for (const RUNSCRIPT* script : items_of<RUNSCRIPT>(jcr->runscripts)) {
+            if (script->is_local() || at_once != runs_at_once(script)) continue;
+            *target.addr() = edit_job_codes(jcr, target.c_str(), script->target, "");
+            if (strcmp(target.c_str(), jcr->client->hdr.name) != 0) continue;
+            if (!send_script(jcr, fd, script)) return failed();
+            start_now = start_now || !script->old_proto;
+        }
     }
     if (!start_now) return true;
     fd->fsend("RunBeforeNow\n");
