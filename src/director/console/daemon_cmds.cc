@@ -240,7 +240,7 @@ int setbwlimit_cmd(UAContext* ua, const char*) {
         of_jobs = choice == 0;
     }
     const char* text = value_of_arg(ua, "limit");
-    int64 limit = text ? str_to_int64(text) : -1;
+    int64 limit = text && is_an_integer(text) ? str_to_int64(text) : -1; // "none" or "2mb" would set another one
     if (limit < 0) {
         if (!get_pint(ua, "Enter new bandwidth limit kb/s: ")) return 1;
         limit = ua->int64_value;

@@ -39,6 +39,7 @@ TEST_F(Control, BandwidthOfAClientAndOfAJob) {
     EXPECT_THAT(type("setbandwidth limit=100 client=alpha"),
                 HasSubstr("2000 OK Limiting bandwidth to 100kb/s on running and future jobs\n"));
     EXPECT_THAT(client.received(), HasSubstr("\nsetbandwidth=102400 Job=\n"));
+    EXPECT_THAT(type("setbandwidth limit=2mb client=alpha", {"2048"}), HasSubstr("bandwidth to 2048kb/s on running"));
     JcrRef job = start_job("Nightly", 5);
     for (const char* name : {"job=Nightly", "jobid=5", "jobname=Nightly", "ujobid=Nightly.5"}) {
         job->max_bandwidth = 0;
