@@ -27,6 +27,8 @@ Pool { Name = Copies; Pool Type = Backup; Storage = library }
 Job { Name = Copy; Type = Copy; Agent Type = file_system; Selection Type = PoolUncopiedJobs; Pool = Tapes; Client = client
   FileSet = Listed; Messages = Standard }
 Pool { Name = Tapes; Pool Type = Backup; Storage = library; Next Pool = Copies; Recycle = no; Auto Prune = no; Maximum Volume Bytes = 3 MB }
+Job { Name = LastTape; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = library; Pool = Tapes
+  Messages = Standard; Priority = 20; Rerun Failed Levels = yes }
 $(for name in Fast Slow; do
     echo "Job { Name = ${name}Tape; Type = Backup; Agent Type = file_system; Client = client; FileSet = Listed; Storage = library
   Pool = Tapes; Messages = Standard; Maximum Concurrent Jobs = 10; Allow Duplicate Jobs = yes"
@@ -100,11 +102,38 @@ rm "$library/told/unload"
 for id in "${readers[@]}"; do expect_ok "$id" "a restore beside a backup"; done
 for id in "${fast[@]}"; do expect_same "$work/saved" "$work/reader$id$tree" "JobId $id beside a backup"; done
 expect_ok "$late" "the backup after the restores"
+
+# A copy without a tape holds both drives, until a backup has waited for one, or for the copy's end.
+asks_for_tape() { # JOBID: of the half that writes
+    grep "JobId $1: .* is waiting. Cannot find any appendable volumes" "$dir/log/director.log"
+}
+copy=$(start_job "run job=Copy jobid=${fast[0]} yes")
+wait_until 60 "a copy that has no tape" asks_for_tape $((copy + 1))
+held_up=("$(start_job "run job=FastTape level=Full yes")" "$(start_job "run job=LastTape level=Full yes")")
+for id in "${held_up[@]}"; do expect_ok "$id" "a backup beside a copy that has no tape"; done
+[[ $(end_of_job "$copy") == A ]] || fail "the copy that has no tape wasn't cancelled"
+grep -qE "JobId $copy: .*JobId (${held_up[0]}|${held_up[1]}) can't run while this job waits" "$dir/log/director.log" ||
+    fail "no word of why the copy was cancelled"
+
+# A virtual full that comes to nothing doesn't make the next backup a Full.
+let_changes_age # one that began in the second of the last backup wouldn't count
+consolidation=$(start_job "run job=LastTape level=VirtualFull yes")
+wait_until 60 "a virtual full that has no tape" asks_for_tape "$consolidation"
+console "cancel jobid=$consolidation" >/dev/null
+[[ $(end_of_job "$consolidation") == A ]] || fail "the virtual full wasn't cancelled"
+next=$(start_job "run job=LastTape level=Incremental yes")
+expect_ok "$next" "the backup after a virtual full that was cancelled"
+[[ $(catalog "SELECT Level FROM Job WHERE JobId=$next") == I ]] || fail "a cancelled virtual full has made an Incremental a Full"
 echo "$tree" >"$fileset_list"
 restore "jobid=$late"
 cmp "$tree/299" "$restored$work/late/299" || fail "what was saved after the restores came back otherwise"
+
+# Nobody needs the drives: the copy goes on when its tape comes.
+copy=$(start_job "run job=Copy jobid=$late yes")
+wait_until 60 "a copy that has no tape yet" asks_for_tape $((copy + 1))
 console "update volume=TAPE08 pool=Copies" >/dev/null
-expect_ok "$(start_job "run job=Copy jobid=$late yes")" "a copy from one drive to the other"
+for drive in 0 1; do console "mount storage=library drive=$drive" >/dev/null; done
+expect_ok "$copy" "a copy from one drive to the other"
 
 # Somebody turns the magazine: every tape lies in another slot.
 mkdir "$work/turned"

@@ -131,6 +131,10 @@ private:
     bool held_;
 };
 
+// For such a job in a tape library that has waited for a volume for a while: the JobId of a backup or another ordinary job
+// that has waited as long for what this one holds. 0: there is none.
+uint32_t find_held_up_job(DirJcr* jcr);
+
 // --- The client's files, and the end in both daemons (daemons/accurate.cc, daemons/job_end.cc) ----------------------
 
 // The list of the files that a backup builds on, for the client. True also for a backup that needs none.

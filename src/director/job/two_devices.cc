@@ -1,5 +1,6 @@
 // Jobs that read from one device while they write to another: copies, migrations, virtual fulls. Two of them that each
-// held the device which the other one wants would wait for ever, and so would one whose storages have a single device.
+// held the device which the other one wants would wait for ever, and so would one whose storages have a single device. One
+// that waits for a volume holds both devices meanwhile.
 #include <algorithm>
 #include <string>
 
@@ -7,6 +8,7 @@
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "lib/core/rwlock.h"
+#include "lib/core/timers.h"
 #include "lib/messages/report.h"
 
 namespace {
@@ -15,12 +17,18 @@ pthread_mutex_t turns_mutex = PTHREAD_MUTEX_INITIALIZER; // nothing is taken ins
 pthread_cond_t turn_over = PTHREAD_COND_INITIALIZER;
 std::vector<const TwoDevicesTurn*> turns; // of the jobs that reserve devices now
 
-void add_devices(std::vector<std::string>& devices, const alist* storages) {
-    for (const STORE* store : items_of<STORE>(storages)) {
-        for (const char* device : items_of<char>(store->device)) {
-            devices.push_back(std::string(store->address) + ":" + std::to_string(store->sdport) + "/" + device);
-        }
+void add_devices(std::vector<std::string>& devices, const STORE* store) {
+    for (const char* device : items_of<char>(store->device)) {
+        devices.push_back(std::string(store->address) + ":" + std::to_string(store->sdport) + "/" + device);
     }
+}
+
+void add_devices(std::vector<std::string>& devices, const alist* storages) {
+    for (const STORE* store : items_of<STORE>(storages)) add_devices(devices, store);
+}
+
+bool have_common_device(const std::vector<std::string>& some, const std::vector<std::string>& others) {
+    return std::find_first_of(some.begin(), some.end(), others.begin(), others.end()) != some.end();
 }
 
 std::vector<std::string> devices_of(const alist* storages) {
@@ -68,10 +76,7 @@ bool has_two_devices(DirJcr* jcr, const alist* read_storages, const alist* write
 TwoDevicesTurn::TwoDevicesTurn(DirJcr* jcr, const alist* read_storages, const alist* write_storages) {
     add_devices(devices_, read_storages);
     add_devices(devices_, write_storages);
-    auto in_the_way = [this](const TwoDevicesTurn* other) {
-        return std::find_first_of(devices_.begin(), devices_.end(), other->devices_.begin(), other->devices_.end()) !=
-               devices_.end();
-    };
+    auto in_the_way = [this](const TwoDevicesTurn* other) { return have_common_device(devices_, other->devices_); };
     MutexGuard guard(turns_mutex);
     while (!jcr->is_job_canceled() && std::any_of(turns.begin(), turns.end(), in_the_way)) {
         pthread_cond_wait(&turn_over, &turns_mutex);
@@ -90,4 +95,69 @@ TwoDevicesTurn::~TwoDevicesTurn() {
 void TwoDevicesTurn::wake_cancelled() {
     MutexGuard guard(turns_mutex);
     pthread_cond_broadcast(&turn_over);
+}
+
+// --- Without a volume -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Less than the shortest Volume Poll Interval: when that is over, a job looks at its device and begins to wait anew.
+constexpr utime_t PATIENCE = 45; // seconds
+
+bool has_waited(const DirJcr* jcr) {
+    const utime_t since = jcr->wait_time;
+    return since != 0 && watchdog_steady_time - since >= PATIENCE;
+}
+
+bool has_no_volume(const DirJcr* half) {
+    const int32_t status = half->SDJobStatus;
+    return (status == JS_WAIT_MEDIA || status == JS_WAIT_MOUNT) && has_waited(half);
+}
+
+bool takes_two_devices(const DirJcr* jcr) {
+    return jcr->is_JobType(JT_COPY) || jcr->is_JobType(JT_MIGRATE) || jcr->is_virtual_full || jcr->is_wjcr;
+}
+
+void add_libraries(std::vector<std::string>& libraries, const DirJcr* jcr) {
+    for (const STORE* store : {jcr->rstore, jcr->wstore}) {
+        if (store && store->autochanger) add_devices(libraries, store);
+    }
+}
+
+// Whether the other job waits for something that this one holds.
+bool is_held_up(const DirJcr* other, const DirJcr* jcr, const std::vector<std::string>& libraries) {
+    std::vector<std::string> wanted;
+    switch (other->getJobStatus()) {
+    case JS_WAIT_PRIORITY: return other->JobPriority != jcr->JobPriority;
+    case JS_WAIT_JOB_RES: return other->job->running == jcr->job->running;
+    case JS_WAIT_CLIENT_RES: return other->client->running == jcr->client->running;
+    case JS_WAIT_STORE_RES:
+    case JS_WAIT_SD: add_libraries(wanted, other); return have_common_device(wanted, libraries);
+    default: return false;
+    }
+}
+
+} // namespace
+
+uint32_t find_held_up_job(DirJcr* jcr) {
+    if (!takes_two_devices(jcr)) return 0;
+    jcr->lock();
+    const DirJcr* wjcr = jcr->wjcr;
+    jcr->unlock();
+    if (!has_no_volume(jcr) && !(wjcr && has_no_volume(wjcr))) return 0;
+    std::vector<std::string> libraries;
+    add_libraries(libraries, jcr);
+    if (wjcr) add_libraries(libraries, wjcr);
+    if (libraries.empty()) return 0;
+    uint32_t JobId = 0;
+    JCR* record;
+    foreach_jcr(record) {
+        const DirJcr* other = dir(record);
+        if (other->JobId == 0 || takes_two_devices(other) || !has_waited(other)) continue;
+        if (!is_held_up(other, jcr, libraries)) continue;
+        JobId = other->JobId;
+        break;
+    }
+    endeach_jcr(record);
+    return JobId;
 }

@@ -35,7 +35,6 @@ bool do_vbackup_init(DirJcr* jcr) {
     if (!get_or_create_fileset_record(jcr) || !read_own_pool(jcr)) return false;
     copy_rstorage(jcr, jcr->pool->storage, "Pool resource");
     jcr->start_time = jcr->jr.StartTime = time(nullptr);
-    jcr->jr.JobLevel = L_FULL;
     if (!db_update_job_start_record(jcr, jcr->db, &jcr->jr)) Jmsg(jcr, M_FATAL, 0, "%s", db_strerror(jcr->db));
     return apply_wstorage_overrides(jcr, jcr->pool);
 }

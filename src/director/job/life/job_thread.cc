@@ -1,6 +1,7 @@
 // What a worker of the queue does with a job: its scripts and its type's work. And the monitor that ends jobs which
 // exceed their limits.
 #include <ctime>
+#include <string>
 
 #include "director/console/console.h"
 #include "director/job/jobs.h"
@@ -130,11 +131,15 @@ bool runs_too_long(const DirJcr* jcr) {
     return (level_limit != 0 && run >= level_limit) || (job->maxruntime > 0 && run >= job->maxruntime);
 }
 
-const char* exceeded_limit(DirJcr* jcr) {
+// Why the job is to end; empty: it may go on.
+std::string exceeded_limit(DirJcr* jcr) {
     if (waits_too_long(jcr)) return "Max wait time exceeded. Job canceled.\n";
     if (runs_too_long(jcr)) return "Max run time exceeded. Job canceled.\n";
     if (job_check_maxrunschedtime(jcr)) return "Max run sched time exceeded. Job canceled.\n";
-    return nullptr;
+    if (uint32_t JobId = find_held_up_job(jcr)) {
+        return "JobId " + std::to_string(JobId) + " can't run while this job waits for a Volume. Job canceled.\n";
+    }
+    return "";
 }
 
 // Runs on the watchdog thread, so it only decides: talking to daemons is for other threads.
@@ -147,10 +152,10 @@ void job_monitor(watchdog_t*) {
             if (jcr->is_JobStatus(JS_CANCELED)) end_stopped_job(jcr);
             continue;
         }
-        const char* reason = jcr->skip_time_limits ? nullptr : exceeded_limit(jcr);
-        if (reason) {
+        const std::string reason = jcr->skip_time_limits ? "" : exceeded_limit(jcr);
+        if (!reason.empty()) {
             jcr->setJobStatus(JS_CANCELED);
-            Qmsg(jcr, M_FATAL, 0, "%s", reason);
+            Qmsg(jcr, M_FATAL, 0, "%s", reason.c_str());
             cancel_job_later(jcr);
         }
     }
