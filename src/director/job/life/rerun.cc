@@ -1,5 +1,6 @@
 // Failed backups that run once more, as their Job wishes: the same record while it has written nothing, else a new job
 // of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job.
+#include <atomic>
 #include <ctime>
 #include <string>
 
@@ -90,6 +91,7 @@ void queue_again(DirJcr* jcr) {
     jcr->jr.RealEndTime = 0;
     const MEDIA_DBR none;
     note_volume_of_job(jcr, &none); // meanwhile others may have the volume that it was given
+    std::atomic_ref(jcr->written_MediaId).store(0);
     allow_duplicate_job(jcr);
     jcr->setJobLevel(asked_level(jcr));
     if (int error = jobq_add(&job_queue, jcr)) {

@@ -70,7 +70,7 @@ bool writes_volume(const DirJcr* jcr, const MEDIA_DBR& mr) {
 }
 
 void hand_out_volume(DirJcr* jcr, BSOCK* sd, const MEDIA_DBR& mr) {
-    jcr->written_MediaId = mr.MediaId;
+    std::atomic_ref(jcr->written_MediaId).store(mr.MediaId);
     send_volume_info_to_storage_daemon(jcr, sd, mr);
 }
 

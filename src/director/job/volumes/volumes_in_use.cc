@@ -53,7 +53,10 @@ bool is_volume_in_use(DirJcr* jcr, const MEDIA_DBR* mr, bool by_other_jobs, B_DB
     JCR* other;
     foreach_jcr(other) {
         if (other->JobId == 0 || (other == jcr && by_other_jobs)) continue;
-        handed_out |= std::atomic_ref(dir(other)->MediaId).load(std::memory_order_relaxed) == mr->MediaId;
+        // A virtual full asks for volumes to read while it writes to its own.
+        for (uint32_t* held : {&dir(other)->MediaId, &dir(other)->written_MediaId}) {
+            handed_out |= std::atomic_ref(*held).load(std::memory_order_relaxed) == mr->MediaId;
+        }
     }
     endeach_jcr(other);
     if (handed_out) return true;

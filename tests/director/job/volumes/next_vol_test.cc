@@ -137,7 +137,8 @@ TEST_F(NextVolume, AJobWritesBehindWhatIsOnlyBegun) {
         sql("UPDATE Media SET VolBytes=184,LastWritten=NULL WHERE MediaId=2");
         auto* other = new_jcr<DirJcr>(nullptr);
         other->JobId = 18;
-        other->MediaId = 2; // it is still at work there
+        other->written_MediaId = 2; // it is still at work there,
+        other->MediaId = 77;        // and reads another one
         EXPECT_EQ(next_volume(), purges ? "Good Recycle" : "");
         free_jcr(other);
         sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=1");
