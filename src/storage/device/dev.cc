@@ -372,19 +372,22 @@ void DEVICE::dec_reserved() {
 }
 
 void DEVICE::set_unload() {
-    const std::string name = label_name();
-    if (m_unload || name.empty()) return;
+    MutexGuard guard(volcat_mutex);
+    if (m_unload || VolHdr.VolName[0] == 0) return;
     m_unload = true;
-    bstrncpy(UnloadVolName, name.c_str());
+    bstrncpy(UnloadVolName, VolHdr.VolName);
+    guard.unlock();
     notify_newvol_in_attached_dcrs(nullptr);
 }
 
 void DEVICE::clear_unload() {
+    MutexGuard guard(volcat_mutex);
     m_unload = false;
     UnloadVolName[0] = 0;
 }
 
-bool DEVICE::is_volume_to_unload() const {
+bool DEVICE::is_volume_to_unload() {
+    MutexGuard guard(volcat_mutex);
     return m_unload && strcmp(VolHdr.VolName, UnloadVolName) == 0;
 }
 

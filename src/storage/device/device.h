@@ -185,7 +185,7 @@ public:
     pthread_mutex_t m_mutex;
     pthread_mutex_t acquire_mutex;      // one job at a time acquires for writing
     pthread_mutex_t read_acquire_mutex; // and one for reading
-    pthread_mutex_t volcat_mutex;       // the counters of VolCatInfo, and VolHdr while it changes
+    pthread_mutex_t volcat_mutex;       // the counters of VolCatInfo, VolHdr while it changes, and UnloadVolName
     pthread_mutex_t dcrs_mutex;         // attached_dcrs; innermost, nothing is called while it is held
     DEVICE* swap_dev;                   // the drive that this device's volume comes from; volume-list lock
     std::vector<DCR*> attached_dcrs;    // the DCRs of the jobs that use the device
@@ -480,7 +480,7 @@ public:
     bool must_unload() const { return m_unload; }
     void clear_unload();
     void set_unload(); // when a label is there; the attached jobs are told. Takes dcrs_mutex.
-    bool is_volume_to_unload() const;
+    bool is_volume_to_unload();
     bool must_load() const { return m_load; }
     void set_load() { m_load = true; }
     void clear_load() { m_load = false; }

@@ -118,6 +118,7 @@ TEST(ReservationThreads, NoVolumeIsOnTwoDrivesAndEverybodyGetsThrough) {
     for (std::thread& thread : threads) thread.join();
     done = true;
     status.join();
+    finish_releases(); // of the jobs whose records it was the last to look at
     EXPECT_GT(written, THREADS);
     EXPECT_GT(read_reservations, 0);
     EXPECT_GT(cancelled, 0);
