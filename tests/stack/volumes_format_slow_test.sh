@@ -53,6 +53,7 @@ for _ in 1 2 3; do
     wait_until 60 "the end of the retention" retention_is_over
 done
 grep -q 'Recycled volume "Ring-' "$dir/log/director.log" || fail "no volume was used again"
+grep -q 'Recycled volume "Ring-.*previous data lost' "$dir"/log/dozuzedevice*.log || fail "the storage host's log doesn't name it"
 expect_saved "$jobid" "$volumes"/Ring-*
 
 old=$(basename "$(ls "$volumes"/Ring-* | head -n 1)")

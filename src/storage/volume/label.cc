@@ -8,6 +8,7 @@
 #include <ctime>
 #include <memory>
 
+#include "applog/clog.h"
 #include "lib/core/system.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/reservation/volume_list.h"
@@ -328,6 +329,7 @@ static bool go_to_start(DCR* dcr, bool recycle) {
     if (!dev->rewind(dcr)) return fail(dcr, "Rewind error");
     if (!recycle) return true;
     if (!dev->truncate(dcr)) return fail(dcr, "Truncate error");
+    LOGMSG(AL_INFO, "Recycled volume \"%s\", all previous data lost.", dcr->VolumeName);
     if (!dev->open(dcr, OPEN_READ_WRITE)) return fail(dcr, "Failed to re-open DVD after truncate");
     return true;
 }
