@@ -367,6 +367,11 @@ static int create_no_directory(JCR* jcr, ATTR* attr, BFILE* bfd, int replace, Pl
         if (existing && existing->st_ino == status.st_ino && existing->st_dev == status.st_dev) return CF_CREATED;
     }
     if (existing && S_ISDIR(existing->st_mode)) {
+        // One without a record of its own stands there for files that the file set names behind the link.
+        if (attr->type == FT_LNK && is_made_on_the_way(find_target_folder(jcr, name_of_folder(jcr, attr)))) {
+            Jmsg(jcr, M_WARNING, 0, "Restored link %s gives way to a folder of the same name.\n", attr->ofname);
+            return CF_SKIPPED;
+        }
         if (!clear_folder(jcr, attr, place)) return CF_ERROR;
         if (attr->type == FT_LNK) {
             Jmsg(jcr, M_WARNING, 0,

@@ -137,6 +137,11 @@ comes_back() { # JOBIDS FILE
     [[ -f $restored$tree/$2 && ! -L $restored$tree/${2%%/*} ]] || fail "the restore of $1 lacks $2"
 }
 comes_back "${jobs[behind_links[1]]}" www/old/tar
+ln -sfn site "$tree/www"
+let_changes_age
+jobid=$(start_job "run job=Job${behind_links[1]} level=Incremental yes")
+[[ $(end_of_job "$jobid") == W ]] || fail "the Incremental with a link made anew"
+comes_back "${jobs[behind_links[1]]},$jobid" www/old/tar
 chain=${jobs[behind_links[0]]}
 comes_back "$chain" home/letter
 for accurate in no yes; do
