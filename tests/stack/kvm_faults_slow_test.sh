@@ -12,6 +12,11 @@ mkdir "$work/unreadable"
 start_systems
 new_disk a raw 30
 define_machine web01 a.raw
+printf '#!/bin/sh\nexec qemu-system-x86_64 "$@"\n' >"$work/qemu"
+chmod 755 "$work/qemu"
+sed -i "s|<devices>|&<emulator>$work/qemu</emulator>|" "$work/web01.xml"
+virsh undefine web01 >/dev/null
+virsh define "$work/web01.xml" >/dev/null
 virsh start web01 >/dev/null
 
 byte=0
@@ -91,9 +96,10 @@ ids+=,$jobid
 expect_images "a.raw.dozuze_backup_snapshot_web01_$jobid" "$overlay" a.raw
 expect_state killed "$ids"
 
-# --- A libvirt that is started anew meanwhile: the machine runs on, and goes back ------------------------------------------------
+# --- A libvirt that is started anew meanwhile: the machine runs on, and goes back. Its emulator has gone with an upgrade -----------
 start_slow_job Full
 kill_libvirtd
+mv "$work/qemu" "$work/new-qemu"
 start_libvirtd
 console "setbandwidth limit=0 client=$client" >/dev/null
 expect_ok "$id" "the Full during a restart of libvirt"
@@ -101,6 +107,7 @@ expect_images a.raw
 virsh dumpxml --inactive web01 >"$work/old.xml"
 backup Incremental
 ids=$id,$jobid
+mv "$work/new-qemu" "$work/qemu"
 
 # --- A client that dies while an overlay goes back into its image: an old definition doesn't start the machine on the mixture ------
 overlay=$(images_of web01)

@@ -74,6 +74,10 @@ std::vector<Chain> chains_of(const DomainXml& description) {
     return chains;
 }
 
+bool repeats_images(const Disk& disk) {
+    return disk.names_lower && is_overlay(disk.source) && names_all_below({disk.source, disk.format});
+}
+
 bool Machine::describe(DomainXml& description) {
     return read_description(domain_.get(), 0, description) || fail(libvirt_error());
 }
@@ -162,11 +166,9 @@ bool Machine::mend(SavedImages& saved) {
             const Image* used = top_of(disks, newest.path);
             if (used) newest = *used;
             // It would go into a clone's definition, too, and there name images that are none of its own.
-            if (disk.names_lower && is_overlay(disk.source) && is_same_file(newest.path, disk.source) &&
-                names_all_below({disk.source, disk.format})) {
-                if (!use_image(disk.target, {disk.source, disk.format})) return false;
-                has_changed = true;
-            }
+            // libvirt may refuse that, as when its emulator has gone with an upgrade while the machine runs on.
+            has_changed |= repeats_images(disk) && is_same_file(newest.path, disk.source) &&
+                           use_image(disk.target, {disk.source, disk.format});
             if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
                 (!used && !other_user(connection_, newest.path, name_, Change::START).empty()))
                 continue;
