@@ -54,11 +54,16 @@ restore_machine() { # STATE
 save Full
 [[ $(images_of web01 | xargs) == "$images/a.raw $images/b.qcow2" ]] || fail "the machine isn't back on its images"
 save Incremental
+write_disk web01 a 5000 1000 0
 save Incremental
 virsh change-media web01 hdd --eject --live --config >/dev/null
 rm "$images/drivers.iso"
 for state in 0 1 2; do restore_machine $state; done
 find "$work/new2" -type d -exec chmod a+x {} + # this system's daemons keep their folders to themselves
+clone_machine new2 copy
+virsh start copy >/dev/null
+expect_guest_disk copy vda "$work/a2" "the clone of the restored machine"
+virsh destroy copy >/dev/null
 virsh start new2 >/dev/null || fail "the restored machine doesn't start"
 grep -q "<cpu mode='host-model'" < <(virsh dumpxml --inactive new2) || fail "the restored machine wants the processor of its old host"
 grep -q "drive hdd is empty now: there is no $images/drivers.iso" "$dir/log/director.log" || fail "no word of the missing medium"
