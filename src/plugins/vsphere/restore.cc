@@ -112,7 +112,10 @@ bool MachineRestore::make_machine(bpContext* context, CWebSerWrapper& session) {
     if (!session.RegisterVM(registered, new_datastore)) return undo(texts_.no_registration, registered);
     if (!session.RemoveVMAllDisk(false)) // those of the old machine, which keeps them
         return fail(context, texts_.no_removal_of_disks_new, target_vm_);
-    if (!hold_machine(context, session)) return false;
+    // A backup that has found it already fails, since it has no disks, and lets go of it.
+    for (; !(hold_ = session.HoldVM(true)); sleep(1)) {
+        if (is_job_stopped(context)) return false;
+    }
     if (!session.GetVM_VMXFilePath(folder_) || folder_.empty()) return fail(context, texts_.no_path, target_vm_);
     return read_disks(context, session) && make_disks(context, session, devices_);
 }
