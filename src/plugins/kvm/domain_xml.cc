@@ -103,7 +103,10 @@ static Disk read_disk(const xmlNode* node) {
     disk.read_only = child(node, "readonly");
     disk.is_shared = child(node, "shareable");
     disk.is_enciphered = child(node, "encryption") || child(child(node, "source"), "encryption");
-    disk.names_lower = child(node, "backingStore") && has_names_alone(child(node, "backingStore"));
+    const xmlNode* lower = child(node, "backingStore");
+    if (lower && !has_names_alone(lower)) lower = nullptr;
+    for (; lower; lower = child(lower, "backingStore"))
+        disk.lower.push_back({attribute(child(lower, "source"), "file"), attribute(child(lower, "format"), "type")});
     if (disk.format.empty()) disk.format = "raw";
     if (disk.device.empty()) disk.device = "disk";
     const xmlNode* source = child(node, "source");

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "plugins/kvm/images.h"
+
 struct Disk {
     std::string target; // the name that the machine has for it, such as "vda"
     std::string source; // its image, or what else names the place of its data; empty for a drive without a medium
@@ -15,8 +17,9 @@ struct Disk {
     bool read_only = false;
     bool is_shared = false;     // other machines write to it, too
     bool is_enciphered = false; // by the host
-    // The description names the images below, too, and says nothing else of them. libvirt believes that more than the image.
-    bool names_lower = false;
+    // What the description says of the images below, where that is their names and formats alone: libvirt believes it more than the
+    // image. An empty one at the end: there are no more.
+    Chain lower;
 
     // The machine may write to it, so it has to stand still while it is saved.
     bool is_written() const { return device == "disk" && !read_only; }

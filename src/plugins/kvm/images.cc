@@ -144,13 +144,6 @@ bool read_chain(const Image& top, Chain& chain) {
     return true;
 }
 
-bool names_all_below(const Image& image) {
-    Chain images;
-    if (!read_chain(image, images)) return false;
-    const Image& last = images.back(); // may be taken for raw, and then stand on others
-    return last.format == "qcow2" || count_snapshots({last.path, "qcow2"}) < 0;
-}
-
 bool is_same_file(const std::string& path, const std::string& other) {
     std::error_code none;
     return path == other || std::filesystem::equivalent(path, other, none);

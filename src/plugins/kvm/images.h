@@ -24,9 +24,6 @@ bool read_backing(const Image& image, Image& below);
 // The same down to the lowest one, after the image itself. When it can't be read the chain ends with the one that can't.
 bool read_chain(const Image& top, Chain& chain);
 
-// Whether the images say all of what this one stands on. Those that were made long ago may not name a format.
-bool names_all_below(const Image& image);
-
 std::vector<std::string> overlays_beside(const std::string& image); // by their names: of all machines and hosts
 
 // An overlay lies beside the image below it. Where its head names one of another folder instead, somebody has moved or copied

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 #include "plugins/common/daemon.h"
 #include "plugins/kvm/image_users.h"
@@ -75,7 +76,15 @@ std::vector<Chain> chains_of(const DomainXml& description) {
 }
 
 bool repeats_images(const Disk& disk) {
-    return disk.names_lower && is_overlay(disk.source) && names_all_below({disk.source, disk.format});
+    Chain images;
+    if (disk.lower.empty() || !is_overlay(disk.source) || !read_chain({disk.source, disk.format}, images)) return false;
+    images.push_back({});
+    auto is_same = [](const Image& said, const Image& image) { // they may have been moved
+        return said.format == image.format &&
+               std::filesystem::path(said.path).filename() == std::filesystem::path(image.path).filename();
+    };
+    return disk.lower.size() < images.size() &&
+           std::equal(disk.lower.begin(), disk.lower.end(), images.begin() + 1, is_same);
 }
 
 bool Machine::describe(DomainXml& description) {

@@ -18,7 +18,7 @@
 
 bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
 std::vector<Chain> chains_of(const DomainXml& description); // of disks that lie in files, as far as they are there
-bool repeats_images(const Disk& disk);                      // it names images below an overlay that says the same
+bool repeats_images(const Disk& disk); // its description says of the images below an overlay what these say, too
 
 class Machine {
 public:

@@ -57,7 +57,7 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_EQ(disks[0].source, "/new & old/images/a&b.top");
     EXPECT_EQ(disks[0].format, "qcow2");
     EXPECT_TRUE(disks[0].is_written());
-    EXPECT_TRUE(disks[0].names_lower);
+    EXPECT_THAT(disks[0].lower, ElementsAre(Image{"/new & old/images/a", "raw"}, Image{}));
     EXPECT_EQ(disks[1].source, "/iso/setup.img");
     EXPECT_EQ(disks[2].source, "");
 
@@ -69,7 +69,7 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     ASSERT_TRUE(
         changed.read("<domain><devices><disk><backingStore><source file='/a'><encryption/></source></backingStore>"
                      "</disk></devices></domain>"));
-    EXPECT_FALSE(changed.disks()[0].names_lower) << "the key of the lower image would be lost with its name";
+    EXPECT_TRUE(changed.disks()[0].lower.empty()) << "the key of the lower image would be lost with its name";
 }
 
 TEST(DomainXml, ThePasswordsOfConsolesAreNotSavedButKept) {
@@ -109,7 +109,19 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
     EXPECT_THAT(images, ElementsAre("qed:" + third, "qcow2:" + second, "qcow2:" + first, "raw:" + raw));
 
-    EXPECT_FALSE(names_all_below(overlay_at(third))) << "an image of which nobody has said the format may be like that";
+    Disk disk;
+    disk.source = third;
+    disk.format = "qed";
+    for (const auto& [lower, is_repeated] : std::vector<std::pair<Chain, bool>>{
+             {{chain[1]}, true},
+             {{{"/old/" + second.substr(second.rfind('/') + 1), "qcow2"}, chain[2], chain[3], {}}, true},
+             {{chain[1], chain[2], {raw, "qcow2"}}, false}, // somebody says what an old image doesn't
+             {{chain[1], chain[2], chain[3], {host, "raw"}}, false},
+             {{chain[1], {}}, false},
+             {{}, false}}) {
+        disk.lower = lower;
+        EXPECT_EQ(repeats_images(disk), is_repeated) << lower.size();
+    }
 
     EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
     ASSERT_TRUE(commands.MySystem({"qemu-img", "snapshot", "-c", "one", second})) << commands.errors();
