@@ -98,3 +98,11 @@ virsh define "$work/guarded.xml" >/dev/null
 backup Full
 expect_ok "$(start_plugin_restore "$jobid" 'virtual:$QEMU$R$0$F$Y$web01')" "the restore over the machine"
 virsh start web01 >/dev/null || fail "the machine doesn't start without the old host's guard"
+
+# The definition of a clone may name images of its model, which the clone's jobs don't save.
+virsh destroy web01 >/dev/null
+virsh dumpxml --inactive web01 | perl -0pe "s| *<backingStore/>\n||g; s|b.qcow2'/>\K|<backingStore type='file'><format type='raw'/><source file='$images/system.iso'/></backingStore>|" >"$work/clone.xml"
+virsh define "$work/clone.xml" >/dev/null
+backup Full
+expect_ok "$(start_plugin_restore "$jobid" 'virtual:$QEMU$N$0$F$Y$web01$clone' "$work/clone")" "the restore of a clone"
+grep -q "can't start: its definition wants $work/clone$images/system.iso" "$dir/log/director.log" || fail "no word of the missing image"

@@ -430,6 +430,13 @@ bool MachineRestore::keep_contents() {
 // A medium isn't saved. Without it the machine wouldn't start.
 bool MachineRestore::check_disks(DomainXml& description) {
     for (const Disk& disk : description.disks()) {
+        const auto gone = std::find_if(disk.lower.begin(), disk.lower.end(), [](const Image& lower) {
+            return !lower.path.empty() && access(lower.path.c_str(), F_OK) != 0;
+        });
+        if (gone != disk.lower.end()) { // no image names it: it isn't saved
+            JOB_MESSAGE(job_->context, JOB_WARNING, "The machine can't start: its definition wants %s below disk %s\n",
+                        gone->path.c_str(), disk.target.c_str());
+        }
         const bool is_file = disk.type == "file", is_there = is_file && access(disk.source.c_str(), F_OK) == 0;
         if (disk.source.empty() || is_there || (disk.device == "cdrom" && !is_file)) continue;
         if (disk.device != "cdrom") return fail("disk " + disk.target + " is not restored: " + disk.source);
