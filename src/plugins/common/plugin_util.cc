@@ -112,7 +112,7 @@ bool IsPathExsit(const char* path) {
 }
 
 bool CreateDir(const std::string& path) {
-    return IsPathExsit(path.c_str()) || mkdir(path.c_str(), 0775) == 0;
+    return mkdir(path.c_str(), 0775) == 0 || IsPathExsit(path.c_str()); // another job may make it, too
 }
 
 // --- Texts ------------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
@@ -205,6 +206,25 @@ TEST(Tool, AStopReachesWhatWaits) {
     EXPECT_EQ(tool.read(buffer, sizeof buffer), -1);
     canceller.join();
     EXPECT_EQ(tool.finish(), 128 + 9);
+}
+
+// --- Folders ------------------------------------------------------------------------------------------------------------
+
+TEST(CreateDir, ServesJobsThatBeginTogether) {
+    char place[] = "/tmp/folders.XXXXXX";
+    ASSERT_TRUE(mkdtemp(place));
+    std::atomic<int> begun = 0, refused = 0;
+    auto make_all = [&] {
+        for (int i = 1; i <= 300; i++) {
+            for (begun++; begun < 2 * i;) std::this_thread::yield();
+            if (!CreateDir(place + ("/" + std::to_string(i)))) refused++;
+        }
+    };
+    std::thread other(make_all);
+    make_all();
+    other.join();
+    std::filesystem::remove_all(place);
+    EXPECT_EQ(refused, 0);
 }
 
 // --- What happens to a job ----------------------------------------------------------------------------------------------
