@@ -18,7 +18,10 @@
 
 bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
 std::vector<Chain> chains_of(const DomainXml& description); // of disks that lie in files, as far as they are there
-bool repeats_images(const Disk& disk); // its description says of the images below an overlay what these say, too
+
+// The images below an overlay say what its description says of them. Or that names an overlay that no image stands on: a clone has
+// got it from its model.
+bool names_lower_needlessly(const Disk& disk);
 
 class Machine {
 public:

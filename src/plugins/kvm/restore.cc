@@ -464,8 +464,8 @@ bool MachineRestore::edit_description(DomainXml& description) {
     if (!description.setExpNodeValueByBatch("/domain/devices/disk[not(@device='cdrom')]//source/@file", location_)) {
         return fail("changeXmlNodeText failed,please mannul //domain/devices/disk/source/@file");
     }
-    for (const Disk& disk : description.disks()) { // a clone of it would name them, too
-        if (repeats_images(disk)) description.set_image(disk.target, disk.source, disk.format);
+    for (const Disk& disk : description.disks()) { // or a clone of it would name them, too
+        if (names_lower_needlessly(disk)) description.set_image(disk.target, disk.source, disk.format);
     }
     return check_disks(description) &&
            (ReplaceFile(description_, description.text()) || fail("can not write file:" + description_));

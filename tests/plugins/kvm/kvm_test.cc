@@ -118,9 +118,10 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
              {{chain[1], chain[2], {raw, "qcow2"}}, false}, // somebody says what an old image doesn't
              {{chain[1], chain[2], chain[3], {host, "raw"}}, false},
              {{chain[1], {}}, false},
+             {{chain[1], chain[2], chain[3], {clone.substr(0, clone.size() - 6), "qcow2"}, {raw, "raw"}}, true},
              {{}, false}}) {
         disk.lower = lower;
-        EXPECT_EQ(repeats_images(disk), is_repeated) << lower.size();
+        EXPECT_EQ(names_lower_needlessly(disk), is_repeated) << lower.size();
     }
 
     EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
