@@ -83,8 +83,9 @@ int listen_on(dlist* addresses, const IPADDR* address) {
          tries++) {
         berrno be;
         if (tries == 1) {
+            // In the foreground nothing else shows it to whoever has started the daemon.
+            PMSG(-1, "Cannot bind port %d: ERR=%s: Retrying ...\n", port, be.bstrerror());
             EMSG(M_WARNING, 0, "Cannot bind port %d: ERR=%s: Retrying ...\n", port, be.bstrerror());
-            DMSG(20, "Cannot bind port %d: ERR=%s: Retrying ...\n", port, be.bstrerror());
         }
         if (stopped_within(5000)) {
             close(fd);

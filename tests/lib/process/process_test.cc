@@ -281,34 +281,37 @@ TEST_F(process, whoever_ends_a_start_ends_the_daemon) {
 
 // The start lasts until the daemon has its port, and whoever waits for it learns why.
 TEST_F(process, a_start_waits_for_a_taken_port_and_says_so) {
-    const std::string log = file("log");
-    Ended starter = run([&] {
-        daemon_start();
-        const HeldPort port;
-        int other = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in place{};
-        place.sin_family = AF_INET;
-        place.sin_port = htons(static_cast<uint16_t>(port.number));
-        int on = 1;
-        setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
-        if (bind(other, reinterpret_cast<sockaddr*>(&place), sizeof(place)) != 0 || listen(other, 1) != 0) _exit(2);
-        MSGS messages{};
-        add_msg_dest(&messages, MD_APPEND, M_WARNING, log.c_str(), nullptr);
-        init_msg(nullptr, &messages);
-        std::thread([&] {
-            while (!fs::exists(log) || fs::file_size(log) == 0) usleep(10000);
-            close(other);
-            wait_for_thread_server();
-            _exit(0);
-        }).detach();
-        const char* error = nullptr;
-        dlist* addresses = bnet_host2ipaddrs("127.0.0.1", AF_INET, &error);
-        for (IPADDR* address : items_of<IPADDR>(addresses)) address->set_port_net(place.sin_port);
-        workq_t queue;
-        bnet_thread_server(addresses, 1, &queue, [](void*) -> void* { return nullptr; });
-    });
-    EXPECT_EQ(starter.status, 0);
-    EXPECT_NE(starter.output.find("Cannot bind port"), std::string::npos) << starter.output;
+    for (bool foreground : {false, true}) {
+        const std::string log = file(foreground ? "foreground" : "background");
+        Ended starter = run([&] {
+            if (!foreground) daemon_start();
+            const HeldPort port;
+            int other = socket(AF_INET, SOCK_STREAM, 0);
+            sockaddr_in place{};
+            place.sin_family = AF_INET;
+            place.sin_port = htons(static_cast<uint16_t>(port.number));
+            int on = 1;
+            setsockopt(other, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+            if (bind(other, reinterpret_cast<sockaddr*>(&place), sizeof(place)) != 0 || listen(other, 1) != 0) _exit(2);
+            MSGS messages{};
+            add_msg_dest(&messages, MD_APPEND, M_WARNING, log.c_str(), nullptr);
+            init_msg(nullptr, &messages);
+            std::thread([&] {
+                while (!fs::exists(log) || fs::file_size(log) == 0) usleep(10000);
+                if (foreground) _exit(0);
+                close(other);
+                wait_for_thread_server();
+                _exit(0);
+            }).detach();
+            const char* error = nullptr;
+            dlist* addresses = bnet_host2ipaddrs("127.0.0.1", AF_INET, &error);
+            for (IPADDR* address : items_of<IPADDR>(addresses)) address->set_port_net(place.sin_port);
+            workq_t queue;
+            bnet_thread_server(addresses, 1, &queue, [](void*) -> void* { return nullptr; });
+        });
+        EXPECT_EQ(starter.status, 0);
+        EXPECT_NE(starter.output.find("Cannot bind port"), std::string::npos) << starter.output;
+    }
 }
 
 TEST_F(process, the_call_stack_names_the_program) {
