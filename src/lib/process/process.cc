@@ -117,9 +117,17 @@ void daemon_start() {
         berrno be;
         EMSG(M_ABORT, 0, "Cannot fork to become daemon: ERR=%s\n", be.bstrerror());
     }
+    // systemd waits for the end of its own children only, and kills others: the daemon becomes one when its parent ends.
+    const bool for_systemd = getenv("NOTIFY_SOCKET");
     if (pid > 0) {
         close(ends[1]);
+        if (for_systemd && (waitpid(pid, nullptr, 0) < 0 || read(ends[0], &pid, sizeof(pid)) != sizeof(pid))) _exit(1);
         wait_for_daemon(pid, ends[0]);
+    }
+    if (for_systemd) {
+        if (fork() != 0) _exit(0);
+        pid = getpid();
+        if (write(ends[1], &pid, sizeof(pid)) != sizeof(pid)) _exit(1);
     }
     setsid();
     unsetenv("NOTIFY_SOCKET");                    // the starting process tells it

@@ -213,7 +213,9 @@ TEST_F(process, a_daemon_in_the_background_still_ends_in_order) {
         tell_starter_of_success(); // as one in the foreground does
         if (getenv("NOTIFY_SOCKET")) _exit(2);
         setenv("NOTIFY_SOCKET", systemd.sun_path, 1);
+        const pid_t starter = getpid();
         daemon_start();
+        if (getppid() == starter) _exit(2); // systemd would kill it
         create_pid_file(folder.c_str(), "fd", 9102);
         tell_starter_of_success();
         std::ofstream(pid_path + ".new") << getpid() << " " << getsid(0);
