@@ -22,6 +22,10 @@ bool is_overlay(const std::string& path) {
     return std::regex_search(path, overlay_suffix);
 }
 
+bool is_overlay_of(const std::string& path, const std::string& machine) {
+    return is_overlay(path) && path.substr(0, path.rfind('_')) == own_image(path) + MARK + machine;
+}
+
 std::string own_image(const std::string& path) {
     return is_overlay(path) ? path.substr(0, path.rfind(MARK)) : path; // a clone may be named after an overlay
 }

@@ -14,7 +14,8 @@ using Chain = std::vector<Image>; // the image that the machine writes to, then 
 
 // Where the overlay of an image lies. The machine's name in it is cut where a file's name can't hold all of it.
 std::string overlay_path(const std::string& image, const std::string& snapshot);
-bool is_overlay(const std::string& path);       // has a name that overlay_path() makes
+bool is_overlay(const std::string& path); // has a name that overlay_path() makes
+bool is_overlay_of(const std::string& path, const std::string& machine);
 std::string own_image(const std::string& path); // of the disk: without what overlay_path() puts behind it
 Image overlay_at(const std::string& path);      // those are never raw, so that one may look which format they have
 

@@ -75,18 +75,22 @@ std::vector<Chain> chains_of(const DomainXml& description) {
     return chains;
 }
 
-bool names_lower_needlessly(const Disk& disk) {
+bool names_lower_needlessly(const Disk& disk, const std::string& machine) {
     Chain images;
     if (disk.lower.empty() || !read_chain({disk.source, disk.format}, images)) return false;
     images.push_back({});
-    auto is_same = [](const Image& said, const Image& image) { // they may have been moved
-        return said.format == image.format &&
-               std::filesystem::path(said.path).filename() == std::filesystem::path(image.path).filename();
+    auto is_same = [](const Image& said, const Image& image) {
+        auto has_moved = [&] {
+            return access(said.path.c_str(), F_OK) != 0 &&
+                   std::filesystem::path(said.path).filename() == std::filesystem::path(image.path).filename();
+        };
+        return said.format == image.format && (is_same_file(said.path, image.path) || has_moved());
     };
     const auto [said, image] =
         std::mismatch(disk.lower.begin(), disk.lower.end(), images.begin() + 1, images.end(), is_same);
     if (said == disk.lower.end()) return is_overlay(disk.source);
-    return image != images.end() && image->path.empty() && is_overlay(said->path);
+    return image != images.end() && image->path.empty() && is_overlay(said->path) &&
+           !is_overlay_of(said->path, machine);
 }
 
 bool Machine::describe(DomainXml& description) {
@@ -178,7 +182,7 @@ bool Machine::mend(SavedImages& saved) {
             if (used) newest = *used;
             // It would go into a clone's definition, too, and there name images that are none of its own.
             // libvirt may refuse that, as when its emulator has gone with an upgrade while the machine runs on.
-            has_changed |= names_lower_needlessly(disk) && is_same_file(newest.path, disk.source) &&
+            has_changed |= names_lower_needlessly(disk, name_) && is_same_file(newest.path, disk.source) &&
                            use_image(disk.target, {disk.source, disk.format});
             if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
                 (!used && !other_user(connection_, newest.path, name_, Change::START).empty()))

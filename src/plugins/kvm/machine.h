@@ -19,9 +19,9 @@
 bool read_description(virDomain* domain, unsigned flags, DomainXml& description); // false: see libvirt_error()
 std::vector<Chain> chains_of(const DomainXml& description); // of disks that lie in files, as far as they are there
 
-// The images below an overlay say what its description says of them. Or that names an overlay that no image stands on: a clone has
-// got it from its model.
-bool names_lower_needlessly(const Disk& disk);
+// The images below an overlay say what its description says of them. Or that names another machine's overlay, on which no image stands:
+// a clone has got it from its model. One of its own may hold its data though only the description tells so.
+bool names_lower_needlessly(const Disk& disk, const std::string& machine);
 
 class Machine {
 public:

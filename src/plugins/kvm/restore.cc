@@ -465,7 +465,7 @@ bool MachineRestore::edit_description(DomainXml& description) {
         return fail("changeXmlNodeText failed,please mannul //domain/devices/disk/source/@file");
     }
     for (const Disk& disk : description.disks()) { // or a clone of it would name them, too
-        if (names_lower_needlessly(disk)) description.set_image(disk.target, disk.source, disk.format);
+        if (names_lower_needlessly(disk, old_name_)) description.set_image(disk.target, disk.source, disk.format);
     }
     return check_disks(description) &&
            (ReplaceFile(description_, description.text()) || fail("can not write file:" + description_));

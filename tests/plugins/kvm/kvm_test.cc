@@ -109,6 +109,9 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
     for (const Image& image : chain) images.push_back(image.format + ":" + image.path);
     EXPECT_THAT(images, ElementsAre("qed:" + third, "qcow2:" + second, "qcow2:" + first, "raw:" + raw));
 
+    const std::string copy = folder.path + "/copy/" + second.substr(second.rfind('/') + 1);
+    std::filesystem::create_directory(folder.path + "/copy");
+    std::filesystem::copy(second, copy);
     Disk disk;
     disk.source = third;
     disk.format = "qed";
@@ -118,11 +121,14 @@ TEST(Images, AChainIsReadFromWhatTheGuestCannotWrite) {
              {{chain[1], chain[2], {raw, "qcow2"}}, false}, // somebody says what an old image doesn't
              {{chain[1], chain[2], chain[3], {host, "raw"}}, false},
              {{chain[1], {}}, false},
+             {{{copy, "qcow2"}, chain[2], chain[3], {}}, false}, // the machine reads the copy
              {{chain[1], chain[2], chain[3], {clone.substr(0, clone.size() - 6), "qcow2"}, {raw, "raw"}}, true},
              {{}, false}}) {
         disk.lower = lower;
-        EXPECT_EQ(names_lower_needlessly(disk), is_repeated) << lower.size();
+        EXPECT_EQ(names_lower_needlessly(disk, "clone"), is_repeated) << lower.size();
     }
+    disk.lower = {chain[1], chain[2], chain[3], {first, "qcow2"}};
+    EXPECT_FALSE(names_lower_needlessly(disk, "web01")) << "its own data may lie there, and no image tell of it";
 
     EXPECT_EQ(count_snapshots({second, "qcow2"}), 0);
     ASSERT_TRUE(commands.MySystem({"qemu-img", "snapshot", "-c", "one", second})) << commands.errors();
