@@ -226,14 +226,16 @@ static bool match_session_label(const BSR* bsr, const Session_Label* label) {
 static bool match_entry(BSR* root, BSR* bsr, DEV_RECORD* record, const Session_Label* session_label, SD_JCR* jcr) {
     if (!match_volfile(root, bsr, record) || !match_voladdr(root, bsr, get_record_address(record)) ||
         !match_sesstime(root, bsr, record) || !match_sessid(bsr, record->VolSessionId) ||
-        !match_findex(root, bsr, record) || !match_fileregex(bsr, record, jcr)) {
+        !match_findex(root, bsr, record)) {
         return false;
     }
+    // The name comes last: the rest of a record whose beginning was dropped for its session has none.
     if (bsr->count != 0 && bsr->FileIndex) {
+        if (!match_fileregex(bsr, record, jcr)) return false;
         record->bsr = bsr;
         return true;
     }
-    return match_session_label(bsr, session_label) &&
+    return match_session_label(bsr, session_label) && match_fileregex(bsr, record, jcr) &&
            match_any(bsr->stream, [&](const BSR_STREAM& item) { return item.stream == record->Stream; });
 }
 

@@ -224,6 +224,14 @@ TEST(BootstrapMatch, NamesOfFiles) {
     EXPECT_EQ(match(chain.root, {"A", 12, 1, 1, 3}, *record), 0); // the file goes on in the second entry
     EXPECT_EQ(file(4, "/keep/d", 12), 1);
     EXPECT_EQ(match(chain.root, {"A", 13, 1, 1, 4}, *record), 1);
+
+    // The rest of a record of another job, whose beginning was dropped, isn't taken for a name.
+    Chain one_job("Volume=A\nJobId=7\nFileRegex=\"^/keep/\"\n");
+    record->named_FileIndex = 0;
+    pm_strcpy(record->data, "rest");
+    record->data_len = 4;
+    EXPECT_EQ(match(one_job.root, {"A", 14, 2, 1, 5}, *record, STREAM_UNIX_ATTRIBUTES), 0);
+    EXPECT_EQ(record->named_FileIndex, 0);
     free_record(record);
 }
 
