@@ -189,7 +189,7 @@ static bool match_findex(BSR* root, BSR* bsr, const DEV_RECORD* record) {
 }
 
 // The name comes with the attributes and counts for all records of the file, also for those behind a change to another
-// entry. A name that isn't complete yet is tested when it is.
+// entry. A name that isn't complete yet is tested when it is, and one whose beginning is on no volume never is.
 static bool match_fileregex(BSR* bsr, DEV_RECORD* record, SD_JCR* jcr) {
     if (!bsr->fileregex_re) return true;
     bool has_name = record->StreamType == STREAM_UNIX_ATTRIBUTES || record->StreamType == STREAM_UNIX_ATTRIBUTES_EX;
@@ -198,7 +198,7 @@ static bool match_fileregex(BSR* bsr, DEV_RECORD* record, SD_JCR* jcr) {
         return !bsr->skip_file;
     }
     bsr->skip_file = false;
-    if (record->state_bits & REC_PARTIAL) return true;
+    if (record->state_bits & (REC_PARTIAL | REC_LOST)) return true;
     if (!bsr->attr) bsr->attr = new_attr(jcr);
     record->data = check_pool_memory_size(record->data, static_cast<int32_t>(record->data_len) + 1);
     record->data[record->data_len] = 0;

@@ -232,6 +232,10 @@ TEST(BootstrapMatch, NamesOfFiles) {
     record->data_len = 4;
     EXPECT_EQ(match(one_job.root, {"A", 14, 2, 1, 5}, *record, STREAM_UNIX_ATTRIBUTES), 0);
     EXPECT_EQ(record->named_FileIndex, 0);
+    // Nor is that of a file whose beginning is on another volume: the reader tells that it's missing.
+    record->state_bits = REC_LOST;
+    EXPECT_EQ(match(chain.root, {"A", 15, 1, 1, 5}, *record, STREAM_UNIX_ATTRIBUTES), 1);
+    EXPECT_EQ(record->named_FileIndex, 0);
     free_record(record);
 }
 
