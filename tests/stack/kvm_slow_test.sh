@@ -4,7 +4,7 @@
 source "$(dirname "$0")/kvm_functions.sh"
 save_machines web01 "Maximum Bandwidth = 20 mb/s" # so that the machine writes while it is saved
 cp -r /usr/share/qemu "$work/qemu"
-mkdir "$work/qemu/firmware"
+mkdir -p "$work/qemu/firmware"
 perl -e 'print "\0" x 65520, "\xf4\xeb\xfd", "\0" x 13' >"$work/firmware" # it halts
 cat >"$work/qemu/firmware/1.json" <<JSON
 {"description": "", "interface-types": ["uefi"], "features": [], "tags": [], "targets": [{"architecture": "x86_64", "machines": ["*"]}],
