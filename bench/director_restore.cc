@@ -7,6 +7,7 @@
 
 #include "director/console/console.h"
 #include "director/console/restore/tree.h"
+#include "director/job/bootstrap.h"
 #include "measure.h"
 #include "support/catalog_server.h"
 
@@ -37,6 +38,36 @@ int ignore_row(void*, int, char**) {
     return 0;
 }
 
+// Two million files, of which an Incremental has saved each 20th again. A folder's own record comes after its files.
+void choose_many(UAContext* ua) {
+    constexpr int folders = 100000, in_each = 20;
+    TREE_ROOT* root = new_tree(folders * in_each);
+    TREE_CTX tree = {root, root, ua, true, 0};
+    auto insert = [&tree](int folder, const std::string& name, int JobId, int index) {
+        std::string row[] = {"/srv/" + std::to_string(folder) + "/",
+                             name,
+                             std::to_string(index),
+                             std::to_string(JobId),
+                             attributes,
+                             "0"};
+        char* columns[] = {row[0].data(), row[1].data(), row[2].data(), row[3].data(), row[4].data(), row[5].data()};
+        insert_tree_handler(&tree, 6, columns);
+    };
+    double filling = measure::seconds([&] {
+        for (int i = 0, index = 0; i < folders; i++) {
+            for (int file = 0; file < in_each; file++) insert(i, std::to_string(file), 1, ++index);
+            insert(i, "", 1, ++index);
+        }
+        for (int i = 0; i < folders; i++) insert(i, "7", 2, i + 1);
+    });
+    RBSR* bsr = new_bsr();
+    std::vector<SavedFile> unasked;
+    double choosing = measure::seconds([&] { add_marked_files(&tree, bsr, unasked); });
+    measure::report("choosing 2 million files", filling / choosing, "speed against filling the tree");
+    free_bsr(bsr);
+    free_tree(root);
+}
+
 } // namespace
 
 int main() {
@@ -62,6 +93,7 @@ int main() {
     double marking = measure::seconds([&] { set_extract(&tree, folder, true); });
     measure::report("marking a million files", filling / marking, "speed against filling the tree");
     free_tree(root);
+    choose_many(&ua);
     db_close_database(jcr, ua.db);
     jcr->db = nullptr;
     free_jcr(jcr);

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 
 #include "findlib/attribs.h"
@@ -17,6 +18,7 @@
 namespace {
 
 constexpr int small_files = 5000;
+constexpr int linked_files = 2000000;
 long found;
 
 template<class Base, class Ours>
@@ -25,12 +27,17 @@ void compare(const char* name, const char* text, Base base, Ours ours) {
         name, text, [&] { return measure::seconds(base); }, [&] { return measure::seconds(ours); });
 }
 
-void walk_usr(JCR* jcr) {
+void walk_all(const char* folder) {
+    nftw(
+        folder, [](const char*, const struct stat*, int, FTW*) { return found++, 0; }, 64, FTW_PHYS);
+}
+
+void walk(JCR* jcr, const char* folder) {
     FF_PKT* ff = init_find_files();
     auto* fileset = static_cast<findFILESET*>(bcalloc(1, sizeof(findFILESET)));
     auto* block = static_cast<findINCEXE*>(bcalloc(1, sizeof(findINCEXE)));
     auto* options = static_cast<findFOPTS*>(bcalloc(1, sizeof(findFOPTS)));
-    block->name_list.append(bstrdup("/usr"));
+    block->name_list.append(bstrdup(folder));
     block->opts_list.append(options);
     fileset->include_list.append(block);
     ff->fileset = fileset;
@@ -49,12 +56,8 @@ void walk_usr(JCR* jcr) {
 int main() {
     JCR* jcr = new_jcr<JCR>(nullptr);
     compare(
-        "walk", "speed against nftw, status records written as text",
-        [] {
-            nftw(
-                "/usr", [](const char*, const struct stat*, int, FTW*) { return found++, 0; }, 64, FTW_PHYS);
-        },
-        [&] { walk_usr(jcr); });
+        "walk", "speed against nftw, status records written as text", [] { walk_all("/usr"); },
+        [&] { walk(jcr, "/usr"); });
 
     char folder[] = "/tmp/files.XXXXXX";
     if (!mkdtemp(folder)) return 1;
@@ -87,6 +90,16 @@ int main() {
             free_attr(attr);
             for (int i = 0; i < small_files; i++) unlink(name(i).c_str());
         });
-    rmdir(folder);
+
+    for (int i = 0; i < linked_files; i++) {
+        const std::string above = name(i / 1000 * 1000);
+        if (i % 1000 == 0 && mkdir(above.c_str(), 0700) != 0) return 1;
+        const std::string file = above + "/" + std::to_string(i);
+        if (mknod(file.c_str(), S_IFREG | 0600, 0) != 0 || link(file.c_str(), (file + "b").c_str()) != 0) return 1;
+    }
+    const double all = measure::seconds([&] { walk_all(folder); });
+    measure::report("walk, 2 million files with 2 names", all / measure::seconds([&] { walk(jcr, folder); }),
+                    "speed against nftw");
+    std::filesystem::remove_all(folder);
     free_jcr(jcr);
 }

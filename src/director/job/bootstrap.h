@@ -44,10 +44,18 @@ struct RBSR {
     RBSR_RANGE* last_range;
 };
 
+// A file in its backup job.
+struct SavedFile {
+    JobId_t JobId;
+    int32_t FileIndex;
+    auto operator<=>(const SavedFile&) const = default;
+};
+
 RBSR* new_bsr();
 RBSR_RANGE* new_findex(); // empty, for a record's FileIndexes
 void free_bsr(RBSR* bsr);
-void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex);
+void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex); // quick for indexes that come in order
+void add_chosen(RBSR* bsr, std::vector<SavedFile> files);   // many, in any order
 void add_findex_all(RBSR* bsr, uint32_t JobId);
 // What the jobs took over from these base jobs; the rest of them is none of theirs. False: see db_strerror.
 bool add_base_files(B_DB* db, RBSR* bsr, const char* jobs, const char* bases);

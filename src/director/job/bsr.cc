@@ -1,5 +1,6 @@
 // Bootstrap records: which files of which jobs are wanted, and where they lie. Restore commands and jobs that read
 // volumes collect their choice in a chain of them. bsr_file.cc writes them down.
+#include <algorithm>
 #include <climits>
 
 #include "director/console/console.h"
@@ -94,6 +95,11 @@ void add_findex(RBSR* bsr, uint32_t JobId, int32_t findex) {
     if (findex == 0) return; // deleted in the meantime
     RBSR* record = record_of(bsr, JobId);
     bsr->last_range = insert_index(record, bsr->last_range, findex);
+}
+
+void add_chosen(RBSR* bsr, std::vector<SavedFile> files) {
+    std::ranges::sort(files);
+    for (const SavedFile& file : files) add_findex(bsr, file.JobId, file.FileIndex);
 }
 
 void add_linked_data(RBSR* bsr, uint32_t JobId, int32_t findex, const std::string& link) {

@@ -190,8 +190,8 @@ void note_missing(UAContext* ua, const RESTORE_CTX* rx, const std::string& reque
 // Into the bootstrap records, as far as the session may read the jobs; what these took over from a base job is theirs.
 // Of those that hold the data of others, `unasked` are needed for these alone, and `chosen_data` not. False after a
 // message: some are missing.
-bool add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& files,
-               std::vector<LinkedData> unasked = {}, const std::vector<SavedFile>& chosen_data = {}) {
+bool add_files(UAContext* ua, RESTORE_CTX* rx, std::vector<SavedFile> files, std::vector<LinkedData> unasked = {},
+               const std::vector<SavedFile>& chosen_data = {}) {
     std::map<JobId_t, bool> may_read;
     const char* position = rx->BaseJobIds;
     for (uint32_t base; get_next_jobid_from_list(&position, &base) > 0;) may_read[base] = true;
@@ -207,11 +207,9 @@ bool add_files(UAContext* ua, RESTORE_CTX* rx, const std::vector<SavedFile>& fil
     std::erase_if(unasked, [&may_read](const LinkedData& file) { return !may_read[file.JobId]; });
     // Without the name of its link, the data would replace a file that nobody has chosen.
     if (!add_names_of_links(ua, rx->bsr, unasked)) return false;
-    for (const SavedFile& file : files) {
-        if (!may_read[file.JobId]) continue;
-        add_findex(rx->bsr, file.JobId, file.FileIndex);
-        rx->selected_files++;
-    }
+    std::erase_if(files, [&may_read](const SavedFile& file) { return !may_read[file.JobId]; });
+    rx->selected_files += files.size();
+    add_chosen(rx->bsr, std::move(files));
     for (const SavedFile& file : chosen_data) {
         if (may_read[file.JobId]) add_linked_data(rx->bsr, file.JobId, file.FileIndex, "");
     }

@@ -238,22 +238,18 @@ uint64 marked_bytes(const TREE_CTX* tree) {
 
 // --- Into the bootstrap records -------------------------------------------------------------------------------------
 
-// The oldest part first.
-static void add_delta_list_findex(RBSR* bsr, const delta_part* newest) {
-    if (!newest) return;
-    add_delta_list_findex(bsr, newest->next);
-    add_findex(bsr, newest->JobId, newest->FileIndex);
-}
-
 uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& unasked) {
     // A link whose data was unmarked later still needs it.
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (node->extract && node->hard_link) mark_data(tree, node);
     }
+    std::vector<SavedFile> chosen;
     uint32_t files = 0;
     for (const TREE_NODE* node = tree->root->first; node; node = node->next) {
         if (!is_marked(node) || !is_entry(node)) continue;
-        add_delta_list_findex(bsr, node->delta_list);
+        for (const delta_part* part = node->delta_list; part; part = part->next) {
+            chosen.push_back({part->JobId, part->FileIndex});
+        }
         if (node->hard_link && !data_of(tree->root, node)) {
             const int32_t data = data_index(tree->root, node);
             add_linked_data(bsr, node->JobId, data, path_of(node));
@@ -263,8 +259,9 @@ uint32_t add_marked_files(TREE_CTX* tree, RBSR* bsr, std::vector<SavedFile>& una
             add_linked_data(bsr, node->JobId, node->FileIndex, path_of(*links->second.begin()));
             unasked.push_back({node->JobId, node->FileIndex});
         }
-        add_findex(bsr, node->JobId, node->FileIndex);
+        chosen.push_back({node->JobId, node->FileIndex});
         if (node->extract) files++;
     }
+    add_chosen(bsr, std::move(chosen));
     return files;
 }

@@ -9,12 +9,6 @@
 #include "director/job/bootstrap.h"
 #include "lib/job/restoretree.h"
 
-// A file in its backup job.
-struct SavedFile {
-    JobId_t JobId;
-    int32_t FileIndex;
-};
-
 // One selection. Its owner makes the tree and frees it.
 struct TREE_CTX {
     TREE_ROOT* root;
