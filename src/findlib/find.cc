@@ -45,28 +45,14 @@ FF_PKT* init_find_files() {
     return ff;
 }
 
-static int free_links(FF_PKT* ff) {
-    if (!ff->linkhash) return 0;
-    int count = 0;
-    for (int i = 0; i < LINK_HASHTABLE_SIZE; i++) {
-        for (f_link* link = ff->linkhash[i]; link; count++) {
-            f_link* next = link->next;
-            bfree_and_null(link->digest);
-            bfree(link);
-            link = next;
-        }
-    }
-    bfree_and_null(ff->linkhash);
-    return count;
-}
-
 int term_find_files(FF_PKT* ff) {
     if (!ff) return 0;
     for (POOLMEM** buffer : {&ff->sys_fname, &ff->fname_save, &ff->link_save, &ff->ignoredir_fname}) {
         free_and_null_pool_memory(*buffer);
     }
     term_include_exclude_files(ff);
-    int links = free_links(ff);
+    const int links = ff->linkhash ? static_cast<int>(ff->linkhash->size()) : 0;
+    delete ff->linkhash;
     bfree(ff);
     return links;
 }

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 
 #include <string>
+#include <unordered_map>
+#include <utility>
 
 #include "findlib/bfile.h"
 #include "findlib/streams.h"
@@ -101,26 +103,41 @@ struct s_excluded_file;
 
 // A file with several names, remembered when its first name is saved.
 struct f_link {
-    f_link* next;
-    dev_t dev;
-    ino_t ino;
-    int64 birth;        // nanoseconds since the epoch, 0 if unknown: an inode number may come back as another file
-    uint32_t FileIndex; // of the first copy; 0 until its callback has run
-    int32_t digest_stream;
-    uint32_t digest_len;
-    char* digest;
-    int strip_path; // folders that the name of the first copy goes out without
-    char name[1];   // full name of the first copy
+    std::string name;       // full name of the first copy; empty: it wasn't saved
+    int64 birth;            // nanoseconds since the epoch, 0 if unknown: an inode number may come back as another file
+    int strip_path;         // folders that the name of the first copy goes out without
+    uint32_t FileIndex = 0; // of the first copy; 0 until its callback has run
+    int32_t digest_stream = 0;
+    std::string digest = {};
 };
-inline constexpr int LINK_HASHTABLE_SIZE = 65536;
+using FileId = std::pair<dev_t, ino_t>;
+struct LINKHASH {
+    size_t operator()(const FileId& id) const noexcept { return id.second ^ id.first << 32; }
+};
 
 using file_save_t = int(JCR* jcr, FF_PKT* ff_pkt, bool top_level);
 using plugin_save_t = int(JCR* jcr, FF_PKT* ff_pkt, bool top_level);
 using check_changes_t = bool(JCR* jcr, FF_PKT* ff_pkt);
 using unreadable_t = void(JCR* jcr, FF_PKT* ff_pkt);
 
+// What the find packet says of a directory as well before its entries as after them.
+struct FolderState {
+    struct stat statp; // taken without following links
+    int type;          // FileType
+    uint32_t flags;    // FindOption bits of the current option block
+    uint32_t Compress_algo;
+    int Compress_level;
+    int strip_path;
+    alist* fstypes; // shared with the option block
+    alist* drivetypes;
+    int32_t delta_seq;
+    int32_t LinkFI; // FT_LNKSAVED: FileIndex of the first copy
+    f_link* linked; // the current file is the first copy of a hard-linked file
+    bool accurate_found;
+};
+
 // The find packet: the state of one walk, and the file that it has reached.
-struct FF_PKT {
+struct FF_PKT : FolderState {
     char* top_fname; // file-set name, or plug-in command, that is being walked
     char* fname;     // full name of the current file
     char* link;      // target of a link; first copy of a hard link; a directory's name with one "/" at its end
@@ -131,22 +148,16 @@ struct FF_PKT {
     POOLMEM* fname_save; // the file daemon's copies while it rewrites names
     POOLMEM* link_save;
     POOLMEM* ignoredir_fname;
-    char* digest;      // of the first copy of a hard-linked file
-    struct stat statp; // taken without following links
+    char* digest; // of the first copy of a hard-linked file
     uint32_t digest_len;
     int32_t digest_stream;
     int32_t FileIndex; // set by the callback
-    int32_t LinkFI;    // FT_LNKSAVED: FileIndex of the first copy
-    int32_t delta_seq;
     int32_t object_index;
     int32_t object_len;
     int32_t object_compression;
-    f_link* linked;    // the current file is the first copy of a hard-linked file
-    int type;          // FileType
     int ff_errno;      // of a failed stat, link read or directory open
     BFILE bfd;         // the file daemon reads through it
     utime_t save_time; // changed before: unchanged
-    bool accurate_found;
     bool null_output_device;
     bool incremental;
     bool no_read;
@@ -160,16 +171,10 @@ struct FF_PKT {
     file_save_t* file_save;
     plugin_save_t* plugin_save;
     check_changes_t* check_fct; // replaces the save-time rule
-    uint32_t flags;             // FindOption bits of the current option block
-    uint32_t Compress_algo;
-    int Compress_level;
-    int strip_path;
-    int link_strip_path; // FT_LNKSAVED: folders that the name of the first copy has gone out without
+    int link_strip_path;        // FT_LNKSAVED: folders that the name of the first copy has gone out without
     bool cmd_plugin;
     bool opt_plugin;
-    alist* fstypes; // shared with the option block
-    alist* drivetypes;
-    f_link** linkhash; // LINK_HASHTABLE_SIZE chains, allocated when first needed
+    std::unordered_map<FileId, f_link, LINKHASH>* linkhash; // allocated when first needed
     BFILE rsrc_bfd;
     int folder;                       // descriptor of the current file's folder, or AT_FDCWD
     const char* folder_entry;         // its name there; null when the walk isn't on a file

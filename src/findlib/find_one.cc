@@ -25,11 +25,6 @@
 
 namespace {
 
-uint32_t LINKHASH(dev_t dev, ino_t ino) {
-    uint64 folded = ino ^ (ino >> 16) ^ (ino >> 32) ^ (ino >> 48) ^ dev;
-    return static_cast<uint32_t>(folded & (LINK_HASHTABLE_SIZE - 1));
-}
-
 bool may_have_links(const struct stat& status) {
     return status.st_nlink > 1 && !S_ISDIR(status.st_mode) && !S_ISLNK(status.st_mode);
 }
@@ -42,37 +37,6 @@ int64 birth_time(const FF_PKT* ff) {
         return 0;
     }
     return status.stx_btime.tv_sec * 1'000'000'000LL + status.stx_btime.tv_nsec;
-}
-
-// The place in its chain where the file's entry hangs, or would.
-f_link** find_link(FF_PKT* ff, dev_t dev, ino_t ino) {
-    if (!ff->linkhash) ff->linkhash = static_cast<f_link**>(bcalloc(LINK_HASHTABLE_SIZE, sizeof(f_link*)));
-    f_link** place = &ff->linkhash[LINKHASH(dev, ino)];
-    while (*place && ((*place)->ino != ino || (*place)->dev != dev)) {
-        place = &(*place)->next;
-    }
-    return place;
-}
-
-void forget_link(f_link** place) {
-    f_link* entry = *place;
-    *place = entry->next;
-    bfree_and_null(entry->digest);
-    bfree(entry);
-}
-
-f_link* add_link(FF_PKT* ff, int64 birth) {
-    size_t length = strlen(ff->fname);
-    auto* entry = static_cast<f_link*>(bmalloc(sizeof(f_link) + length));
-    *entry = {};
-    entry->dev = ff->statp.st_dev;
-    entry->ino = ff->statp.st_ino;
-    entry->birth = birth;
-    entry->strip_path = ff->flags & FO_PATH_STRIP ? ff->strip_path : 0;
-    memcpy(entry->name, ff->fname, length + 1);
-    f_link** chain = &ff->linkhash[LINKHASH(entry->dev, entry->ino)];
-    entry->next = *chain;
-    return *chain = entry;
 }
 
 // --- Directories ----------------------------------------------------------------------------------------------------
@@ -158,39 +122,6 @@ private:
     std::deque<std::shared_ptr<FilesAhead>> opened_; // some of the names that are known
 };
 
-// What the packet says of a directory, kept while its entries pass through the same packet.
-struct FolderState {
-    struct stat statp;
-    int type;
-    uint32_t flags;
-    uint32_t Compress_algo;
-    int Compress_level;
-    int strip_path;
-    alist* fstypes;
-    alist* drivetypes;
-    int32_t delta_seq;
-    bool accurate_found;
-
-    explicit FolderState(const FF_PKT* ff)
-        : statp(ff->statp), type(ff->type), flags(ff->flags), Compress_algo(ff->Compress_algo),
-          Compress_level(ff->Compress_level), strip_path(ff->strip_path), fstypes(ff->fstypes),
-          drivetypes(ff->drivetypes), delta_seq(ff->delta_seq), accurate_found(ff->accurate_found) {}
-    void put_back(FF_PKT* ff) const {
-        ff->statp = statp;
-        ff->type = type;
-        ff->flags = flags;
-        ff->Compress_algo = Compress_algo;
-        ff->Compress_level = Compress_level;
-        ff->strip_path = strip_path;
-        ff->fstypes = fstypes;
-        ff->drivetypes = drivetypes;
-        ff->delta_seq = delta_seq;
-        ff->accurate_found = accurate_found;
-        ff->linked = nullptr;
-        ff->LinkFI = 0;
-    }
-};
-
 // --- The walk -------------------------------------------------------------------------------------------------------
 
 // Deeper directories are read ahead and closed, so that no tree uses up the daemon's descriptors. What lies in them is
@@ -216,8 +147,8 @@ private:
     // A directory on the way to the current file. They aren't kept on the thread's stack: any user can nest folders until
     // that is full.
     struct Level {
-        explicit Level(const FF_PKT* ff) : state(ff) {}
-        const FolderState state;
+        explicit Level(const FolderState& state) : state(state) {}
+        const FolderState state; // kept while the entries pass through the same packet
         Entries entries;
         bool top_level;
         int folder;           // descriptor of the open directory from which its entries are reached
@@ -268,7 +199,7 @@ int TreeWalk::hand_over(int type, bool top_level) {
     if (ff_->linked) {
         if (result < 1) {
             // It wasn't saved: the next name of the file must be, with its data.
-            forget_link(find_link(ff_, ff_->linked->dev, ff_->linked->ino));
+            *ff_->linked = {};
             ff_->linked = nullptr;
         } else {
             ff_->linked->FileIndex = static_cast<uint32_t>(ff_->FileIndex);
@@ -403,27 +334,24 @@ int TreeWalk::visit(char* fname, int folder, const char* entry, dev_t parent_dev
         return hand_over(FT_UNCHANGED, top_level);
     }
     if (may_have_links(ff_->statp) && !(ff_->flags & FO_NO_HARDLINKS)) {
-        f_link** place = find_link(ff_, ff_->statp.st_dev, ff_->statp.st_ino);
-        int64 birth = birth_time(ff_);
-        f_link* first = *place;
-        if (first && (first->birth != birth || (first->FileIndex == 0 && ff_->callback_numbers_files))) {
-            forget_link(place);
-            first = nullptr;
-        }
-        if (first && strcmp(first->name, fname) == 0) {
-            DMSG(400, "== Name identical skip FI=%d file=%s\n", first->FileIndex, fname);
-            return 1;
-        }
-        if (first) {
-            ff_->link = first->name;
-            ff_->link_strip_path = first->strip_path;
-            ff_->LinkFI = static_cast<int32_t>(first->FileIndex);
-            ff_->digest = first->digest;
-            ff_->digest_stream = first->digest_stream;
-            ff_->digest_len = first->digest_len;
+        if (!ff_->linkhash) ff_->linkhash = new std::unordered_map<FileId, f_link, LINKHASH>;
+        f_link& first = (*ff_->linkhash)[{ff_->statp.st_dev, ff_->statp.st_ino}];
+        const int64 birth = birth_time(ff_);
+        if (!first.name.empty() && first.birth == birth && (first.FileIndex != 0 || !ff_->callback_numbers_files)) {
+            if (first.name == fname) {
+                DMSG(400, "== Name identical skip FI=%d file=%s\n", first.FileIndex, fname);
+                return 1;
+            }
+            ff_->link = first.name.data();
+            ff_->link_strip_path = first.strip_path;
+            ff_->LinkFI = static_cast<int32_t>(first.FileIndex);
+            ff_->digest = first.digest.empty() ? nullptr : first.digest.data();
+            ff_->digest_stream = first.digest_stream;
+            ff_->digest_len = static_cast<uint32_t>(first.digest.size());
             return hand_over(FT_LNKSAVED, top_level);
         }
-        ff_->linked = add_link(ff_, birth);
+        first = {fname, birth, ff_->flags & FO_PATH_STRIP ? ff_->strip_path : 0};
+        ff_->linked = &first;
     }
 
     mode_t mode = ff_->statp.st_mode;
@@ -496,7 +424,7 @@ int TreeWalk::visit_directory(dev_t parent_device, bool top_level) {
 
 int TreeWalk::enter(bool top_level) {
     if (!levels_.empty()) levels_.back().entries.close_files();
-    Level& level = levels_.emplace_back(ff_);
+    Level& level = levels_.emplace_back(*ff_);
     if (!level.entries.open(ff_->folder, ff_->folder_entry, ff_->flags & FO_LEAVE_ATIME)) {
         int error = errno;
         levels_.pop_back();
@@ -533,7 +461,7 @@ void TreeWalk::leave() {
         ff_->folder_status = &above.state.statp;
         select(path_.data(), above.folder, path_.data() + above.folder_length);
     }
-    level.state.put_back(ff_);
+    static_cast<FolderState&>(*ff_) = level.state;
     const int type = level.state.type, error = level.entries.error;
     levels_.pop_back();
     if (error) {
@@ -590,9 +518,8 @@ FilePlace place_of(const FF_PKT* ff) {
 
 bool is_saved(const FF_PKT* ff, dev_t device, ino_t inode) {
     if (!ff->linkhash) return false;
-    const f_link* link = ff->linkhash[LINKHASH(device, inode)];
-    while (link && (link->ino != inode || link->dev != device)) link = link->next;
-    return link && link->FileIndex != 0;
+    const auto link = ff->linkhash->find({device, inode});
+    return link != ff->linkhash->end() && link->second.FileIndex != 0;
 }
 
 bool visit_again(JCR* jcr, FF_PKT* ff, file_save_t* file_save, const FilePlace& place) {
@@ -664,9 +591,7 @@ bool has_file_changed(JCR* jcr, FF_PKT* ff) {
 
 void ff_pkt_set_link_digest(FF_PKT* ff, int32_t digest_stream, const char* digest, uint32_t len) {
     f_link* first = ff->linked;
-    if (!first || first->digest) return;
-    first->digest = static_cast<char*>(bmalloc(len));
-    memcpy(first->digest, digest, len);
-    first->digest_len = len;
+    if (!first || !first->digest.empty()) return;
+    first->digest.assign(digest, len);
     first->digest_stream = digest_stream;
 }
