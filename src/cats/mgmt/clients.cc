@@ -60,6 +60,15 @@ constexpr ManagementTable clients = {
 
 } // namespace
 
+template<>
+std::span<const Column> columns_of<RESCLIENTGROUP_DBR>() {
+    return group_columns;
+}
+template<>
+std::span<const Column> columns_of<RESCLIENT_DBR>() {
+    return client_columns;
+}
+
 bool db_create_resclientgroup_record(JCR* jcr, B_DB* db, RESCLIENTGROUP_DBR* gr) {
     return create_row(jcr, db, groups, gr);
 }

@@ -102,20 +102,16 @@ constexpr ManagementTable copies = {
     .label = "copypolicy",
 };
 
-// Frees the buffers of a policy that was handed over, on every way out.
-template<class Policy>
-class Handover {
-public:
-    explicit Handover(Policy* policy) : policy_(policy) {}
-    ~Handover() { policy_->free_buffers(); }
-    Handover(const Handover&) = delete;
-    Handover& operator=(const Handover&) = delete;
-
-private:
-    Policy* policy_;
-};
-
 } // namespace
+
+template<>
+std::span<const Column> columns_of<BACKUPPOLICY_DBR>() {
+    return backup_columns;
+}
+template<>
+std::span<const Column> columns_of<COPYPOLICY_DBR>() {
+    return copy_columns;
+}
 
 void BACKUPPOLICY_DBR::free_buffers() {
     for (POOLMEM** buffer : {&Include, &Exclude, &Schedule, &ShowSchedule}) free_and_null_pool_memory(*buffer);
@@ -127,12 +123,12 @@ void COPYPOLICY_DBR::free_buffers() {
 // --- Backup policies
 
 bool db_create_backuppolicy_record(JCR* jcr, B_DB* db, BACKUPPOLICY_DBR* bp) {
-    Handover guard(bp);
+    RecordBuffers guard{*bp};
     CatalogLock lock(db);
     return !name_is_taken(jcr, db, copies, bp->Name, "copypolicy") && create_row(jcr, db, backups, bp);
 }
 bool db_update_backuppolicy_record(JCR* jcr, B_DB* db, BACKUPPOLICY_DBR* bp) {
-    Handover guard(bp);
+    RecordBuffers guard{*bp};
     return update_row(jcr, db, backups, bp);
 }
 bool db_update_backuppolicy_state_record(JCR* jcr, B_DB* db, BACKUPPOLICY_DBR* bp) {
@@ -192,12 +188,12 @@ bool db_update_backuppolicy_next_runtime(JCR* jcr, B_DB* db, const char* name, i
 // --- Copy policies
 
 bool db_create_copypolicy_record(JCR* jcr, B_DB* db, COPYPOLICY_DBR* cp) {
-    Handover guard(cp);
+    RecordBuffers guard{*cp};
     CatalogLock lock(db);
     return !name_is_taken(jcr, db, backups, cp->Name, "backuppolicy") && create_row(jcr, db, copies, cp);
 }
 bool db_update_copypolicy_record(JCR* jcr, B_DB* db, COPYPOLICY_DBR* cp) {
-    Handover guard(cp);
+    RecordBuffers guard{*cp};
     return update_row(jcr, db, copies, cp);
 }
 bool db_update_copypolicy_state_record(JCR* jcr, B_DB* db, COPYPOLICY_DBR* cp) {

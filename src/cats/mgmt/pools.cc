@@ -55,6 +55,11 @@ constexpr uint64 DAY = 86400;
 
 } // namespace
 
+template<>
+std::span<const Column> columns_of<RESPOOL_DBR>() {
+    return columns;
+}
+
 bool db_create_respool_record(JCR* jcr, B_DB* db, RESPOOL_DBR* pr) {
     return create_row(jcr, db, pools, pr);
 }

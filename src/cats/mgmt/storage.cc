@@ -67,6 +67,15 @@ constexpr ManagementTable units = {
 
 } // namespace
 
+template<>
+std::span<const Column> columns_of<RESSTORAGESERVER_DBR>() {
+    return server_columns;
+}
+template<>
+std::span<const Column> columns_of<RESSTORAGEUNIT_DBR>() {
+    return unit_columns;
+}
+
 bool db_create_resstorageserver_record(JCR* jcr, B_DB* db, RESSTORAGESERVER_DBR* sr) {
     return create_row(jcr, db, servers, sr);
 }

@@ -48,6 +48,10 @@ constexpr Column column(const char* name, size_t offset, unsigned use = ALWAYS) 
 #define COLUMN(Record, field, ...)                                                                                     \
     column<decltype(Record::field)>(#field, offsetof(Record, field) __VA_OPT__(, ) __VA_ARGS__)
 
+// Those of a record's table. Each is defined beside that.
+template<class Record>
+std::span<const Column> columns_of();
+
 struct ManagementTable {
     const char* name;
     std::span<const Column> columns; // first the key, and among the others "Name"
@@ -64,6 +68,15 @@ struct ManagementTable {
     const char* label = name; // in the text that a name exists already
     const char* create_failed = "Create db";
     unsigned refusal_level = AL_ERROR; // at which a name that exists already is logged
+};
+
+// Frees the pool buffers that a record may have, on every way out.
+template<class Record>
+struct RecordBuffers {
+    Record& record;
+    ~RecordBuffers() {
+        if constexpr (requires { record.free_buffers(); }) record.free_buffers();
+    }
 };
 
 // The place in the source that the log shows for an operation: that of the call.

@@ -56,6 +56,15 @@ constexpr ManagementTable users = {
 
 } // namespace
 
+template<>
+std::span<const Column> columns_of<USERGROUP_DBR>() {
+    return group_columns;
+}
+template<>
+std::span<const Column> columns_of<USER_DBR>() {
+    return user_columns;
+}
+
 bool db_create_usergroup_record(JCR* jcr, B_DB* db, USERGROUP_DBR* gr) {
     return create_row(jcr, db, groups, gr);
 }

@@ -7,48 +7,6 @@ using namespace NET_PROTO;
 
 namespace {
 
-const FieldMap& policy_fields() {
-    static const FieldMap map(BackupPolicy::descriptor(), {RECORD_FIELD(BACKUPPOLICY_DBR, BackupPolicyId),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, UserId),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Name),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Enabled),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Type),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, AgentType),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Level),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Accurate),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Estimate),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, ClientId),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Client),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Include),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Exclude),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Base),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, PoolId),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Pool),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, FullBackupPool),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, DiffBackupPool),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, IncBackupPool),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunMod),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Schedule),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, ShowSchedule),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, StorageUnitId),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, StorageUnit),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, MaxRunTime),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Priority),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RescheduleTimes),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RescheduleInterval),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Compression),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Signature),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, VSS),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Onefs),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Hardlinks),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, Sparse),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunBeforeScript),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, RunAfterScript),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, CreateTime),
-                                                           RECORD_FIELD(BACKUPPOLICY_DBR, BackupOption)});
-    return map;
-}
-
 // As they go into the catalog; the request's own form has them escaped.
 void log_long_texts(const BACKUPPOLICY_DBR& policy) {
     LOGMSG(AL_DEBUG, "Include:%s.", policy.Include);
@@ -67,7 +25,7 @@ int process_list_backuppolicy_request(UAContext* ua) {
         .done = "List all backuppolicy success.",
     };
     return list_rows<ListBackupPolicyReq, ListBackupPolicyResp, BACKUPPOLICY_DBR>(
-        ua, 0x0039, texts, "Get all backuppolicy record failed.", policy_fields(),
+        ua, 0x0039, texts, "Get all backuppolicy record failed.",
         [&](const ListBackupPolicyReq& request, alist* rows) {
             if (!db_list_all_backuppolicy_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_TRACE, "backuppolicy Size=%d.", rows->size());
@@ -93,7 +51,7 @@ int process_add_backuppolicy_request(UAContext* ua) {
         .kind = "policy",
     };
     return change_row<AddBackupPolicyReq, AddBackupPolicyResp, BACKUPPOLICY_DBR>(
-        ua, 0x0040, texts, change, policy_fields(), &AddBackupPolicyReq::backuppolicy, db_create_backuppolicy_record,
+        ua, 0x0040, texts, change, &AddBackupPolicyReq::backuppolicy, db_create_backuppolicy_record,
         [](BACKUPPOLICY_DBR& policy) {
             take_time(policy);
             log_long_texts(policy);
@@ -115,8 +73,7 @@ int process_mod_backuppolicy_request(UAContext* ua) {
         .kind = "policy",
     };
     return change_row<ModBackupPolicyReq, ModBackupPolicyResp, BACKUPPOLICY_DBR>(
-        ua, 0x0041, texts, change, policy_fields(), &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record,
-        log_long_texts);
+        ua, 0x0041, texts, change, &ModBackupPolicyReq::backuppolicy, db_update_backuppolicy_record, log_long_texts);
 }
 
 int process_del_backuppolicy_request(UAContext* ua) {

@@ -4,33 +4,6 @@
 
 using namespace NET_PROTO;
 
-namespace {
-
-const FieldMap& group_fields() {
-    static const FieldMap map(ResClientGroup::descriptor(),
-                              {RECORD_FIELD(RESCLIENTGROUP_DBR, ClientGroupId),
-                               RECORD_FIELD(RESCLIENTGROUP_DBR, UserId), RECORD_FIELD(RESCLIENTGROUP_DBR, Name),
-                               RECORD_FIELD(RESCLIENTGROUP_DBR, Description)});
-    return map;
-}
-
-const FieldMap& client_fields() {
-    static const FieldMap map(
-        ResClient::descriptor(),
-        {RECORD_FIELD(RESCLIENT_DBR, ClientId), RECORD_FIELD(RESCLIENT_DBR, UserId), RECORD_FIELD(RESCLIENT_DBR, Name),
-         RECORD_FIELD(RESCLIENT_DBR, Address), RECORD_FIELD(RESCLIENT_DBR, FDPort),
-         RECORD_FIELD(RESCLIENT_DBR, Catalog), RECORD_FIELD(RESCLIENT_DBR, Password),
-         RECORD_FIELD(RESCLIENT_DBR, FileRetention), RECORD_FIELD(RESCLIENT_DBR, JobRetention),
-         RECORD_FIELD(RESCLIENT_DBR, AutoPrune), RECORD_FIELD(RESCLIENT_DBR, MaximumConcurrentJobs),
-         RECORD_FIELD(RESCLIENT_DBR, MaximumBandwidthPerJob), RECORD_FIELD(RESCLIENT_DBR, Priority),
-         RECORD_FIELD(RESCLIENT_DBR, ClientGroupId), RECORD_FIELD(RESCLIENT_DBR, ClientGroupName),
-         RECORD_FIELD(RESCLIENT_DBR, HostName), RECORD_FIELD(RESCLIENT_DBR, UseHostName),
-         RECORD_FIELD(RESCLIENT_DBR, SystemInfo), RECORD_FIELD(RESCLIENT_DBR, Online)});
-    return map;
-}
-
-} // namespace
-
 int process_list_clientgroup_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the list clientgroup message failed.",
@@ -39,7 +12,7 @@ int process_list_clientgroup_request(UAContext* ua) {
         .done = "List all resclient group success.",
     };
     return list_rows<ListResClientGroupReq, ListResClientGroupResp, RESCLIENTGROUP_DBR>(
-        ua, 0x0020, texts, "Get all ResClient group record failed.", group_fields(),
+        ua, 0x0020, texts, "Get all ResClient group record failed.",
         [&](const ListResClientGroupReq& request, alist* rows) {
             if (!db_list_all_resclient_group_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_TRACE, "List ResClientGroup Size=%d by UserId=%d.", rows->size(), request.userid());
@@ -58,8 +31,7 @@ int process_add_clientgroup_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_create_resclientgroup_record failed.", MGMT_FAILED, nullptr};
     return change_row<AddResClientGroupReq, AddResClientGroupResp, RESCLIENTGROUP_DBR>(
-        ua, 0x0021, texts, change, group_fields(), &AddResClientGroupReq::resclientgroup,
-        db_create_resclientgroup_record);
+        ua, 0x0021, texts, change, &AddResClientGroupReq::resclientgroup, db_create_resclientgroup_record);
 }
 
 int process_mod_clientgroup_request(UAContext* ua) {
@@ -72,8 +44,7 @@ int process_mod_clientgroup_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_update_resclientgroup_record failed.", MGMT_UPDATE_FAILED, nullptr};
     return change_row<ModResClientGroupReq, ModResClientGroupResp, RESCLIENTGROUP_DBR>(
-        ua, 0x0022, texts, change, group_fields(), &ModResClientGroupReq::resclientgroup,
-        db_update_resclientgroup_record);
+        ua, 0x0022, texts, change, &ModResClientGroupReq::resclientgroup, db_update_resclientgroup_record);
 }
 
 int process_del_clientgroup_request(UAContext* ua) {
@@ -97,7 +68,7 @@ int process_list_resclient_request(UAContext* ua) {
         .done = "List all resclient success.",
     };
     return list_rows<ListResClientReq, ListResClientResp, RESCLIENT_DBR>(
-        ua, 0x0011, texts, "Get all ResClient record failed.", client_fields(),
+        ua, 0x0011, texts, "Get all ResClient record failed.",
         [&](const ListResClientReq& request, alist* rows) {
             if (!db_list_all_resclient_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_TRACE, "List ResClient Size=%d by UserId=%d.", rows->size(), request.userid());
@@ -120,7 +91,7 @@ int process_add_resclient_request(UAContext* ua) {
                                          .reserved = "invalid client name \"default\".",
                                          .kind = "client"};
     return change_row<AddResClientReq, AddResClientResp, RESCLIENT_DBR>(
-        ua, 0x0014, texts, change, client_fields(), &AddResClientReq::resclient, db_create_resclient_record);
+        ua, 0x0014, texts, change, &AddResClientReq::resclient, db_create_resclient_record);
 }
 
 int process_mod_resclient_request(UAContext* ua) {
@@ -137,7 +108,7 @@ int process_mod_resclient_request(UAContext* ua) {
                                          .reserved = nullptr,
                                          .kind = "client"};
     return change_row<ModResClientReq, ModResClientResp, RESCLIENT_DBR>(
-        ua, 0x0015, texts, change, client_fields(), &ModResClientReq::resclient, db_update_resclient_record);
+        ua, 0x0015, texts, change, &ModResClientReq::resclient, db_update_resclient_record);
 }
 
 int process_del_resclient_request(UAContext* ua) {

@@ -7,31 +7,6 @@ using namespace NET_PROTO;
 
 namespace {
 
-const FieldMap& policy_fields() {
-    static const FieldMap map(CopyPolicy::descriptor(), {RECORD_FIELD(COPYPOLICY_DBR, CopyPolicyId),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, UserId),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Name),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Enabled),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Type),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, SelectionType),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, SelectionPattern),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, PoolId),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Pool),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, NextPoolId),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, NextPool),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, RunMod),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Schedule),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, StorageUnitId),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, StorageUnit),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, MaxRunTime),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, Priority),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, RescheduleTimes),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, RescheduleInterval),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, CreateTime),
-                                                         RECORD_FIELD(COPYPOLICY_DBR, ExternOption)});
-    return map;
-}
-
 void prepare(COPYPOLICY_DBR& policy) {
     take_time(policy);
     LOGMSG(AL_DEBUG, "shedule:%s.", policy.Schedule);
@@ -47,7 +22,7 @@ int process_list_copypolicy_request(UAContext* ua) {
         .done = "List all copypolicy success.",
     };
     return list_rows<ListCopyPolicyReq, ListCopyPolicyResp, COPYPOLICY_DBR>(
-        ua, 0x0056, texts, "Get all copypolicy record failed.", policy_fields(),
+        ua, 0x0056, texts, "Get all copypolicy record failed.",
         [&](const ListCopyPolicyReq& request, alist* rows) {
             if (!db_list_all_copypolicy_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_DEBUG, "copypolicy Size=%d.", rows->size());
@@ -73,9 +48,8 @@ int process_add_copypolicy_request(UAContext* ua) {
         .reserved_name = "Restore",
         .kind = "policy",
     };
-    return change_row<AddCopyPolicyReq, AddCopyPolicyResp, COPYPOLICY_DBR>(ua, 0x0057, texts, change, policy_fields(),
-                                                                           &AddCopyPolicyReq::copypolicy,
-                                                                           db_create_copypolicy_record, prepare);
+    return change_row<AddCopyPolicyReq, AddCopyPolicyResp, COPYPOLICY_DBR>(
+        ua, 0x0057, texts, change, &AddCopyPolicyReq::copypolicy, db_create_copypolicy_record, prepare);
 }
 
 int process_mod_copypolicy_request(UAContext* ua) {
@@ -92,9 +66,8 @@ int process_mod_copypolicy_request(UAContext* ua) {
         .reload_failed = "mod copypolicy failed.",
         .kind = "policy",
     };
-    return change_row<ModCopyPolicyReq, ModCopyPolicyResp, COPYPOLICY_DBR>(ua, 0x0058, texts, change, policy_fields(),
-                                                                           &ModCopyPolicyReq::copypolicy,
-                                                                           db_update_copypolicy_record, prepare);
+    return change_row<ModCopyPolicyReq, ModCopyPolicyResp, COPYPOLICY_DBR>(
+        ua, 0x0058, texts, change, &ModCopyPolicyReq::copypolicy, db_update_copypolicy_record, prepare);
 }
 
 int process_del_copypolicy_request(UAContext* ua) {

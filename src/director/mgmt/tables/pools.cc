@@ -5,40 +5,6 @@
 
 using namespace NET_PROTO;
 
-namespace {
-
-const FieldMap& pool_fields() {
-    static const FieldMap map(ResPool::descriptor(), {RECORD_FIELD(RESPOOL_DBR, PoolId),
-                                                      RECORD_FIELD(RESPOOL_DBR, UserId),
-                                                      RECORD_FIELD(RESPOOL_DBR, Name),
-                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVoumes),
-                                                      RECORD_FIELD(RESPOOL_DBR, PoolType),
-                                                      RECORD_FIELD(RESPOOL_DBR, Storage),
-                                                      RECORD_FIELD(RESPOOL_DBR, UseVolumeOnce),
-                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeJobs),
-                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeFiles),
-                                                      RECORD_FIELD(RESPOOL_DBR, MaximumVolumeBytes),
-                                                      RECORD_FIELD(RESPOOL_DBR, VolumeUseDuration),
-                                                      RECORD_FIELD(RESPOOL_DBR, CatalogFiles),
-                                                      RECORD_FIELD(RESPOOL_DBR, AutoPrune),
-                                                      RECORD_FIELD(RESPOOL_DBR, VolumeRetention),
-                                                      RECORD_FIELD(RESPOOL_DBR, ActionOnPurge),
-                                                      RECORD_FIELD(RESPOOL_DBR, ScratchPool),
-                                                      RECORD_FIELD(RESPOOL_DBR, RecyclePool),
-                                                      RECORD_FIELD(RESPOOL_DBR, Recycle),
-                                                      RECORD_FIELD(RESPOOL_DBR, RecycleOldestVolume),
-                                                      RECORD_FIELD(RESPOOL_DBR, RecycleCurrentVolume),
-                                                      RECORD_FIELD(RESPOOL_DBR, PurgeOldestVolume),
-                                                      RECORD_FIELD(RESPOOL_DBR, FileRetention),
-                                                      RECORD_FIELD(RESPOOL_DBR, JobRetention),
-                                                      RECORD_FIELD(RESPOOL_DBR, CleaningPrefix),
-                                                      RECORD_FIELD(RESPOOL_DBR, LabelFormat),
-                                                      RECORD_FIELD(RESPOOL_DBR, NumVols)});
-    return map;
-}
-
-} // namespace
-
 int process_list_respool_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the list respool message failed.",
@@ -47,7 +13,7 @@ int process_list_respool_request(UAContext* ua) {
         .done = "List all respool success.",
     };
     return list_rows<ListResPoolReq, ListResPoolResp, RESPOOL_DBR>(
-        ua, 0x0035, texts, "Get all respool record failed.", pool_fields(),
+        ua, 0x0035, texts, "Get all respool record failed.",
         [&](const ListResPoolReq& request, alist* rows) {
             if (!db_list_all_respool_record(ua->jcr, ua->db, rows, request.userid(), false)) return false;
             LOGMSG(AL_TRACE, "List respool Size=%d by UserId=%d.", rows->size(), request.userid());
@@ -69,8 +35,8 @@ int process_add_respool_request(UAContext* ua) {
                                          .reload_failed = "add respool failed.",
                                          .reserved = "invalid res name \"default\".",
                                          .kind = "pool"};
-    return change_row<AddResPoolReq, AddResPoolResp, RESPOOL_DBR>(ua, 0x0036, texts, change, pool_fields(),
-                                                                  &AddResPoolReq::respool, db_create_respool_record);
+    return change_row<AddResPoolReq, AddResPoolResp, RESPOOL_DBR>(ua, 0x0036, texts, change, &AddResPoolReq::respool,
+                                                                  db_create_respool_record);
 }
 
 int process_mod_respool_request(UAContext* ua) {
@@ -89,7 +55,7 @@ int process_mod_respool_request(UAContext* ua) {
     return answer_request<ModResPoolReq, ModResPoolResp>(
         ua, 0x0037, texts, [&](const ModResPoolReq& request, ModResPoolResp&) {
             RESPOOL_DBR pool;
-            pool_fields().to_record(request.respool(), &pool);
+            fields_of<ResPool, RESPOOL_DBR>().to_record(request.respool(), &pool);
             POOL_DBR before;
             bstrncpy(before.Name, pool.Name);
             const bool recycle_anew = db_get_pool_record(ua->jcr, ua->db, &before) && !before.Recycle;

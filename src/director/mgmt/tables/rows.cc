@@ -14,14 +14,15 @@
 using google::protobuf::Descriptor;
 using google::protobuf::Message;
 
-FieldMap::FieldMap(const Descriptor* message, std::initializer_list<RecordField> fields) {
+FieldMap::FieldMap(const Descriptor* message, std::span<const Column> columns) {
     for (int i = 0; i < message->field_count(); i++) {
         auto field = message->field(i);
-        auto same = std::find_if(fields.begin(), fields.end(), [&](const RecordField& of_record) {
-            return strcasecmp(of_record.name, field->name().c_str()) == 0;
+        auto same = std::ranges::find_if(columns, [&](const Column& column) {
+            const char* table_end = strchr(column.name, '.'); // a list may join other tables
+            return strcasecmp(table_end ? table_end + 1 : column.name, field->name().c_str()) == 0;
         });
-        ASSERT(same != fields.end());
-        ASSERT((same->size == 0) == (field->cpp_type() == field->CPPTYPE_INT32));
+        ASSERT(same != columns.end());
+        ASSERT((same->kind == Column::number) == (field->cpp_type() == field->CPPTYPE_INT32));
         pairs_.push_back({field, *same});
     }
 }
@@ -29,33 +30,32 @@ FieldMap::FieldMap(const Descriptor* message, std::initializer_list<RecordField>
 void FieldMap::to_record(const Message& message, void* record) const {
     const auto* access = message.GetReflection();
     std::string scratch;
-    for (const Pair& pair : pairs_) {
-        char* place = static_cast<char*>(record) + pair.of_record.offset;
-        if (pair.of_record.size == ANY_LENGTH) {
-            const std::string& text = access->GetStringReference(message, pair.of_message, &scratch);
-            POOLMEM* buffer = get_pool_memory(PM_MESSAGE);
-            pm_strcpy(buffer, text.c_str());
-            *reinterpret_cast<POOLMEM**>(place) = buffer;
-        } else if (pair.of_record.size == 0) {
-            *reinterpret_cast<int32_t*>(place) = access->GetInt32(message, pair.of_message);
+    for (const auto& [field, column] : pairs_) {
+        char* place = static_cast<char*>(record) + column.offset;
+        if (column.kind == Column::number) {
+            *reinterpret_cast<int32_t*>(place) = access->GetInt32(message, field);
+            continue;
+        }
+        const char* text = access->GetStringReference(message, field, &scratch).c_str();
+        if (column.kind == Column::text) {
+            bstrncpy(place, text, static_cast<int>(column.size));
         } else {
-            const std::string& text = access->GetStringReference(message, pair.of_message, &scratch);
-            bstrncpy(place, text.c_str(), static_cast<int>(pair.of_record.size));
+            POOLMEM*& buffer = *reinterpret_cast<POOLMEM**>(place);
+            buffer = get_pool_memory(PM_MESSAGE);
+            pm_strcpy(buffer, text);
         }
     }
 }
 
 void FieldMap::to_message(const void* record, Message& message) const {
     const auto* access = message.GetReflection();
-    for (const Pair& pair : pairs_) {
-        const char* place = static_cast<const char*>(record) + pair.of_record.offset;
-        if (pair.of_record.size == ANY_LENGTH) {
-            const POOLMEM* text = *reinterpret_cast<POOLMEM* const*>(place);
-            access->SetString(&message, pair.of_message, text ? text : "");
-        } else if (pair.of_record.size == 0) {
-            access->SetInt32(&message, pair.of_message, *reinterpret_cast<const int32_t*>(place));
+    for (const auto& [field, column] : pairs_) {
+        const char* place = static_cast<const char*>(record) + column.offset;
+        if (column.kind == Column::number) {
+            access->SetInt32(&message, field, *reinterpret_cast<const int32_t*>(place));
         } else {
-            access->SetString(&message, pair.of_message, place);
+            const char* text = column.kind == Column::text ? place : *reinterpret_cast<POOLMEM* const*>(place);
+            access->SetString(&message, field, text ? text : "");
         }
     }
 }

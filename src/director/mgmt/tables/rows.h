@@ -7,32 +7,16 @@
 #include <type_traits>
 #include <vector>
 
+#include "cats/mgmt/table.h"
 #include "director/mgmt/config/gen_config.h"
 #include "director/mgmt/exchange.h"
 #include "lib/core/list.h"
 
-// A field of a catalog record: a text of `size` bytes, an int32_t when that is 0, or a pool buffer when it is ANY_LENGTH.
-// The message's field has the same name in small letters.
-struct RecordField {
-    const char* name;
-    size_t offset;
-    size_t size;
-};
-inline constexpr size_t ANY_LENGTH = SIZE_MAX;
-template<class Field>
-constexpr size_t text_size() {
-    return std::is_same_v<Field, int32_t> ? 0 : std::is_same_v<Field, POOLMEM*> ? ANY_LENGTH : sizeof(Field);
-}
-template<class Field>
-constexpr RecordField record_field(const char* name, size_t offset) {
-    return {name, offset, text_size<Field>()};
-}
-#define RECORD_FIELD(Record, Member) record_field<decltype(Record::Member)>(#Member, offsetof(Record, Member))
-
+// Carries the fields of a message over to a record of the catalog and back. They have the same names, in small letters.
 class FieldMap {
 public:
     // Every field of the message must be among the record's.
-    FieldMap(const google::protobuf::Descriptor* message, std::initializer_list<RecordField> fields);
+    FieldMap(const google::protobuf::Descriptor* message, std::span<const Column> columns);
 
     // Texts are cut to their fields; those of any length get new pool buffers.
     void to_record(const google::protobuf::Message& message, void* record) const;
@@ -41,10 +25,15 @@ public:
 private:
     struct Pair {
         const google::protobuf::FieldDescriptor* of_message;
-        RecordField of_record;
+        Column of_record;
     };
     std::vector<Pair> pairs_;
 };
+template<class Row, class Record>
+const FieldMap& fields_of() {
+    static const FieldMap map(Row::descriptor(), columns_of<Record>());
+    return map;
+}
 
 // What a change says when it fails, and what has to follow it.
 struct RowChange {
@@ -68,23 +57,15 @@ bool put_in_force(const RowChange& change, const Names& names) {
     });
 }
 
-// Frees the pool buffers that a record may have.
-template<class Record>
-struct RecordBuffers {
-    Record& record;
-    ~RecordBuffers() {
-        if constexpr (requires { record.free_buffers(); }) record.free_buffers();
-    }
-};
-
 // Adds or modifies the row that `row_of` finds in the request. `prepare` has the last word on the record.
-template<class Request, class Reply, class Record, class Row, class Operation, class Prepare>
-int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
-               const FieldMap& fields, const Row& (Request::*row_of)() const, Operation operation, Prepare prepare) {
+template<class Request, class Reply, class Record, class Row, class Operation, class Prepare = void (*)(Record&)>
+int change_row(
+    UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
+    const Row& (Request::*row_of)() const, Operation operation, Prepare prepare = [](Record&) {}) {
     return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
         Record record;
         RecordBuffers<Record> buffers{record};
-        fields.to_record((request.*row_of)(), &record);
+        fields_of<Row, Record>().to_record((request.*row_of)(), &record);
         prepare(record);
         if (change.reserved && !is_name_free(record.Name, change.reserved_name))
             return failure(change.reserved, MGMT_FAILED);
@@ -93,11 +74,6 @@ int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const R
                    ? failure(change.reload_failed, MGMT_FAILED)
                    : static_cast<int>(MGMT_OK);
     });
-}
-template<class Request, class Reply, class Record, class Row, class Operation>
-int change_row(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const RowChange& change,
-               const FieldMap& fields, const Row& (Request::*row_of)() const, Operation operation) {
-    return change_row<Request, Reply, Record>(ua, code, texts, change, fields, row_of, operation, [](Record&) {});
 }
 
 void set_failed_name(google::protobuf::Message& reply, const char* name); // in its one text beside `sequence`
@@ -130,15 +106,15 @@ int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const 
 
 // Lists rows: `list` fills an alist with records for the request, `add` makes a new entry of the reply.
 template<class Request, class Reply, class Record, class List, class Row>
-int list_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const char* failed, const FieldMap& fields,
-              List list, Row* (Reply::*add)()) {
+int list_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const char* failed, List list,
+              Row* (Reply::*add)()) {
     return answer_request<Request, Reply>(ua, code, texts, [&](const Request& request, Reply& reply) {
         alist rows(100);
         if (!list(request, &rows)) return failure(failed, MGMT_QUERY_FAILED);
         for (int i = 0; i < rows.size(); i++) {
             auto* record = static_cast<Record*>(rows.get(i));
             RecordBuffers<Record> buffers{*record};
-            fields.to_message(record, *(reply.*add)());
+            fields_of<Row, Record>().to_message(record, *(reply.*add)());
         }
         return static_cast<int>(MGMT_OK);
     });

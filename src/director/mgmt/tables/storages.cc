@@ -4,36 +4,6 @@
 
 using namespace NET_PROTO;
 
-namespace {
-
-const FieldMap& server_fields() {
-    static const FieldMap map(
-        ResStorageServer::descriptor(),
-        {RECORD_FIELD(RESSTORAGESERVER_DBR, StorageServerId), RECORD_FIELD(RESSTORAGESERVER_DBR, UserId),
-         RECORD_FIELD(RESSTORAGESERVER_DBR, Name), RECORD_FIELD(RESSTORAGESERVER_DBR, Address),
-         RECORD_FIELD(RESSTORAGESERVER_DBR, SDPort), RECORD_FIELD(RESSTORAGESERVER_DBR, HostName),
-         RECORD_FIELD(RESSTORAGESERVER_DBR, UseHostName), RECORD_FIELD(RESSTORAGESERVER_DBR, SystemInfo),
-         RECORD_FIELD(RESSTORAGESERVER_DBR, Online)});
-    return map;
-}
-
-const FieldMap& unit_fields() {
-    static const FieldMap map(
-        ResStorageUnit::descriptor(),
-        {RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageUnitId), RECORD_FIELD(RESSTORAGEUNIT_DBR, UserId),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, Name), RECORD_FIELD(RESSTORAGEUNIT_DBR, Address),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, SDPort), RECORD_FIELD(RESSTORAGEUNIT_DBR, Password),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, Device), RECORD_FIELD(RESSTORAGEUNIT_DBR, DevPath),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, MediaType), RECORD_FIELD(RESSTORAGEUNIT_DBR, Autochanger),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, MaximumConcurrentJobs), RECORD_FIELD(RESSTORAGEUNIT_DBR, AllowCompression),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, HeartbeatInterval), RECORD_FIELD(RESSTORAGEUNIT_DBR, Type),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageServerId), RECORD_FIELD(RESSTORAGEUNIT_DBR, StorageServer),
-         RECORD_FIELD(RESSTORAGEUNIT_DBR, Description)});
-    return map;
-}
-
-} // namespace
-
 int process_list_resstorageserver_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the list resstorageserver message failed.",
@@ -42,7 +12,7 @@ int process_list_resstorageserver_request(UAContext* ua) {
         .done = "List all resstorageserver success.",
     };
     return list_rows<ListResStorageServerReq, ListResStorageServerResp, RESSTORAGESERVER_DBR>(
-        ua, 0x0024, texts, "Get all resstorageserver record failed.", server_fields(),
+        ua, 0x0024, texts, "Get all resstorageserver record failed.",
         [&](const ListResStorageServerReq& request, alist* rows) {
             if (!db_list_all_resstorageserver_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_TRACE, "List resstorageserver Size=%d by UserId=%d.", rows->size(), request.userid());
@@ -61,8 +31,7 @@ int process_add_resstorageserver_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_create_resstorageserver_record failed.", MGMT_FAILED, nullptr};
     return change_row<AddResStorageServerReq, AddResStorageServerResp, RESSTORAGESERVER_DBR>(
-        ua, 0x0025, texts, change, server_fields(), &AddResStorageServerReq::resstorageserver,
-        db_create_resstorageserver_record);
+        ua, 0x0025, texts, change, &AddResStorageServerReq::resstorageserver, db_create_resstorageserver_record);
 }
 
 int process_mod_resstorageserver_request(UAContext* ua) {
@@ -77,8 +46,7 @@ int process_mod_resstorageserver_request(UAContext* ua) {
     static constexpr RowChange change = {"db_update_resstorageserver_record failed.", MGMT_UPDATE_FAILED,
                                          "mod resstorageserver failed."};
     return change_row<ModResStorageServerReq, ModResStorageServerResp, RESSTORAGESERVER_DBR>(
-        ua, 0x0026, texts, change, server_fields(), &ModResStorageServerReq::resstorageserver,
-        db_update_resstorageserver_record);
+        ua, 0x0026, texts, change, &ModResStorageServerReq::resstorageserver, db_update_resstorageserver_record);
 }
 
 int process_del_resstorageserver_request(UAContext* ua) {
@@ -102,7 +70,7 @@ int process_list_resstorageunit_request(UAContext* ua) {
         .done = "List all resstorageunit success.",
     };
     return list_rows<ListResStorageUnitReq, ListResStorageUnitResp, RESSTORAGEUNIT_DBR>(
-        ua, 0x0031, texts, "Get all resstorageunit record failed.", unit_fields(),
+        ua, 0x0031, texts, "Get all resstorageunit record failed.",
         [&](const ListResStorageUnitReq& request, alist* rows) {
             if (!db_list_all_resstorageunit_record(ua->jcr, ua->db, rows, request.userid())) return false;
             LOGMSG(AL_TRACE, "List resstorageunit Size=%d by UserId=%d.", rows->size(), request.userid());
@@ -125,8 +93,7 @@ int process_add_resstorageunit_request(UAContext* ua) {
                                          .reserved = "invalid res name \"default\".",
                                          .kind = "storage unit"};
     return change_row<AddResStorageUnitReq, AddResStorageUnitResp, RESSTORAGEUNIT_DBR>(
-        ua, 0x0032, texts, change, unit_fields(), &AddResStorageUnitReq::resstorageunit,
-        db_create_resstorageunit_record);
+        ua, 0x0032, texts, change, &AddResStorageUnitReq::resstorageunit, db_create_resstorageunit_record);
 }
 
 int process_mod_resstorageunit_request(UAContext* ua) {
@@ -143,8 +110,7 @@ int process_mod_resstorageunit_request(UAContext* ua) {
                                          .reserved = nullptr,
                                          .kind = "storage unit"};
     return change_row<ModResStorageUnitReq, ModResStorageUnitResp, RESSTORAGEUNIT_DBR>(
-        ua, 0x0033, texts, change, unit_fields(), &ModResStorageUnitReq::resstorageunit,
-        db_update_resstorageunit_record);
+        ua, 0x0033, texts, change, &ModResStorageUnitReq::resstorageunit, db_update_resstorageunit_record);
 }
 
 int process_del_resstorageunit_request(UAContext* ua) {

@@ -5,27 +5,6 @@
 
 using namespace NET_PROTO;
 
-namespace {
-
-const FieldMap& group_fields() {
-    static const FieldMap map(UserGroup::descriptor(),
-                              {RECORD_FIELD(USERGROUP_DBR, UserGroupId), RECORD_FIELD(USERGROUP_DBR, Name),
-                               RECORD_FIELD(USERGROUP_DBR, Description)});
-    return map;
-}
-
-const FieldMap& user_fields() {
-    static const FieldMap map(
-        User::descriptor(),
-        {RECORD_FIELD(USER_DBR, UserId), RECORD_FIELD(USER_DBR, Name), RECORD_FIELD(USER_DBR, UserGroupId),
-         RECORD_FIELD(USER_DBR, UserGroupName), RECORD_FIELD(USER_DBR, PassWord), RECORD_FIELD(USER_DBR, Permission),
-         RECORD_FIELD(USER_DBR, UserType), RECORD_FIELD(USER_DBR, Company), RECORD_FIELD(USER_DBR, PhoneNumber),
-         RECORD_FIELD(USER_DBR, Email), RECORD_FIELD(USER_DBR, RDate), RECORD_FIELD(USER_DBR, Description)});
-    return map;
-}
-
-} // namespace
-
 int process_list_usergroup_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the list user group message failed.",
@@ -34,7 +13,7 @@ int process_list_usergroup_request(UAContext* ua) {
         .done = "List all user group success.",
     };
     return list_rows<ListUserGroupReq, ListUserGroupResp, USERGROUP_DBR>(
-        ua, 0x0003, texts, "Get all user group record failed.", group_fields(),
+        ua, 0x0003, texts, "Get all user group record failed.",
         [&](const ListUserGroupReq& request, alist* rows) {
             LOGMSG(AL_DEBUG, "Sequence=%s", request.sequence().c_str());
             if (!db_list_all_user_group_record(ua->jcr, ua->db, rows)) return false;
@@ -54,7 +33,7 @@ int process_add_usergroup_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_create_usergroup_record failed.", MGMT_FAILED, nullptr};
     return change_row<AddUserGroupReq, AddUserGroupResp, USERGROUP_DBR>(
-        ua, 0x0004, texts, change, group_fields(), &AddUserGroupReq::usergroup, db_create_usergroup_record);
+        ua, 0x0004, texts, change, &AddUserGroupReq::usergroup, db_create_usergroup_record);
 }
 
 int process_mod_usergroup_request(UAContext* ua) {
@@ -67,7 +46,7 @@ int process_mod_usergroup_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_update_usergroup_record failed.", MGMT_UPDATE_FAILED, nullptr};
     return change_row<ModUserGroupReq, ModUserGroupResp, USERGROUP_DBR>(
-        ua, 0x0005, texts, change, group_fields(), &ModUserGroupReq::usergroup, db_update_usergroup_record);
+        ua, 0x0005, texts, change, &ModUserGroupReq::usergroup, db_update_usergroup_record);
 }
 
 int process_del_usergroup_request(UAContext* ua) {
@@ -91,7 +70,7 @@ int process_list_user_request(UAContext* ua) {
         .done = "List all user success.",
     };
     return list_rows<ListUserReq, ListUserResp, USER_DBR>(
-        ua, 0x0007, texts, "Get all user record failed.", user_fields(),
+        ua, 0x0007, texts, "Get all user record failed.",
         [&](const ListUserReq&, alist* rows) {
             if (!db_list_all_user_record(ua->jcr, ua->db, rows)) return false;
             LOGMSG(AL_TRACE, "User Size=%d.", rows->size());
@@ -110,7 +89,7 @@ int process_add_user_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_create_user_record failed.", MGMT_FAILED, nullptr};
     return change_row<AddUserReq, AddUserResp, USER_DBR>(
-        ua, 0x0008, texts, change, user_fields(), &AddUserReq::user, db_create_user_record,
+        ua, 0x0008, texts, change, &AddUserReq::user, db_create_user_record,
         [](USER_DBR& user) { get_current_time(user.RDate, sizeof user.RDate); });
 }
 
@@ -123,7 +102,7 @@ int process_mod_user_request(UAContext* ua) {
         .done = "mod user success.",
     };
     static constexpr RowChange change = {"db_udate_user_record failed.", MGMT_UPDATE_FAILED, nullptr};
-    return change_row<ModUserReq, ModUserResp, USER_DBR>(ua, 0x0009, texts, change, user_fields(), &ModUserReq::user,
+    return change_row<ModUserReq, ModUserResp, USER_DBR>(ua, 0x0009, texts, change, &ModUserReq::user,
                                                          db_update_user_record);
 }
 
