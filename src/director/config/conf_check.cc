@@ -8,7 +8,7 @@
 #include "lib/core/system.h"
 #include "lib/job/runscript.h"
 #include "lib/messages/report.h"
-#include "lib/net/tls.h"
+#include "lib/net/tls_settings.h"
 #include "lib/text/codec.h"
 
 namespace {
@@ -20,63 +20,33 @@ T* first(int type) {
 
 // --- TLS ------------------------------------------------------------------------------------------------------------
 
-// Director and Console have a certificate of their own to show; Client and Storage only need to know an authority.
-struct TlsSettings {
-    const char* kind;
-    const char* name;
-    bool wanted, required, verifies;
-    const char *ca_file, *ca_folder, *certificate, *key, *dh_file;
-};
-
 template<class T>
-TlsSettings tls_of(const char* kind, const T* resource) {
-    TlsSettings tls = {};
-    tls.kind = kind;
-    tls.name = resource->hdr.name;
-    tls.wanted = resource->tlsenable || resource->tlsauthenticate;
-    tls.required = resource->tlsrequire;
-    tls.ca_file = resource->tlscacertificatefile;
-    tls.ca_folder = resource->tlscacertificatedir;
-    tls.certificate = resource->tlscertificate;
-    tls.key = resource->tlskey;
-    return tls;
+bool wants_tls(const T* resource, ConfigProblems& problems) {
+    if (resource->tlsrequire) problems.add("TLS required but not configured in Dozuze.\n");
+    return resource->tlsenable || resource->tlsauthenticate;
 }
 
-TLS_CONTEXT* new_context(const TlsSettings& tls, bool verify) {
-    return new_tls_context(tls.ca_file, tls.ca_folder, tls.certificate, tls.key, nullptr, nullptr, tls.dh_file, verify);
-}
-
+// Director and Console have a certificate of their own to show; Client and Storage only need to know an authority.
 template<class T>
 void check_own_tls(const char* kind, T* resource, const char* file, ConfigProblems& problems) {
-    TlsSettings tls = tls_of(kind, resource);
-    tls.verifies = resource->tlsverifypeer;
-    tls.dh_file = resource->tlsdhfile;
-    if (tls.required) problems.add("TLS required but not configured in Dozuze.\n");
-    if (!tls.wanted) return;
-    if (!tls.certificate) {
-        problems.add("\"TLS Certificate\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
-    }
-    if (!tls.key) problems.add("\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, tls.name, file);
-    if (!tls.ca_file && !tls.ca_folder && tls.verifies) {
-        problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s. "
-                     "At least one CA certificate store is required when using \"TLS Verify Peer\".\n",
-                     kind, tls.name, file);
-    }
-    if (problems.empty() && !(resource->tls_ctx = new_context(tls, tls.verifies))) {
-        problems.add("Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, tls.name, file);
-    }
+    if (!wants_tls(resource, problems)) return;
+    const TlsSettings tls(kind, resource->hdr.name, resource->tlscacertificatefile, resource->tlscacertificatedir,
+                          resource->tlscertificate, resource->tlskey, resource->tlsdhfile, resource->tlsverifypeer);
+    resource->tls_ctx = check_tls(tls, file, problems.empty(),
+                                  [&problems](const std::string& text) { problems.add("%s", text.c_str()); });
 }
 
 template<class T>
 void check_peer_tls(const char* kind, T* resource, const char* file, ConfigProblems& problems) {
-    TlsSettings tls = tls_of(kind, resource);
-    if (tls.required) problems.add("TLS required but not configured in Dozuze.\n");
-    if (!tls.wanted) return;
-    if (!tls.ca_file && !tls.ca_folder) {
+    if (!wants_tls(resource, problems)) return;
+    const char *ca_file = resource->tlscacertificatefile, *ca_folder = resource->tlscacertificatedir;
+    if (!ca_file && !ca_folder) {
         problems.add("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s.\n",
-                     kind, tls.name, file);
-    } else if (problems.empty() && !(resource->tls_ctx = new_context(tls, true))) {
-        problems.add("Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, tls.name, file);
+                     kind, resource->hdr.name, file);
+    } else if (problems.empty() &&
+               !(resource->tls_ctx = new_tls_context(ca_file, ca_folder, resource->tlscertificate, resource->tlskey,
+                                                     nullptr, nullptr, nullptr, true))) {
+        problems.add("Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, resource->hdr.name, file);
     }
 }
 

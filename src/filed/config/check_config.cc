@@ -10,7 +10,7 @@
 #include "lib/core/memory.h"
 #include "lib/messages/deliver.h"
 #include "lib/messages/report.h"
-#include "lib/net/tls.h"
+#include "lib/net/tls_settings.h"
 
 CLIENT* me;
 CONFIG* config;
@@ -77,30 +77,14 @@ static bool check_client(CLIENT* client) {
 }
 
 static bool check_director(DIRRES* director, bool ok_so_far) {
-    const char* name = director->hdr.name;
     bool ok = disable_commands(director->disable_cmds, director->disabled_cmds_array);
     if (director->tls_require) return refuse("TLS required but not configured in Dozuze.\n");
     if (!director->tls_enable && !director->tls_authenticate) return ok;
-
-    if (!director->tls_certfile) {
-        ok = refuse("\"TLS Certificate\" file not defined for Director \"%s\" in %s.\n", name, configfile);
-    }
-    if (!director->tls_keyfile) {
-        ok = refuse("\"TLS Key\" file not defined for Director \"%s\" in %s.\n", name, configfile);
-    }
-    if (!director->tls_ca_certfile && !director->tls_ca_certdir && director->tls_verify_peer) {
-        ok = refuse("Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for Director \"%s\" in "
-                    "%s. At least one CA certificate store is required when using \"TLS Verify Peer\".\n",
-                    name, configfile);
-    }
-    if (ok && ok_so_far) {
-        director->tls_ctx =
-            new_tls_context(director->tls_ca_certfile, director->tls_ca_certdir, director->tls_certfile,
-                            director->tls_keyfile, nullptr, nullptr, director->tls_dhfile, director->tls_verify_peer);
-        if (!director->tls_ctx) {
-            ok = refuse("Failed to initialize TLS context for Director \"%s\" in %s.\n", name, configfile);
-        }
-    }
+    const TlsSettings tls("Director", director->hdr.name, director->tls_ca_certfile, director->tls_ca_certdir,
+                          director->tls_certfile, director->tls_keyfile, director->tls_dhfile,
+                          director->tls_verify_peer);
+    director->tls_ctx = check_tls(tls, configfile, ok && ok_so_far,
+                                  [&ok](const std::string& text) { ok = refuse("%s", text.c_str()); });
     return ok;
 }
 

@@ -14,7 +14,7 @@
 #include "config/res.h"
 #include "lib/core/system.h"
 #include "lib/messages/deliver.h"
-#include "lib/net/tls.h"
+#include "lib/net/tls_settings.h"
 #include "storage/daemon/commands.h"
 #include "storage/daemon/reservation/volume_list.h"
 #include "storage/daemon/sd_plugins.h"
@@ -27,40 +27,24 @@ namespace {
 
 // Tests the TLS items of a resource and makes its context. `good`: all checks before were.
 template<class Resource>
-bool check_tls(Resource* resource, const char* kind, bool good) {
-    const char* name = resource->hdr.name;
-    bool sound = true;
+bool check_tls_items(Resource* resource, const char* kind, bool good) {
     if (resource->tls_require) resource->tls_enable = true;
     if (!resource->tls_enable && !resource->tls_authenticate) return true;
-    if (!resource->tls_certfile) {
-        Jmsg(nullptr, M_FATAL, 0, "\"TLS Certificate\" file not defined for %s \"%s\" in %s.\n", kind, name,
-             configfile);
+    const TlsSettings tls(kind, resource->hdr.name, resource->tls_ca_certfile, resource->tls_ca_certdir,
+                          resource->tls_certfile, resource->tls_keyfile, resource->tls_dhfile,
+                          resource->tls_verify_peer);
+    bool sound = true;
+    resource->tls_ctx = check_tls(tls, configfile, good, [&sound](const std::string& text) {
+        Jmsg(nullptr, M_FATAL, 0, "%s", text.c_str());
         sound = false;
-    }
-    if (!resource->tls_keyfile) {
-        Jmsg(nullptr, M_FATAL, 0, "\"TLS Key\" file not defined for %s \"%s\" in %s.\n", kind, name, configfile);
-        sound = false;
-    }
-    if (resource->tls_verify_peer && !resource->tls_ca_certfile && !resource->tls_ca_certdir) {
-        Jmsg(nullptr, M_FATAL, 0,
-             "Neither \"TLS CA Certificate\" or \"TLS CA Certificate Dir\" are defined for %s \"%s\" in %s. At least "
-             "one CA certificate store is required when using \"TLS Verify Peer\".\n",
-             kind, name, configfile);
-        sound = false;
-    }
-    if (!good || !sound) return sound;
-    resource->tls_ctx =
-        new_tls_context(resource->tls_ca_certfile, resource->tls_ca_certdir, resource->tls_certfile,
-                        resource->tls_keyfile, nullptr, nullptr, resource->tls_dhfile, resource->tls_verify_peer);
+    });
     if (resource->tls_ctx) {
         Jmsg(nullptr, M_WARNING, 0,
              "%s \"%s\" in %s enables TLS, but only peers that ask for it get it. Directors, clients and other storage "
              "daemons don't: what they send crosses the network in clear.\n",
-             kind, name, configfile);
-        return true;
+             kind, tls.name, configfile);
     }
-    Jmsg(nullptr, M_FATAL, 0, "Failed to initialize TLS context for %s \"%s\" in %s.\n", kind, name, configfile);
-    return false;
+    return sound;
 }
 
 bool check_basics() {
@@ -95,11 +79,11 @@ bool check_resources() {
             Jmsg(nullptr, M_FATAL, 0, "TLS required but not configured in Dozuze.\n");
             ok = false;
         } else {
-            ok = check_tls(storage, "Storage", ok) && ok;
+            ok = check_tls_items(storage, "Storage", ok) && ok;
         }
     }
     for (DIRECTORRES* director = next_director(nullptr); director; director = next_director(director)) {
-        ok = check_tls(director, "Director", ok) && ok;
+        ok = check_tls_items(director, "Director", ok) && ok;
     }
     ok = init_autochangers() && ok;
     if (!ok) return false;
