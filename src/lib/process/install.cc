@@ -93,3 +93,14 @@ bool AddOrAltConfig(const char* path, const char* key, const char* line) {
 bool DeleteConfig(const char* path, const char* key) {
     return rewrite_entries(path, key, nullptr);
 }
+
+std::optional<std::string> read_file(const std::string& path) {
+    FILE* file = fopen(path.c_str(), "re");
+    if (!file) return {};
+    std::string text;
+    char part[65536];
+    while (size_t count = fread(part, 1, sizeof part, file)) text.append(part, count);
+    const bool complete = !ferror(file);
+    fclose(file);
+    return complete ? std::optional(text) : std::nullopt;
+}

@@ -5,6 +5,7 @@
 // writers of one file at the same time lose one of the changes: the caller serialises them.
 #pragma once
 
+#include <optional>
 #include <string>
 
 // Copies the value of the first entry named `key` (blanks around the name don't count) into `value`, which holds at
@@ -21,6 +22,9 @@ bool AddOrAltConfig(const char* path, const char* key, const char* line);
 
 // Removes every entry whose name is exactly `key`; true also when there was none.
 bool DeleteConfig(const char* path, const char* key);
+
+// The whole text of a file. None when it can't be read to its end: with a part of it nobody may replace the file.
+std::optional<std::string> read_file(const std::string& path);
 
 // The folder that the system is installed in. Where the program links libplx, the parent of the program's folder;
 // in the director and the file daemon, the parent of the folder that they were started in. False when it isn't found.

@@ -25,6 +25,7 @@
 #include "lib/core/list.h"
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
+#include "lib/process/install.h"
 
 namespace {
 
@@ -402,18 +403,6 @@ void store_next_runs(UAContext* ua, const std::map<std::string, std::string>& ne
     }
     if (begun) db_end_transaction(ua->jcr, ua->db);
     std::erase_if(stored, [&](const auto& row) { return !next_runs.count(row.first); });
-}
-
-// The whole text: with a part of it nobody may replace the file. None when there is no file, or it can't be read.
-std::optional<std::string> read_file(const std::string& path) {
-    FILE* file = fopen(path.c_str(), "re");
-    if (!file) return {};
-    std::string text;
-    char buffer[65536];
-    while (size_t count = fread(buffer, 1, sizeof buffer, file)) text.append(buffer, count);
-    const bool complete = !ferror(file);
-    fclose(file);
-    return complete ? std::optional(text) : std::nullopt;
 }
 
 bool rebuild_from_catalog(const std::string& path) {

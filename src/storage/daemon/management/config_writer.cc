@@ -3,8 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <fstream>
-#include <sstream>
 
 #include "applog/clog.h"
 #include "config/parse_conf.h"
@@ -63,10 +61,8 @@ static std::string own_config_path() {
 }
 
 bool read_own_config(std::vector<ConfigBlock>& blocks) {
-    const std::string path = own_config_path();
-    std::ifstream file(path, std::ios::binary);
-    std::stringstream text;
-    return !path.empty() && text << file.rdbuf() && split_config(text.str(), blocks);
+    const std::optional<std::string> text = read_file(own_config_path());
+    return text && !text->empty() && split_config(*text, blocks);
 }
 
 std::string text_of(const std::vector<ConfigBlock>& blocks) {

@@ -2,7 +2,6 @@
 // the next. Both lie in the folder `etc` of the installation, which a start with -c doesn't change.
 #include <unistd.h>
 
-#include <cstdio>
 #include <string>
 
 #include "lib/core/system.h"
@@ -17,16 +16,6 @@ std::string base_folder() {
     if (get_base_exepath(folder, sizeof(folder))) return folder;
     DMSG(100, "get_base_exepath failed.\n");
     return {};
-}
-
-bool read_file(const std::string& path, std::string& text) {
-    FILE* file = fopen(path.c_str(), "rbe");
-    if (!file) return false;
-    char piece[4096];
-    while (size_t count = fread(piece, 1, sizeof(piece), file)) text.append(piece, count);
-    bool good = ferror(file) == 0;
-    fclose(file);
-    return good;
 }
 
 constexpr size_t NAME = 127, NUMBER = 49; // longest values
@@ -94,8 +83,8 @@ bool update_conf(const char* saved_name, const char* conf_name) {
     const std::string conf = base + "/etc/" + conf_name;
     DMSG(100, "oldfilepath:%s,newfilepath:%s.\n", saved.c_str(), conf.c_str());
     if (is_file_exist(saved.c_str())) {
-        std::string text;
-        if (read_file(saved, text) && replace_file(conf, text)) { // otherwise the next start tries again
+        const std::optional<std::string> text = read_file(saved);
+        if (text && replace_file(conf, *text)) { // otherwise the next start tries again
             DMSG(100, "unlink:%s.\n", saved.c_str());
             unlink(saved.c_str());
         }
