@@ -116,12 +116,14 @@ bRC begin_pieces(sbtlink_fd_context_t* context) {
         JOB_MESSAGE(context->context, JOB_FATAL, "CreateBackupScripts failed, ret=%d.\n", static_cast<int>(error));
         return bRC_Error;
     }
+    WhenWhole when_whole = begin_backup(context);
+    if (!when_whole) return bRC_Error;
     JOB_MESSAGE(context->context, JOB_INFO, "Start Rman Backup Script:%s\n", path.c_str());
     state_file = path + ".state";
     unlink(state_file.c_str());
     script_job = context->jobid;
     running_backup = wanted_backup(context);
-    script_began(context->jobid, context->path_bits[1], begin_backup(context));
+    script_began(context->jobid, context->path_bits[1], std::move(when_whole));
     if (!daemon_functions->StartScript(context->context, command_for(path).c_str())) {
         script_ended(context->jobid, false);
         JOB_MESSAGE(context->context, JOB_FATAL, "Run rman script failed.\n");

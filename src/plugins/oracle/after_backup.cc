@@ -42,13 +42,13 @@ std::set<uint32_t> read_mark(const std::string& instance) {
 }
 
 // Notes that the job's backup has begun. Returns those that it makes up for once it is whole: itself, and lost ones from
-// before. One that still runs may be lost yet.
+// before. One that still runs may be lost yet. None: the mark can't be written.
 std::set<uint32_t> add_to_mark(const std::string& instance, uint32_t jobid) {
     std::lock_guard guard(mark_lock);
     std::set<uint32_t> lost = read_mark(instance);
     std::string text;
     for (uint32_t id : lost) text += std::to_string(id) + "\n";
-    ReplaceFile(mark_of(instance), text + std::to_string(jobid) + "\n");
+    if (!ReplaceFile(mark_of(instance), text + std::to_string(jobid) + "\n")) return {};
     std::erase_if(lost, [](uint32_t id) { return !daemon_functions->CheckParentJobEnd(id); });
     lost.insert(jobid);
     return lost;
@@ -133,6 +133,10 @@ WhenWhole begin_backup(const sbtlink_fd_context_t* context) {
     pass_on_complaint(context, instance);
     std::set<uint32_t> jobs;
     if (has_database) jobs = add_to_mark(instance, context->jobid);
+    if (has_database && jobs.empty()) {
+        JOB_MESSAGE(context->context, JOB_FATAL, "%s can't be written.\n", mark_of(instance).c_str());
+        return {};
+    }
     return [=, began = Moment()] {
         if (has_database) take_from_mark(instance, jobs);
         // A job that is reading them would fail. They go with that one, or with the next.

@@ -8,5 +8,5 @@
 int level_to_run(sbtlink_fd_context_t* context);
 
 // Call it before the script runs: until the work that it returns is done, the backup isn't whole. That also deletes the
-// archived logs, if the job's options say so.
+// archived logs, if the job's options say so. None after a fatal message: nobody would know of a backup that isn't whole.
 WhenWhole begin_backup(const sbtlink_fd_context_t* context);

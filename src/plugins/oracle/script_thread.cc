@@ -132,7 +132,12 @@ void run_script(Script* script) {
 
 int startRmanScript(sbtlink_fd_context_t* context, const std::string& command_line) {
     collect_ended();
-    script_began(context->jobid, context->path_bits[1], begin_backup(context));
+    WhenWhole when_whole = begin_backup(context);
+    if (!when_whole) {
+        script_ended(context->jobid, false);
+        return EIO;
+    }
+    script_began(context->jobid, context->path_bits[1], std::move(when_whole));
     std::lock_guard guard(sc_lock);
     Script& script = scripts.emplace_back(context, context->jobid, command_line);
     try {

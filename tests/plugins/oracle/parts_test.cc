@@ -158,6 +158,10 @@ TEST_F(Oracle, OnlyTheLastJobOfAWholeBackupDoesWhatHadToWait) {
     }
 }
 
+static bRC ignore_message(bpContext*, const char*, int, int, int64_t, const char*, ...) {
+    return bRC_OK;
+}
+
 // Without it the next incremental builds on nothing. Of the logs a job deletes those that were there before it began, unless
 // another one is reading them.
 TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
@@ -204,6 +208,11 @@ TEST_F(Oracle, ALostBackupIsMadeUpForOnlyByOneThatBeganBehindIt) {
     EXPECT_TRUE(fs::exists(mark));
     third();
     EXPECT_FALSE(fs::exists(mark));
+
+    // A backup that nobody could make up for doesn't begin.
+    functions.JobMessage = ignore_message;
+    fs::remove_all(mark.parent_path());
+    EXPECT_FALSE(begin(4));
 }
 
 // --- The script ---------------------------------------------------------------------------------------------------------
