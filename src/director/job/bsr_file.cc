@@ -98,7 +98,8 @@ public:
     // The number of files.
     uint32_t write() {
         for_each_record(request_, [this](RBSR* record) {
-            last_index_ = 0;
+            last_index_ = begin_ = 0;
+            range_ = record->FileIndexes;
             for (int i = 0; i < record->NumVolParams; i++) write_stretch(record, record->VolParams[i]);
         });
         return total_;
@@ -107,8 +108,10 @@ public:
 private:
     void write_stretch(const RBSR* record, VOL_PARAMS& part) {
         auto first = static_cast<int32_t>(part.FirstIndex), last = static_cast<int32_t>(part.LastIndex);
-        const RBSR_RANGE* range = record->FileIndexes;
-        while (range && range->last < first) range = range->next;
+        if (first < begin_) range_ = record->FileIndexes; // as a rule they come in order
+        begin_ = first;
+        while (range_ && range_->last < first) range_ = range_->next;
+        const RBSR_RANGE* range = range_;
         if (!range || range->first > last) {
             *part.VolumeName = 0; // nothing of it is read
             return;
@@ -174,7 +177,9 @@ private:
     BootstrapRequest& request_;
     FILE* file_;
     uint32_t total_ = 0;
-    int32_t last_index_ = 0; // written last for the current record
+    int32_t last_index_ = 0;            // written last for the current record
+    int32_t begin_ = 0;                 // of its last stretch
+    const RBSR_RANGE* range_ = nullptr; // the first one that reaches that
 };
 
 // --- Files ----------------------------------------------------------------------------------------------------------
