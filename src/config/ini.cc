@@ -1,4 +1,5 @@
-// Option files: the kinds of options, and reading and writing both files.
+// Option files: the kinds of options, and reading and writing both files. None of the system's plug-ins has them; the
+// log's settings are read by applog/inifile.cc.
 #include "config/ini.h"
 
 #include <atomic>

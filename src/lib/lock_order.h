@@ -36,7 +36,8 @@
 //   19  pool mutex                    lib/core/pool.h
 //   20  allocator mutex               lib/core/memory.h
 //
-// Any mutex that isn't named here guards a few fields of one module, and only 19 and 20 are taken inside it.
+// Any mutex that isn't named here guards a few fields of one module, and only 19 and 20 are taken inside it. The
+// counters' one (director/config/generation.h) also lets in those that pin a configuration.
 //
 // What follows from it:
 // - Starting and stopping a timer takes 15. So a thread that holds a job record's lock or the chain lock starts none.

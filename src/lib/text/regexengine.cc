@@ -1,4 +1,5 @@
-// Compiles patterns in one pass, and wraps the engine in calls like those of POSIX.
+// Compiles patterns in one pass, and wraps the engine in calls like those of POSIX. The daemons use lib/text/pattern.h and
+// bounded_pattern.h instead.
 #include "lib/text/regexengine.h"
 
 #include <algorithm>

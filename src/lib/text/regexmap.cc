@@ -1,4 +1,5 @@
-// What a compiled pattern can begin with, and the loops that this makes simpler.
+// What a compiled pattern can begin with, and the loops that this makes simpler. The daemons use lib/text/pattern.h and
+// bounded_pattern.h instead.
 #include <cstring>
 #include <vector>
 

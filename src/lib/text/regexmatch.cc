@@ -1,4 +1,5 @@
-// Runs compiled patterns: the matcher with its stack of failure points, and the search loop.
+// Runs compiled patterns: the matcher with its stack of failure points, and the search loop. The daemons use
+// lib/text/pattern.h and bounded_pattern.h instead.
 #include <algorithm>
 #include <cstring>
 #include <new>

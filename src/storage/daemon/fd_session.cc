@@ -33,7 +33,7 @@ bool append_open_session(SD_JCR* jcr) {
 }
 
 bool read_open_session(SD_JCR* jcr) {
-    if (jcr->session_opened) return refuse(jcr, session_is_open, "Attempt to open read on non-open session.\n");
+    if (jcr->session_opened) return refuse(jcr, session_is_open, "Attempt to open already open session.\n");
     char volume[MAX_NAME_LENGTH];
     if (bsscanf(jcr->file_bsock->msg, "read open session = %127s %ld %ld %ld %ld %ld %ld\n", volume,
                 &jcr->read_VolSessionId, &jcr->read_VolSessionTime, &jcr->read_StartFile, &jcr->read_EndFile,
