@@ -226,6 +226,7 @@ static bool empty_drive(DCR* dcr) {
 static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    if (dev->waiting_for_mount() && is_pool_ok(dcr)) rctx.pool_waits = true;
     if (!is_max_jobs_ok(dcr)) return false;
     if (!rctx.any_drive) {
         if (is_chosen_drive(dcr, rctx)) {

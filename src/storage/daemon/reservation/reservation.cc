@@ -81,6 +81,14 @@ static DCR* move_dcr(SD_JCR* jcr, bool append, DEVICE* dev) {
     return dcr;
 }
 
+static bool does_any_device_wait() {
+    lock_reservations();
+    DEVRES* device = next_device(nullptr);
+    while (device && !(device->dev && device->dev->waiting_for_mount())) device = next_device(device);
+    unlock_reservations();
+    return device;
+}
+
 // The device is the job's; now it needs a volume. False: not here, not now.
 static bool choose_volume(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
@@ -98,7 +106,10 @@ static bool choose_volume(DCR* dcr, RCTX& rctx) {
     }
     // The jobs that have this device or its volume must leave first.
     if (dcr->must_wait() || (dcr->found_in_use() && dev->num_reserved() > 1)) return false;
-    return dev->num_writers == 0; // an operator will bring one
+    // Somebody will bring one. Jobs of a pool wait for it on one device: the others are for those who can go on. Where that
+    // is shows the last pass.
+    if (dev->waiting_for_mount()) return true;
+    return dev->num_writers == 0 && !rctx.pool_waits && (rctx.any_drive || !does_any_device_wait());
 }
 
 static bool reserve_with_volume(DCR* dcr, RCTX& rctx) {

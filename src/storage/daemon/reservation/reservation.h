@@ -40,6 +40,7 @@ struct RCTX {
     bool PreferMountedVols;
     bool exact_volume;
     bool have_vol;
+    bool pool_waits;      // on a requested device, for a volume
     bool suitable_device; // a requested device exists and has the media type
     bool changer_only;
     bool notify_director; // answer "3000 OK use device" when one is reserved

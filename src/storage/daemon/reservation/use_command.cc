@@ -131,6 +131,7 @@ static bool find_free_drive(SD_JCR* jcr, RCTX& rctx) {
 static bool try_all_passes(SD_JCR* jcr, RCTX& rctx) {
     pop_reserve_messages(jcr);
     rctx.suitable_device = false;
+    rctx.pool_waits = false;
     rctx.have_vol = false;
     rctx.VolumeName[0] = 0;
     rctx.any_drive = false;

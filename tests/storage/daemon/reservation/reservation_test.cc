@@ -257,3 +257,20 @@ TEST_F(Reservation, AFreeDeviceIsKeptWhenThereIsNoVolume) {
     EXPECT_TRUE(job.jcr->dcr->any_volume);
     EXPECT_EQ(device("disk1")->vol, nullptr);
 }
+
+// The other device stays free for restores and other pools, also when no more jobs can wait on the first one.
+TEST_F(Reservation, JobsThatHaveNoVolumeWaitOnOneDevice) {
+    catalog.clear();
+    PlayedJob first(1), second(2), third(3);
+    ASSERT_TRUE(first.append_to({"a disk"}));
+    device("a disk")->set_blocked(BST_WAITING_FOR_SYSOP);
+    ASSERT_TRUE(second.append_to({"disk1", "a disk"}));
+    EXPECT_EQ(device_of(second), "a disk");
+    auto reserved = std::async(std::launch::async, [&] { return third.append_to({"disk1", "a disk"}); });
+    EXPECT_THAT(refused_with(third.jcr, "3609"), HasSubstr("Max concurrent jobs=2"));
+    catalog.add("A", "V1");
+    notify_device_release();
+    EXPECT_TRUE(reserved.get());
+    EXPECT_STREQ(third.jcr->dcr->VolumeName, "V1");
+    device("a disk")->set_blocked(BST_NOT_BLOCKED);
+}
