@@ -131,8 +131,8 @@ private:
     bool held_;
 };
 
-// For such a job in a tape library that has waited for a volume for a while: the JobId of a backup or another ordinary job
-// that has waited as long for what this one holds. 0: there is none.
+// For such a job that has waited for a volume for a while: the JobId of a backup or another ordinary job that has waited as
+// long for what this one holds. 0: there is none.
 uint32_t find_held_up_job(DirJcr* jcr);
 
 // --- The client's files, and the end in both daemons (daemons/accurate.cc, daemons/job_end.cc) ----------------------

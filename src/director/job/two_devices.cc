@@ -118,21 +118,21 @@ bool takes_two_devices(const DirJcr* jcr) {
     return jcr->is_JobType(JT_COPY) || jcr->is_JobType(JT_MIGRATE) || jcr->is_virtual_full || jcr->is_wjcr;
 }
 
-void add_libraries(std::vector<std::string>& libraries, const DirJcr* jcr) {
+void add_devices(std::vector<std::string>& devices, const DirJcr* jcr) {
     for (const STORE* store : {jcr->rstore, jcr->wstore}) {
-        if (store && store->autochanger) add_devices(libraries, store);
+        if (store) add_devices(devices, store);
     }
 }
 
 // Whether the other job waits for something that this one holds.
-bool is_held_up(const DirJcr* other, const DirJcr* jcr, const std::vector<std::string>& libraries) {
+bool is_held_up(const DirJcr* other, const DirJcr* jcr, const std::vector<std::string>& held) {
     std::vector<std::string> wanted;
     switch (other->getJobStatus()) {
     case JS_WAIT_PRIORITY: return other->JobPriority != jcr->JobPriority;
     case JS_WAIT_JOB_RES: return other->job->running == jcr->job->running;
     case JS_WAIT_CLIENT_RES: return other->client->running == jcr->client->running;
     case JS_WAIT_STORE_RES:
-    case JS_WAIT_SD: add_libraries(wanted, other); return have_common_device(wanted, libraries);
+    case JS_WAIT_SD: add_devices(wanted, other); return have_common_device(wanted, held);
     default: return false;
     }
 }
@@ -145,16 +145,15 @@ uint32_t find_held_up_job(DirJcr* jcr) {
     const DirJcr* wjcr = jcr->wjcr;
     jcr->unlock();
     if (!has_no_volume(jcr) && !(wjcr && has_no_volume(wjcr))) return 0;
-    std::vector<std::string> libraries;
-    add_libraries(libraries, jcr);
-    if (wjcr) add_libraries(libraries, wjcr);
-    if (libraries.empty()) return 0;
+    std::vector<std::string> held;
+    add_devices(held, jcr);
+    if (wjcr) add_devices(held, wjcr);
     uint32_t JobId = 0;
     JCR* record;
     foreach_jcr(record) {
         const DirJcr* other = dir(record);
         if (other->JobId == 0 || takes_two_devices(other) || !has_waited(other)) continue;
-        if (!is_held_up(other, jcr, libraries)) continue;
+        if (!is_held_up(other, jcr, held)) continue;
         JobId = other->JobId;
         break;
     }
