@@ -20,12 +20,22 @@ namespace {
 
 constexpr int RETRY_INTERVAL = 10; // seconds between two tries to connect
 
-// The level that the job was asked for, when its set-up raised it: the words for the report say so. Else 0.
-int32_t raised_from(const DirJcr* jcr) {
+// The level that the job was asked for, also when its set-up raised it: the words for the report say so.
+int32_t asked_level(const DirJcr* jcr) {
     for (int32_t level : {L_INCREMENTAL, L_DIFFERENTIAL}) {
         if (std::string(" (upgraded from ") + level_to_str(level) + ")" == jcr->since) return level;
     }
-    return 0;
+    return jcr->getJobLevel();
+}
+
+// The job's row gets the pool, and its storages are those that the pool wants.
+bool use_pool(DirJcr* jcr) {
+    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
+    if (jcr->jr.PoolId == 0) return false;
+    apply_pool_storage(jcr);
+    if (jcr->wstorage && !jcr->wstorage->empty()) return true;
+    Jmsg(jcr, M_FATAL, 0, "No Storage specification found in Job or Pool.\n");
+    return false;
 }
 
 } // namespace
@@ -39,16 +49,10 @@ bool do_backup_init(DirJcr* jcr) {
     apply_pool_overrides(jcr);
     if (!allow_duplicate_job(jcr) || jcr->is_job_canceled()) {
         // Mostly it gives way to the very Full that it lacks: recorded as a failed Full, it would have that run again.
-        if (const int32_t asked = raised_from(jcr)) jcr->jr.JobLevel = asked;
+        jcr->jr.JobLevel = asked_level(jcr);
         return false;
     }
-    jcr->jr.PoolId = get_or_create_pool_record(jcr, jcr->pool->hdr.name);
-    if (jcr->jr.PoolId == 0) return false;
-    apply_pool_storage(jcr);
-    if (!jcr->wstorage || jcr->wstorage->empty()) {
-        Jmsg(jcr, M_FATAL, 0, "No Storage specification found in Job or Pool.\n");
-        return false;
-    }
+    if (!use_pool(jcr)) return false;
     create_clones(jcr);
     return true;
 }
@@ -57,23 +61,43 @@ bool do_backup_init(DirJcr* jcr) {
 
 namespace {
 
-// A job may have waited for the very Full that it lacked at its set-up. Its pool was chosen by then, so no other level is
-// changed: a Full would be kept as long as a Differential. Its clones were told the level, and take part.
-void settle_level(DirJcr* jcr) {
-    const int32_t asked = raised_from(jcr);
-    if (asked == 0 || jcr->getJobLevel() != L_FULL || jcr->job->run) return;
-    jcr->jr.JobLevel = asked;
-    jcr->jr.JobId = 0; // asks for the job that this one builds on
-    const bool is_there = db_find_job_start_time(jcr, jcr->db, &jcr->jr, &jcr->stime, jcr->PrevJob);
-    jcr->jr.JobId = jcr->JobId;
-    jcr->jr.JobLevel = L_FULL;
-    if (!is_there) return;
-    jcr->jr.JobLevel = asked;
-    jcr->setJobLevel(asked);
+// False: another job has saved what this one lacked at its set-up, or its last backup or the Full below that has gone.
+bool builds_on_the_same(DirJcr* jcr) {
+    const int32_t level = jcr->getJobLevel(), asked = asked_level(jcr);
+    if (jcr->cloned || jcr->job->run) return true; // clones were told the level, and take part
+    if (asked != L_INCREMENTAL && asked != L_DIFFERENTIAL) return !lacks_oracle_full(jcr);
+    JOB_DBR jr = jcr->jr;
+    jr.JobId = 0; // asks for the job that this one builds on
+    jr.JobLevel = level == L_FULL ? asked : level;
+    POOL_MEM stime(PM_MESSAGE);
+    char job[MAX_NAME_LENGTH];
+    db_find_job_start_time(jcr, jcr->db, &jr, stime.addr(), job);
+    return strcmp(job, jcr->PrevJob) == 0;
+}
+
+// The level that the job was asked for is judged anew, and pool and storage follow from it.
+bool settle_level(DirJcr* jcr) {
+    if (builds_on_the_same(jcr)) return true;
+    const int32_t before = jcr->getJobLevel();
+    jcr->jr.JobLevel = asked_level(jcr);
+    jcr->setJobLevel(jcr->jr.JobLevel);
     get_level_since_time(jcr, jcr->since, sizeof(jcr->since));
-    if (jcr->getJobLevel() == L_FULL) return;
-    Jmsg(jcr, M_INFO, 0, "What it builds on has been saved while it waited. Doing %s backup.\n",
+    if (jcr->getJobLevel() == before) return true;
+    Jmsg(jcr, M_INFO, 0, "What it builds on has changed since it was set up. Doing %s backup.\n",
          level_to_str(jcr->getJobLevel()));
+    apply_pool_overrides(jcr);
+    if (!jcr->run_storage_override) copy_wstorage(jcr, jcr->job->storage, "Job resource");
+    if (!use_pool(jcr)) return false;
+    if (jcr->store_bsock && jcr->store_bsock->res != &jcr->wstore->hdr) jcr->store_bsock->close();
+    return true;
+}
+
+// What the job builds on stays until its client knows it: no other job is given these volumes.
+void hold_foundation(DirJcr* jcr) {
+    const int32_t level = jcr->getJobLevel();
+    Foundation foundation;
+    if (level == L_INCREMENTAL || level == L_DIFFERENTIAL) db_get_foundation(jcr, jcr->db, jcr->jr, &foundation);
+    hold_earlier_jobs(jcr, list_of(foundation.jobs).c_str());
 }
 
 bool store_start(DirJcr* jcr) {
@@ -95,6 +119,22 @@ void note_next_run(DirJcr* jcr) {
         db_update_backuppolicy_next_runtime(jcr, jcr->db, name, static_cast<int>(strlen(name)), next_run,
                                             static_cast<int>(strlen(next_run)));
     }
+}
+
+// The storage daemon writes the level on the volume, and may be given the very one that holds the Full: then it is told
+// once more.
+bool open_storage(DirJcr* jcr) {
+    do {
+        hold_earlier_jobs(jcr, ""); // of an earlier try
+        if (!settle_level(jcr) || !store_start(jcr)) return false;
+        jcr->setJobStatus(JS_WAIT_SD);
+        if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1) ||
+            !start_storage_daemon_job(jcr, nullptr, jcr->wstorage, false)) {
+            return false;
+        }
+        hold_foundation(jcr);
+    } while (!builds_on_the_same(jcr));
+    return true;
 }
 
 // The outcome doesn't matter: a client that can't limit its speed still saves its files.
@@ -158,6 +198,7 @@ bool start_client(DirJcr* jcr) {
     jcr->jr.StartTime = jcr->start_time;
     store_start(jcr);
     if (!send_accurate_current_files(jcr)) return false;
+    if (jcr->getJobLevel() != L_FULL) hold_earlier_jobs(jcr, "");
     jcr->file_bsock->fsend("backup FileIndex=%ld\n", jcr->JobFiles.get());
     return response(jcr, jcr->file_bsock, "2000 OK backup\n", "backup", true);
 }
@@ -173,15 +214,8 @@ bool do_backup(DirJcr* jcr) {
     if (jcr->getJobLevel() == L_VIRTUAL_FULL) return do_vbackup(jcr);
     Jmsg(jcr, M_INFO, 0, "Start Backup JobId %u, Job=%s\n", jcr->JobId.get(), jcr->Job);
     jcr->setJobStatus(JS_RUNNING);
-    settle_level(jcr);
-    if (!store_start(jcr)) return false;
     note_next_run(jcr);
-
-    jcr->setJobStatus(JS_WAIT_SD);
-    if (!connect_to_storage_daemon(jcr, RETRY_INTERVAL, SDConnectTimeout, 1) ||
-        !start_storage_daemon_job(jcr, nullptr, jcr->wstorage, false)) {
-        return false;
-    }
+    if (!open_storage(jcr)) return false;
     warn_of_other_place(jcr);
     jcr->sd_calls_client = jcr->client->sdcallsclient;
     if ((!jcr->sd_calls_client && !run_storage_and_start_message_thread(jcr, jcr->store_bsock)) || !start_client(jcr)) {

@@ -29,6 +29,9 @@ Job { Name = Again; Type = Backup; Level = Full; JobDefs = Common; AgentType = f
   Storage = Scripted; Reschedule On Error = yes; Reschedule Interval = 0; Reschedule Times = 1 }
 Job { Name = Stuck; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = scripted
   Storage = Scripted; Write Bootstrap = "|sleep 3600" }
+Pool { Name = Nights; Pool Type = Backup }
+Job { Name = ByLevel; Type = Backup; JobDefs = Common; AgentType = file_system; Client = scripted; Storage = Scripted
+  FileSet = Checked; Incremental Backup Pool = Nights; Differential Backup Pool = Nights }
 Job { Name = Called; Type = Backup; Level = Full; JobDefs = Common; AgentType = file_system; Client = called
   Storage = Scripted }
 )";
@@ -58,15 +61,21 @@ protected:
     }
 
     void store(Talk& talk) {
-        std::string first = talk.receive();
-        EXPECT_THAT(first, HasSubstr("JobId="));
-        std::string job = first.substr(first.find("job=") + 4);
-        job = job.substr(0, job.find(' '));
-        talk.send("3000 OK Job SDid=" + std::to_string(session++) + " SDtime=6 Authorization=K-E-Y\n");
-        talk.await("use storage=Scripted media_type=File pool_name=Default pool_type=Backup append=1");
-        talk.await("<-1>");
-        talk.answer("<-1>", "3000 OK use device device=Disk1\n");
-        std::string next = talk.receive();
+        std::string job, next = talk.receive();
+        EXPECT_THAT(next, HasSubstr("JobId="));
+        sessions.clear();
+        for (; next.starts_with("JobId="); next = talk.receive()) {
+            job = next.substr(next.find("job=") + 4);
+            job = job.substr(0, job.find(' '));
+            talk.send("3000 OK Job SDid=" + std::to_string(session++) + " SDtime=6 Authorization=K-E-Y\n");
+            const std::string device = talk.await("use storage=Scripted media_type=File ");
+            EXPECT_THAT(device, HasSubstr(" pool_type=Backup append=1"));
+            const char level = static_cast<char>(atoi(next.c_str() + next.find(" level=") + 7));
+            sessions.push_back(level + device.substr(device.find(" pool_name="), 18));
+            talk.await("<-1>");
+            at_device();
+            talk.answer("<-1>", "3000 OK use device device=Disk1\n");
+        }
         if (next.starts_with("client address=127.0.0.1")) {
             talk.send("3000 OK client command\n");
             next = talk.receive();
@@ -118,6 +127,8 @@ protected:
     }
 
     int session = 5;                                                   // of the next job
+    std::vector<std::string> sessions;                                 // of the last one: level and pool
+    std::function<void()> at_device = [] {};                           // the storage daemon looks for a volume
     std::vector<std::string> stretches = {"FirstIndex=1 LastIndex=3"}; // that the catalog learns of
     std::vector<std::string> sent_to_client;
     std::function<void()> at_list = [] {};    // the client is to receive what the job builds on
@@ -235,6 +246,43 @@ TEST_F(Backup, OneThatWaitedUntilAFullWasDueLeavesThatToTheNext) {
     free_jcr(waiting);
     wait_for_daemons();
     EXPECT_EQ(sql("SELECT Level,JobStatus FROM Job WHERE JobId=2"), "D\tT\n");
+}
+
+// The volume that it's given may be the one with the Full, and another job may have taken that while it waited.
+TEST_F(Backup, OneWhoseFullIsGoneIsAFull) {
+    for (const char* job : {"Nightly", "ByLevel"}) { // the second one is told the files that it builds on
+        for (int level : {L_INCREMENTAL, L_DIFFERENTIAL}) {
+            for (bool has_waited : {false, true}) {
+                SCOPED_TRACE(testing::Message() << job << " " << static_cast<char>(level) << " " << has_waited);
+                sql("DELETE FROM Job");
+                begin();
+                DirJcr* full = new_job(job);
+                full->setJobLevel(L_FULL);
+                run_job(full);
+                free_jcr(full);
+                wait_for_daemons();
+                const auto lose_it = [&] { sql("DELETE FROM Job WHERE JobStatus='T'"); };
+                begin();
+                DirJcr* jcr = new_job(job);
+                jcr->setJobLevel(level);
+                jcr->accurate = jcr->inc_pool != nullptr;
+                ASSERT_TRUE(setup_job(jcr));
+                EXPECT_EQ(jcr->getJobLevel(), level);
+                if (has_waited) lose_it();
+                at_device = has_waited ? std::function<void()>([] {}) : lose_it;
+                ASSERT_EQ(jobq_add(&job_queue, jcr), 0);
+                free_jcr(jcr);
+                wait_for_daemons();
+                at_device = [] {};
+                EXPECT_EQ(sql("SELECT Level,JobStatus,Pool.Name FROM Job JOIN Pool USING (PoolId)"), "F\tT\tDefault\n")
+                    << told();
+                EXPECT_EQ(sessions.size(), has_waited ? 1u : 2u);
+                EXPECT_EQ(sessions.back(), "F pool_name=Default");
+                EXPECT_THAT(sent_to_client, Contains(HasSubstr("level = full")));
+                EXPECT_THAT(told(), HasSubstr("Backup Level: Full (upgraded from "));
+            }
+        }
+    }
 }
 
 // What came last: the job's row, the report, and that nothing of the job is left behind.

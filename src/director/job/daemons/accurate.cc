@@ -91,9 +91,6 @@ bool find_earlier_jobs(DirJcr* jcr, db_list_ctx* jobs, std::string* passed) {
         return true;
     }
     Jmsg(jcr, M_FATAL, 0, "Cannot find previous jobids.\n");
-    if (*jcr->PrevJob) {
-        Jmsg(jcr, M_INFO, 0, "The Full that this backup builds on has been removed since it was set up.\n");
-    }
     return false;
 }
 

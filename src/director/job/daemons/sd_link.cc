@@ -232,7 +232,8 @@ int32_t ask_drives(BSOCK* sd, const STORE* store, UAContext* ua) {
 bool start_storage_daemon_job(DirJcr* jcr, alist* rstore, alist* wstore, bool send_bsr) {
     BSOCK* sd = jcr->store_bsock;
     SilenceLimit limit(sd);
-    if (jcr->reschedule_count) cancel_earlier_session(jcr, sd);
+    const bool has_session = jcr->sd_auth_key != nullptr; // of this run: its level has changed since
+    if (jcr->reschedule_count && !has_session) cancel_earlier_session(jcr, sd);
     if (!open_session(jcr, sd)) return false;
 
     // A backup to a cloud that runs again has that location too, but nothing to read.

@@ -25,6 +25,9 @@ void apply_pool_overrides(DirJcr* jcr) {
         break;
     }
     if (jcr->run_pool_override) pm_strcpy(jcr->pool_source, "Run Pool override");
+    if (!choice.pool && !jcr->run_pool_override && (jcr->full_pool || jcr->inc_pool || jcr->diff_pool)) {
+        choice = {jcr->job->pool, false, "", "Job resource"}; // another level may have had its own before
+    }
     if (!choice.pool) return;
     jcr->pool = choice.pool;
     pm_strcpy(jcr->pool_source, choice.overridden ? choice.run_source : choice.job_source);
