@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "cats/job_times.h"
 #include "director/console/console.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -91,6 +92,7 @@ private:
     }
     void nothing(const char* what) { Jmsg(jcr_, M_INFO, 0, "No %s found to %s.\n", what, action_); }
 
+    std::string not_copied() const;
     std::string not_copied_condition() const;
     bool find_on_volumes(const Ids& volumes, const char* kind, Ids& jobs);
     bool find_on_one_volume(const char* order, const char* kind, Ids& jobs);
@@ -185,8 +187,16 @@ bool Selection::find_old(Ids& jobs) {
 
 // --- By jobs --------------------------------------------------------------------------------------------------------
 
-constexpr char not_copied[] = " AND Job.JobBytes>0 AND Job.JobId NOT IN (SELECT PriorJobId FROM Job WHERE Type IN "
-                              "('B','C') AND Job.JobStatus IN ('T','W') AND PriorJobId!=0)";
+// A copy is as old as its backup: where its time would be over, it would be pruned and made anew again and again.
+std::string Selection::not_copied() const {
+    std::string condition =
+        " AND Job.JobBytes>0 AND Job.JobId NOT IN (SELECT PriorJobId FROM Job WHERE Type IN ('B','C') "
+        "AND Job.JobStatus IN ('T','W') AND PriorJobId!=0)";
+    const POOL* next = job_->nextpool ? job_->nextpool : pool_->nextpool;
+    if (jcr_->run_next_pool_override) next = jcr_->next_pool;
+    if (!next || !next->autoprune) return condition;
+    return condition + " AND NOT " + is_older_than(time(nullptr) - next->volumeretention);
+}
 
 bool Selection::find_uncopied(Ids& jobs) {
     if (!jcr_->is_JobType(JT_COPY)) {
@@ -195,7 +205,7 @@ bool Selection::find_uncopied(Ids& jobs) {
     }
     std::string statement = "SELECT DISTINCT Job.JobId,Job.StartTime FROM Job,Pool WHERE Pool.Name='" + pool_name_ +
                             "' AND Pool.PoolId=Job.PoolId AND Job.Type='B' AND Job.JobStatus IN ('T','W')" +
-                            not_copied + " ORDER BY Job.StartTime";
+                            not_copied() + " ORDER BY Job.StartTime";
     if (db_sql_query(jcr_->db, statement.c_str(), take_id, &jobs)) return true;
     Jmsg(jcr_, M_FATAL, 0, "SQL to get uncopied jobs failed. ERR=%s\n", db_strerror(jcr_->db));
     return false;
@@ -204,7 +214,7 @@ bool Selection::find_uncopied(Ids& jobs) {
 // A copy job leaves out what has been copied, or copies it once more for some weeks, as its Job says.
 std::string Selection::not_copied_condition() const {
     if (!jcr_->is_JobType(JT_COPY)) return "";
-    if (job_->CopySame == 0) return not_copied;
+    if (job_->CopySame == 0) return not_copied();
     if (job_->CopySame != 1 || job_->RecopyType == 0) return "";
     constexpr int DAYS = 7; // of a week, in which the time is given
     const std::string copied = "(SELECT PriorJobId FROM Job WHERE Type IN ('B','C') AND JobStatus IN ('T','W'))";
@@ -350,10 +360,15 @@ bool Selection::find(Ids& jobs) {
 
 // Starts the jobs for all but the last. Those at maximumspawnedjobs and beyond wait for a later run.
 void start_others(DirJcr* jcr, const Ids& jobs) {
-    for (size_t i = 0; i + 1 < jobs.size() && static_cast<int64>(i) + 1 < jcr->job->maximumspawnedjobs; i++) {
+    const size_t others = jobs.size() - 1;
+    const size_t started = std::min<size_t>(others, std::max(jcr->job->maximumspawnedjobs, 1) - 1);
+    for (size_t i = 0; i < started; i++) {
         jcr->TargetJobId = to_jobid(str_to_int64(jobs[i].c_str()));
         start_mac_job(jcr);
     }
+    if (started == others) return;
+    Jmsg(jcr, M_WARNING, 0, "%u JobIds are left for the next run: Maximum Spawned Jobs is %d.\n",
+         static_cast<uint32_t>(others - started), jcr->job->maximumspawnedjobs);
 }
 
 } // namespace

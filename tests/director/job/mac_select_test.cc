@@ -1,6 +1,7 @@
 // Which backups copies and migrations find, night after night.
 #include "../console/catalog_rows.h"
 #include "job_fixture.h"
+#include "lib/messages/deliver.h"
 
 namespace {
 
@@ -10,6 +11,12 @@ JobDefs { Name = Full; Client = local; FileSet = Etc; Storage = Wide; Pool = Sma
 Job { Name = MoveOldest; Type = Migrate; Selection Type = OldestVolume; JobDefs = Full; AgentType = file_system }
 Job { Name = MoveSmallest; Type = Migrate; Selection Type = SmallestVolume; JobDefs = Full; AgentType = file_system }
 Job { Name = CopyOldest; Type = Copy; Selection Type = OldestVolume; JobDefs = Full; AgentType = file_system }
+Pool { Name = Short; Pool Type = Backup; Volume Retention = 5 days }
+Pool { Name = Archive; Pool Type = Backup; Volume Retention = 5 days; Auto Prune = no }
+Job { Name = CopyYoung; Type = Copy; Selection Type = PoolUncopiedJobs; JobDefs = Full; AgentType = file_system; Next Pool = Short
+  Maximum Spawned Jobs = 1 }
+Job { Name = CopyAll; Type = Copy; Selection Type = PoolUncopiedJobs; JobDefs = Full; AgentType = file_system; Next Pool = Archive
+  Maximum Spawned Jobs = 1 }
 Job { Name = CopyOccupied; Type = Copy; Selection Type = PoolOccupancy; JobDefs = Full; AgentType = file_system }
 )";
 
@@ -58,6 +65,26 @@ TEST_F(MacSelect, EachNightTheNextVolumeHasItsTurn) {
                                     id);
         }
     }
+}
+
+// A copy is as old as its backup: its volume would give it up as soon as another one needs room, and the next run makes it anew.
+TEST_F(MacSelect, NoCopyIsMadeThatWouldHaveExpiredAndWhatIsLeftForLaterIsTold) {
+    static std::string told;
+    register_message_callback([](int, const char* text) { told += text; });
+    sql(volume_row(1, "Full", 1));
+    for (int id : {1, 2, 3, 4, 5}) sql(job_rows({{id, "BFT", 10 - 2 * id, 1, 1, 1, 1, "JobBytes=100"}}));
+    const struct {
+        const char *job, *left;
+    } cases[] = {{"CopyYoung", "2 JobIds are left for the next run"}, {"CopyAll", "4 JobIds are left for the next run"}};
+    for (const auto& c : cases) {
+        told.clear();
+        EXPECT_EQ(choose(c.job), 5u);
+        EXPECT_NE(told.find(c.left), std::string::npos) << told;
+    }
+    sql("DELETE FROM Job WHERE JobId>2");
+    EXPECT_EQ(choose("CopyYoung"), 0u);
+    EXPECT_EQ(choose("CopyAll"), 2u);
+    register_message_callback(nullptr);
 }
 
 } // namespace
