@@ -119,6 +119,10 @@ for state in 0 1 2 1; do # only 1 is on
 done
 still_backs_up "changes that came into force"
 
+# What goes before a wrong name doesn't run on.
+answers 1007 "policies that aren't all there" 'DelBackupPolicyReq { backuppolicyname: "levels" backuppolicyname: "typo" }'
+[[ $(console "show jobs") != *"name=levels "* ]] || fail "a deleted policy still runs: $(console "show jobs")"
+
 # A pool that was changed before it had a volume keeps the first one as long as it says now.
 answers 1006 "a pool without volumes" "$(pool_request Mod other 3650)"
 answers 0 "its first volume" "$(volume_request other late)"

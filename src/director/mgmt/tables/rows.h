@@ -95,6 +95,7 @@ int delete_rows(UAContext* ua, uint32_t code, const ExchangeTexts& texts, const 
             copy_text(record.Name, name);
             if (!operation(ua->jcr, ua->db, &record)) {
                 set_failed_name(reply, record.Name);
+                if (change.reload_failed) load_conf_from_database(); // those before it are gone
                 return failure(change.failed, change.error);
             }
         }
