@@ -114,6 +114,12 @@ bool may_use_bootstrap(UAContext* ua, const char* name) {
     return false;
 }
 
+bool may_use_plugin_options(UAContext* ua, const char* options) {
+    if (!have_restricted_acl(ua, PLUGIN_OPTIONS_ACL) || acl_access_ok(ua, PLUGIN_OPTIONS_ACL, options)) return true;
+    ua->send_msg("No authorization for \"pluginoptions\" specification.\n");
+    return false;
+}
+
 void set_bootstrap(DirJcr* jcr, const char* name) {
     if (name && jcr->RestoreBootstrap && strcmp(name, jcr->RestoreBootstrap) == 0) return;
     if (jcr->unlink_bsr && jcr->RestoreBootstrap) unlink(jcr->RestoreBootstrap);

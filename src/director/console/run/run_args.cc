@@ -97,11 +97,7 @@ bool read_bootstrap(UAContext* ua, run_ctx& rc, const Keyword& keyword, const ch
 }
 
 bool read_plugin_options(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {
-    if (have_restricted_acl(ua, PLUGIN_OPTIONS_ACL) && !acl_access_ok(ua, PLUGIN_OPTIONS_ACL, value)) {
-        ua->send_msg("No authorization for \"pluginoptions\" specification.\n");
-        return false;
-    }
-    return read_text(ua, rc, keyword, value);
+    return may_use_plugin_options(ua, value) && read_text(ua, rc, keyword, value);
 }
 
 bool read_priority(UAContext* ua, run_ctx& rc, const Keyword& keyword, const char* value) {

@@ -102,6 +102,7 @@ void forget_restore(DirJcr* control);
 // Whether the session may have a job read this bootstrap file. What such a file names is restored whatever the access
 // lists say, so a limited console gets only what its restore command has just made. False after a message.
 bool may_use_bootstrap(UAContext* ua, const char* name);
+bool may_use_plugin_options(UAContext* ua, const char* options); // the same for these
 
 // Replaces the record's bootstrap file (null: none). One that was made for this job alone is deleted.
 void set_bootstrap(DirJcr* jcr, const char* name);

@@ -343,8 +343,9 @@ bool change_jobid(UAContext* ua, DirJcr* jcr, run_ctx&) {
     return true;
 }
 
-bool show_plugin_options(UAContext* ua, DirJcr*, run_ctx&) {
-    ua->send_msg("Plugin options are given with the pluginoptions keyword of the run command, or in the Job.\n");
+bool change_plugin_options(UAContext* ua, DirJcr*, run_ctx& rc) {
+    if (!get_cmd(ua, "Please enter the plugin options: ")) return false;
+    if (may_use_plugin_options(ua, ua->cmd)) rc.plugin_options = ua->cmd;
     return true;
 }
 
@@ -462,7 +463,7 @@ constexpr Parameter parameters[] = {
     {"File Relocation", "R", change_relocation},
     {"Replace", "R", change_replace},
     {"JobId", "R", change_jobid},
-    {"Plugin Options", "BR", show_plugin_options},
+    {"Plugin Options", "BR", change_plugin_options},
 };
 
 bool has_parameter(const DirJcr* jcr, const Parameter& parameter) {

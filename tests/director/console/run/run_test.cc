@@ -28,7 +28,7 @@ Job { Name = Copies; Type = Copy; JobDefs = Common; AgentType = file_system; Poo
   Selection Pattern = ".*" }
 Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system; Where = /tmp/restored; Replace = IfNewer }
 Console { Name = limited; Password = x; JobACL = Plain, Back; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
-  FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all*; WhereACL = /tmp/mine }
+  FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all*; WhereACL = /tmp/mine; PluginOptionsACL = "to=/tmp" }
 Console { Name = runner; Password = x; JobACL = *all*; RunACL = Plain; ClientACL = *all*; StorageACL = *all*; PoolACL = *all*
   FileSetACL = *all*; CatalogACL = *all*; CommandACL = *all*; PluginOptionsACL = "to=/tmp" }
 )";
@@ -289,6 +289,7 @@ TEST_F(RunCommand, AccessListsHoldForEverythingNamed) {
     EXPECT_THAT(type("run Back bootstrap=" + file_.path + " yes"), HasSubstr(foreign));
     EXPECT_THAT(type("run Back jobid=2", {"mod", "8", file_.path, "no"}), HasSubstr(foreign));
     EXPECT_THAT(type("run Back jobid=2", {"mod bootstrap=" + file_.path, "yes"}), HasSubstr(foreign));
+    EXPECT_THAT(type("run Back jobid=2", {"mod", "13", "to=/etc", "no"}), HasSubstr("for \"pluginoptions\""));
 
     limit("runner"); // sees all Jobs
     EXPECT_THAT(type("run Nightly yes"), HasSubstr("No authorization. Job \"Nightly\".\n"));
