@@ -36,12 +36,12 @@ letters=$'SET sql_mode = \'ALLOW_INVALID_DATES\'; CREATE TABLE plain.letters (wh
     INSERT INTO plain.letters VALUES (\'größe 中 😀\', \'2024-02-31\')'
 mariadb --no-defaults --default-character-set=utf8mb4 --socket="$work/shop/socket" --user=root -e "$letters"
 # What isn't data. The view reads a database and a function that come back after its own.
-mariadb --no-defaults --socket="$work/shop/socket" --user=root <<'SQL'
+mariadb --no-defaults --comments --socket="$work/shop/socket" --user=root <<'SQL'
 CREATE DATABASE again; CREATE TABLE again.done (at TIMESTAMP); CREATE PROCEDURE again.answer() SELECT 42;
 CREATE FUNCTION plain.twice(number INT) RETURNS INT DETERMINISTIC RETURN 2 * number;
 CREATE VIEW again.doubled AS SELECT plain.twice(number) AS number FROM plain.numbers;
 CREATE USER anna@localhost IDENTIFIED BY 'her own'; GRANT SELECT ON plain.* TO anna@localhost;
-CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT INTO again.done VALUES (NOW());
+CREATE EVENT again.often ON SCHEDULE EVERY 1 SECOND DO INSERT/* that moment */INTO again.done VALUES (NOW());
 CREATE TABLE again.prices (id INT PRIMARY KEY, price INT) WITH SYSTEM VERSIONING;
 INSERT INTO again.prices VALUES (1, 10), (2, 20); UPDATE again.prices SET price = 11 WHERE id = 1; DELETE FROM again.prices WHERE id = 2;
 CREATE DATABASE later; CREATE SEQUENCE later.ids; CREATE TABLE again.counted (id INT PRIMARY KEY DEFAULT NEXTVAL(later.ids), what INT);

@@ -45,8 +45,8 @@ const char szDumpCmd_Views_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " --no-data -- %d
     "@@group_concat_max_len=1048576*/;"                                                                                \
     "SET@@innodb_strict_mode=0" // an argument without blanks
 const char szMysqlCmd_Res_ADatabase_NoPwd[] =
-    "%b/mysql %c " LETTERS
-    " --binary-mode --skip-safe-updates --local-infile=0 --force --line-numbers --loose-print-query-on-error "
+    "%b/mysql %c " LETTERS " --comments --binary-mode --skip-safe-updates --local-infile=0 --force --line-numbers "
+    "--loose-print-query-on-error "
     "--init-command=" SETTINGS " -- %d";
 // The host's settings for clients mean nothing to this one, which would refuse them.
 const char szMyqlCmd_Res_Binlog_NoPwd[] = "%b/mysqlbinlog --no-defaults -";
