@@ -60,7 +60,8 @@ SQL
 many_columns=$(printf ', c%s CHAR(100)' {1..100})
 sql shop "CREATE DATABASE hard; USE hard; CREATE TABLE large (i INT, b LONGBLOB); INSERT INTO large VALUES (1, REPEAT(CHAR(0), 12000000));
     SET innodb_strict_mode = 0, check_constraint_checks = 0; CREATE TABLE wide (i INT $many_columns) CHARACTER SET latin1;
-    CREATE TABLE checked (i INT CHECK (i > 0)); INSERT INTO checked VALUES (0)"
+    CREATE TABLE checked (i INT CHECK (i > 0)); INSERT INTO checked VALUES (0);
+    CREATE EVENT endless ON SCHEDULE EVERY 1 YEAR DO SELECT ';;'"
 saved=$(sums shop "${names[@]}")
 [[ $(wc -l <<<"$saved") == "$((${#names[@]} + 1))" ]] || fail "the test's own tables are missing: $saved"
 [[ $(request GD shop) == *'{"strDatabase":"back`quote"}'* ]] || fail "the databases can't be listed"
@@ -74,6 +75,7 @@ sql shop "SET binlog_format = ROW, innodb_strict_mode = 0; USE hard; INSERT INTO
 backup Incremental
 chain=$whole,$jobid
 grep -q "JobId $whole: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
+grep -q "JobId $whole: Warning: .*as hard.endless has" "$dir/log/director.log" || fail "nobody hears of events that aren't saved"
 grep -q "JobId $whole: Warning: .*again.foreign_letters.what" "$dir/log/director.log" || fail "nobody hears of letters that aren't saved"
 sql shop "SET GLOBAL sql_select_limit = 100"
 [[ $(end_of_job "$(start_job "run job=Shop level=Full yes")") == [fE] ]] || fail "a server that cuts its answers is saved"
@@ -118,7 +120,7 @@ all_prices="SELECT *, ROW_START, ROW_END FROM again.prices FOR SYSTEM_TIME ALL O
 sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME, SCHEMA_COMMENT FROM information_schema.SCHEMATA WHERE SCHEMA_NAME IN ('again', 'plain', 'copy') ORDER BY 1"; }
 [[ $(sets empty) == "$(sets shop)" ]] || fail "the databases' character sets differ: $(sets empty)"
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
-[[ $(events) == $'again\toften\tENABLED' ]] || fail "events on the empty server: $(events)"
+[[ $(events) == $'again\toften\tENABLED\nhard\tendless\tENABLED' ]] || fail "events on the empty server: $(events)"
 
 # Who asks for what is missing gets no more.
 sql empty "INSERT INTO plain.numbers VALUES (0, ''); DROP DATABASE \`with blank\`"
@@ -132,7 +134,7 @@ backup Full
 sql empty "ALTER DATABASE again CHARACTER SET utf8mb4"
 expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
 [[ $(sets empty) == $'again\tutf8mb4_general_ci\tit\'s */ here\ncopy\tlatin2_general_ci\tit\'s */ here\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
-[[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED' ]] || fail "events beside a copy: $(events)"
+[[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED\nhard\tendless\tENABLED' ]] || fail "events beside a copy: $(events)"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
 [[ $(sql empty "SELECT COLUMN_DEFAULT FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = 'copy' AND COLUMN_NAME = 'id' AND TABLE_NAME = 'owned'") == \
     'nextval(`copy`.`own`)' ]] || fail "the copy takes its numbers from the original database"

@@ -422,6 +422,18 @@ bool CMySqlWrapper::GetSequenceUsers(std::vector<std::pair<std::string, std::str
     });
 }
 
+bool CMySqlWrapper::GetEndlessEvent(const std::string& database, std::string& event) {
+    return with_connection("GetEndlessEvent", [&] {
+        if (!runSQLCommand("select concat(event_schema, '.', event_name) from information_schema.events where " +
+                           quote(database) +
+                           " in ('', event_schema) and "
+                           "concat(event_definition, event_comment) like '%;;%'"))
+            return false;
+        event = m_resultList.empty() ? "" : m_resultList[0][0];
+        return true;
+    });
+}
+
 bool CMySqlWrapper::CutsResults(bool& cuts) {
     return with_connection("CutsResults", [&] {
         if (!runSQLCommand("select @@global.sql_select_limit < 18446744073709551615")) return false;
