@@ -112,7 +112,7 @@ static void choose_lock(mysql_fd_context_t* context, const DumpPipe::Item& item,
             options.insert(options.begin(), "--single-transaction");
         return;
     }
-    JOB_MESSAGE(context->context, JOB_WARNING,
+    JOB_MESSAGE(context->context, JOB_INFO,
                 is_single ? "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a "
                             "little later than the others.\n"
                           : "Mysql_Log: Writes to %s wait until it is dumped: it has tables without transactions, such "
