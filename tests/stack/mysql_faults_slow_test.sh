@@ -3,6 +3,10 @@
 # Incremental builds on the last good job, and nothing is left behind: no program, descriptor or file.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
+clean_up() {
+    for name in "${servers[@]}"; do stop_server "$name"; done
+    umount "$work/tiny" 2>/dev/null || true
+}
 {
     for name in Shop Twin; do mysql_job $name "/@MYSQL/shop/[--lock-tables --ignore-table=a.slow]"; done
     mysql_job Still "/@MYSQL/shop/[--lock-all-tables]"
@@ -101,8 +105,11 @@ grep -q "JobId $jobid: Warning: .*mysqlbinlog doesn't run" "$dir/log/director.lo
 fault mysqlbinlog ''
 saved=$(sums shop a)
 chain=$full,$jobid
-request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
-    "strLogPath=$work/empty/data" || fail "the instance can't be moved to another server"
+use_empty() { # FOLDER of its logs
+    request MI shop strHostIp=localhost strUser=backup strPasswd="$password" "strSocket=$work/empty/socket" "strRunBinPath=$tools" \
+        "strLogPath=$1" || fail "the instance can't be moved to another server"
+}
+use_empty "$work/empty/data"
 
 expect_failed_restore() { # WHAT [JOBID [STATUS]]
     local id=${2:-}
@@ -136,6 +143,16 @@ sql empty "$(sql empty "SELECT CONCAT('KILL ', ID, ';') FROM information_schema.
 touch "$work/go"
 expect_failed_restore "a lost session" "$id"
 fault mysql ''
+# The server would write what is loaded to its logs, on a disk that is nearly full.
+if mkdir "$work/tiny" && mount -t tmpfs -o size=1m tmpfs "$work/tiny" 2>/dev/null; then
+    head -c 1000000 /dev/zero >"$work/tiny/log"
+    use_empty "$work/tiny"
+    before_it=$(sums empty a)
+    expect_failed_restore "a full disk"
+    [[ $(sums empty a) == "$before_it" ]] || fail "a restore without room for the logs has changed the database"
+    umount "$work/tiny"
+    use_empty "$work/empty/data"
+fi
 rm "$tools/mysqlbinlog"
 expect_failed_restore "a missing tool for logs" "$(start_plugin_restore "$chain" "mysql:I&A")"
 fault mysqlbinlog ''

@@ -2,6 +2,7 @@
 #include "plugins/mysql/loader.h"
 
 #include <fcntl.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -67,7 +68,7 @@ bool Loader::start() {
 }
 
 bool Loader::write(std::string_view statements) {
-    return client_->write_all(statements.data(), statements.size());
+    return has_room() && client_->write_all(statements.data(), statements.size());
 }
 
 // What the client says of a statement that can't but fail comes behind all that it says of those before.
@@ -85,6 +86,18 @@ bool Loader::finish() {
     std::lock_guard guard(mutex_);
     if (result != 0 && error_.empty()) error_ = "It ended with " + std::to_string(result) + ": " + last_words_;
     return error_.empty();
+}
+
+bool Loader::has_room() {
+    constexpr fsblkcnt_t ENOUGH = 1 << 30;
+    struct statvfs disk;
+    if (statvfs(instance_.strBinLogPath.c_str(), &disk) != 0 ||
+        disk.f_bavail * disk.f_frsize >= std::min(ENOUGH, disk.f_blocks * disk.f_frsize / 20))
+        return true;
+    client_->stop();
+    std::lock_guard guard(mutex_);
+    if (error_.empty()) error_ = "The disk of the server's logs, " + instance_.strBinLogPath + ", is nearly full.";
+    return false;
 }
 
 void Loader::stop() {

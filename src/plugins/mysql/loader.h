@@ -39,6 +39,9 @@ public:
     bool wait();   // until the server has done all of that
     bool finish(); // the same behind the last statement
 
+    // What the server loads it also writes to its logs: it would stop, or end, when their disk is full. write() looks, too.
+    bool has_room();
+
     void stop();
     int descriptor() const { return client_->descriptor(); } // takes statements, too
     std::string command() const { return command_.text(); }

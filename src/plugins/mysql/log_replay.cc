@@ -45,7 +45,8 @@ bool Replay::run(const std::string& path, const std::string& log, std::string& e
         error = strerror(errno);
         return false;
     }
-    bool written = filter->run(path, log, [&](const char* data, size_t size) { return reader->write_all(data, size); });
+    bool written = filter->run(
+        path, log, [&](const char* data, size_t size) { return loader.has_room() && reader->write_all(data, size); });
     if (!filter->error().empty()) reader->stop(); // it must not take the rest for all
     const int result = reader->finish();
     if (written && result == 0 && loader.write("\nROLLBACK;\n") && loader.wait()) return true;
