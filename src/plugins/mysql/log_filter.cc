@@ -313,7 +313,7 @@ bool LogFilter::wants(const std::string& database, int64_t start) {
     if (!restored_.is_known()) return true;
     auto found = restored_.databases.find(database);
     if (found != restored_.databases.end()) return order_of(found->second) <= order_of({log_, start});
-    if (!on_server_.count(database) && is_behind(start)) left_out_.insert(database);
+    if (is_behind(start)) left_out_.insert(database);
     return false;
 }
 
@@ -469,8 +469,6 @@ std::string LogFilter::place(const Statement& statement, const Changes& changes,
         if (!on_server_.count(name)) { // the logs have seen it from its beginning: it is whole without a dump
             restored_.databases.try_emplace(name, LogPosition{log_, start});
             left_out_.erase(name); // where it was dropped first
-        } else if (others_.count(name) && wanted) {
-            left_alone_.insert(name);
         }
     }
     wanted = false;

@@ -61,11 +61,8 @@ public:
     // How far the databases reach once the results are in the server, those that the logs have created among them.
     const RestoredInstance& reached() const { return restored_; }
 
-    // Those whose changes were left out although they aren't on the server: nobody has them.
+    // Those whose changes were left out: they weren't restored with the others.
     const std::set<std::string>& left_out() const { return left_out_; }
-
-    // Those that the logs have made behind the dumps and that are on the server already: they stay as they are.
-    const std::set<std::string>& left_alone() const { return left_alone_; }
 
     // Those that statements have read and that weren't restored: what they hold now may lead to another result than then.
     const std::set<std::string>& read_as_they_are() const { return read_as_they_are_; }
@@ -145,8 +142,7 @@ private:
     std::map<Thread, std::map<FullName, std::string>> open_;
 
     bool stopped_ = false, is_between_ = false;
-    std::set<std::string> left_out_, left_alone_;
-    std::set<std::string> read_as_they_are_;
+    std::set<std::string> left_out_, read_as_they_are_;
     std::set<FullName> held_;
     std::set<FullName> renamed_; // what tables may be called since: no RENAME says whether it has done anything
     Refusals refusals_;

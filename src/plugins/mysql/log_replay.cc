@@ -200,9 +200,8 @@ void tell_names(mysql_fd_context_t* context, const std::set<std::string>& names,
 void end_replay(mysql_fd_context_t* context) {
     if (!context->replay) return;
     const LogFilter& filter = *context->replay->filter;
-    tell_names(context, filter.left_out(), "Changes of databases that were not restored are left out");
-    tell_names(context, filter.left_alone(),
-               "Databases that were made after the backup and are on the server stay as they are now");
+    tell_names(context, filter.left_out(),
+               "The logs go to the databases that the last restore of dumps has brought. Changes are left out of");
     tell_names(context, filter.read_as_they_are(),
                "Statements have read databases that were not restored, and may have found other data there than then");
     if (filter.is_between()) {

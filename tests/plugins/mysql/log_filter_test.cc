@@ -97,6 +97,7 @@ TEST(LogFilter, BeginsWhereEachDatabaseIs) {
     const int64_t second = BEGIN + static_cast<int64_t>(ONE.size());
     EXPECT_EQ(filter(ONE + OTHER + TWO, {}).events, ONE + OTHER + TWO); // nothing is known
     EXPECT_EQ(filter(ONE + OTHER + TWO, at("bin.000006", 9999)).events, ONE + TWO);
+    EXPECT_EQ(filter(ONE + OTHER + TWO, at("bin.000006", 9999)).left_out, std::set<std::string>{"live"});
     EXPECT_EQ(filter(ONE + OTHER + TWO, at("bin.000007", second)).events, TWO);
     EXPECT_EQ(filter(ONE + OTHER + TWO, at("bin.000008", 0)).events, "");
     EXPECT_EQ(filter(ONE + rotate, at("bin.000007", 0)).reached.databases["a"].log, "bin.000008");
