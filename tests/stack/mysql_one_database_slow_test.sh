@@ -3,7 +3,11 @@
 # logged as rows, compressed, and as statements: they name databases in every way, and one change may touch several.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
-mysql_job Shop "/@MYSQL/shop/[--single-transaction]" >"$dir/etc/more-director.conf"
+{
+    mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
+    mysql_job Small /@MYSQL/shop/small/[] | sed "s/Pool = Default/Pool = Other/"
+    echo 'Pool { Name = Other; Pool Type = Backup; Storage = storage; Label Format = "Other-" }'
+} >"$dir/etc/more-director.conf"
 start_system
 start_server shop
 job=Shop
@@ -50,10 +54,12 @@ for format in ROW STATEMENT; do
     full=$jobid
     change "TRUNCATE orders.latest;"
     good=$(sums shop orders)
+    both_good=$(sums shop orders stock)
     sleep 1 # the time to stop at counts in seconds
     moment=$(date '+%F %T')
     change "DROP TABLE orders.latest;"
     backup Incremental
+    [[ $format != ROW ]] || early=("$both_good" "$moment" "$(date -d "1 second" "+%F %T")")
     change ""
     live=$(sums shop stock)
     # Meanwhile nobody can look at all tables of the other one.
@@ -83,4 +89,18 @@ expect_ok "$(start_plugin_restore "$jobid" "mysql:I&N&$work/logs/")" "the restor
 cmp "$work/logs/$log" "$work/shop/data/$log" || fail "the log's file differs"
 id=$(start_plugin_restore "$jobid" "mysql:I&N&NO")
 [[ $(end_of_job "$id") == [fE] ]] || fail "a log can't have taken the place of the server's own"
+
+# The whole server goes back to a time before its last Full. While it waits for a table another restore comes and goes.
+sql shop "CREATE DATABASE small; CREATE TABLE small.t SELECT 1 AS i"
+job=Small
+backup Full
+sql shop "CREATE TABLE stock.slow SELECT SLEEP(1000)" >/dev/null 2>&1 &
+wait_until 60 "a locked table" locker
+id=$(start_job "restore client=$client fileset=Shop where=/ before=\"${early[2]}\" select all done" mod 13 "mysql:I&A&NO&${early[1]}" yes)
+waits() { sql shop "SELECT 1 FROM information_schema.PROCESSLIST WHERE USER = 'backup' AND STATE LIKE 'Waiting%lock'" | grep .; }
+wait_until 60 "a restore that waits" waits
+expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore beside it"
+sql shop "$(locker)"
+expect_ok "$id" "the restore to a time before the last Full"
+[[ $(sums shop orders stock) == "${early[0]}" ]] || fail "the databases aren't as they were at ${early[1]}"
 exit 0

@@ -122,14 +122,13 @@ static void choose_lock(mysql_fd_context_t* context, const DumpPipe::Item& item,
 
 // Whether the item, a database or DATABASE/TABLE, isn't that of an earlier dump, for a server that takes both names for one.
 static bool is_free(mysql_fd_context_t* context, const std::string& item, std::string& error) {
-    const std::string& instance = context->strInsName;
-    const std::string& first = context->loaded.try_emplace({instance, lower_case(item)}, item).first->second;
+    const std::string& first = context->loaded.try_emplace({context->strInsName, lower_case(item)}, item).first->second;
     int rule = 0;
     if (first == item || !context->m_SqlWrapper.GetCaseRule(rule) || rule == 0) return true;
     // Logs tell two databases apart, too: where both are known, none is replayed.
-    const RestoredInstance restored = get_restored(instance);
-    if (auto reached = restored.databases.find(first); reached != restored.databases.end())
-        set_position(instance, restored.job, item, &reached->second);
+    auto& databases = context->restored_instance().databases;
+    if (auto reached = databases.find(first); reached != databases.end()) databases[item] = reached->second;
+    context->keep_restored();
     error = item + " is not restored: this server takes it for " + first +
             ", which was restored before. Restore it by itself, under another name: pluginoptions=\"mysql:F&NAME\".";
     return false;
@@ -185,8 +184,11 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
     if (context->strNewDBName.empty()) {
         if (!is_free(context, item_.database, error)) return fail_io(context, io, EEXIST, error);
         context->m_SqlWrapper.GetTime(now); // if not, the load will say so
-        if (!set_position(context->strInsName, get_job_text(context->context, bVarJobName), item_.database, nullptr,
-                          now))
+        RestoredInstance& restored = context->restored_instance();
+        const std::string job = get_job_text(context->context, bVarJobName);
+        if (restored.job != job) restored = {job, {}, now}; // what earlier jobs have loaded may have changed since
+        restored.databases.erase(item_.database);
+        if (!context->keep_restored())
             return fail_io(context, io, errno, "The state of the restored databases can't be kept.");
     }
     // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
@@ -354,8 +356,9 @@ bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
     rest.has_new_accounts = rest.has_new_accounts || item_.database == "mysql";
     error = "The state of the restored databases can't be kept.";
     std::optional<LogPosition> position = find_position(head_);
-    return !position ||
-           set_position(context->strInsName, get_job_text(context->context, bVarJobName), item_.database, &*position);
+    if (!position) return true;
+    context->restored_instance().databases[item_.database] = *position;
+    return context->keep_restored();
 }
 
 // --- A database ---------------------------------------------------------------------------------------------------------

@@ -85,6 +85,15 @@ public:
     bool is_item_whole = false;                   // the daemon has passed all data of the restored item
     std::map<std::string, std::string> no_replay; // instances whose logs this job replays no further, and why
 
+    // What the job has restored of each instance: others may be at work there. Before its first dump, what they have left.
+    std::map<std::string, RestoredInstance> restored;
+    RestoredInstance& restored_instance() {
+        const auto [own, is_new] = restored.try_emplace(strInsName);
+        if (is_new) own->second = get_restored(strInsName);
+        return own->second;
+    }
+    bool keep_restored() { return set_restored(strInsName, restored_instance()); }
+
     // Databases and tables that dumps were loaded into, by their instances and their names in small letters
     std::map<std::pair<std::string, std::string>, std::string> loaded;
 

@@ -149,7 +149,7 @@ bool look_at_server(CMySqlWrapper& server, RestoredInstance& restored, ReplayTar
 
 bool begin_replay(mysql_fd_context_t* context, std::string& error) {
     load_views(context, JOB_ERROR); // the log may change them
-    RestoredInstance restored = get_restored(context->strInsName);
+    RestoredInstance restored = context->restored_instance();
     if (context->keeps_existing && restored.job != get_job_text(context->context, bVarJobName)) {
         error = "It would change databases that are there: only replace=always does that.";
         return false;
@@ -238,7 +238,8 @@ bool replay_log(mysql_fd_context_t* context, const std::string& path, const std:
     refusals = replay.filter->take_refusals();
     refusals.add(replay.loader.take_refusals());
     if (!done) return failed();
-    if (filter.reached().is_known() && !set_restored(instance, filter.reached())) {
+    if (filter.reached().is_known()) context->restored_instance() = filter.reached();
+    if (filter.reached().is_known() && !context->keep_restored()) {
         error = "The state of the restored databases can't be kept.";
         return failed();
     }

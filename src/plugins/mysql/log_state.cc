@@ -152,7 +152,9 @@ uint64_t log_number(const std::string& log) {
     return dot == log.npos ? 0 : strtoull(log.c_str() + dot + 1, nullptr, 10);
 }
 
-static RestoredInstance read_restored(Json::Value& state, const std::string& instance) {
+RestoredInstance get_restored(const std::string& instance) {
+    CGuardLock guard(&lock);
+    Json::Value state = read_state();
     RestoredInstance restored;
     Json::Value& own = member(member(state, instance), "restored");
     restored.job = text_of(own["job"]);
@@ -166,7 +168,9 @@ static RestoredInstance read_restored(Json::Value& state, const std::string& ins
     return restored;
 }
 
-static bool write_restored(Json::Value& state, const std::string& instance, const RestoredInstance& restored) {
+bool set_restored(const std::string& instance, const RestoredInstance& restored) {
+    CGuardLock guard(&lock);
+    Json::Value state = read_state();
     Json::Value own(Json::objectValue);
     own["job"] = restored.job;
     own["since"] = static_cast<Json::Int64>(restored.since);
@@ -177,30 +181,4 @@ static bool write_restored(Json::Value& state, const std::string& instance, cons
     }
     member(state, instance)["restored"] = own;
     return write_state(state);
-}
-
-RestoredInstance get_restored(const std::string& instance) {
-    CGuardLock guard(&lock);
-    Json::Value state = read_state();
-    return read_restored(state, instance);
-}
-
-bool set_restored(const std::string& instance, const RestoredInstance& restored) {
-    CGuardLock guard(&lock);
-    Json::Value state = read_state();
-    return write_restored(state, instance, restored);
-}
-
-bool set_position(const std::string& instance, const std::string& job, const std::string& database,
-                  const LogPosition* position, int64_t now) {
-    CGuardLock guard(&lock);
-    Json::Value state = read_state();
-    RestoredInstance restored = read_restored(state, instance);
-    if (restored.job != job) restored = {job, {}, now};
-    if (position) {
-        restored.databases[database] = *position;
-    } else {
-        restored.databases.erase(database);
-    }
-    return write_restored(state, instance, restored);
 }

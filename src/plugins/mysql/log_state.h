@@ -67,10 +67,6 @@ struct RestoredInstance {
     bool is_known() const { return !job.empty(); } // else no dump was ever restored here
 };
 
+// For the jobs that follow: one that is at work has its own (job.h).
 RestoredInstance get_restored(const std::string& instance);
 bool set_restored(const std::string& instance, const RestoredInstance& restored);
-
-// A dump is being loaded into the database (no position), or has been. What earlier restore jobs have loaded is forgotten:
-// it may have changed since. `now`: by the server's clock.
-bool set_position(const std::string& instance, const std::string& job, const std::string& database,
-                  const LogPosition* position, int64_t now = 0);
