@@ -1,6 +1,7 @@
 // Is the volume in the device the right one to write to? Its label, its place in the catalog, and whether it still
 // holds everything that the catalog says. A volume that doesn't is marked in error and never written to.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -116,7 +117,8 @@ int DCR::try_autolabel(bool opened) {
         Qmsg(jcr, M_WARNING, 0, "%s device %s not configured to autolabel Volumes.\n", dev->print_type(),
              dev->print_name());
     }
-    if (dev->is_removable()) return AUTOLABEL_DEFAULT;
+    const bool is_disk_away = dev->is_file() && access(dev->archive_name(), F_OK) != 0;
+    if (dev->is_removable() || is_disk_away) return AUTOLABEL_DEFAULT;
     Qmsg(jcr, M_WARNING, 0, "Volume \"%s\" not on %s device %s.\n", VolumeName, dev->print_type(), dev->print_name());
     mark_volume_in_error();
     return AUTOLABEL_NEXT;

@@ -114,6 +114,28 @@ TEST_F(Operators, AMountBringsOnWhoeverWaitsForTheSameVolumes) {
     EXPECT_TRUE(ended_well(*backup)) << backup->end;
 }
 
+// A disk that is away says nothing against the volume that the job wants.
+TEST_F(Operators, AJobGoesOnWithItsVolumeWhenTheDiskIsBack) {
+    Catalog catalog;
+    const std::string volumes = folder + "/volumes", away = folder + "/away";
+    for (bool is_away : {false, true}) {
+        if (is_away) std::filesystem::rename(volumes, away);
+        std::unique_ptr<Backup> backup;
+        std::thread job([&] { backup = std::make_unique<Backup>(catalog, is_away ? "second" : "first", "disk2"); });
+        if (is_away) {
+            EXPECT_TRUE(waits());
+            std::filesystem::rename(away, volumes);
+            EXPECT_THAT(Operator().ask("mount disk2 drive=0"), StartsWith("3001 OK mount requested."));
+        }
+        job.join();
+        EXPECT_EQ(backup->store(some_records(3, 1000)), "3000 OK append data\n");
+        EXPECT_TRUE(ended_well(*backup)) << backup->end;
+        EXPECT_TRUE(daemon_is_idle());
+    }
+    ASSERT_THAT(catalog.volumes(), ElementsAre("Vol-0001"));
+    EXPECT_EQ(catalog.get("Vol-0001", "VolStatus"), "Append");
+}
+
 // What an operator takes away stays away until he mounts it again.
 TEST_F(Operators, AnUnmountedDeviceIsLeftAlone) {
     Catalog catalog;

@@ -1,6 +1,7 @@
 // The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
 // volume to write, the pool's volumes are searched for one whose jobs have all expired.
 #include "applog/clog.h"
+#include "director/console/purge/prune.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
 #include "director/job/volumes/pruning_session.h"
@@ -33,6 +34,22 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
+    if (is_volume_in_use(jcr, volume, true)) return false;
+    LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
+    del_ctx old;
+    uint32_t all = 0;
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
+    if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
+        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) || !prune_volume(ua, volume)) {
+        DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
+        return false;
+    }
+    LOGMSG(AL_INFO, "Vol=%s is purged", volume->VolumeName);
+    return true;
+}
+
 namespace {
 
 // The ids of the volumes that could end up in the wanted pool, the one written longest ago first.
@@ -49,7 +66,9 @@ bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_
     if (InChanger) changer = "AND InChanger=1 AND StorageId=" + std::to_string(wanted->StorageId) + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' %s%s",
+    Mmsg(query,
+         "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' AND Enabled<>2 AND "
+         "VolStatus IN ('Full','Used') %s%s",
          wanted->PoolId, pools.c_str(), media_type.c_str(), changer.c_str(), oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     if (db_get_query_dbids(jcr, jcr->db, query, volumes)) return true;
@@ -57,29 +76,12 @@ bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_
     return false;
 }
 
-// True when the volume has no jobs left.
-bool prune_candidate(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
-    constexpr int ARCHIVED = 2;
-    if (volume->Enabled == ARCHIVED) return false;
-    if (strcmp(volume->VolStatus, "Full") != 0 && strcmp(volume->VolStatus, "Used") != 0) return false;
-    if (is_volume_in_use(jcr, volume, true)) return false;
-    LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
-    if (!prune_volume(ua, volume)) {
-        DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
-        return false;
-    }
-    LOGMSG(AL_INFO, "Vol=%s is purged", volume->VolumeName);
-    return true;
-}
-
 // A volume of another storage may be purged now, but this job can't reach it.
-bool can_be_taken(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, MEDIA_DBR* volume) {
+bool can_be_taken(bool InChanger, const MEDIA_DBR* wanted, MEDIA_DBR* volume) {
     if (volume->StorageId != wanted->StorageId || (InChanger && !volume->InChanger)) {
         LOGMSG(AL_INFO, "Vol=%s not inchanger", volume->VolumeName);
     } else if (!volume->Recycle) {
         LOGMSG(AL_INFO, "Vol=%s not recyclable\n", volume->VolumeName);
-    } else if (has_volume_expired(jcr, volume)) {
-        LOGMSG(AL_INFO, "Vol=%s has expired\n", volume->VolumeName);
     } else {
         return volume->PoolId == wanted->PoolId;
     }
@@ -107,7 +109,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
             continue;
         }
         LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-        if (!prune_candidate(jcr, session.ua, &volume) || !can_be_taken(jcr, InChanger, mr, &volume)) continue;
+        if (!free_volume(jcr, session.ua, &volume) || !can_be_taken(InChanger, mr, &volume)) continue;
         LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
         *mr = volume;
         break;

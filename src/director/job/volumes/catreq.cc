@@ -207,9 +207,7 @@ void take_volume_report(DirJcr* jcr, const VolumeReport& report, MEDIA_DBR* mr) 
              files, mr->VolumeName);
         files = mr->VolFiles;
     }
-    // One that a full disk has closed behind its label has a time as well: without it, it would never be written anew.
-    const bool is_closed_empty = mr->LastWritten == 0 && strcmp(report.VolStatus, "Full") == 0;
-    if ((report.VolBlocks != mr->VolBlocks || is_closed_empty) && report.EndTime) mr->LastWritten = now;
+    if (report.VolBlocks != mr->VolBlocks && report.EndTime) mr->LastWritten = now;
     if (report.VolWrites > mr->VolWrites) set_storageid_in_mr(jcr->wstore, mr);
     mr->VolJobs = report.VolJobs;
     mr->VolFiles = files;
@@ -306,6 +304,9 @@ bool may_have_data_on(DirJcr* jcr, const JOBMEDIA_DBR& jm) {
     if (!db_get_media_record(jcr, jcr->db, &mr) || !writes_volume(jcr, mr)) return false;
     if (jcr->VolSessionId == 0) return true;
     POOL_MEM query(PM_MESSAGE);
+    // Asked once for each job and volume: it means a look at all that lies there.
+    Mmsg(query, "SELECT 1 FROM JobMedia WHERE JobId=%u AND MediaId=%u LIMIT 1", jm.JobId, jm.MediaId);
+    if (is_count_positive(jcr, query)) return true;
     Mmsg(query,
          "SELECT COUNT(*) FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND JobId<>%u AND VolSessionId=%u AND "
          "VolSessionTime=%u",

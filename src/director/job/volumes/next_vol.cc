@@ -1,6 +1,6 @@
 // Chooses the volume that a job writes next: one that may be appended to, else a recycled, a purged or a pruned one,
-// one from the scratch pool, one that was only begun, a new one, or as the last resort the pool's oldest. Also decides
-// when a volume has reached a limit, and whether one that the storage daemon holds may still be written.
+// one from the scratch pool, one that is left over or a new one, or as the last resort the pool's oldest. Also decides when a
+// volume has reached a limit, and whether one that the storage daemon holds may still be written.
 //
 // The catalog is locked for a search, but not while volumes are pruned, so messages are queued here, and delivered by those who asked.
 #include "applog/clog.h"
@@ -23,6 +23,7 @@ namespace {
 constexpr int MAX_CLOSED_VOLUMES = 200; // in one search
 constexpr int NAMES_TO_TRY = 99;
 constexpr utime_t RETENTION_GRACE = 60;
+constexpr utime_t ONE_DAY = 20 * 3600; // names of hours or weekdays come again later
 
 // One job at a time takes a volume out of the scratch pool or names a new one, whatever its catalog connection.
 pthread_mutex_t new_volumes = PTHREAD_MUTEX_INITIALIZER;
@@ -32,6 +33,25 @@ std::mutex purges_for_space;
 
 bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
+}
+
+// Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full
+// when it got its label or first data, or a daemon was killed then.
+bool is_left_over(const MEDIA_DBR* mr) {
+    return mr->FirstWritten != 0 && mr->LastWritten == 0 && !has_status(mr, "Error") &&
+           (mr->VolErrors > 0 || (has_status(mr, "Used") && mr->VolBytes > 0));
+}
+
+// The first volume of the status that will do. Otherwise the record is as it was.
+template<class WillDo>
+bool find_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, const char* status, WillDo will_do) {
+    bstrncpy(mr->VolStatus, status);
+    const MEDIA_DBR wanted = *mr;
+    for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
+        if (will_do()) return true;
+        *mr = wanted;
+    }
+    return false;
 }
 
 } // namespace
@@ -82,7 +102,7 @@ bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
     POOL_MEM update(PM_MESSAGE);
     Mmsg(update,
          "UPDATE Media SET VolStatus='Recycle',RecycleCount=RecycleCount+1,VolJobs=0,VolFiles=0,VolBlocks=0,"
-         "VolErrors=0,VolBytes=1,FirstWritten=NULL WHERE MediaId=%u AND VolStatus='Purged'",
+         "VolErrors=0,VolBytes=1,FirstWritten=NULL,LastWritten=NULL WHERE MediaId=%u AND VolStatus='Purged'",
          mr->MediaId);
     if (!UPDATE_DB(jcr, jcr->db, update.c_str())) return false;
     bstrncpy(mr->VolStatus, "Recycle");
@@ -95,14 +115,9 @@ bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
 
 bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, bool unused) {
     LOGMSG(AL_INFO, "find_recycled_volume");
-    bstrncpy(mr->VolStatus, "Recycle");
     set_storageid_in_mr(store, mr);
-    const MEDIA_DBR wanted = *mr;
-    for (int item = 1;; item++) {
-        *mr = wanted;
-        if (!db_find_next_volume(jcr, jcr->db, item, InChanger, mr)) return false;
-        if (!unused || !is_volume_in_use(jcr, mr, false)) break;
-    }
+    const auto will_do = [&] { return !unused || !is_volume_in_use(jcr, mr, false); };
+    if (!find_volume(jcr, InChanger, mr, "Recycle", will_do)) return false;
     note_volume_of_job(jcr, mr);
     LOGMSG(AL_INFO, "Find_next_vol MediaId=%u", mr->MediaId);
     return true;
@@ -110,20 +125,16 @@ bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* sto
 
 bool recycle_oldest_purged_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
     LOGMSG(AL_INFO, "recycle_oldest_purged_volume");
-    bstrncpy(mr->VolStatus, "Purged");
     set_storageid_in_mr(store, mr);
-    const MEDIA_DBR wanted = *mr;
-    for (int item = 1; db_find_next_volume(jcr, jcr->db, item, InChanger, mr); item++) {
-        if (!is_volume_in_use(jcr, mr, true) && recycle_volume(jcr, mr)) {
-            Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\"\n", mr->VolumeName);
-            LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
-            LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
-            return true;
-        }
-        *mr = wanted;
+    const auto will_do = [&] { return !is_volume_in_use(jcr, mr, true) && recycle_volume(jcr, mr); };
+    if (!find_volume(jcr, InChanger, mr, "Purged", will_do)) {
+        LOGMSG(AL_INFO, "return 0  recycle_oldest_purged_volume end");
+        return false;
     }
-    LOGMSG(AL_INFO, "return 0  recycle_oldest_purged_volume end");
-    return false;
+    Qmsg(jcr, M_INFO, 0, "Recycled volume \"%s\"\n", mr->VolumeName);
+    LOGMSG(AL_INFO, "Recycled volume \"%s\"", mr->VolumeName);
+    LOGMSG(AL_INFO, "return 1  recycle_oldest_purged_volume Vol=%s", mr->VolumeName);
+    return true;
 }
 
 // --- Scratch pool ---------------------------------------------------------------------------------------------------
@@ -139,12 +150,10 @@ bool get_scratch_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store
     MEDIA_DBR found;
     found.PoolId = scratch.PoolId;
     bstrncpy(found.MediaType, mr->MediaType);
-    bstrncpy(found.VolStatus, "Append");
     set_storageid_in_mr(store, &found);
-    const MEDIA_DBR wanted = found;
-    if (!db_find_next_volume(jcr, jcr->db, 1, InChanger, &found) &&
-        !(found = wanted, find_recycled_volume(jcr, InChanger, &found, store)) &&
-        !(found = wanted, recycle_oldest_purged_volume(jcr, InChanger, &found, store))) {
+    if (!find_volume(jcr, InChanger, &found, "Append", [] { return true; }) &&
+        !find_recycled_volume(jcr, InChanger, &found, store) &&
+        !recycle_oldest_purged_volume(jcr, InChanger, &found, store)) {
         return false;
     }
 
@@ -206,11 +215,13 @@ bool name_by_expression(DirJcr* jcr, MEDIA_DBR* mr, const POOL_DBR& pool) {
         Qmsg(jcr, M_ERROR, 0, "Illegal character in Volume name \"%s\"\n", mr->VolumeName);
         return false;
     }
-    // Where the oldest volume is given up for a new one, names such as those of weekdays may be what limits their number.
-    if (jcr->pool->purgeoldestvolume) return true;
     MEDIA_DBR existing;
     bstrncpy(existing.VolumeName, mr->VolumeName);
-    return !db_get_media_record(jcr, jcr->db, &existing) ||
+    if (!db_get_media_record(jcr, jcr->db, &existing)) return true;
+    // Where the oldest volume is given up for a new one, names that come again, such as those of weekdays, may be what limits
+    // their number.
+    const bool comes_again = existing.RecycleCount > 0 || time(nullptr) - existing.FirstWritten > ONE_DAY;
+    return (jcr->pool->purgeoldestvolume && existing.FirstWritten != 0 && comes_again) ||
            name_by_number(jcr, mr, pool, std::string(mr->VolumeName) + "-");
 }
 
@@ -261,6 +272,7 @@ struct Search {
     DirJcr* jcr;
     STORE* store;
     const MEDIA_DBR wanted; // every step begins with it, since what is found replaces the record
+    MEDIA_DBR last;         // what the job has written to before
     int index;
     bool create;
     bool prune;
@@ -273,18 +285,15 @@ struct Search {
 
 bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     *mr = s.wanted;
-    bstrncpy(mr->VolStatus, "Append");
-    if (db_find_next_volume(s.jcr, s.jcr->db, s.index, in_changer, mr)) return true;
+    int index = s.index;
+    const auto will_do = [&] { return !is_left_over(mr) && --index == 0; };
+    if (find_volume(s.jcr, in_changer, mr, "Append", will_do)) return true;
     s.log("find_next_vol", false, in_changer, mr);
 
-    *mr = s.wanted;
     // The storage daemon asks for a second volume when the first is in use on another device.
     bool found = find_recycled_volume(s.jcr, in_changer, mr, s.store, s.index > 1);
     LOGMSG(AL_INFO, "find_recycled_volume ok=%d FW=%lld\n", found, mr->FirstWritten);
-    if (found) return true;
-
-    *mr = s.wanted;
-    if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
+    if (found || recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
     for (bool freed = s.prune; freed;) { // another job may be faster to take what was freed
         LOGMSG(AL_INFO, "Call prune_volumes.");
         *mr = s.wanted;
@@ -293,7 +302,6 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
             prune_volumes(s.jcr, in_changer, mr, s.store);
         }
         freed = mr->MediaId != 0;
-        *mr = s.wanted;
         if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
     }
     *mr = s.wanted;
@@ -304,66 +312,51 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
     return found;
 }
 
-// Of the pool's volumes that the condition describes the one written longest ago that may be recycled and that no running
-// job works on. One without a byte in the catalog may hold data of a lost one: no job frees it.
-bool find_oldest(const Search& s, const char* condition, MEDIA_DBR* mr) {
+// The pool's volume that was written longest ago and that no running job works on: of those that are left over, or of the
+// others that may be recycled. One without a byte in the catalog may hold data of a lost one: no job frees it.
+bool find_oldest(const Search& s, bool left_over, MEDIA_DBR* mr) {
     EscapedText media_type(s.jcr, s.jcr->db, s.wanted.MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND %s AND VolBytes>0 AND "
-         "Enabled=1 AND Recycle=1 %s",
-         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(), condition, oldest_volume_first);
+         "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND Enabled=1 AND VolStatus IN "
+         "('Full','Recycle','Purged','Used','Append') AND %s%s %s",
+         s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(),
+         left_over ? "LastWritten IS NULL" : "LastWritten IS NOT NULL AND VolBytes>0 AND Recycle=1",
+         s.store->autochanger ? " AND InChanger=1" : "", oldest_volume_first);
     dbid_list volumes;
     if (!db_get_query_dbids(s.jcr, s.jcr->db, query, volumes)) return false;
     for (int i = 0; i < volumes.num_ids; i++) {
         *mr = {};
         mr->MediaId = volumes.ids[i];
-        if (db_get_media_record(s.jcr, s.jcr->db, mr) && !is_volume_in_use(s.jcr, mr, false)) return true;
+        // Only a job that asks for a second volume has no use for the one that it has left over itself.
+        if (db_get_media_record(s.jcr, s.jcr->db, mr) && is_left_over(mr) == left_over &&
+            !is_volume_in_use(s.jcr, mr, left_over && s.index == 1)) {
+            return true;
+        }
     }
     return false;
 }
 
-// Gives a closed volume another status. Without a job it isn't closed at once by the limit that it has reached.
-bool reopen(DirJcr* jcr, MEDIA_DBR* mr, const char* status) {
+// The next job writes behind whatever the volume holds: that may be more than the catalog knows. No limit closes it before.
+bool reopen(DirJcr* jcr, MEDIA_DBR* mr) {
     POOL_MEM update(PM_MESSAGE);
-    Mmsg(update, "UPDATE Media SET VolStatus='%s',VolJobs=0 WHERE MediaId=%u AND VolStatus='%s'", status, mr->MediaId,
-         mr->VolStatus);
-    if (!UPDATE_DB(jcr, jcr->db, update.c_str())) return false;
-    bstrncpy(mr->VolStatus, status);
-    mr->VolJobs = 0;
-    return true;
+    Mmsg(update,
+         "UPDATE Media SET VolStatus='Append',VolJobs=0,VolErrors=0,FirstWritten=NULL WHERE MediaId=%u AND "
+         "VolStatus='%s'",
+         mr->MediaId, mr->VolStatus);
+    return UPDATE_DB(jcr, jcr->db, update.c_str()) && db_get_media_record(jcr, jcr->db, mr);
 }
 
-// A daemon was killed while a volume that is closed to further jobs got its first data. The catalog knows no more than its
-// label, so the next job writes behind whatever it holds.
-bool take_begun_volume(const Search& s, MEDIA_DBR* mr) {
-    return find_oldest(s, "VolStatus='Used' AND FirstWritten IS NOT NULL AND LastWritten IS NULL", mr) &&
-           reopen(s.jcr, mr, "Append");
-}
-
-// The last volume that was purged for the job, while the pool has it.
-bool find_purged_one(const Search& s, MEDIA_DBR* mr) {
-    *mr = {};
-    mr->MediaId = s.jcr->purged_MediaId;
-    return mr->MediaId != 0 && db_get_media_record(s.jcr, s.jcr->db, mr) && mr->PoolId == s.wanted.PoolId &&
-           mr->Enabled == 1;
-}
-
-// A fault ended the volume long before it held as much as it had.
-bool has_room_left(const DirJcr* jcr, const MEDIA_DBR* mr) {
-    return (has_status(mr, "Full") || has_status(mr, "Used") || has_status(mr, "Error")) && mr->VolErrors > 0 &&
-           mr->VolBytes < jcr->purged_bytes / 2;
-}
-
-// An empty one is written anew, another one behind what it holds.
-bool use_again(DirJcr* jcr, MEDIA_DBR* mr) {
-    POOL_MEM query(PM_MESSAGE);
-    uint32_t jobs = 0;
-    Mmsg(query, "SELECT COUNT(*) FROM JobMedia WHERE MediaId=%u", mr->MediaId);
-    if (!db_sql_query(jcr->db, query.c_str(), db_int_handler, &jobs)) return false;
-    const bool is_empty = jobs == 0 && !is_volume_in_use(jcr, mr, true);
-    if (!is_empty && has_status(mr, "Error")) return false;
-    return reopen(jcr, mr, is_empty ? "Purged" : "Append") && (!is_empty || recycle_volume(jcr, mr));
+// One that is left over or a new one.
+bool take_empty(const Search& s, MEDIA_DBR* mr) {
+    const bool had_no_room = s.last.VolErrors > 0 && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
+    if (had_no_room && s.jcr->pool->purgeoldestvolume) return false; // nor has the next one, but the oldest may
+    const bool new_first = has_status(&s.last, "Error");             // one power cut may have damaged many
+    for (bool is_new : {new_first, !new_first}) {
+        *mr = s.wanted;
+        if (is_new ? newVolume(s.jcr, mr, s.store) : find_oldest(s, true, mr) && reopen(s.jcr, mr)) return true;
+    }
+    return false;
 }
 
 // The last resort, for pools that allow it.
@@ -373,13 +366,16 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
            pool->recycleoldestvolume);
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
     const bool whole = s.create && pool->purgeoldestvolume;
-    if (whole && find_purged_one(s, mr)) {
-        // The disk or the drive is to blame when it wasn't filled, and may be when it couldn't even be read: others would be
-        // given up for nothing.
-        if (has_room_left(s.jcr, mr)) return use_again(s.jcr, mr);
+    if (whole && s.last.MediaId != 0 && s.last.MediaId == s.jcr->purged_MediaId) {
+        *mr = s.last;
+        // The disk or the drive is to blame when a fault ended it long before it held as much as it had, and may be when it
+        // couldn't even be read: others would be given up for nothing.
+        if (mr->VolErrors > 0 && mr->VolBytes < s.jcr->purged_bytes / 2) {
+            return !has_status(mr, "Error") && reopen(s.jcr, mr);
+        }
         if (has_status(mr, "Recycle") && !is_volume_in_use(s.jcr, mr, true)) return false;
     }
-    bool found = find_oldest(s, "VolStatus IN ('Full','Recycle','Purged','Used','Append')", mr);
+    bool found = find_oldest(s, false, mr);
     LOGMSG(AL_INFO, "Find oldest=%d Volume", found);
     if (!found || !s.prune) return found;
 
@@ -399,7 +395,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
             others_go_on.emplace(s.lock);
         }
         QuietSession session(s.jcr);
-        purged = whole ? purge_jobs_from_volume(session.ua, mr) : prune_volume(session.ua, mr);
+        purged = whole ? purge_jobs_from_volume(session.ua, mr) : free_volume(s.jcr, session.ua, mr);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);
     // A volume whose recycle pool is the scratch pool went there, and comes back from it.
@@ -425,7 +421,9 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
            jcr->JobId.get(), static_cast<int>(mr->PoolId), mr->MediaType, index, create, prune);
 
     CatalogLock lock(jcr->db);
-    const Search search{lock, jcr, store, *mr, index, create, prune};
+    Search search{lock, jcr, store, *mr, {}, index, create, prune};
+    search.last.MediaId = jcr->written_MediaId;
+    if (jcr->written_MediaId != 0) db_get_media_record(jcr, jcr->db, &search.last);
     bool in_changer = store->autochanger;
     bool found;
     for (int closed = 0;;) {
@@ -434,13 +432,7 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
             in_changer = false;
             continue;
         }
-        if (!found && create) {
-            found = take_begun_volume(search, mr);
-            if (!found) {
-                *mr = search.wanted;
-                found = newVolume(jcr, mr, store);
-            }
-        }
+        if (!found && create) found = take_empty(search, mr);
         if (!found) {
             const bool may_purge = create && (jcr->pool->purgeoldestvolume || jcr->pool->recycleoldestvolume);
             std::unique_lock turn(purges_for_space, std::defer_lock);
@@ -491,7 +483,7 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
     }
     bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
     if (!expired || !jcr->pool->recyclecurrentvolume || !(has_status(mr, "Full") || has_status(mr, "Used"))) return;
-    if (!free || !prune_volume(QuietSession(jcr).ua, mr)) {
+    if (!free_volume(jcr, QuietSession(jcr).ua, mr)) {
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
     } else if (mr->PoolId != jcr->jr.PoolId) {

@@ -23,3 +23,7 @@ struct QuietSession {
     HeldOutput held{ua};
     explicit QuietSession(DirJcr* jcr) : ua(jcr) {}
 };
+
+// Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
+// with it the others, which can still be restored.
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume);

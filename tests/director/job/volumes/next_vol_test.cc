@@ -75,13 +75,24 @@ TEST_F(NextVolume, LabelFormatsNameNewVolumes) {
         EXPECT_EQ(next_volume(), format.volume);
     }
     EXPECT_THAT(told(), HasSubstr("Illegal character in Volume name \"Bad 1\"\n"));
-    // A name that comes twice gets a number, unless names are what limits the number of volumes.
-    for (bool purges : {false, true}) {
-        jcr->pool->purgeoldestvolume = purges;
+    // A name that comes twice gets a number, unless names are what limits the number of volumes. One of today doesn't limit it.
+    const struct {
+        bool purges;
+        const char *existing, *volume;
+    } names[] = {
+        {false, "RecycleCount=0", "-Monday-0042 Append"},
+        {true, "RecycleCount=0", "-Monday Recycle"},
+        {true, "FirstWritten=NOW()", "-Monday-0042 Append"},
+        {true, "FirstWritten=NOW(),RecycleCount=1", "-Monday Recycle"},
+    };
+    for (const auto& row : names) {
+        SCOPED_TRACE(row.existing);
+        jcr->pool->purgeoldestvolume = row.purges;
         sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='${Job}-Monday' WHERE PoolId=1");
         add_volume(41, std::string(jcr->job->hdr.name) + "-Monday", "Full", 1, "2");
-        EXPECT_EQ(next_volume(),
-                  std::string(jcr->job->hdr.name) + (purges ? "-Monday Recycle" : "-Monday-0042 Append"));
+        sql(std::string("UPDATE Media SET ") + row.existing);
+        jcr->purged_MediaId = 0;
+        EXPECT_EQ(next_volume(), jcr->job->hdr.name + std::string(row.volume));
     }
     jcr->pool->purgeoldestvolume = false;
     sql("DELETE FROM Media; UPDATE Pool SET LabelFormat='Vol' WHERE PoolId=1; INSERT INTO Media (MediaId,VolumeName,"
@@ -121,9 +132,11 @@ TEST_F(NextVolume, OnlyWhatMayBeRecycledIsPurgedForSpace) {
     add_volume(2, "Unknown", "Used", 1); // it holds data of a lost catalog
     sql("UPDATE Media SET VolBytes=0 WHERE MediaId=2; UPDATE Media SET Recycle=0 WHERE MediaId=1");
     EXPECT_EQ(next_volume(), "");
-    add_volume(3, "Daily", "Full", 2, "2");
+    add_volume(3, "Daily", "Full", 3, "2", "InChanger=1");
+    add_volume(4, "Safe", "Full", 2, "2"); // it was carried away
+    jcr->wstore->autochanger = true;
     EXPECT_EQ(next_volume(), "Daily Recycle");
-    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nUsed\nRecycle\n");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nUsed\nRecycle\nFull\n");
 }
 
 // A daemon was killed while the volume's only job wrote its first data. They may also be a backup that ended well, when the
@@ -148,6 +161,41 @@ TEST_F(NextVolume, AJobWritesBehindWhatIsOnlyBegun) {
     }
 }
 
+// A disk that was full once must not stay so: what it has left without data comes behind all that may be written anew, and
+// before a new one. While it is still full, that helps as little as a new one.
+TEST_F(NextVolume, WhatAFullDiskHasLeftOverComesInPlaceOfANewOne) {
+    for (const char* empty : {"VolStatus='Append',VolBytes=0", "VolStatus='Full',VolBytes=201"}) {
+        SCOPED_TRACE(empty);
+        const std::string fails = std::string("UPDATE Media SET VolErrors=1,FirstWritten=NOW(),LastWritten=NULL,") +
+                                  empty + " WHERE MediaId=1";
+        sql("DELETE FROM Media; DELETE FROM JobMedia; REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) "
+            "VALUES "
+            "(3,'c','c','B','F','T',1000)");
+        add_volume(1, "Empty", "Append", 1);
+        add_volume(2, "Expired", "Full", 2, "3");
+        add_volume(3, "Young", "Full", 3, "2");
+        sql(fails);
+        jcr->pool->purgeoldestvolume = false;
+        jcr->written_MediaId = jcr->purged_MediaId = 0;
+        EXPECT_EQ(next_volume(), "Expired Recycle");
+        sql("UPDATE Media SET VolStatus='Full' WHERE MediaId=2; INSERT INTO JobMedia (JobId,MediaId) VALUES (2,2)");
+        EXPECT_EQ(next_volume(), "Empty Append");
+        jcr->written_MediaId = 1;
+        sql(fails);
+        EXPECT_EQ(next_volume(), "Empty Append");
+        sql(fails);
+        jcr->pool->purgeoldestvolume = true;
+        EXPECT_EQ(next_volume(), "Young Recycle");
+        // Several may be damaged by one power cut.
+        sql("DELETE FROM Media WHERE MediaId>1; UPDATE Media SET VolStatus='Error'");
+        add_volume(4, "Begun", "Used", 4);
+        sql("UPDATE Media SET LastWritten=NULL WHERE MediaId=4");
+        EXPECT_EQ(next_volume(), "Vol0005 Append");
+        sql("REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (2,'new','new','B','F','T',"
+            "UNIX_TIMESTAMP())");
+    }
+}
+
 // One job onto a disk or a drive that can't be written would destroy one good backup after the other.
 TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
     jcr->pool->purgeoldestvolume = true;
@@ -155,8 +203,8 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
         const char *result, *next; // what the storage daemon reported of the first volume, and what it gets then
         bool has_data;
     } results[] = {
-        {"VolStatus='Error',VolErrors=2,VolBytes=0", "First Recycle", false},
-        {"VolStatus='Full',VolErrors=1,VolBytes=200", "First Recycle", false},
+        {"VolStatus='Error',VolErrors=2,VolBytes=0", "", false},
+        {"VolStatus='Full',VolErrors=1,VolBytes=200", "First Append", false},
         {"VolStatus='Used',VolErrors=1,VolBytes=2000,VolJobs=1,MaxVolJobs=1", "First Append", true},
         {"VolStatus='Error',VolErrors=1,VolBytes=2000", "", true},
         {"VolStatus='Full',VolErrors=1,VolBytes=4000", "Second Recycle", true},
@@ -169,8 +217,9 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
             "(4,'d','d','B','F','T',UNIX_TIMESTAMP())");
         add_volume(1, "First", "Full", 1, "3");
         add_volume(2, "Second", "Full", 2, "4");
-        jcr->MediaId = 0;
+        jcr->MediaId = jcr->written_MediaId = 0;
         ASSERT_EQ(next_volume(), "First Recycle");
+        jcr->written_MediaId = 1;
         sql("UPDATE Media SET LastWritten=NOW()," + std::string(row.result) + " WHERE MediaId=1");
         if (row.has_data) sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (17,1)");
         EXPECT_EQ(next_volume(), row.next);
@@ -191,6 +240,7 @@ TEST_F(NextVolume, NoSecondTapeIsPurgedInPlaceOfOneThatCantBeRead) {
     add_volume(3, "Second", "Full", 2, "4", "InChanger=1");
     EXPECT_EQ(next_volume(1), "Blank Append");
     EXPECT_EQ(next_volume(2), "First Recycle");
+    jcr->written_MediaId = 2;
     sql("UPDATE Media SET Enabled=0 WHERE MediaId=1");
     EXPECT_EQ(next_volume(1), "First Recycle");
     EXPECT_EQ(next_volume(2), "");
@@ -228,10 +278,10 @@ TEST_F(NextVolume, AScratchVolumeGoesBackWhereThePoolSaysUnlessItSaysItself) {
 
 TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
-    add_volume(1, "Mixed", "Full", 1, "12");
+    add_volume(1, "Mixed", "Full", 1, "126");
     add_volume(2, "First", "Used", 2, "1");
     sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000), "
-        "(4,'d','d','B','F','T',1000), (5,'e','e','B','F','T',1000)");
+        "(4,'d','d','B','F','T',1000), (5,'e','e','B','F','T',1000), (6,'f','f','B','F','T',1000)");
     sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (3,2)");
     add_volume(3, "Second", "Full", 3, "3");
     add_volume(4, "Archived", "Full", 1, "4");
@@ -241,8 +291,8 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     EXPECT_EQ(next_volume(), "");
     jcr->pool->autoprune = true;
     EXPECT_EQ(next_volume(), "First Recycle");
-    // Job 2 is young. Job 3 was on both volumes.
-    EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n17\n");
+    // Job 2 is young, and keeps its volume with all jobs: they can still be restored.
+    EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n6\n17\n");
     EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
 }
 
