@@ -117,8 +117,8 @@ int DCR::try_autolabel(bool opened) {
         Qmsg(jcr, M_WARNING, 0, "%s device %s not configured to autolabel Volumes.\n", dev->print_type(),
              dev->print_name());
     }
-    const bool is_disk_away = dev->is_file() && access(dev->archive_name(), F_OK) != 0;
-    if (dev->is_removable() || is_disk_away) return AUTOLABEL_DEFAULT;
+    const bool is_away = dev->is_file() && access(dev->archive_name(), F_OK) != 0; // with its whole disk
+    if (dev->is_removable() || is_away) return AUTOLABEL_DEFAULT;
     Qmsg(jcr, M_WARNING, 0, "Volume \"%s\" not on %s device %s.\n", VolumeName, dev->print_type(), dev->print_name());
     mark_volume_in_error();
     return AUTOLABEL_NEXT;

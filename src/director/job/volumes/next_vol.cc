@@ -38,7 +38,7 @@ bool has_status(const MEDIA_DBR* mr, const char* status) {
 // Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full
 // when it got its label or first data, or a daemon was killed then.
 bool is_left_over(const MEDIA_DBR* mr) {
-    return mr->FirstWritten != 0 && mr->LastWritten == 0 && !has_status(mr, "Error") &&
+    return mr->FirstWritten != 0 && mr->LastWritten == 0 &&
            (mr->VolErrors > 0 || (has_status(mr, "Used") && mr->VolBytes > 0));
 }
 
@@ -96,7 +96,8 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
 
 // --- Recycling ------------------------------------------------------------------------------------------------------
 
-// One statement, and only for a volume that is still purged: of several jobs that have found it, one gets it.
+// One statement, and only for a volume that is still purged: of several jobs that have found it, one gets it. VolBytes=0 would
+// mean that it has no label.
 bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
     CatalogLock lock(jcr->db);
     POOL_MEM update(PM_MESSAGE);
@@ -104,13 +105,7 @@ bool recycle_volume(DirJcr* jcr, MEDIA_DBR* mr) {
          "UPDATE Media SET VolStatus='Recycle',RecycleCount=RecycleCount+1,VolJobs=0,VolFiles=0,VolBlocks=0,"
          "VolErrors=0,VolBytes=1,FirstWritten=NULL,LastWritten=NULL WHERE MediaId=%u AND VolStatus='Purged'",
          mr->MediaId);
-    if (!UPDATE_DB(jcr, jcr->db, update.c_str())) return false;
-    bstrncpy(mr->VolStatus, "Recycle");
-    mr->RecycleCount++;
-    mr->VolJobs = mr->VolFiles = mr->VolBlocks = mr->VolErrors = 0;
-    mr->VolBytes = 1; // 0 would mean that it has no label
-    mr->FirstWritten = mr->LastWritten = 0;
-    return true;
+    return UPDATE_DB(jcr, jcr->db, update.c_str()) && db_get_media_record(jcr, jcr->db, mr);
 }
 
 bool find_recycled_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, bool unused) {
@@ -349,10 +344,11 @@ bool reopen(DirJcr* jcr, MEDIA_DBR* mr) {
 
 // One that is left over or a new one.
 bool take_empty(const Search& s, MEDIA_DBR* mr) {
-    const bool had_no_room = s.last.VolErrors > 0 && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
+    const bool is_damaged = has_status(&s.last, "Error"); // as many may be by one power cut: then a new one comes first
+    const bool had_no_room =
+        !is_damaged && s.last.VolErrors > 0 && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
     if (had_no_room && s.jcr->pool->purgeoldestvolume) return false; // nor has the next one, but the oldest may
-    const bool new_first = has_status(&s.last, "Error");             // one power cut may have damaged many
-    for (bool is_new : {new_first, !new_first}) {
+    for (bool is_new : {is_damaged, !is_damaged}) {
         *mr = s.wanted;
         if (is_new ? newVolume(s.jcr, mr, s.store) : find_oldest(s, true, mr) && reopen(s.jcr, mr)) return true;
     }
@@ -366,8 +362,8 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
            pool->recycleoldestvolume);
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
     const bool whole = s.create && pool->purgeoldestvolume;
-    if (whole && s.last.MediaId != 0 && s.last.MediaId == s.jcr->purged_MediaId) {
-        *mr = s.last;
+    *mr = s.last;
+    if (whole && mr->MediaId == s.jcr->purged_MediaId && mr->PoolId == s.wanted.PoolId && mr->Enabled == 1) {
         // The disk or the drive is to blame when a fault ended it long before it held as much as it had, and may be when it
         // couldn't even be read: others would be given up for nothing.
         if (mr->VolErrors > 0 && mr->VolBytes < s.jcr->purged_bytes / 2) {
@@ -466,9 +462,8 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
         *reason = nullptr;
         return;
     }
-    bool free = !is_volume_in_use(jcr, mr, true);
     auto recycle = [&] {
-        if (!free || !recycle_volume(jcr, mr)) return false;
+        if (is_volume_in_use(jcr, mr, true) || !recycle_volume(jcr, mr)) return false;
         Qmsg(jcr, M_INFO, 0, "Recycled current volume \"%s\"\n", mr->VolumeName);
         return true;
     };

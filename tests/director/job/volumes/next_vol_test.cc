@@ -188,6 +188,7 @@ TEST_F(NextVolume, WhatAFullDiskHasLeftOverComesInPlaceOfANewOne) {
         EXPECT_EQ(next_volume(), "Young Recycle");
         // Several may be damaged by one power cut.
         sql("DELETE FROM Media WHERE MediaId>1; UPDATE Media SET VolStatus='Error'");
+        jcr->purged_MediaId = 1;
         add_volume(4, "Begun", "Used", 4);
         sql("UPDATE Media SET LastWritten=NULL WHERE MediaId=4");
         EXPECT_EQ(next_volume(), "Vol0005 Append");
