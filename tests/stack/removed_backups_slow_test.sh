@@ -78,14 +78,15 @@ catalog "UPDATE Media SET VolStatus='Used' WHERE VolumeName='$volume'"
 console "prune volume=$volume yes" >/dev/null
 expect_full Incremental "a pruned volume"
 
-# The next backup takes the volume of the Full for itself: it says so, and the one after it is a Full.
+# The next backup is given the volume of the Full, and is a Full itself.
 make_chain Full Single
 wait_until 60 "the end of the volume's retention" catalog_says \
     "SELECT UNIX_TIMESTAMP() > JobTDate + 2 FROM Job WHERE JobId=$going"
 change
 jobid=$(start_job "run job=$job level=Incremental pool=Single yes")
-[[ $(end_of_job "$jobid") == W ]] || fail "a backup that took its own Full's volume doesn't warn"
-expect_full Incremental "a recycled volume"
+expect_ok "$jobid" "the backup that took its own Full's volume"
+expect_level F "a recycled volume"
+expect_newest "a recycled volume"
 
 make_chain Full Going
 console "delete pool=Going" yes >/dev/null
