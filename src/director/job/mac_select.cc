@@ -190,7 +190,7 @@ bool Selection::find_old(Ids& jobs) {
 // A copy is as old as its backup: where its time would be over, it would be pruned and made anew again and again.
 std::string Selection::not_copied() const {
     std::string condition =
-        " AND Job.JobBytes>0 AND Job.JobId NOT IN (SELECT PriorJobId FROM Job WHERE Type IN ('B','C') "
+        " AND Job.JobFiles>0 AND Job.JobId NOT IN (SELECT PriorJobId FROM Job WHERE Type IN ('B','C') "
         "AND Job.JobStatus IN ('T','W') AND PriorJobId!=0)";
     const POOL* next = job_->nextpool ? job_->nextpool : pool_->nextpool;
     if (jcr_->run_next_pool_override) next = jcr_->next_pool;

@@ -72,10 +72,11 @@ TEST_F(MacSelect, NoCopyIsMadeThatWouldHaveExpiredAndWhatIsLeftForLaterIsTold) {
     static std::string told;
     register_message_callback([](int, const char* text) { told += text; });
     sql(volume_row(1, "Full", 1));
-    for (int id : {1, 2, 3, 4, 5}) sql(job_rows({{id, "BFT", 10 - 2 * id, 1, 1, 1, 1, "JobBytes=100"}}));
+    for (int id : {1, 2, 3, 4, 5}) sql(job_rows({{id, "BFT", 10 - 2 * id, 1, 1, 1, 1}}));
     const struct {
         const char *job, *left;
-    } cases[] = {{"CopyYoung", "2 JobIds are left for the next run"}, {"CopyAll", "4 JobIds are left for the next run"}};
+    } cases[] = {{"CopyYoung", "2 JobIds are left for the next run"},
+                 {"CopyAll", "4 JobIds are left for the next run"}};
     for (const auto& c : cases) {
         told.clear();
         EXPECT_EQ(choose(c.job), 5u);
