@@ -213,7 +213,7 @@ bool is_run_day(const RUN* run, utime_t when);
 // --- Pruning after a job (volumes/autoprune.cc) ---------------------------------------------------------------------
 
 void do_autoprune(DirJcr* jcr);
-void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store);
+void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, bool also_needed);
 
 // --- Director plug-ins (life/dir_plugins.cc) ------------------------------------------------------------------------
 

@@ -1,6 +1,7 @@
 // The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
 // volume to write, the pool's volumes are searched for one whose jobs have all expired.
 #include "applog/clog.h"
+#include "cats/client_state.h"
 #include "director/console/purge/prune.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -8,8 +9,10 @@
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 PruningSession::PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
     B_DB* own = db_clone_database_connection(jcr->db, jcr, true);
@@ -34,7 +37,15 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
-bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
+// Whether the last backup of some Job builds on these, so that the next one would be a Full.
+static bool are_needed(UAContext* ua, const del_ctx& jobs) {
+    std::vector<Gap> gaps;
+    return !jobs.JobId.empty() &&
+           (!db_find_gaps(ua->db, list_of(jobs.JobId), &gaps) ||
+            std::any_of(gaps.begin(), gaps.end(), [](const Gap& gap) { return gap.needs_full; }));
+}
+
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed) {
     if (is_volume_in_use(jcr, volume, true)) return false;
     LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
     del_ctx old;
@@ -42,7 +53,8 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
     if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
-        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) || !prune_volume(ua, volume)) {
+        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) || (!also_needed && are_needed(ua, old)) ||
+        !prune_volume(ua, volume)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;
     }
@@ -90,7 +102,7 @@ bool can_be_taken(bool InChanger, const MEDIA_DBR* wanted, MEDIA_DBR* volume) {
 
 } // namespace
 
-void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
+void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, bool also_needed) {
     LOGMSG(AL_INFO, "Prune volumes PoolId=%d", static_cast<int>(jcr->jr.PoolId));
     if (!jcr->job->prunevolumes && !jcr->pool->autoprune) {
         LOGMSG(AL_INFO, "AutoPrune not set in Pool.");
@@ -109,7 +121,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store) {
             continue;
         }
         LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-        if (!free_volume(jcr, session.ua, &volume) || !can_be_taken(InChanger, mr, &volume)) continue;
+        if (!free_volume(jcr, session.ua, &volume, also_needed) || !can_be_taken(InChanger, mr, &volume)) continue;
         LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
         *mr = volume;
         break;

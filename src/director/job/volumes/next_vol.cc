@@ -271,6 +271,9 @@ struct Search {
     int index;
     bool create;
     bool prune;
+    // Whether what the last backup of a Job builds on may be freed: where no new volume can take its place. A tape that isn't in
+    // the library would keep the night waiting.
+    bool also_needed = store->autochanger;
 
     void log(const char* step, bool found, bool in_changer, const MEDIA_DBR* mr) const {
         LOGMSG(AL_INFO, "after %s ok=%d index=%d InChanger=%d Vstat=%s\n", step, found, index, in_changer,
@@ -294,7 +297,7 @@ bool find_existing(const Search& s, bool in_changer, MEDIA_DBR* mr) {
         *mr = s.wanted;
         {
             CatalogPause others_go_on(s.lock); // many volumes may be pruned before one is free
-            prune_volumes(s.jcr, in_changer, mr, s.store);
+            prune_volumes(s.jcr, in_changer, mr, s.store, s.also_needed);
         }
         freed = mr->MediaId != 0;
         if (recycle_oldest_purged_volume(s.jcr, in_changer, mr, s.store)) return true;
@@ -345,9 +348,10 @@ bool reopen(DirJcr* jcr, MEDIA_DBR* mr) {
 // One that is left over or a new one.
 bool take_empty(const Search& s, MEDIA_DBR* mr) {
     const bool is_damaged = has_status(&s.last, "Error"); // as many may be by one power cut: then a new one comes first
-    const bool had_no_room =
-        !is_damaged && s.last.VolErrors > 0 && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
-    if (had_no_room && s.jcr->pool->purgeoldestvolume) return false; // nor has the next one, but the oldest may
+    const bool had_no_room = !is_damaged && s.last.VolErrors > 0; // nor has the next one, but one that is freed may
+    const bool may_purge =
+        s.jcr->pool->purgeoldestvolume && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
+    if (had_no_room && (may_purge || !s.also_needed)) return false;
     for (bool is_new : {is_damaged, !is_damaged}) {
         *mr = s.wanted;
         if (is_new ? newVolume(s.jcr, mr, s.store) : find_oldest(s, true, mr) && reopen(s.jcr, mr)) return true;
@@ -391,7 +395,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
             others_go_on.emplace(s.lock);
         }
         QuietSession session(s.jcr);
-        purged = whole ? purge_jobs_from_volume(session.ua, mr) : free_volume(s.jcr, session.ua, mr);
+        purged = whole ? purge_jobs_from_volume(session.ua, mr) : free_volume(s.jcr, session.ua, mr, true);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);
     // A volume whose recycle pool is the scratch pool went there, and comes back from it.
@@ -429,6 +433,10 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
             continue;
         }
         if (!found && create) found = take_empty(search, mr);
+        if (!found && create && !search.also_needed) {
+            search.also_needed = true;
+            continue;
+        }
         if (!found) {
             const bool may_purge = create && (jcr->pool->purgeoldestvolume || jcr->pool->recycleoldestvolume);
             std::unique_lock turn(purges_for_space, std::defer_lock);
@@ -478,7 +486,7 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
     }
     bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
     if (!expired || !jcr->pool->recyclecurrentvolume || !(has_status(mr, "Full") || has_status(mr, "Used"))) return;
-    if (!free_volume(jcr, QuietSession(jcr).ua, mr)) {
+    if (!free_volume(jcr, QuietSession(jcr).ua, mr, true)) {
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
     } else if (mr->PoolId != jcr->jr.PoolId) {

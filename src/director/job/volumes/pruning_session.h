@@ -25,5 +25,5 @@ struct QuietSession {
 };
 
 // Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
-// with it the others, which can still be restored.
-bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume);
+// with it the others, which can still be restored. So does one on which the last backup of a Job builds, unless `also_needed`.
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed);
