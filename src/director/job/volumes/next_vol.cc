@@ -79,7 +79,9 @@ bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
         Qmsg(jcr, M_INFO, 0, "Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->MaxVolFiles, limit), mr->VolumeName);
     } else if (mr->VolUseDuration > 0 &&
-               std::abs(time(nullptr) - mr->FirstWritten) >= static_cast<utime_t>(mr->VolUseDuration)) {
+               // Minutes of a day early, or the next night's first jobs get it and it's closed under them.
+               std::abs(time(nullptr) - mr->FirstWritten) >=
+                   static_cast<utime_t>(mr->VolUseDuration - mr->VolUseDuration / 100)) {
         Qmsg(jcr, M_INFO, 0, "Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n",
              edit_uint64_with_commas(mr->VolUseDuration, limit), mr->VolumeName);
     } else {

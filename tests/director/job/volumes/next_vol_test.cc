@@ -26,6 +26,8 @@ TEST_F(NextVolume, AVolumeIsClosedAtEachOfItsLimits) {
         {"VolJobs=1,VolFiles=4,MaxVolFiles=4", "Used", "Max Volume files=4 exceeded. Marking Volume \"V\" as Used.\n"},
         {"VolJobs=1,VolUseDuration=3600", "Used",
          "Max configured use duration=3,600 sec. exceeded. Marking Volume \"V\" as Used.\n"},
+        {"VolJobs=1,VolUseDuration=86500", "Used", // the last night's
+         "Max configured use duration=86,500 sec. exceeded. Marking Volume \"V\" as Used.\n"},
         {"VolJobs=0,MaxVolBytes=5000,MaxVolFiles=1,VolFiles=4,VolUseDuration=1", "Append", ""},
         {"VolJobs=2,MaxVolJobs=3,MaxVolBytes=5001,VolUseDuration=2000000000", "Append", ""},
     };
