@@ -75,7 +75,7 @@ sql shop "SET binlog_format = ROW, innodb_strict_mode = 0; USE hard; INSERT INTO
 backup Incremental
 chain=$whole,$jobid
 grep -q "JobId $whole: Warning: .*view broken of again isn't saved" "$dir/log/director.log" || fail "nobody hears of a view that isn't saved"
-grep -q "JobId $whole: Warning: .*as hard.endless has" "$dir/log/director.log" || fail "nobody hears of events that aren't saved"
+grep -q "JobId $whole: Warning: .*dump of hard lacks its events" "$dir/log/director.log" || fail "nobody hears of events that aren't saved"
 grep -q "JobId $whole: Warning: .*again.foreign_letters.what" "$dir/log/director.log" || fail "nobody hears of letters that aren't saved"
 sql shop "SET GLOBAL sql_select_limit = 100"
 [[ $(end_of_job "$(start_job "run job=Shop level=Full yes")") == [fE] ]] || fail "a server that cuts its answers is saved"

@@ -422,14 +422,13 @@ bool CMySqlWrapper::GetSequenceUsers(std::vector<std::pair<std::string, std::str
     });
 }
 
-bool CMySqlWrapper::GetEndlessEvent(const std::string& database, std::string& event) {
-    return with_connection("GetEndlessEvent", [&] {
-        if (!runSQLCommand("select concat(event_schema, '.', event_name) from information_schema.events where " +
-                           quote(database) +
-                           " in ('', event_schema) and "
-                           "concat(event_definition, event_comment) like '%;;%'"))
+bool CMySqlWrapper::GetEndlessEvents(std::map<std::string, std::string>& events) {
+    events.clear();
+    return with_connection("GetEndlessEvents", [&] {
+        if (!runSQLCommand("select event_schema, event_name from information_schema.events "
+                           "where concat(event_definition, event_comment) like '%;;%'"))
             return false;
-        event = m_resultList.empty() ? "" : m_resultList[0][0];
+        for (const auto& row : m_resultList) events[row[0]] = row[1];
         return true;
     });
 }

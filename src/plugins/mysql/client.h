@@ -97,8 +97,8 @@ public:
     bool GetVersionedTables(const std::string& database, std::vector<std::string>& names, bool& by_transactions);
     // The databases whose tables take numbers from sequences, each with the sequence's database.
     bool GetSequenceUsers(std::vector<std::pair<std::string, std::string>>& users);
-    // An event of a database, or of any for an empty name, at which the dump tool never ends. Empty when there is none.
-    bool GetEndlessEvent(const std::string& database, std::string& event);
+    // Databases with an event that the dump tool never ends at, each with the event.
+    bool GetEndlessEvents(std::map<std::string, std::string>& events);
     // Whether the server's own settings end the answers to the dump tool early, which can't tell it otherwise.
     bool CutsResults(bool& cuts);
     // Columns of a database, or of all for an empty name, with bytes that aren't letters of their character set: the dump

@@ -152,7 +152,7 @@ static void tell_command(mysql_fd_context_t* context, const std::string& text) {
 bRC DumpPipe::start_dump(mysql_fd_context_t* context, io_pkt* io) {
     is_part_ = context->instance_dump && context->instance_dump->has(item_.database);
     if (is_part_ || is_made_up(item_.database)) return bRC_OK; // of the latter nothing is saved
-    ToolCommand::Values values{item_.database, item_.table, context->dump_options, {}};
+    ToolCommand::Values values{item_.database, item_.table, context->options_for(item_.database), {}};
     preface_ = preface(context);
     choose_lock(context, item_, values.dump_options);
     std::map<std::string, std::string> broken_views;

@@ -428,7 +428,7 @@ ssize_t InstanceDump::read_soon(Tool& tool, char* buffer, size_t size, int secon
 
 // Appends what the tool says to what is set aside of the database.
 bool InstanceDump::run_aside(const char* form, const std::string& database, const Tables& names, std::string& error) {
-    ToolCommand command(form, context_->sConf_Item, {database, {}, context_->dump_options, names});
+    ToolCommand command(form, context_->sConf_Item, {database, {}, context_->options_for(database), names});
     auto tool = context_->new_tool();
     if (!command.is_ready() || !tool->start(command.pipeline(), Tool::READ)) {
         error = strerror(errno);

@@ -68,6 +68,12 @@ public:
     CMySqlWrapper m_SqlWrapper;
     std::string strInsName;
     std::vector<std::string> dump_options;
+    std::map<std::string, std::string> endless_events; // by databases, whose events are left out
+    std::vector<std::string> options_for(const std::string& database) const {
+        std::vector<std::string> options = dump_options;
+        if (endless_events.count(database)) options.push_back("--skip-events");
+        return options;
+    }
     std::shared_ptr<InstanceDump> instance_dump; // of a Full of the whole instance
     bool holds_writes = false;                   // for as long as it takes
     CMySqlWrapper writes_lock, tables_lock;      // connections that hold them

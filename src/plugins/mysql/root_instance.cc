@@ -165,12 +165,13 @@ bool instance_node_t::check_settings(mysql_fd_context_t* context, const std::str
                        : server.getSqlErrorLog());
         return false;
     }
-    if (std::string event; server.GetEndlessEvent(database, event) && !event.empty()) {
-        context->dump_options.push_back("--skip-events");
-        JOB_MESSAGE(context->context, JOB_WARNING,
-                    "Mysql_Log: Dumps of databases lack their events: the tool never ends at a text with \";;\", as %s "
-                    "has.\n",
-                    event.c_str());
+    server.GetEndlessEvents(context->endless_events); // if not, the dump will say why
+    for (const auto& [name, event] : context->endless_events) {
+        if (!database.empty() && name != database) continue;
+        JOB_MESSAGE(
+            context->context, JOB_WARNING,
+            "Mysql_Log: The dump of %s lacks its events: the tool never ends at a text with \";;\", as %s has.\n",
+            name.c_str(), event.c_str());
     }
     std::vector<std::string> columns;
     if (!server.GetStrangeLetters(database, columns) || columns.empty()) return true;
