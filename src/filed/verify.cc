@@ -199,7 +199,7 @@ static bool take_file(FD_JCR* jcr, const RecordHead& head, SavedFile& waiting) {
         Jmsg(jcr, M_FATAL, 0, "Error scanning record header: %s\n", sd->msg);
         return false;
     }
-    if (file.type == FT_ACCESSERR) { // its data couldn't be read: the backup doesn't have it
+    if (file.type == FT_TAKEN_BACK) {
         if (waiting.record_index == head.file_index) waiting.record_index = 0;
         return true;
     }

@@ -74,6 +74,7 @@ enum FileType : int {
     FT_RESTORE_FIRST = 25, // plug-in restore object
     FT_JUNCTIONPT = 26,
     FT_PLUGIN_CONFIG = 27,
+    FT_TAKEN_BACK = FT_ACCESSERR, // in a record: forget the file before this one
 };
 
 // Display name of the stream's kind; a number without a name is written in decimal, in a buffer of the calling thread.

@@ -163,7 +163,7 @@ bool withdraw_attributes(FD_JCR* jcr, FF_PKT* ff) {
     char attribs[STAT_PACKET_SIZE];
     encode_stat(attribs, &ff->statp, sizeof(ff->statp), ff->LinkFI, STREAM_NONE);
     const int type = ff->type;
-    ff->type = FT_ACCESSERR;
+    ff->type = FT_TAKEN_BACK;
     const bool sent = send_file_attributes(jcr, ff, attribs);
     ff->type = type;
     return sent;

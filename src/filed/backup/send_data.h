@@ -36,7 +36,7 @@ bool begin_record(FD_JCR* jcr, int32_t FileIndex, int stream, int64 size, int32_
 // Sends a whole record of one message, a few bytes or many. False after a message.
 bool send_record(FD_JCR* jcr, int32_t FileIndex, int stream, const char* bytes, uint32_t length);
 
-// Takes back the attributes that were sent last, before their digest: the file's name with type FT_ACCESSERR under the
+// Takes back the attributes that were sent last, before their digest: the file's name with type FT_TAKEN_BACK under the
 // same file index. The catalog then keeps what it knows from earlier jobs, and an accurate job takes the file again.
 // (send_attrs.cc)
 bool withdraw_attributes(FD_JCR* jcr, FF_PKT* ff);

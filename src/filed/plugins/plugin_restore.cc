@@ -158,7 +158,7 @@ static int create_item(FD_JCR* jcr, ATTR* attr, BFILE* bfd) {
 
 int plugin_create_file(FD_JCR* jcr, ATTR* attr, BFILE* bfd, int) {
     if (!jcr->plugin_ctx || jcr->is_job_canceled()) return CF_ERROR;
-    if (attr->type == FT_ACCESSERR) { // the backup couldn't read it to its end
+    if (attr->type == FT_TAKEN_BACK) {
         Jmsg(jcr, M_ERROR, 0, "Original file %s not saved: type=%d\n", attr->fname, attr->type);
         restore_pkt file = describe(jcr, attr); // which the plug-in has taken for whole
         call_entry(functions_of(jcr->plugin)->setFileAttributes, jcr->plugin_ctx, &file);

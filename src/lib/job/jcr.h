@@ -119,7 +119,7 @@ struct JCR {
     bool keep_path_list;
     bool accurate;
     bool HasBase;
-    bool rerunning;
+    bool rerunning;           // an interrupted job goes on: the daemons can, but the director never asks for it
     Shared<bool> job_started; // setJobStarted was called
     bool sd_calls_client;
     POOLMEM* attr;  // attribute text received from the storage daemon

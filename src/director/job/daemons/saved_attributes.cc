@@ -115,8 +115,8 @@ void take_file(DirJcr* jcr, POOLMEM*& message, const Record& record) {
         report_damage(jcr, "attribute");
         return;
     }
-    if (type == FT_ACCESSERR) {
-        // The client couldn't read all of the file that waits: the last good version stays the newest.
+    if (type == FT_TAKEN_BACK) {
+        // Of the file that waits, the last good version stays the newest.
         if (static_cast<uint32_t>(record.FileIndex) == jcr->ar->FileIndex) jcr->cached_attribute = false;
         return;
     }
