@@ -100,9 +100,18 @@ for level in Incremental Full; do
 done
 sha1sum --quiet -c "$work/untouched" || fail "the template has changed"
 
-# A disk that is taken out of its machine is as it was: others may write to it.
+# A disk that is put back into its machine by its own name has its newest image, from the second start on.
 backup Incremental
 virsh destroy web01 >/dev/null
+newest=$(images_of web01)
+virsh detach-disk web01 vdb --config >/dev/null
+virsh attach-disk web01 "$images/b.qcow2" vdb --subdriver qcow2 --config >/dev/null
+! virsh start web01 2>/dev/null || fail "the machine has started on old data"
+wait_until 60 "the machine on its newest data" virsh start web01
+[[ $(images_of web01) == "$newest" ]] || fail "the machine is on $(images_of web01)"
+virsh destroy web01 >/dev/null
+
+# One that is taken out is as it was: others may write to it.
 virsh detach-disk web01 vdb --config >/dev/null
 backup Incremental
 is_as_it_was() { [[ $(stat -c %A "$images/b.qcow2") == -rw* && ! $(ls "$images" | grep '^b.*snapshot') ]]; }

@@ -87,6 +87,8 @@ private:
     static void note_merge(virConnect*, virDomain* domain, const char*, int, int, void* watch) { // maybe by hand
         static_cast<Watch*>(watch)->note(domain);
     }
+    // A machine that can't start: of a disk that was attached to its definition libvirt tells nothing before.
+    static void note_error(virConnect*, virDomain* domain, void* watch) { static_cast<Watch*>(watch)->note(domain); }
 
     // Definitions may have been stored while nobody watched.
     bool connect() {
@@ -95,7 +97,9 @@ private:
         if (virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_LIFECYCLE,
                                              VIR_DOMAIN_EVENT_CALLBACK(note_life), this, nullptr) < 0 ||
             virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_BLOCK_JOB_2,
-                                             VIR_DOMAIN_EVENT_CALLBACK(note_merge), this, nullptr) < 0) {
+                                             VIR_DOMAIN_EVENT_CALLBACK(note_merge), this, nullptr) < 0 ||
+            virConnectDomainEventRegisterAny(connection_.get(), nullptr, VIR_DOMAIN_EVENT_ID_CONTROL_ERROR, note_error,
+                                             this, nullptr) < 0) {
             connection_.reset();
             return false;
         }
