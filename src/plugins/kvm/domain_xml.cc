@@ -131,7 +131,14 @@ bool DomainXml::set_image(const std::string& target, const std::string& source, 
         if (!driver) driver = xmlNewChild(node, nullptr, xml("driver"), nullptr);
         xmlSetProp(driver, xml("type"), xml(format.c_str()));
         xmlSetProp(of_source, xml("file"), xml(source.c_str()));
+        xmlNode* old = child(node, "backingStore");
+        while (old && attribute(child(old, "source"), "file") != source) old = child(old, "backingStore");
+        xmlNode* lower = child(old, "backingStore");
+        Image named;
+        const bool is_kept = child(lower, "source") && read_backing({source, format}, named) && named.path.empty();
+        if (is_kept) xmlUnlinkNode(lower);
         while (xmlNode* below = child(node, "backingStore")) remove_node(below);
+        if (is_kept) xmlAddChild(node, lower);
         return true;
     }
     return false;

@@ -64,6 +64,14 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_TRUE(changed.set_image("vda", "/images/a", "raw"));
     EXPECT_EQ(changed.disks()[0].format, "raw");
     EXPECT_FALSE(changed.getXmlNodeValue("//backingStore/source/@file", value));
+    const Folder folder;
+    const std::string whole = folder.file("whole.raw", "whole");
+    ASSERT_TRUE(changed.read(
+        "<domain><devices><disk><source file='/top'/><target dev='vda'/><backingStore><source file='" + whole +
+        "'/><backingStore><format type='raw'/><source "
+        "file='/template'/></backingStore></backingStore></disk></devices></domain>"));
+    EXPECT_TRUE(changed.set_image("vda", whole, "raw"));
+    EXPECT_THAT(changed.disks()[0].lower, ElementsAre(Image{"/template", "raw"})) << "nothing else names it";
     EXPECT_FALSE(DomainXml().read("<domain><name>cut"));
 
     ASSERT_TRUE(
