@@ -1,3 +1,3 @@
 #!/usr/bin/env bash
-# Twelve nights of an office, in some of which a daemon is killed.
-KILLED=1 exec "$(dirname "$0")/year_play" levels 1 12
+# Two weeks of an office whose volumes take turns: daemons are killed, and the disk with the copies is away for some nights.
+COPIES=1 KILLED=1 exec "$(dirname "$0")/year_play" turns 1 14
