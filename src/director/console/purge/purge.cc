@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <set>
 #include <string>
 
@@ -219,7 +220,10 @@ bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force) {
 
 bool is_volume_purged(UAContext* ua, MEDIA_DBR* mr, bool force) {
     // Without a byte in the catalog it is unused, or holds data of another one: only an administrator frees it.
-    if (!force && (mr->FirstWritten == 0 || mr->LastWritten == 0 || mr->VolBytes == 0)) return false;
+    if (!force && (mr->FirstWritten == 0 || mr->VolBytes == 0)) return false;
+    // One that was begun when the director was killed may hold a lost catalog's data as well: its time has to be over.
+    const bool is_begun = mr->LastWritten == 0;
+    if (!force && is_begun && time(nullptr) < mr->FirstWritten + static_cast<utime_t>(mr->VolRetention)) return false;
     if (strcmp(mr->VolStatus, "Purged") == 0) return true;
 
     HeldOutput held(ua);

@@ -273,6 +273,14 @@ TEST_F(Pruning, APurgeTakesTheVolumesJobsAndNoOther) {
         EXPECT_FALSE(is_volume_purged(&ua_, &mr));
         EXPECT_TRUE(purge_jobs_from_volume(&ua_, &mr, true));
     }
+    // One that was begun when the director was killed goes once its time is over.
+    sql("INSERT INTO Media SET MediaId=7, VolumeName='Begun', VolStatus='Full', PoolId=1, MediaType='File', "
+        "VolBytes=9, "
+        "VolRetention=250000, FirstWritten=NOW() - INTERVAL 2 DAY");
+    mr = volume(7);
+    EXPECT_FALSE(is_volume_purged(&ua_, &mr));
+    mr.VolRetention = 150000;
+    EXPECT_TRUE(is_volume_purged(&ua_, &mr));
 }
 
 TEST_F(Pruning, APurgedVolumeGoesToItsRecyclePool) {

@@ -149,7 +149,7 @@ TEST_F(NextVolume, AJobWritesBehindWhatIsOnlyBegun) {
         sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
         add_volume(1, "Good", "Used", 1, "2", "MaxVolJobs=1,VolJobs=1");
         add_volume(2, "Begun", "Used", 2, "", "MaxVolJobs=1,VolJobs=1");
-        sql("UPDATE Media SET VolBytes=184,LastWritten=NULL WHERE MediaId=2");
+        sql("UPDATE Media SET VolBytes=184,FirstWritten=NOW(),LastWritten=NULL WHERE MediaId=2");
         auto* other = new_jcr<DirJcr>(nullptr);
         other->JobId = 18;
         other->written_MediaId = 2; // it is still at work there,
@@ -192,7 +192,7 @@ TEST_F(NextVolume, WhatAFullDiskHasLeftOverComesInPlaceOfANewOne) {
         sql("DELETE FROM Media WHERE MediaId>1; UPDATE Media SET VolStatus='Error'");
         jcr->purged_MediaId = 1;
         add_volume(4, "Begun", "Used", 4);
-        sql("UPDATE Media SET LastWritten=NULL WHERE MediaId=4");
+        sql("UPDATE Media SET FirstWritten=NOW(),LastWritten=NULL WHERE MediaId=4");
         EXPECT_EQ(next_volume(), "Vol0005 Append");
         sql("REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (2,'new','new','B','F','T',"
             "UNIX_TIMESTAMP())");
@@ -297,6 +297,25 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
     // Job 2 is young, and keeps its volume with all jobs: they can still be restored.
     EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n6\n17\n");
     EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
+}
+
+// Its next backup is hours away, and until then no other state of that host can be restored.
+TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
+    sql("INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); INSERT INTO Client (ClientId,Name,Uname) "
+        "VALUES "
+        "(1,'web1',''); UPDATE Job SET JobFiles=5,Type='B',ClientId=1,FileSetId=1,StartTime=FROM_UNIXTIME(JobTDate),"
+        "EndTime=StartTime,Level=IF(JobId=1,'F','I'),Name='web1' WHERE JobId<3;"
+        "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000)");
+    add_volume(1, "Full", "Full", 1, "1");
+    add_volume(2, "Incremental", "Full", 2, "2");
+    add_volume(3, "Old", "Full", 3, "3");
+    EXPECT_EQ(next_volume(), "Old Recycle");
+    sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=3; UPDATE JobMedia SET JobId=2 WHERE MediaId=3");
+    EXPECT_EQ(next_volume(), "Vol0004 Append");
+    sql("DELETE FROM Media WHERE MediaId=4");
+    jcr->written_MediaId = 3; // the disk was full there
+    sql("UPDATE Media SET VolErrors=1 WHERE MediaId=3");
+    EXPECT_EQ(next_volume(), "Full Recycle");
 }
 
 TEST_F(NextVolume, AfterAClockThatWasAhead) {
