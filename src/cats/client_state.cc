@@ -438,12 +438,14 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps) {
         if (!read_members(db, going, losers, &members, &has_newest)) return false;
         find_losses(members);
         uint64 lost_by_newest = 0;
+        bool has_full = false; // else there is no state that could lack anything
         for (const Member& job : members) {
             if (job.is_good && !job.goes) lost_by_newest = job.lost;
+            has_full |= job.is_good && job.Level == L_FULL;
         }
         for (const Member& job : members) {
             if (job.goes || job.is_copy || job.lost == 0) continue;
-            gaps->push_back({job.JobId, job.Name, job.lost, has_newest && lost_by_newest > 0});
+            gaps->push_back({job.JobId, job.Name, job.lost, has_newest && has_full && lost_by_newest > 0});
         }
     }
     return true;

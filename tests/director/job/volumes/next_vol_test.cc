@@ -316,6 +316,12 @@ TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
     jcr->written_MediaId = 3; // the disk was full there
     sql("UPDATE Media SET VolErrors=1 WHERE MediaId=3");
     EXPECT_EQ(next_volume(), "Full Recycle");
+    // What is left without its Full is worth nothing: it goes before another host's.
+    sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=1; UPDATE Job SET JobTDate=1000 WHERE JobId=2; "
+        "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
+        "(4,'d','web1','B','I','T',UNIX_TIMESTAMP(),5,1,1)");
+    jcr->written_MediaId = 0;
+    EXPECT_EQ(next_volume(), "Incremental Recycle");
 }
 
 TEST_F(NextVolume, AfterAClockThatWasAhead) {
