@@ -132,16 +132,3 @@ virsh destroy web01 >/dev/null
 backup Full
 [[ $(images_of web01) == "$images/new/a.raw" ]] || fail "web01 is on $(images_of web01)"
 expect_disk "$images/a.model" "$images/new/a.raw" "the disk in its new folder"
-
-# A machine that is set up anew under its old name, with another image in the place of the old one, doesn't get what stood on that.
-virsh dumpxml --inactive web01 >"$work/anew.xml"
-backup Incremental
-virsh undefine web01 >/dev/null
-head -c 10M /dev/urandom | tee "$images/a.model" >"$images/new/a.raw"
-virsh define "$work/anew.xml" >/dev/null
-! virsh start web01 2>/dev/null || fail "the machine has started on an image that may be continued elsewhere"
-chmod u+w "$images/new/a.raw"
-virsh start web01 >/dev/null || fail "the machine doesn't start on its new image"
-[[ $(images_of web01) == "$images/new/a.raw" ]] || fail "the new machine is on $(images_of web01)"
-virsh destroy web01 >/dev/null
-expect_disk "$images/a.model" "$images/new/a.raw" "the disk of the new machine"

@@ -26,8 +26,6 @@
 //
 // - Whoever puts a machine on an overlay takes the right to write from the image below. So an old definition can't start the
 //   machine on old data, also where no daemon runs. One that does names the newest images again at once (Machine::mend()).
-// - Who takes it remembers when the image was written last. Another one that somebody puts in its place is continued by none, and waits
-//   for him to give it its right.
 // - An image into which an overlay is being merged gets its right when all of it is there. When the daemon dies in a merge, the
 //   overlay still is the newest, and the next daemon ends what is left of the merge.
 // - What a machine runs on is the newest, whatever its rights were: one that libvirt runs as root is kept out by none. It gets its

@@ -207,7 +207,7 @@ bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, Saved
         if (is_running) saved.allow_writing(disk.source); // nothing keeps a machine out that runs as root
         if (is_protected(disk.source)) continue;
         for (size_t i = 1; i < images.size() && is_overlay(images[i - 1].path) && !may_go_back; i++) {
-            if (!saved.guard(images[i], images[i - 1].path)) return fail("can't write to " + SavedImages::folder());
+            if (!saved.guard(images[i])) return fail("can't write to " + SavedImages::folder());
         }
         // Those on top of it were left behind, and are the newest of nothing.
         for (const std::string& overlay : saved.overlays_on(disk.source, true)) {
@@ -322,7 +322,7 @@ bool Machine::merge_running(const std::string& target, const Chain& images, size
     const bool was_guarded = saved.allow_writing(base.path);
     const bool is_begun = virDomainBlockCommit(domain_.get(), target.c_str(), base.path.c_str(), nullptr, 0,
                                                VIR_DOMAIN_BLOCK_COMMIT_ACTIVE) == 0;
-    if (was_guarded) saved.guard(base, images[count - 1].path);
+    if (was_guarded) saved.guard(base);
     if (!is_begun) return fail(libvirt_error());
     auto has_room = [&](long long rest) { // of which some may have its place already
         const long long room = room_to_merge(images, count, allocated(base.path) - before);
@@ -331,7 +331,7 @@ bool Machine::merge_running(const std::string& target, const Chain& images, size
     while (wait_for_job(target, has_room)) {
         saved.allow_writing(base.path);
         if (virDomainBlockJobAbort(domain_.get(), target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0) return true;
-        if (was_guarded) saved.guard(base, images[count - 1].path);
+        if (was_guarded) saved.guard(base);
         if (virGetLastErrorCode() != VIR_ERR_BLOCK_COPY_ACTIVE || !commands_.pause(MAX_PAUSE))
             return fail(libvirt_error());
     }

@@ -418,8 +418,8 @@ bool MachineRestore::relink_images() {
 bool MachineRestore::keep_contents() {
     for (const SRestore& image : vtRestore_) {
         if (!image.is_compared && !image.strContent.empty() &&
-            !set_content_time(image.strWrittenFile, image.strContent)) {
-            return fail("can not write file:" + image.strWrittenFile + ": " + strerror(errno));
+            !set_content_time(image.strRestoreFile, image.strContent)) {
+            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
         }
     }
     return true;
@@ -555,7 +555,7 @@ bool MachineRestore::give_names(SavedImages& saved) {
     for (const SRestore& image : vtRestore_) {
         Image below;
         if (is_overlay(image.strRestoreFile) && read_backing(overlay_at(image.strRestoreFile), below))
-            saved.guard(below, image.strRestoreFile);
+            saved.guard(below);
     }
     return true;
 }
@@ -605,7 +605,6 @@ bool MachineRestore::put_together() {
         close_images();
         if (!relink_images()) return false;
     }
-    if (!keep_contents()) return false;
     SavedImages saved(old_name_);
     std::vector<std::string> ended;
     if (is_over_) {
@@ -613,7 +612,7 @@ bool MachineRestore::put_together() {
         if (!give_names(saved)) return false;
         ended = end_overlays(saved);
     }
-    if (!define_machine(saved)) return false;
+    if (!keep_contents() || !define_machine(saved)) return false;
     for (const std::string& overlay : ended) {
         if (uses_of_image(connection_.get(), overlay).empty()) unlink(overlay.c_str());
     }

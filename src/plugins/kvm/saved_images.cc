@@ -71,9 +71,8 @@ bool SavedImages::load() {
         for (const Json::Value& overlay : root["vtPending"]) pending.push_back(overlay.asString());
         for (const Json::Value& overlay : root["vtOverlay"]) overlays.push_back(overlay.asString());
         for (const Json::Value& each : root["vtLayer"]) {
-            guarded_.push_back({{each["strImage"].asString(), each["strFormat"].asString()},
-                                each["nRights"].asUInt() & WRITING,
-                                each["strContent"].asString()});
+            guarded_.push_back(
+                {{each["strImage"].asString(), each["strFormat"].asString()}, each["nRights"].asUInt() & WRITING});
         }
         for (const Json::Value& job : root["vtJob"]) {
             ImageStates& images = jobs_.emplace_back(job["strJob"].asString(), ImageStates()).second;
@@ -94,7 +93,6 @@ bool SavedImages::save() const {
         Json::Value& image = root["vtLayer"].append(Json::objectValue);
         image["strImage"] = each.image.path;
         image["strFormat"] = each.image.format;
-        image["strContent"] = each.content;
         if (each.rights != 0) image["nRights"] = each.rights;
     }
     for (const auto& [name, images] : jobs_) {
@@ -148,19 +146,10 @@ Image SavedImages::newest_of(const Image& image) const {
         }
     }
     std::error_code none;
-    auto is_replaced = [&](const std::string& path) {
-        return std::ranges::any_of(guarded_, [&](const Guarded& each) {
-            return each.rights != 0 && !each.content.empty() && is_same_file(each.image.path, path) &&
-                   each.content != content_of(path);
-        });
-    };
     auto written_at = [&](const Image& each) { return std::filesystem::last_write_time(each.path, none); };
     for (const Image& each : images) {
         Chain writable; // somebody may have given the right to all of them
-        for (const std::string& above : overlays_on(each.path, true)) {
-            if (!is_in(pending, above) && is_replaced(each.path)) return {each.path, ""}; // no merge has written to it
-            writable.push_back(overlay_at(above));
-        }
+        for (const std::string& above : overlays_on(each.path, true)) writable.push_back(overlay_at(above));
         if (!is_protected(each.path)) writable.push_back(each);
         if (!writable.empty()) return *std::ranges::max_element(writable, {}, written_at);
         if (!is_overlay(each.path)) break; // what lies below may be others'
@@ -168,18 +157,16 @@ Image SavedImages::newest_of(const Image& image) const {
     return images[0];
 }
 
-bool SavedImages::guard(const Image& image, const std::string& overlay) {
+bool SavedImages::guard(const Image& image) {
     struct stat now;
-    if (stat(image.path.c_str(), &now) != 0) return true;
-    const auto known =
-        std::ranges::find_if(guarded_, [&](const Guarded& each) { return is_same_file(each.image.path, image.path); });
-    Guarded next = {image, now.st_mode & WRITING, content_of(image.path)};
-    // A merge that was broken off has changed it.
-    if (next.rights == 0 && known != guarded_.end() && is_in(pending, overlay)) next.rights = known->rights;
-    if (next.rights == 0) return true;
-    if (known == guarded_.end() || known->rights != next.rights || known->content != next.content) {
-        if (known != guarded_.end()) guarded_.erase(known);
-        guarded_.push_back(next);
+    if (stat(image.path.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
+    const mode_t rights = now.st_mode & WRITING;
+    const bool is_known = std::any_of(guarded_.begin(), guarded_.end(), [&](const Guarded& each) {
+        return each.rights == rights && is_same_file(each.image.path, image.path);
+    });
+    if (!is_known) {
+        std::erase_if(guarded_, [&](const Guarded& each) { return is_same_file(each.image.path, image.path); });
+        guarded_.push_back({image, rights});
         if (!save()) return false;
     }
     if (chmod(image.path.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
@@ -204,7 +191,7 @@ bool SavedImages::give_rights_back() {
     for (Guarded& each : guarded_) {
         const std::string& path = each.image.path;
         if (each.rights == 0 || access(path.c_str(), F_OK) != 0) continue;
-        if (is_protected(path) && newest_of(each.image) == each.image) allow_writing(path);
+        if (is_protected(path) && newest_of(each.image).path == path) allow_writing(path);
         if (is_protected(path)) continue;
         each.rights = 0;
         has_changed = true;

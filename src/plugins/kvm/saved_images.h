@@ -5,10 +5,10 @@
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"strContent":CONTENT,"nRights":BITS},...]}
+//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...]}
 //
-// STATE is size, time of change and inode of the file, CONTENT what content_of() tells. Where all of it is missing or damaged the
-// next Incremental is larger than it needed to be, and guarded images get their owner's right alone.
+// STATE is size, time of change and inode of the file. Where all of it is missing or damaged the next Incremental is larger than it
+// needed to be, and guarded images get their owner's right alone.
 #pragma once
 
 #include <sys/types.h>
@@ -41,14 +41,13 @@ public:
     void add_job(const std::string& job, const ImageStates& images);
 
     // The image that somebody means who names this one: itself or an overlay on top of it, the one that may be written and was last.
-    // An overlay that has gone, or was left behind, means what is below it, and maybe nobody knows in which format that is. Nor of an
-    // image that somebody has put in the place of one that was guarded: nothing continues it.
+    // An overlay that has gone, or was left behind, means what is below it, and maybe nobody knows in which format that is.
     Image newest_of(const Image& image) const;
     std::vector<std::string> overlays_on(const std::string& image, bool writable) const; // `writable`: no others
 
-    // Takes the right to write to an image from everybody: `overlay` continues it. False: that can't be remembered, and the image
+    // Takes the right to write to an image from everybody: an overlay continues it. False: that can't be remembered, and the image
     // stays as it is.
-    bool guard(const Image& image, const std::string& overlay);
+    bool guard(const Image& image);
 
     // Gives it back, to the owner alone where nothing is remembered. True when that was needed.
     bool allow_writing(const std::string& image);
@@ -61,8 +60,7 @@ public:
 private:
     struct Guarded {
         Image image;
-        mode_t rights;       // to write, that were taken from it; none any more when it has them again
-        std::string content; // that the overlay continues; empty: not known
+        mode_t rights; // to write, that were taken from it; none any more when it has them again
     };
 
     std::string path_;

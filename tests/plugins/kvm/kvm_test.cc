@@ -220,7 +220,7 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
         EXPECT_TRUE(
             commands.MySystem({"qemu-img", "create", "-f", "qcow2", "-b", below.path, "-F", below.format, overlay}))
             << commands.errors();
-        EXPECT_TRUE(saved.guard(below, overlay));
+        EXPECT_TRUE(saved.guard(below));
         return overlay;
     };
     auto newest = [&](const std::string& path) { return saved.newest_of({path, "raw"}).path; };
@@ -231,17 +231,9 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     std::filesystem::create_directory_symlink(images, link);
     for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), third);
     EXPECT_TRUE(is_same_file(newest(link + "/a.raw"), third));
-
-    // A merge that has begun changes the image. Else somebody has put another one in its place, which nothing continues.
-    const auto written = std::filesystem::last_write_time(raw);
-    std::filesystem::last_write_time(raw, written - std::chrono::hours(1));
-    EXPECT_EQ(saved.newest_of({raw, "raw"}), (Image{raw, ""}));
-    EXPECT_TRUE(saved.give_rights_back());
-    EXPECT_EQ(rights(), std::filesystem::perms(0440));
-    saved.pending = {third};
+    // Also when the lowest one was copied to its place, or repaired there.
+    std::filesystem::last_write_time(raw, std::filesystem::last_write_time(raw) - std::chrono::hours(1));
     EXPECT_EQ(newest(raw), third);
-    saved.pending.clear();
-    std::filesystem::last_write_time(raw, written);
 
     std::filesystem::rename(images, away); // all of them come back
     for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), path);
