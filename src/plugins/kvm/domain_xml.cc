@@ -3,6 +3,7 @@
 
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -130,12 +131,14 @@ bool DomainXml::set_image(const std::string& target, const std::string& source, 
         xmlNode* driver = child(node, "driver");
         if (!driver) driver = xmlNewChild(node, nullptr, xml("driver"), nullptr);
         xmlSetProp(driver, xml("type"), xml(format.c_str()));
-        xmlSetProp(of_source, xml("file"), xml(source.c_str()));
         xmlNode* old = child(node, "backingStore");
         while (old && attribute(child(old, "source"), "file") != source) old = child(old, "backingStore");
         xmlNode* lower = child(old, "backingStore");
         Image named;
-        const bool is_kept = child(lower, "source") && read_backing({source, format}, named) && named.path.empty();
+        const bool is_old = access(attribute(of_source, "file").c_str(), F_OK) != 0; // a Full has merged since then
+        const bool is_kept =
+            !is_old && child(lower, "source") && read_backing({source, format}, named) && named.path.empty();
+        xmlSetProp(of_source, xml("file"), xml(source.c_str()));
         if (is_kept) xmlUnlinkNode(lower);
         while (xmlNode* below = child(node, "backingStore")) remove_node(below);
         if (is_kept) xmlAddChild(node, lower);

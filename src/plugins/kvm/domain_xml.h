@@ -40,7 +40,7 @@ public:
     std::vector<Disk> disks() const;
 
     // Another image for a disk. What the description says of images below the old one goes, but for those below the new one when that
-    // itself names none. False: no such disk.
+    // itself names none and the old one is still there. False: no such disk.
     bool set_image(const std::string& target, const std::string& source, const std::string& format);
 
     // The passwords of its consoles as they are in the other one. `shown`: false leaves an empty one in their place,

@@ -65,13 +65,18 @@ TEST(DomainXml, ANewMachineGetsTheRestoredImagesAndNothingOfTheOldOne) {
     EXPECT_EQ(changed.disks()[0].format, "raw");
     EXPECT_FALSE(changed.getXmlNodeValue("//backingStore/source/@file", value));
     const Folder folder;
-    const std::string whole = folder.file("whole.raw", "whole");
-    ASSERT_TRUE(changed.read(
-        "<domain><devices><disk><source file='/top'/><target dev='vda'/><backingStore><source file='" + whole +
-        "'/><backingStore><format type='raw'/><source "
-        "file='/template'/></backingStore></backingStore></disk></devices></domain>"));
+    const std::string whole = folder.file("whole.raw", "whole"), top = folder.file("top", "");
+    const std::string described = "<domain><devices><disk><source file='" + top +
+                                  "'/><target dev='vda'/><backingStore><source file='" + whole +
+                                  "'/><backingStore><format type='raw'/><source file='/template'/>"
+                                  "</backingStore></backingStore></disk></devices></domain>";
+    ASSERT_TRUE(changed.read(described));
     EXPECT_TRUE(changed.set_image("vda", whole, "raw"));
     EXPECT_THAT(changed.disks()[0].lower, ElementsAre(Image{"/template", "raw"})) << "nothing else names it";
+    std::filesystem::remove(top); // the description is an old one, and the disk has been made whole since
+    ASSERT_TRUE(changed.read(described));
+    EXPECT_TRUE(changed.set_image("vda", whole, "raw"));
+    EXPECT_TRUE(changed.disks()[0].lower.empty());
     EXPECT_FALSE(DomainXml().read("<domain><name>cut"));
 
     ASSERT_TRUE(
