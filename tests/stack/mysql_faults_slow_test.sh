@@ -5,7 +5,7 @@ source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
 clean_up() {
     for name in "${servers[@]}"; do stop_server "$name"; done
-    umount "$work/tiny" 2>/dev/null || true
+    umount "$work/tiny" "$work/large" 2>/dev/null || true
 }
 {
     for name in Shop Twin; do mysql_job $name "/@MYSQL/shop/[--lock-tables --ignore-table=a.slow]"; done
@@ -151,6 +151,14 @@ if mkdir "$work/tiny" && mount -t tmpfs -o size=1m tmpfs "$work/tiny" 2>/dev/nul
     expect_failed_restore "a full disk"
     [[ $(sums empty a) == "$before_it" ]] || fail "a restore without room for the logs has changed the database"
     umount "$work/tiny"
+    use_empty "$work/empty/data"
+fi
+# A large one has room although others have nearly filled it.
+if truncate -s 4G "$work/disk" && mkfs.ext4 -q "$work/disk" && mkdir "$work/large" && mount -o loop "$work/disk" "$work/large" 2>/dev/null; then
+    fallocate -l "$(($(df --output=avail -B 1 "$work/large" | tail -n 1) - 150000000))" "$work/large/films"
+    use_empty "$work/large"
+    expect_ok "$(items=1 start_plugin_restore "$full" mysql:F)" "a restore beside films"
+    umount "$work/large"
     use_empty "$work/empty/data"
 fi
 rm "$tools/mysqlbinlog"

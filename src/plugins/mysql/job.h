@@ -86,7 +86,8 @@ public:
     bool res_log = false; // replays the logs
     std::string strNewDBName;
     std::string strNewBinLogPath;
-    std::string strResTime; // where the replay stops
+    std::string strResTime;     // where the replay stops
+    uint64_t room_to_leave = 0; // on the disk of the server's logs; known from the first load on
 
     bool is_item_whole = false;                   // the daemon has passed all data of the restored item
     std::map<std::string, std::string> no_replay; // instances whose logs this job replays no further, and why

@@ -5,6 +5,7 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -48,7 +49,7 @@ std::string Refusals::text() const {
 
 Loader::Loader(mysql_fd_context_t* context, const Conf_Item& instance, const std::string& database)
     : command_(szMysqlCmd_Res_ADatabase_NoPwd, instance, {database, {}, {}, {}}), client_(context->new_tool()),
-      instance_(instance) {}
+      instance_(instance), room_to_leave_(context->room_to_leave) {}
 
 Loader::~Loader() {
     client_->stop();
@@ -89,11 +90,12 @@ bool Loader::finish() {
 }
 
 bool Loader::has_room() {
-    constexpr fsblkcnt_t ENOUGH = 1 << 30;
+    constexpr uint64_t LEAST = 1 << 26, ENOUGH = 1 << 30;
     struct statvfs disk;
-    if (statvfs(instance_.strBinLogPath.c_str(), &disk) != 0 ||
-        disk.f_bavail * disk.f_frsize >= std::min(ENOUGH, disk.f_blocks * disk.f_frsize / 20))
-        return true;
+    if (statvfs(instance_.strBinLogPath.c_str(), &disk) != 0 || disk.f_blocks == 0) return true;
+    const uint64_t room = disk.f_bavail * disk.f_frsize;
+    if (room_to_leave_ == 0) room_to_leave_ = std::clamp(room / 2, LEAST, ENOUGH);
+    if (room >= room_to_leave_) return true;
     client_->stop();
     std::lock_guard guard(mutex_);
     if (error_.empty()) error_ = "The disk of the server's logs, " + instance_.strBinLogPath + ", is nearly full.";

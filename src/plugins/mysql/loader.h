@@ -55,6 +55,7 @@ private:
     ToolCommand command_; // its password file lasts as long as the client
     const std::shared_ptr<Tool> client_;
     const Conf_Item instance_;
+    uint64_t& room_to_leave_; // the job's
     std::thread listener_;
     int waits_ = 0;
 
