@@ -141,6 +141,11 @@ static int32_t users(const DEVICE* dev) {
     return dev->num_writers + dev->num_reserved();
 }
 
+bool do_others_wait(const DCR* dcr) {
+    const DEVICE* dev = dcr->dev;
+    return dev->waiting_for_mount() || (dev->num_reserved() > dcr->reserved && !dev->vol.load());
+}
+
 bool has_max_jobs(const DEVICE* dev) {
     return dev->max_concurrent_jobs != 0 && users(dev) >= static_cast<int64>(dev->max_concurrent_jobs);
 }
@@ -226,7 +231,7 @@ static bool empty_drive(DCR* dcr) {
 static bool can_reserve_drive(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
-    if (dev->waiting_for_mount() && is_pool_ok(dcr)) rctx.pool_waits = true;
+    if (do_others_wait(dcr) && is_pool_ok(dcr)) rctx.pool_waits = true;
     if (!is_max_jobs_ok(dcr)) return false;
     if (!rctx.any_drive) {
         if (is_chosen_drive(dcr, rctx)) {

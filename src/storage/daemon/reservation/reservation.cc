@@ -108,7 +108,7 @@ static bool choose_volume(DCR* dcr, RCTX& rctx) {
     if (dcr->must_wait() || (dcr->found_in_use() && dev->num_reserved() > 1)) return false;
     // Somebody will bring one. Jobs of a pool wait for it on one device: the others are for those who can go on. Where that
     // is shows the last pass.
-    if (dev->waiting_for_mount()) return true;
+    if (do_others_wait(dcr)) return true;
     return dev->num_writers == 0 && !rctx.pool_waits && (rctx.any_drive || !does_any_device_wait());
 }
 

@@ -64,6 +64,7 @@ bool is_vol_in_autochanger(RCTX& rctx, VOLRES* volume);
 bool reserve_device_for_append(DCR* dcr, RCTX& rctx);
 bool reserve_device_for_read(DCR* dcr);
 bool has_max_jobs(const DEVICE* dev); // as many as its resource allows
+bool do_others_wait(const DCR* dcr);  // on its device, for a volume, or they will when they begin
 // The volume may have one more job than those that have written to it and the `reserved` ones.
 bool takes_one_more_job(const VOLCAT_INFO& volume, int32_t reserved);
 // Takes the DCR off a device that was tried and won't do. As DCR::unreserve_device, but wakes nobody: two jobs that try

@@ -263,6 +263,16 @@ TEST_F(Reservation, JobsThatHaveNoVolumeWaitOnOneDevice) {
     catalog.clear();
     PlayedJob first(1), second(2), third(3);
     ASSERT_TRUE(first.append_to({"a disk"}));
+    {
+        PlayedJob at_once(4), too(5); // the first one waits only when its client has come
+        ASSERT_TRUE(at_once.append_to({"a disk", "disk1"}));
+        EXPECT_EQ(device_of(at_once), "a disk");
+        auto reserved = std::async(std::launch::async, [&] { return too.append_to({"a disk", "disk1"}); });
+        EXPECT_EQ(reserved.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+        too.jcr->setJobStatus(JS_CANCELED);
+        notify_device_release();
+        EXPECT_FALSE(reserved.get());
+    }
     device("a disk")->set_blocked(BST_WAITING_FOR_SYSOP);
     ASSERT_TRUE(second.append_to({"disk1", "a disk"}));
     EXPECT_EQ(device_of(second), "a disk");
