@@ -132,3 +132,24 @@ virsh destroy web01 >/dev/null
 backup Full
 [[ $(images_of web01) == "$images/new/a.raw" ]] || fail "web01 is on $(images_of web01)"
 expect_disk "$images/a.model" "$images/new/a.raw" "the disk in its new folder"
+
+# One that is set up anew under its name has its newest data. With a new image in the place of the old one it waits until somebody
+# says that it's to go on without them.
+virsh dumpxml --inactive web01 | sed "/<uuid>/d" >"$work/anew.xml"
+backup Incremental
+newest=$(images_of web01)
+virsh undefine web01 >/dev/null
+virsh define "$work/anew.xml" >/dev/null
+is_on_newest() { [[ $(images_of web01) == "$newest" ]]; }
+wait_until 60 "the newest data of a machine that is set up anew" is_on_newest
+virsh undefine web01 >/dev/null
+head -c 10M /dev/urandom | tee "$images/a.model" >"$images/new/a.raw"
+virsh define "$work/anew.xml" >/dev/null
+jobid=$(start_job "run job=Machines level=Full yes")
+[[ $(end_of_job "$jobid") == [fE] && $(images_of web01) == "$images/new/a.raw" ]] || fail "the new machine is on $(images_of web01)"
+! virsh start web01 2>/dev/null || fail "the machine has started on what may be old data"
+eval "$(sed -n "s/.*JobId $jobid: .*disk vda of web01 .*run this to go on without it: //p" "$dir/log/director.log")"
+backup Full
+virsh start web01 >/dev/null || fail "the new machine doesn't start"
+virsh destroy web01 >/dev/null
+expect_disk "$images/a.model" "$(images_of web01)" "the disk of the new machine"

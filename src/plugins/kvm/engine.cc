@@ -13,6 +13,7 @@
 #include <ranges>
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/kvm/image_users.h"
 #include "plugins/kvm/machine_watch.h"
 
 // All machines of a command, in the order of their names: so two jobs never wait for each other. Those that an earlier
@@ -120,11 +121,16 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
                 command);
         if (Chain chain; !read_chain({disk.source, disk.format}, chain))
             return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
-        const std::string newest = saved.newest_of({disk.source, disk.format}).path;
-        if (disk.is_written() && !is_same_file(newest, disk.source)) {
-            return fail(name + " is out of date: " + newest +
-                        " continues it, and belongs to another machine. Save that one");
+        const Image newest = saved.newest_of({disk.source, disk.format});
+        if (!disk.is_written() || is_same_file(newest.path, disk.source)) continue;
+        if (saved.is_set_up_anew(machine.uuid(), disk.source) &&
+            other_user(connection_.get(), newest.path, machine.name(), Change::START).empty()) {
+            return fail(name + " may be a new one: an earlier " + machine.name() + " has written to " + newest.path +
+                        " on top of it. Name that in the definition, as " + newest.format +
+                        ", or run this to go on without it: chmod u+w '" + disk.source + "'");
         }
+        return fail(name + " is out of date: " + newest.path +
+                    " continues it, and belongs to another machine. Save that one");
     }
     return true;
 }
@@ -155,6 +161,7 @@ bool VirtualizeMain::freeze(Machine& machine, SavedMachine& record, const std::v
         return must_stay || fail("there is no room beside the images of " + record.name +
                                  " for what it writes while they are saved");
     }
+    record.saved.uuid = machine.uuid();
     if (!record.saved.save()) return fail("can't write the list of overlays of " + record.name);
     watch_machines();
     DomainXml description;

@@ -35,6 +35,12 @@ bool Machine::find() {
     return domain_ || fail(libvirt_error());
 }
 
+std::string Machine::uuid() const {
+    char text[VIR_UUID_STRING_BUFLEN] = "";
+    virDomainGetUUIDString(domain_.get(), text);
+    return text;
+}
+
 bool Machine::is_active() {
     return virDomainIsActive(domain_.get()) != 0;
 }
@@ -185,7 +191,8 @@ bool Machine::mend(SavedImages& saved) {
             has_changed |= names_lower_needlessly(disk, name_) && is_same_file(newest.path, disk.source) &&
                            use_image(disk.target, {disk.source, disk.format});
             if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
-                (!used && !other_user(connection_, newest.path, name_, Change::START).empty()))
+                (!used && (saved.is_set_up_anew(uuid(), disk.source) ||
+                           !other_user(connection_, newest.path, name_, Change::START).empty())))
                 continue;
             if (!use_image(disk.target, newest)) return false;
             PLUGIN_LOG(PL_WARNING, "%s was to start from %s, which is older than its last backup. It gets %s again",

@@ -33,6 +33,7 @@ public:
 
     const std::string& name() const { return name_; }
 
+    std::string uuid() const;                         // tells it from an earlier one of its name
     bool find();                                      // first of all: the machine must be there
     bool describe(DomainXml& description);            // as it is now
     bool describe_for_backup(DomainXml& description); // without secrets, and with a mark where a console has a password

@@ -64,6 +64,7 @@ bool SavedImages::load() {
     overlays.clear();
     jobs_.clear();
     guarded_.clear();
+    uuid.clear();
     std::string text;
     Json::Value root;
     if (!ReadFile(path_, text) || !parse_json(text, root)) return false;
@@ -79,6 +80,7 @@ bool SavedImages::load() {
             for (const Json::Value& image : job["vtImage"])
                 images[image["strImage"].asString()] = image["strState"].asString();
         }
+        uuid = root["strMachine"].asString();
     } catch (const Json::Exception&) { // it is damaged
         return false;
     }
@@ -104,6 +106,7 @@ bool SavedImages::save() const {
             image["strState"] = state;
         }
     }
+    if (!uuid.empty()) root["strMachine"] = uuid;
     CreateDir(path_.substr(0, path_.rfind("/kvm/")));
     CreateDir(folder());
     return ReplaceFile(path_, compact_json(root));
@@ -155,6 +158,16 @@ Image SavedImages::newest_of(const Image& image) const {
         if (!is_overlay(each.path)) break; // what lies below may be others'
     }
     return images[0];
+}
+
+bool SavedImages::is_set_up_anew(const std::string& present, const std::string& image) const {
+    const std::string content = content_of(image);
+    if (uuid.empty() || uuid == present || content.empty()) return false;
+    return std::ranges::none_of(jobs_, [&](const auto& job) {
+        return std::ranges::any_of(job.second, [&](const auto& saved) {
+            return saved.second.starts_with(content + ".") && is_same_file(saved.first, image);
+        });
+    });
 }
 
 bool SavedImages::guard(const Image& image) {

@@ -5,7 +5,7 @@
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...]}
+//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...],"strMachine":UUID}
 //
 // STATE is size, time of change and inode of the file. Where all of it is missing or damaged the next Incremental is larger than it
 // needed to be, and guarded images get their owner's right alone.
@@ -52,10 +52,15 @@ public:
     // Gives it back, to the owner alone where nothing is remembered. True when that was needed.
     bool allow_writing(const std::string& image);
 
+    // A machine with another UUID than the last one has got the name, and this image isn't as any job has saved it: what stands on it
+    // may continue one that has gone.
+    bool is_set_up_anew(const std::string& present, const std::string& image) const;
+
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 
     std::vector<std::string> pending;  // overlays that are to go
     std::vector<std::string> overlays; // all
+    std::string uuid;                  // of the machine that a job has put on them; empty: not known
 
 private:
     struct Guarded {
