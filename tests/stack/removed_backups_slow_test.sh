@@ -8,6 +8,10 @@ Pool { Name = Going; Pool Type = Backup; Label Format = Going-; Storage = storag
   Auto Prune = yes; Volume Retention = 1 second }
 Pool { Name = Single; Pool Type = Backup; Label Format = Single-; Storage = storage; Maximum Volume Jobs = 1; Maximum Volumes = 1
   Recycle = yes; Auto Prune = yes; Volume Retention = 1 second }
+FileSet { Name = Clone; Include { File = /etc/hostname } }
+Job { Name = Clone; Type = Backup; Agent Type = file_system; Client = client; FileSet = Clone; Pool = Default; Messages = Standard }
+Job { Name = Cloning; Type = Backup; Level = Incremental; Agent Type = file_system; Client = client; FileSet = Listed; Pool = Default
+  Messages = Standard; Accurate = yes; Run = "Clone level=%l" }
 CONF
 start_system
 
@@ -26,7 +30,7 @@ expect_level() { # LETTER WHAT
 
 expect_newest() { # WHAT
     entries "$tree" >"$work/state"
-    restore "select current"
+    restore "fileset=Listed select current"
     expect_same "$work/state" "$restored$tree" "$1"
     rm -rf "$restored"
 }
@@ -78,7 +82,8 @@ catalog "UPDATE Media SET VolStatus='Used' WHERE VolumeName='$volume'"
 console "prune volume=$volume yes" >/dev/null
 expect_full Incremental "a pruned volume"
 
-# The next backup is given the volume of the Full, and is a Full itself.
+# The next backup is given the volume of the Full, and is a Full itself, also when it has clones.
+job=Cloning
 make_chain Full Single
 wait_until 60 "the end of the volume's retention" catalog_says \
     "SELECT UNIX_TIMESTAMP() > JobTDate + 2 FROM Job WHERE JobId=$going"
@@ -87,6 +92,7 @@ jobid=$(start_job "run job=$job level=Incremental pool=Single yes")
 expect_ok "$jobid" "the backup that took its own Full's volume"
 expect_level F "a recycled volume"
 expect_newest "a recycled volume"
+job=Backup
 
 make_chain Full Going
 console "delete pool=Going" yes >/dev/null

@@ -64,7 +64,7 @@ namespace {
 // False: another job has saved what this one lacked at its set-up, or its last backup or the Full below that has gone.
 bool builds_on_the_same(DirJcr* jcr) {
     const int32_t level = jcr->getJobLevel(), asked = asked_level(jcr);
-    if (jcr->cloned || jcr->job->run) return true; // clones were told the level, and take part
+    if (jcr->cloned) return true; // it was told its level
     if (asked != L_INCREMENTAL && asked != L_DIFFERENTIAL) return !lacks_oracle_full(jcr);
     JOB_DBR jr = jcr->jr;
     jr.JobId = 0; // asks for the job that this one builds on
