@@ -174,6 +174,10 @@ int jobq_remove(jobq_t* queue, DirJcr* jcr);
 bool wants_rerun(const DirJcr* jcr);
 void run_again(DirJcr* jcr);
 
+// The last backup of the Job can't be restored any more, since this job takes the volume with its Full. That shall not last until
+// the Job's next night: it runs again as soon as this job has ended. One that is about to begin sees to it itself.
+void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume);
+
 // A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
 // back, or having none, is fine at any time; never call them with the queue's lock held.
 bool inc_read_store(DirJcr* jcr);

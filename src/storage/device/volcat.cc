@@ -147,6 +147,8 @@ bool fixup_device_block_write_error(DCR* dcr, int retries) {
     dev->set_unload();
     dcr->EndFile = dcr->StartFile = dcr->StartBlock = dcr->EndBlock = 0;
 
+    // The last try comes when other jobs may have ended, and no longer keep their volumes.
+    if (retries == 0) wait_for_device_release(device_release_count(), 30);
     bool ok = dcr->mount_next_write_volume();
     dcr->PrevVolName[0] = 0;
     if (ok) {

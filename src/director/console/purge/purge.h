@@ -5,6 +5,7 @@
 // touches a job that is running, or that a running restore reads. Whatever fails is told to the session.
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -40,8 +41,9 @@ bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs);
 bool purge_files_from_jobs(UAContext* ua, const char* jobs);
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs);
 
-// For an operator who is about to purge these jobs, a list of JobIds or a SELECT of them: names the Jobs whose newest
-// backups build on them.
+// The Jobs whose newest backups build on these, a list of JobIds or a SELECT of them. The second one is for an operator who is
+// about to purge them.
+bool find_who_needs_full(UAContext* ua, const std::string& jobs, std::set<std::string>* names);
 void tell_who_needs_full(UAContext* ua, const std::string& jobs);
 
 bool purge_files_from_client(UAContext* ua, CLIENT* client);

@@ -1,6 +1,8 @@
 // Failed backups that run once more, as their Job wishes: the same record while it has written nothing, else a new job
-// of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job.
+// of the same kind. "The same kind" means all that this run was asked for, also where it differs from its Job. And Jobs that run
+// once more since the Full of their last backup has gone.
 #include <atomic>
+#include <cstring>
 #include <ctime>
 #include <string>
 
@@ -200,4 +202,24 @@ void run_again(DirJcr* jcr) {
     } else {
         start_successor(jcr);
     }
+}
+
+void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume) {
+    constexpr utime_t ONE_DAY = 24 * 3600; // what a pool keeps for less would go again at once, and drive out others
+    auto* job = reinterpret_cast<JOB*>(find_resource(jcr->config, R_JOB, name));
+    bool is_wanted = job && job->enabled && job->schedule && volume->VolRetention >= ONE_DAY;
+    JCR* other;
+    foreach_jcr(other) {
+        const bool is_same = other->JobId != 0 && dir(other)->job && strcmp(name, dir(other)->job->hdr.name) == 0;
+        is_wanted &= !is_same || (other->job_started && other->getJobLevel() != L_FULL);
+    }
+    endeach_jcr(other);
+    if (!is_wanted) return;
+    Qmsg(jcr, M_INFO, 0, "The last Full of Job \"%s\" goes with Volume \"%s\": the Job runs again after this one.\n",
+         name, volume->VolumeName);
+    auto run = [](JCR* ended, void* next) {
+        JcrRef record(new_dir_jcr(dir(ended)));
+        if (set_jcr_defaults(dir(record.get()), static_cast<JOB*>(next))) run_job(dir(record.get()));
+    };
+    job_end_push(jcr, run, job);
 }

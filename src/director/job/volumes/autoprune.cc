@@ -9,7 +9,6 @@
 #include "lib/core/system.h"
 #include "lib/messages/report.h"
 
-#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -37,28 +36,23 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
-// Whether the last backup of some Job builds on these, so that the next one would be a Full.
-static bool are_needed(UAContext* ua, const del_ctx& jobs) {
-    std::vector<Gap> gaps;
-    return !jobs.JobId.empty() &&
-           (!db_find_gaps(ua->db, list_of(jobs.JobId), &gaps) ||
-            std::any_of(gaps.begin(), gaps.end(), [](const Gap& gap) { return gap.needs_full; }));
-}
-
 bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed) {
-    if (is_volume_in_use(jcr, volume, true)) return false;
+    if (is_left_over(volume) || is_volume_in_use(jcr, volume, true)) return false;
     LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
     del_ctx old;
+    std::set<std::string> losers;
     uint32_t all = 0;
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
     if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
-        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) || (!also_needed && are_needed(ua, old)) ||
+        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) ||
+        (all > 0 && !find_who_needs_full(ua, list_of(old.JobId), &losers)) || (!also_needed && !losers.empty()) ||
         !prune_volume(ua, volume)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;
     }
     LOGMSG(AL_INFO, "Vol=%s is purged", volume->VolumeName);
+    for (const std::string& name : losers) save_anew(jcr, name.c_str(), volume);
     return true;
 }
 

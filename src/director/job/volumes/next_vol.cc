@@ -35,13 +35,6 @@ bool has_status(const MEDIA_DBR* mr, const char* status) {
     return strcmp(mr->VolStatus, status) == 0;
 }
 
-// Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full
-// when it got its label or first data, or a daemon was killed then.
-bool is_left_over(const MEDIA_DBR* mr) {
-    return mr->FirstWritten != 0 && mr->LastWritten == 0 &&
-           (mr->VolErrors > 0 || (has_status(mr, "Used") && mr->VolBytes > 0));
-}
-
 // The first volume of the status that will do. Otherwise the record is as it was.
 template<class WillDo>
 bool find_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, const char* status, WillDo will_do) {
@@ -56,6 +49,11 @@ bool find_volume(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, const char* status,
 
 } // namespace
 
+bool is_left_over(const MEDIA_DBR* mr) {
+    return mr->FirstWritten != 0 && mr->LastWritten == 0 &&
+           (mr->VolErrors > 0 || (has_status(mr, "Used") && mr->VolBytes > 0));
+}
+
 void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr) {
     if (store) mr->StorageId = static_cast<DBId_t>(store->StorageId);
 }
@@ -64,29 +62,22 @@ void set_storageid_in_mr(STORE* store, MEDIA_DBR* mr) {
 
 bool has_volume_expired(DirJcr* jcr, MEDIA_DBR* mr) {
     if (!has_status(mr, "Append") || mr->VolJobs == 0) return false;
-    char limit[EDIT_BUFFER_SIZE];
-    const char* status = "Used";
-    if (mr->MaxVolBytes > 0 && mr->VolBytes >= mr->MaxVolBytes) {
-        status = "Full";
-        Qmsg(jcr, M_INFO, 0, "Max Volume bytes=%s exceeded. Marking Volume \"%s\" as Full.\n",
-             edit_uint64_with_commas(mr->MaxVolBytes, limit), mr->VolumeName);
-    } else if (mr->VolBytes > 0 && jcr->pool && jcr->pool->usevolumeonce) {
-        Qmsg(jcr, M_INFO, 0, "Volume used once. Marking Volume \"%s\" as Used.\n", mr->VolumeName);
-    } else if (mr->MaxVolJobs > 0 && mr->VolJobs >= mr->MaxVolJobs) {
-        Qmsg(jcr, M_INFO, 0, "Max Volume jobs=%s exceeded. Marking Volume \"%s\" as Used.\n",
-             edit_uint64_with_commas(mr->MaxVolJobs, limit), mr->VolumeName);
-    } else if (mr->MaxVolFiles > 0 && mr->VolFiles >= mr->MaxVolFiles) {
-        Qmsg(jcr, M_INFO, 0, "Max Volume files=%s exceeded. Marking Volume \"%s\" as Used.\n",
-             edit_uint64_with_commas(mr->MaxVolFiles, limit), mr->VolumeName);
-    } else if (mr->VolUseDuration > 0 &&
-               // Minutes of a day early, or the next night's first jobs get it and it's closed under them.
-               std::abs(time(nullptr) - mr->FirstWritten) >=
-                   static_cast<utime_t>(mr->VolUseDuration - mr->VolUseDuration / 100)) {
-        Qmsg(jcr, M_INFO, 0, "Max configured use duration=%s sec. exceeded. Marking Volume \"%s\" as Used.\n",
-             edit_uint64_with_commas(mr->VolUseDuration, limit), mr->VolumeName);
-    } else {
-        return false;
-    }
+    std::string reason;
+    const auto look_at = [&](const char* what, uint64 value, uint64 limit, const char* unit = "") {
+        char number[EDIT_BUFFER_SIZE];
+        if (!reason.empty() || limit == 0 || value < limit) return;
+        reason = std::string(what) + "=" + edit_uint64_with_commas(limit, number) + unit + " exceeded";
+    };
+    look_at("Max Volume bytes", mr->VolBytes, mr->MaxVolBytes);
+    const char* status = reason.empty() ? "Used" : "Full";
+    if (reason.empty() && mr->VolBytes > 0 && jcr->pool && jcr->pool->usevolumeonce) reason = "Volume used once";
+    look_at("Max Volume jobs", mr->VolJobs, mr->MaxVolJobs);
+    look_at("Max Volume files", mr->VolFiles, mr->MaxVolFiles);
+    // Minutes of a day early, or the next night's first jobs get it and it's closed under them.
+    const uint64 age = std::abs(time(nullptr) - mr->FirstWritten) + mr->VolUseDuration / 100;
+    look_at("Max configured use duration", age, mr->VolUseDuration, " sec.");
+    if (reason.empty()) return false;
+    Qmsg(jcr, M_INFO, 0, "%s. Marking Volume \"%s\" as %s.\n", reason.c_str(), mr->VolumeName, status);
     bstrncpy(mr->VolStatus, status);
     POOL_MEM update(PM_MESSAGE); // of the status alone: jobs may still be writing the volume
     Mmsg(update, "UPDATE Media SET VolStatus='%s' WHERE MediaId=%u AND VolStatus='Append'", status, mr->MediaId);

@@ -27,3 +27,7 @@ struct QuietSession {
 // Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
 // with it the others, which can still be restored. So does one on which the last backup of a Job builds, unless `also_needed`.
 bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed);
+
+// Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full
+// when it got its label or first data, or a daemon was killed then. Nothing is gained by freeing it.
+bool is_left_over(const MEDIA_DBR* volume);
