@@ -103,4 +103,9 @@ expect_ok "$(start_plugin_restore "$jobid" mysql:F)" "the restore beside it"
 sql shop "$(locker)"
 expect_ok "$id" "the restore to a time before the last Full"
 [[ $(sums shop orders stock) == "${early[0]}" ]] || fail "the databases aren't as they were at ${early[1]}"
+
+# The last Full is too young for that time.
+sql shop "DROP DATABASE stock"
+id=$(start_plugin_restore "$full" "mysql:I&A&NO&${early[1]}")
+[[ $(end_of_job "$id") == [fE] && ! $(sql shop "SHOW DATABASES LIKE 'stock'") ]] || fail "a refused dump leaves an empty database"
 exit 0

@@ -196,12 +196,23 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
     context->m_SqlWrapper.HasLongTimes(has_long_times); // if not, the load will say so
     text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item_.source,
                                        has_long_times);
+    return bRC_OK;
+}
+
+// Only now is anything made on the server: a dump that is refused by how it begins leaves nothing there.
+bool DumpPipe::begin_load(mysql_fd_context_t* context) {
+    const bool is_new = !context->strNewDBName.empty();
+    if (is_new)
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Create new database, new DBName = %s.\n",
+                    item_.database.c_str());
+    if (!context->m_SqlWrapper.CreateDatabase(item_.database)) // the client will say so, too, unless it is there
+        JOB_MESSAGE(context->context, JOB_WARNING, "Mysql_Log :Create %sdatabase failed. Error=%s.!\n",
+                    is_new ? "new " : "", context->m_SqlWrapper.getSqlErrorLog().c_str());
+    else if (is_new)
+        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Create new database success!\n");
     loader_ = std::make_unique<Loader>(context, context->sConf_Item, item_.database);
     tell_command(context, loader_->command());
-    if (loader_->start()) return bRC_OK;
-    error = "Execute cmd = [" + loader_->command() + "] failed. " + loader_->error();
-    loader_.reset();
-    return fail_io(context, io, EIO, error);
+    return loader_->start();
 }
 
 // Waits for the dump tool. False when it wasn't content.
@@ -270,7 +281,7 @@ void DumpPipe::keep_head(const io_pkt* io) {
 
 bRC DumpPipe::refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why) {
     failed_ = true;
-    loader_->stop();
+    loader_.reset();
     return fail_io(context, io, EINVAL, why);
 }
 
@@ -297,8 +308,7 @@ std::string DumpPipe::find_lost_table(mysql_fd_context_t* context, const std::st
 }
 
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
-    if (!loader_ || failed_)
-        return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
+    if (!text_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
     const std::string_view piece(io->buf, static_cast<size_t>(io->count));
     if (std::string why = head_.empty() ? find_obstacle(context, piece) : ""; !why.empty())
         return refuse(context, io, why);
@@ -308,7 +318,7 @@ bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!had_twins && !text_->twins().empty()) { // older dumps don't begin with that
         if (std::string why = find_lost_table(context, text_->twins()); !why.empty()) return refuse(context, io, why);
     }
-    if (loader_->write(text)) {
+    if ((loader_ || begin_load(context)) && loader_->write(text)) {
         io->status = io->count;
         io->io_errno = 0;
         return bRC_OK;
@@ -320,9 +330,10 @@ bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
 bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
     io->status = 0;
     io->io_errno = 0;
-    if (loader_) {
+    if (text_) {
         bRC result = failed_ ? bRC_OK : end_load(context, io); // a failure has been told
         loader_.reset();
+        text_.reset();
         return result;
     }
     if (tool_ && !ended_) tool_->stop(); // it may wait for a lock
@@ -335,11 +346,11 @@ bRC DumpPipe::close(mysql_fd_context_t* context, io_pkt* io) {
 // What the server has refused costs no more than that: the logs go on from here.
 bRC DumpPipe::end_load(mysql_fd_context_t* context, io_pkt* io) {
     if (!context->is_item_whole || is_job_stopped(context->context)) {
-        loader_->stop(); // or it would take what it has for all
+        loader_.reset(); // at its end it would take what it has for all
         return fail_io(context, io, EIO, item_.database + " is not loaded whole.");
     }
     std::string error;
-    if (!loader_->write(text_->finish()) || !loader_->finish())
+    if ((!loader_ && !begin_load(context)) || !loader_->write(text_->finish()) || !loader_->finish())
         return fail_io(context, io, EIO, name() + " is not loaded whole: " + loader_->error());
     if (!conclude_load(context, error)) return fail_io(context, io, EIO, error);
     const Refusals refusals = loader_->take_refusals();
@@ -400,21 +411,6 @@ bRC database_node_t::endBackupFile(mysql_fd_context_t* context) {
     return bRC_OK;
 }
 
-// Has the server make the database that the restore goes to, unless it is there.
-bool database_node_t::create_target(mysql_fd_context_t* context, JobMessageType type) {
-    const bool is_new = !context->strNewDBName.empty();
-    const std::string& target = is_new ? context->strNewDBName : database_;
-    if (is_new)
-        JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log: Create new database, new DBName = %s.\n", target.c_str());
-    if (!context->m_SqlWrapper.CreateDatabase(target)) {
-        JOB_MESSAGE(context->context, type, "Mysql_Log :Create %sdatabase failed. Error=%s.!\n", is_new ? "new " : "",
-                    context->m_SqlWrapper.getSqlErrorLog().c_str());
-        return false;
-    }
-    if (is_new) JOB_MESSAGE(context->context, JOB_INFO, "Mysql_Log :Create new database success!\n");
-    return true;
-}
-
 // Whether the restore's rule keeps what the server has of that name. Nobody can say which of its rows are newer.
 bool database_node_t::is_kept(mysql_fd_context_t* context, const std::string& table) {
     if (!context->keeps_existing) return false;
@@ -439,7 +435,6 @@ bRC database_node_t::createFile(mysql_fd_context_t* context, restore_pkt* rp) {
         return bRC_OK;
     }
     if (table) {
-        if (!create_target(context, JOB_ERROR)) return bRC_Error;
         table_node = std::make_unique<table_node_t>(table, this);
         context->current_node = table_node.get();
         return bRC_OK;
@@ -466,11 +461,8 @@ bRC database_node_t::endRestoreFile(mysql_fd_context_t* context) {
 
 bRC database_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     if (!m_bSelectAllTables) return answer_io(io, 0, 0);
-    bool restore = context->job_type == RESTORE_JOB;
-    if (restore && check_open(context, io) == bRC_OK)
-        create_target(context, JOB_WARNING); // if not, the load will say so
-    const std::string& target = restore && !context->strNewDBName.empty() ? context->strNewDBName : database_;
-    return pipe_.open(context, io, {target, "", database_});
+    const bool renamed = context->job_type == RESTORE_JOB && !context->strNewDBName.empty();
+    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, "", database_});
 }
 
 bRC database_node_t::pluginIoRead(mysql_fd_context_t* context, io_pkt* io) {

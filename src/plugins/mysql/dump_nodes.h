@@ -32,6 +32,7 @@ public:
 private:
     bRC start_dump(mysql_fd_context_t* context, io_pkt* io);
     bRC start_load(mysql_fd_context_t* context, io_pkt* io);
+    bool begin_load(mysql_fd_context_t* context);
     bRC end_load(mysql_fd_context_t* context, io_pkt* io);
     std::string name() const;
     std::string preface(mysql_fd_context_t* context) const;
@@ -52,9 +53,9 @@ private:
     bool is_part_ = false;              // of the dump of a whole instance
 
     // A restore's
-    std::unique_ptr<Loader> loader_;
-    std::string head_; // of the dump: it may tell a position in the logs
-    std::unique_ptr<DumpText> text_;
+    std::unique_ptr<DumpText> text_; // as long as the item is open
+    std::unique_ptr<Loader> loader_; // from the first data on
+    std::string head_;               // of the dump: it may tell a position in the logs
 
     bool failed_ = false;
     bool ended_ = false; // the tool has, and all was read
@@ -76,7 +77,6 @@ public:
 
 private:
     bool is_kept(mysql_fd_context_t* context, const std::string& table);
-    bool create_target(mysql_fd_context_t* context, JobMessageType type);
 
     const std::string database_;
     std::unique_ptr<mysql_node_t> table_node;
