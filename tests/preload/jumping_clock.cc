@@ -1,6 +1,7 @@
 // One clock for several daemons, which jumps ahead: JUMPING_CLOCK names a file whose first eight bytes say by how many
 // nanoseconds it is ahead of the machine's, or behind it when they are negative. The steady clock jumps with it, and a wait is over
-// as soon as the clock has come to its end. The times of files stay those of the machine.
+// as soon as the clock has come to its end. The times of files stay those of the machine. CLOCK_AHEAD names such a file for a
+// clock that somebody has set: the steady one goes on.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -21,8 +22,7 @@ namespace {
 constexpr int64_t SECOND = 1'000'000'000;
 constexpr int64_t LONGEST_NAP = SECOND / 4; // then a wait looks at the clock again
 
-const volatile int64_t* map_clock() {
-    const char* name = getenv("JUMPING_CLOCK");
+const volatile int64_t* map_clock(const char* name) {
     const int file = name ? open(name, O_RDONLY | O_CLOEXEC) : -1;
     void* clock = file < 0 ? MAP_FAILED : mmap(nullptr, sizeof(int64_t), PROT_READ, MAP_SHARED, file, 0);
     if (clock == MAP_FAILED) abort();
@@ -39,9 +39,10 @@ bool is_steady(clockid_t clock) {
 }
 
 int64_t ahead(clockid_t clock) {
-    static const volatile int64_t* const now = map_clock();
+    static const char* const set_clock = getenv("CLOCK_AHEAD");
+    static const volatile int64_t* const now = map_clock(set_clock ? set_clock : getenv("JUMPING_CLOCK"));
     static const int64_t at_first = *now; // a steady clock never shows less than the time since the machine's start
-    return is_wall(clock) ? *now : is_steady(clock) ? *now - at_first : 0;
+    return is_wall(clock) ? *now : is_steady(clock) && !set_clock ? *now - at_first : 0;
 }
 
 int64_t in_nanoseconds(const timespec& time) {
@@ -96,7 +97,7 @@ int gettimeofday(timeval* now, void*) noexcept {
 
 time_t time(time_t* now) noexcept {
     timespec time;
-    clock_gettime(CLOCK_REALTIME, &time);
+    clock_gettime(CLOCK_REALTIME_COARSE, &time);
     if (now) *now = time.tv_sec;
     return time.tv_sec;
 }
@@ -109,6 +110,11 @@ int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, cl
 
 int pthread_cond_timedwait(pthread_cond_t* condition, pthread_mutex_t* mutex, const timespec* end) {
     return pthread_cond_clockwait(condition, mutex, CLOCK_REALTIME, end);
+}
+
+int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* end) noexcept {
+    static auto* next = real<int(pthread_mutex_t*, const timespec*)>("pthread_mutex_timedlock");
+    return wait_in_naps(CLOCK_REALTIME, end, [&](const timespec* nap_end) { return next(mutex, nap_end); });
 }
 
 int sem_clockwait(sem_t* semaphore, clockid_t clock, const timespec* end) {

@@ -4,11 +4,11 @@ source "$(dirname "$0")/functions.sh"
 
 # By how many seconds the daemons' clocks are ahead of the machine's, which the files' times are of.
 set_clocks() { # DIRECTOR CLIENT
-    printf '%-20s' "$1" 1<>"$work/director.clock"
-    printf '%-20s' "$2" 1<>"$work/client.clock"
+    perl -e 'print pack "q", 1e9 * shift' -- "$1" 1<>"$work/director.clock"
+    perl -e 'print pack "q", 1e9 * shift' -- "$2" 1<>"$work/client.clock"
 }
 set_clocks 3600 0
-preload="LD_PRELOAD=$build/tests/preload/clock_ahead.so CLOCK_AHEAD=$work"
+preload="LD_PRELOAD=$build/tests/preload/jumping_clock.so CLOCK_AHEAD=$work"
 export STACK_ENV_director="$preload/director.clock" STACK_ENV_client="$preload/client.clock"
 start_system
 

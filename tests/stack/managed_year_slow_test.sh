@@ -6,9 +6,9 @@ source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/managed_functions.sh"
 
 # Days are those of the daemons' clock. A file's times are the machine's, so the policy compares with the catalog.
-set_day() { printf '%-20s' "$(($1 * 86400))" 1<>"$work/clock"; }
+set_day() { perl -e 'print pack "q", 86400e9 * shift' "$1" 1<>"$work/clock"; }
 set_day 0
-STACK_ENV_director="LD_PRELOAD=$build/tests/preload/clock_ahead.so CLOCK_AHEAD=$work/clock"
+STACK_ENV_director="LD_PRELOAD=$build/tests/preload/jumping_clock.so CLOCK_AHEAD=$work/clock"
 export STACK_ENV_director STACK_ENV_client=$STACK_ENV_director STACK_ENV_storage=$STACK_ENV_director
 start_managed_system
 

@@ -171,7 +171,7 @@ std::map<std::string, std::string> Play::conditions() {
     constexpr const char* CLOCKS[] = {"0", "0", "0.3", "-0.3", "0.9", "-0.9", "2.5", "-400.5"};
     const std::string ahead = random_.one_of(CLOCKS);
     set_clock(ahead);
-    settings["STACK_ENV_director"] = preload + "/clock_ahead.so CLOCK_AHEAD=" + clock_;
+    settings["STACK_ENV_director"] = preload + "/jumping_clock.so CLOCK_AHEAD=" + clock_;
     if (random_.chance(50)) {
         const time_t changes[] = {static_cast<time_t>(random_.below(30)), 1800, -1800};
         settings["TZ"] = zone_with_change(random_.one_of(changes));
@@ -195,8 +195,9 @@ void Play::compare(const SavedTree& expected, const std::string& folder, const s
 void Play::set_clock(const std::string& ahead) {
     ahead_ = ahead;
     tell("the director's clock is " + ahead + " s ahead");
+    const auto nanoseconds = static_cast<int64_t>(std::stod(ahead) * 1e9);
     std::fstream file(clock_, std::filesystem::exists(clock_) ? std::ios::in | std::ios::out : std::ios::out);
-    file << ahead + std::string(20 - ahead.size(), ' ');
+    file.write(reinterpret_cast<const char*>(&nanoseconds), sizeof nanoseconds);
 }
 
 void Play::move_clock() {
