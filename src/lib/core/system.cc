@@ -21,8 +21,9 @@
 
 char* bstrncpy(char* target, const char* source, int size) {
     if (size > 0) {
-        strncpy(target, source, static_cast<size_t>(size) - 1);
-        target[size - 1] = 0;
+        const size_t length = strnlen(source, static_cast<size_t>(size) - 1);
+        memmove(target, source, length);
+        memset(target + length, 0, static_cast<size_t>(size) - length);
     }
     return target;
 }

@@ -14,7 +14,7 @@
 
 // --- Texts ----------------------------------------------------------------------------------------------------------
 
-// Copies at most size - 1 bytes and always terminates `target`; the rest of it becomes zero bytes. Returns `target`.
+// Copies at most size - 1 bytes, perhaps of `target` itself, and terminates it; its rest becomes zero bytes. Returns `target`.
 char* bstrncpy(char* target, const char* source, int size);
 char* bstrncpy(char* target, const POOL_MEM& source, int size);
 

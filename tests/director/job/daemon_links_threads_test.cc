@@ -190,6 +190,7 @@ TEST_F(DaemonLinks, ARestoreSendsWhatItReadsAndSkipsOtherMedia) {
         EXPECT_EQ(std::filesystem::exists(list), cloud);
         EXPECT_FALSE(jcr->unlink_bsr);
     }
+    free_restore_check(jcr);
 }
 
 // --- A backup at its file daemon ------------------------------------------------------------------------------------

@@ -28,6 +28,7 @@ public:
         prt_name = get_pool_memory(PM_FNAME);
         pm_strcpy(prt_name, "\"drive\"");
         errmsg = get_pool_memory(PM_EMSG);
+        *errmsg = 0;
         init_volcat_mutex();
         capabilities = resource->cap_bits;
         m_slot = -1;
