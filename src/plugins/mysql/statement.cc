@@ -9,6 +9,8 @@
 #include <clocale>
 #include <cwctype>
 #include <iterator>
+#include <memory>
+#include <type_traits>
 
 #include "plugins/common/plugin_util.h"
 
@@ -76,11 +78,12 @@ Words::Word Words::next() {
 }
 
 std::string lower_case(const std::string& name) {
-    static const locale_t letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    static const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> letters(
+        newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr), freelocale);
     std::wstring wide;
     chartowchar(name, wide);
     for (wchar_t& letter : wide)
-        letter = static_cast<wchar_t>(letters ? towlower_l(static_cast<wint_t>(letter), letters) : letter);
+        letter = static_cast<wchar_t>(letters ? towlower_l(static_cast<wint_t>(letter), letters.get()) : letter);
     std::string lower;
     wchartochar(wide, lower);
     return lower;
