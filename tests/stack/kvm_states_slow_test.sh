@@ -147,7 +147,9 @@ head -c 10M /dev/urandom | tee "$images/a.model" >"$images/new/a.raw"
 virsh define "$work/anew.xml" >/dev/null
 jobid=$(start_job "run job=Machines level=Full yes")
 [[ $(end_of_job "$jobid") == [fE] && $(images_of web01) == "$images/new/a.raw" ]] || fail "the new machine is on $(images_of web01)"
-! virsh start web01 2>/dev/null || fail "the machine has started on what may be old data"
+for ((i = 0; i < 20; i++)); do # it must never be taken for one that runs
+    ! virsh start web01 2>/dev/null || fail "the machine has started on what may be old data"
+done
 eval "$(sed -n "s/.*JobId $jobid: .*disk vda of web01 .*run this to go on without it: //p" "$dir/log/director.log")"
 backup Full
 virsh start web01 >/dev/null || fail "the new machine doesn't start"

@@ -52,8 +52,9 @@ std::pair<int, int> Machine::state() {
 }
 
 bool Machine::is_running() {
-    return virDomainIsActive(domain_.get()) == 1 &&
-           state() != std::pair<int, int>(VIR_DOMAIN_PAUSED, VIR_DOMAIN_PAUSED_STARTING_UP);
+    const std::pair<int, int> now = state(); // asked once: a start may fail at any moment
+    return now.first > VIR_DOMAIN_NOSTATE && now.first != VIR_DOMAIN_SHUTOFF &&
+           now != std::pair<int, int>(VIR_DOMAIN_PAUSED, VIR_DOMAIN_PAUSED_STARTING_UP);
 }
 
 bool Machine::is_gone() {
