@@ -142,6 +142,19 @@ virsh undefine web01 >/dev/null
 virsh define "$work/anew.xml" >/dev/null
 is_on_newest() { [[ $(images_of web01) == "$newest" ]]; }
 wait_until 60 "the newest data of a machine that is set up anew" is_on_newest
+virsh start web01 >/dev/null
+write_disk web01 a 0 100 78 # which the Full merges first
+console "setbandwidth limit=400 client=$client" >/dev/null
+jobid=$(start_job "run job=Machines level=Full yes")
+wait_for_snapshot "$jobid" web01
+write_disk web01 a 100 100 79
+virsh destroy web01 >/dev/null
+virsh undefine web01 >/dev/null
+virsh define "$work/anew.xml" >/dev/null
+console "setbandwidth limit=0 client=$client" >/dev/null
+expect_ok "$jobid" "the Full of a machine that is set up anew meanwhile"
+expect_disk "$images/a.model" "$(images_of web01)" "the disk of a machine that was set up anew during its Full"
+backup Incremental
 virsh undefine web01 >/dev/null
 head -c 10M /dev/urandom | tee "$images/a.model" >"$images/new/a.raw"
 virsh define "$work/anew.xml" >/dev/null

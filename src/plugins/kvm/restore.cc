@@ -418,8 +418,8 @@ bool MachineRestore::relink_images() {
 bool MachineRestore::keep_contents() {
     for (const SRestore& image : vtRestore_) {
         if (!image.is_compared && !image.strContent.empty() &&
-            !set_content_time(image.strRestoreFile, image.strContent)) {
-            return fail("can not write file:" + image.strRestoreFile + ": " + strerror(errno));
+            !set_content_time(image.strWrittenFile, image.strContent)) {
+            return fail("can not write file:" + image.strWrittenFile + ": " + strerror(errno));
         }
     }
     return true;
@@ -605,6 +605,7 @@ bool MachineRestore::put_together() {
         close_images();
         if (!relink_images()) return false;
     }
+    if (!keep_contents()) return false;
     SavedImages saved(old_name_);
     std::vector<std::string> ended;
     if (is_over_) {
@@ -612,7 +613,7 @@ bool MachineRestore::put_together() {
         if (!give_names(saved)) return false;
         ended = end_overlays(saved);
     }
-    if (!keep_contents() || !define_machine(saved)) return false;
+    if (!define_machine(saved)) return false;
     for (const std::string& overlay : ended) {
         if (uses_of_image(connection_.get(), overlay).empty()) unlink(overlay.c_str());
     }

@@ -72,8 +72,9 @@ bool SavedImages::load() {
         for (const Json::Value& overlay : root["vtPending"]) pending.push_back(overlay.asString());
         for (const Json::Value& overlay : root["vtOverlay"]) overlays.push_back(overlay.asString());
         for (const Json::Value& each : root["vtLayer"]) {
-            guarded_.push_back(
-                {{each["strImage"].asString(), each["strFormat"].asString()}, each["nRights"].asUInt() & WRITING});
+            guarded_.push_back({{each["strImage"].asString(), each["strFormat"].asString()},
+                                each["nRights"].asUInt() & WRITING,
+                                each["strContent"].asString()});
         }
         for (const Json::Value& job : root["vtJob"]) {
             ImageStates& images = jobs_.emplace_back(job["strJob"].asString(), ImageStates()).second;
@@ -96,6 +97,7 @@ bool SavedImages::save() const {
         image["strImage"] = each.image.path;
         image["strFormat"] = each.image.format;
         if (each.rights != 0) image["nRights"] = each.rights;
+        if (each.rights != 0) image["strContent"] = each.content;
     }
     for (const auto& [name, images] : jobs_) {
         Json::Value& job = root["vtJob"].append(Json::objectValue);
@@ -162,27 +164,29 @@ Image SavedImages::newest_of(const Image& image) const {
 
 bool SavedImages::is_set_up_anew(const std::string& present, const std::string& image) const {
     const std::string content = content_of(image);
-    if (uuid.empty() || uuid == present || content.empty()) return false;
-    return std::ranges::none_of(jobs_, [&](const auto& job) {
-        return std::ranges::any_of(job.second, [&](const auto& saved) {
-            return saved.second.starts_with(content + ".") && is_same_file(saved.first, image);
-        });
-    });
+    return !uuid.empty() && uuid != present && !content.empty() &&
+           std::ranges::any_of(guarded_, [&](const Guarded& each) {
+               return each.rights != 0 && !each.content.empty() && each.content != content &&
+                      is_same_file(each.image.path, image);
+           });
 }
 
 bool SavedImages::guard(const Image& image) {
     struct stat now;
-    if (stat(image.path.c_str(), &now) != 0 || (now.st_mode & WRITING) == 0) return true;
-    const mode_t rights = now.st_mode & WRITING;
-    const bool is_known = std::any_of(guarded_.begin(), guarded_.end(), [&](const Guarded& each) {
-        return each.rights == rights && is_same_file(each.image.path, image.path);
-    });
-    if (!is_known) {
-        std::erase_if(guarded_, [&](const Guarded& each) { return is_same_file(each.image.path, image.path); });
-        guarded_.push_back({image, rights});
+    if (stat(image.path.c_str(), &now) != 0) return true;
+    const std::string content = content_of(image.path); // of one that is guarded a merge may have changed it
+    const bool is_writable = (now.st_mode & WRITING) != 0;
+    const auto known =
+        std::ranges::find_if(guarded_, [&](const Guarded& each) { return is_same_file(each.image.path, image.path); });
+    const bool is_known = known != guarded_.end();
+    const mode_t rights = is_writable ? now.st_mode & WRITING : is_known ? known->rights : 0;
+    if (rights == 0) return true;
+    if (!is_known || known->rights != rights || known->content != content) {
+        if (is_known) guarded_.erase(known);
+        guarded_.push_back({image, rights, content});
         if (!save()) return false;
     }
-    if (chmod(image.path.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
+    if (is_writable && chmod(image.path.c_str(), now.st_mode & 07777 & ~WRITING) != 0)
         PLUGIN_LOG(PL_WARNING, "%s can't be guarded: %s", image.path.c_str(), strerror(errno));
     return true;
 }

@@ -5,10 +5,11 @@
 // <base>/data/kvm/MACHINE.json, one line:
 //
 //     {"vtJob":[{"strJob":JOB,"vtImage":[{"strImage":PATH,"strState":STATE},...]},...],"vtPending":[PATH,...],
-//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS},...],"strMachine":UUID}
+//      "vtOverlay":[PATH,...],"vtLayer":[{"strImage":PATH,"strFormat":FORMAT,"nRights":BITS,"strContent":CONTENT},...],
+//      "strMachine":UUID}
 //
-// STATE is size, time of change and inode of the file. Where all of it is missing or damaged the next Incremental is larger than it
-// needed to be, and guarded images get their owner's right alone.
+// STATE is size, time of change and inode of the file, CONTENT its beginning. Where all of it is missing or damaged the next
+// Incremental is larger than it needed to be, and guarded images get their owner's right alone.
 #pragma once
 
 #include <sys/types.h>
@@ -52,8 +53,8 @@ public:
     // Gives it back, to the owner alone where nothing is remembered. True when that was needed.
     bool allow_writing(const std::string& image);
 
-    // A machine with another UUID than the last one has got the name, and this image isn't as any job has saved it: what stands on it
-    // may continue one that has gone.
+    // A machine with another UUID than the last one has got the name, and this image has changed since it was guarded: what stands on
+    // it may continue one that has gone.
     bool is_set_up_anew(const std::string& present, const std::string& image) const;
 
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
@@ -65,7 +66,8 @@ public:
 private:
     struct Guarded {
         Image image;
-        mode_t rights; // to write, that were taken from it; none any more when it has them again
+        mode_t rights;       // to write, that were taken from it; none any more when it has them again
+        std::string content; // as it was then
     };
 
     std::string path_;
