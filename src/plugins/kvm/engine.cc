@@ -123,9 +123,9 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
             return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
         const Image newest = saved.newest_of({disk.source, disk.format});
         if (!disk.is_written() || is_same_file(newest.path, disk.source)) continue;
-        if (saved.is_set_up_anew(machine.uuid(), disk.source) &&
+        if (SavedImages::may_continue_another(newest.path, disk.source, machine.uuid()) &&
             other_user(connection_.get(), newest.path, machine.name(), Change::START).empty()) {
-            return fail(name + " may be a new one: an earlier " + machine.name() + " has written to " + newest.path +
+            return fail(name + " may be a new one: an earlier machine has written to " + newest.path +
                         " on top of it. Name that in the definition, as " + newest.format +
                         ", or run this to go on without it: chmod u+w '" + disk.source + "'");
         }

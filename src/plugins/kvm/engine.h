@@ -30,8 +30,8 @@
 //   overlay still is the newest, and the next daemon ends what is left of the merge.
 // - What a machine runs on is the newest, whatever its rights were: one that libvirt runs as root is kept out by none. It gets its
 //   right, and overlays on top of it lose theirs. A machine that is just being started only tries its images, and counts as off.
-// - Another machine may have got the name, as its UUID tells. It has the newest images, too, but where the one below has changed
-//   since it was guarded: that may be a new disk, or a copy of the old one. Then it doesn't start until somebody decides.
+// - Another machine may have got the image, as its UUID tells. It has the newest data, too, but where the image has changed since it
+//   was guarded: that may be a new disk, or a copy of the old one. Then it doesn't start until somebody decides.
 // - A machine with snapshots may go back to the images below its overlays at any moment. These keep their right, and it stays on
 //   overlays for no longer than it is saved.
 //

@@ -192,7 +192,7 @@ bool Machine::mend(SavedImages& saved) {
             has_changed |= names_lower_needlessly(disk, name_) && is_same_file(newest.path, disk.source) &&
                            use_image(disk.target, {disk.source, disk.format});
             if (newest.format.empty() || is_same_file(newest.path, disk.source) ||
-                (!used && (saved.is_set_up_anew(uuid(), disk.source) ||
+                (!used && (SavedImages::may_continue_another(newest.path, disk.source, uuid()) ||
                            !other_user(connection_, newest.path, name_, Change::START).empty())))
                 continue;
             if (!use_image(disk.target, newest)) return false;

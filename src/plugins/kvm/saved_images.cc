@@ -162,13 +162,19 @@ Image SavedImages::newest_of(const Image& image) const {
     return images[0];
 }
 
-bool SavedImages::is_set_up_anew(const std::string& present, const std::string& image) const {
+bool SavedImages::may_continue_another(const std::string& overlay, const std::string& image, const std::string& uuid) {
     const std::string content = content_of(image);
-    return !uuid.empty() && uuid != present && !content.empty() &&
-           std::ranges::any_of(guarded_, [&](const Guarded& each) {
-               return each.rights != 0 && !each.content.empty() && each.content != content &&
-                      is_same_file(each.image.path, image);
-           });
+    for (const std::string& name : machines()) {
+        if (!is_overlay_of(overlay, name)) continue;
+        SavedImages writer(name);
+        writer.load();
+        return !writer.uuid.empty() && writer.uuid != uuid && !content.empty() &&
+               std::ranges::any_of(writer.guarded_, [&](const Guarded& each) {
+                   return each.rights != 0 && !each.content.empty() && each.content != content &&
+                          is_same_file(each.image.path, image);
+               });
+    }
+    return false;
 }
 
 bool SavedImages::guard(const Image& image) {

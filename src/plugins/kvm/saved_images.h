@@ -53,9 +53,9 @@ public:
     // Gives it back, to the owner alone where nothing is remembered. True when that was needed.
     bool allow_writing(const std::string& image);
 
-    // A machine with another UUID than the last one has got the name, and this image has changed since it was guarded: what stands on
-    // it may continue one that has gone.
-    bool is_set_up_anew(const std::string& present, const std::string& image) const;
+    // Whether what stands on this image may be none of the data of the machine with this UUID: another one has written it, and the
+    // image has changed since it was guarded for that one.
+    static bool may_continue_another(const std::string& overlay, const std::string& image, const std::string& uuid);
 
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 

@@ -237,16 +237,20 @@ TEST(SavedImages, KnowWhereTheNewestDataOfAnImageAre) {
     for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), third);
     EXPECT_TRUE(is_same_file(newest(link + "/a.raw"), third));
     // Also when the lowest one was copied to its place, or repaired there.
+    auto may_continue_another = [&](const std::string& uuid) {
+        return SavedImages::may_continue_another(third, raw, uuid);
+    };
     saved.uuid = "old";
-    EXPECT_FALSE(saved.is_set_up_anew("new", raw));
+    EXPECT_TRUE(saved.save());
+    EXPECT_FALSE(may_continue_another("new"));
     std::filesystem::last_write_time(raw, std::filesystem::last_write_time(raw) - std::chrono::hours(1));
     EXPECT_EQ(newest(raw), third);
 
     // Another machine may have it as a new disk, until one is on what stands on it.
-    EXPECT_TRUE(saved.is_set_up_anew("new", raw));
-    EXPECT_FALSE(saved.is_set_up_anew("old", raw));
+    EXPECT_TRUE(may_continue_another("new"));
+    EXPECT_FALSE(may_continue_another("old"));
     EXPECT_TRUE(saved.guard({raw, "raw"}));
-    EXPECT_FALSE(saved.is_set_up_anew("new", raw));
+    EXPECT_FALSE(may_continue_another("new"));
 
     std::filesystem::rename(images, away); // all of them come back
     for (const std::string& path : {raw, first, third}) EXPECT_EQ(newest(path), path);
