@@ -437,9 +437,11 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps) {
         bool has_newest = false;
         if (!read_members(db, going, losers, &members, &has_newest)) return false;
         find_losses(members);
+        const Member* newest = nullptr;
         uint64 lost_by_newest = 0;
         bool has_full = false; // else there is no state that could lack anything
         for (const Member& job : members) {
+            if (job.is_good && !job.is_copy) newest = &job;
             if (job.is_good && !job.goes) lost_by_newest = job.lost;
             has_full |= job.is_good && job.Level == L_FULL;
         }
@@ -447,6 +449,9 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps) {
             if (job.goes || job.is_copy || job.lost == 0) continue;
             gaps->push_back({job.JobId, job.Name, job.lost, has_newest && has_full && lost_by_newest > 0});
         }
+        if (!newest || !newest->goes || !has_newest || !has_full) continue;
+        const uint64 lost = lost_with(members, newest - members.data(), false);
+        if (lost > 0) gaps->push_back({newest->JobId, newest->Name, lost, false, true});
     }
     return true;
 }

@@ -46,7 +46,7 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
     Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
     if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
         get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) ||
-        (all > 0 && !find_who_needs_full(ua, list_of(old.JobId), &losers)) || (!also_needed && !losers.empty()) ||
+        (all > 0 && !find_who_needs(ua, list_of(old.JobId), true, &losers)) || (!also_needed && !losers.empty()) ||
         !prune_volume(ua, volume)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;

@@ -15,6 +15,14 @@ protected:
         jcr->pool->autoprune = true;
         jcr->wstore->autochanger = false;
     }
+
+    // Job 1 is the Full of a host, job 2 the Incremental behind it.
+    void save_host() {
+        sql("INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); INSERT INTO Client "
+            "(ClientId,Name,Uname) "
+            "VALUES (1,'web1',''); UPDATE Job SET JobFiles=5,Type='B',ClientId=1,FileSetId=1,StartTime="
+            "FROM_UNIXTIME(JobTDate),EndTime=StartTime,Level=IF(JobId=1,'F','I'),Name='web1' WHERE JobId<3");
+    }
 };
 
 TEST_F(NextVolume, AVolumeIsClosedAtEachOfItsLimits) {
@@ -301,11 +309,8 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
 
 // Its next backup is hours away, and until then no other state of that host can be restored.
 TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
-    sql("INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); INSERT INTO Client (ClientId,Name,Uname) "
-        "VALUES "
-        "(1,'web1',''); UPDATE Job SET JobFiles=5,Type='B',ClientId=1,FileSetId=1,StartTime=FROM_UNIXTIME(JobTDate),"
-        "EndTime=StartTime,Level=IF(JobId=1,'F','I'),Name='web1' WHERE JobId<3;"
-        "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000)");
+    save_host();
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000)");
     add_volume(1, "Full", "Full", 1, "1");
     add_volume(2, "Incremental", "Full", 2, "2");
     add_volume(3, "Old", "Full", 3, "3");
@@ -322,6 +327,19 @@ TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
         "(4,'d','web1','B','I','T',UNIX_TIMESTAMP(),5,1,1)");
     jcr->written_MediaId = 0;
     EXPECT_EQ(next_volume(), "Incremental Recycle");
+}
+
+// A host that has been off for longer than its backups are kept.
+TEST_F(NextVolume, TheLastBackupItselfIsFreedLast) {
+    sql("UPDATE Job SET JobTDate=1001 WHERE JobId=2");
+    save_host();
+    add_volume(1, "Full", "Full", 1, "1");
+    add_volume(2, "Incremental", "Full", 2, "2");
+    EXPECT_EQ(next_volume(), "Vol0003 Append");
+    sql("DELETE FROM Media WHERE MediaId>1; DELETE FROM Job WHERE JobId=2");
+    EXPECT_EQ(next_volume(), "Vol0002 Append");
+    sql("DELETE FROM Media WHERE MediaId>1; UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
+    EXPECT_EQ(next_volume(), "Full Recycle");
 }
 
 TEST_F(NextVolume, AfterAClockThatWasAhead) {
