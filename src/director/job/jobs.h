@@ -175,7 +175,8 @@ bool wants_rerun(const DirJcr* jcr);
 void run_again(DirJcr* jcr);
 
 // The last backup of the Job can't be restored any more, since this job takes the volume with its Full. That shall not last until
-// the Job's next night: it runs again as soon as this job has ended. One that is about to begin sees to it itself.
+// the Job's next night: it runs again as soon as this job has ended, several one after the other. One that is about to begin sees
+// to it itself.
 void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume);
 
 // A read slot of rstore, also for restores that change their storage while they run. False: all are taken. Giving one
@@ -208,7 +209,8 @@ bool job_check_maxrunschedtime(DirJcr* jcr);
 
 // --- Schedule (life/scheduler.cc) -----------------------------------------------------------------------------------
 
-DirJcr* wait_for_next_job(const char* one_shot_job); // blocks until a job is due; null when the director stops
+DirJcr* wait_for_next_job(const char* one_shot_job);   // blocks until a job is due; null when the director stops
+void apply_run_overrides(DirJcr* jcr, const RUN* run); // what this line of a schedule wants instead of the Job's own
 void invalidate_schedules();
 void term_scheduler(); // ends the wait above; callable from any thread
 // A Run is due on the day that `when` lies in, at whatever hour (life/run_plan.cc).

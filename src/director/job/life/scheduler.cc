@@ -46,6 +46,8 @@ void sleep_until(utime_t when) {
     }
 }
 
+} // namespace
+
 void apply_run_overrides(DirJcr* jcr, const RUN* run) {
     if (run->level != 0) jcr->setJobLevel(run->level);
     auto choose = [](POOL* wanted, POOL*& pool, bool& overridden) {
@@ -73,6 +75,8 @@ void apply_run_overrides(DirJcr* jcr, const RUN* run) {
     if (run->write_part_after_job_set) jcr->write_part_after_job = run->write_part_after_job;
     if (run->MaxRunSchedTime_set) jcr->MaxRunSchedTime = run->MaxRunSchedTime;
 }
+
+namespace {
 
 // Null when the Job can't be run.
 DirJcr* make_job(JOB* job, const RUN* run) {
