@@ -209,8 +209,9 @@ bool job_check_maxrunschedtime(DirJcr* jcr);
 
 // --- Schedule (life/scheduler.cc) -----------------------------------------------------------------------------------
 
-DirJcr* wait_for_next_job(const char* one_shot_job);   // blocks until a job is due; null when the director stops
-void apply_run_overrides(DirJcr* jcr, const RUN* run); // what this line of a schedule wants instead of the Job's own
+DirJcr* wait_for_next_job(const char* one_shot_job); // blocks until a job is due; null when the director stops
+// A job beside its schedule, which chooses the pool as for its Fulls. Null: no schedule runs the Job any more.
+DirJcr* make_extra_job(const char* name);
 void invalidate_schedules();
 void term_scheduler(); // ends the wait above; callable from any thread
 // A Run is due on the day that `when` lies in, at whatever hour (life/run_plan.cc).

@@ -217,19 +217,13 @@ void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume) {
     if (!is_wanted) return;
     Qmsg(jcr, M_INFO, 0, "The last Full of Job \"%s\" goes with Volume \"%s\": the Job runs again after this one.\n",
          name, volume->VolumeName);
-    auto run = [](JCR* ended, void* next) {
-        auto* of_loser = static_cast<JOB*>(next);
-        JcrRef record(new_dir_jcr(dir(ended)));
-        if (!set_jcr_defaults(dir(record.get()), of_loser)) return;
-        // Where the schedule chooses the pool, that of the Job may have no volumes at all.
-        const int32_t level = record->getJobLevel();
-        const RUN* line = of_loser->schedule->run;
-        while (line && line->next && line->level != L_FULL) line = line->next;
-        if (line) apply_run_overrides(dir(record.get()), line);
-        record->setJobLevel(level);
+    auto run = [](JCR* ended, void* loser) {
+        JcrRef next(make_extra_job(static_cast<char*>(loser)));
+        bfree(loser);
+        if (!next) return;
         // One after the other: all at once would share what room there is, and none of them might have enough.
-        while (!ended->job_end_push.empty()) record->job_end_push.prepend(ended->job_end_push.pop());
-        run_job(dir(record.get()));
+        while (!ended->job_end_push.empty()) next->job_end_push.prepend(ended->job_end_push.pop());
+        run_job(dir(next.get()));
     };
-    job_end_push(jcr, run, job);
+    job_end_push(jcr, run, bstrdup(name));
 }

@@ -46,8 +46,6 @@ void sleep_until(utime_t when) {
     }
 }
 
-} // namespace
-
 void apply_run_overrides(DirJcr* jcr, const RUN* run) {
     if (run->level != 0) jcr->setJobLevel(run->level);
     auto choose = [](POOL* wanted, POOL*& pool, bool& overridden) {
@@ -75,8 +73,6 @@ void apply_run_overrides(DirJcr* jcr, const RUN* run) {
     if (run->write_part_after_job_set) jcr->write_part_after_job = run->write_part_after_job;
     if (run->MaxRunSchedTime_set) jcr->MaxRunSchedTime = run->MaxRunSchedTime;
 }
-
-namespace {
 
 // Null when the Job can't be run.
 DirJcr* make_job(JOB* job, const RUN* run) {
@@ -118,6 +114,21 @@ DirJcr* take_due_job() {
 }
 
 } // namespace
+
+DirJcr* make_extra_job(const char* name) {
+    lock_jobs();
+    auto* job = reinterpret_cast<JOB*>(GetResWithName(R_JOB, name));
+    DirJcr* jcr = job && job->enabled && job->schedule ? make_job(job, nullptr) : nullptr;
+    const RUN* run = jcr ? job->schedule->run : nullptr;
+    while (run && run->next && run->level != L_FULL) run = run->next;
+    if (run) {
+        const int32_t level = jcr->getJobLevel();
+        apply_run_overrides(jcr, run);
+        jcr->setJobLevel(level);
+    }
+    unlock_jobs();
+    return jcr;
+}
 
 DirJcr* wait_for_next_job(const char* one_shot_job) {
     if (one_shot_job) return make_one_shot_job(one_shot_job);
