@@ -162,6 +162,10 @@ restore_over back "$ids,$jobid"
 virsh undefine web01 >/dev/null
 restore_over after "$ids"
 virsh undefine web01 >/dev/null
+expect_ok "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01' "$work/beside")" "the restore into a folder"
+grep -q "web01 is defined as it was: .* not with those that came back below $work/beside" "$dir/log/director.log" ||
+    fail "no word of where the images are"
+virsh undefine web01 >/dev/null
 restore_over last "${ids%,*}"
 
 # Where nothing is known of its overlays, as on another host with the same folder, they are found beside the images. Two machines

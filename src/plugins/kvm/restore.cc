@@ -622,5 +622,11 @@ bool MachineRestore::put_together() {
     if (is_over_ && machine.find()) machine.mend(saved);
     if (is_over_) watch_machines();
     if (last_restore_) JOB_MESSAGE(job_->context, JOB_INFO, "create domain OK\n");
+    if (last_restore_ && !is_over_ && mode_ != 'N') {
+        JOB_MESSAGE(
+            job_->context, JOB_WARNING,
+            "%s is defined as it was: with the images in their old places, not with those that came back below %s\n",
+            old_name_.c_str(), location_.c_str());
+    }
     return true;
 }
