@@ -215,8 +215,9 @@ void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume) {
     }
     endeach_jcr(other);
     if (!is_wanted) return;
-    Qmsg(jcr, M_INFO, 0, "The last Full of Job \"%s\" goes with Volume \"%s\": the Job runs again after this one.\n",
-         name, volume->VolumeName);
+    Qmsg(jcr, M_INFO, 0,
+         "What the last backup of Job \"%s\" needs goes with Volume \"%s\": the Job runs again after this one.\n", name,
+         volume->VolumeName);
     auto run = [](JCR* ended, void* loser) {
         JcrRef next(make_extra_job(static_cast<char*>(loser)));
         bfree(loser);
