@@ -46,9 +46,16 @@ inline constexpr char client_backups[] =
 inline constexpr char oldest_volume_first[] =
     "ORDER BY (SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
 
-// Jobs on a volume (MediaId) that are old enough (a condition).
+// Jobs on a volume (MediaId) that are old enough (a condition), or others (nothing, or " OR ...").
 inline constexpr char sel_JobMedia[] =
-    "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND %s";
+    "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND (%s%s)";
+
+// Such others: backups that no Full stands under any more, when a later one replaces them: one with data, or this job (JobId).
+inline constexpr char or_has_no_full[] =
+    " OR (Type='B' AND Level IN ('F','D','I') AND JobTDate<(SELECT MIN(JobTDate) FROM Job AS Full WHERE Full.Type='B' "
+    "AND Full.Level='F' AND Full.ClientId=Job.ClientId AND Full.FileSetId=Job.FileSetId AND (Full.JobId=%u OR "
+    "(Full.JobStatus IN ('T','W','R') AND EXISTS (SELECT * FROM JobMedia AS Data WHERE Data.JobId=Full.JobId AND "
+    "Data.LastIndex>0)))))";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";

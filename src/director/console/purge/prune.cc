@@ -264,10 +264,10 @@ bool prune_stats(UAContext* ua, utime_t retention) {
 
 static constexpr int ARCHIVED = 2;
 
-int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs) {
+int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs, const char* others) {
     if (mr->Enabled == ARCHIVED) return 0;
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, sel_JobMedia, mr->MediaId, is_older_than(oldest_kept(mr->VolRetention)).c_str());
+    Mmsg(query, sel_JobMedia, mr->MediaId, is_older_than(oldest_kept(mr->VolRetention)).c_str(), others);
     if (!run(ua, query.c_str(), file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
     return exclude_running_jobs_from_list(jobs);
 }

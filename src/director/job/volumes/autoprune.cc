@@ -42,12 +42,14 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
     del_ctx old;
     std::set<std::string> losers;
     uint32_t all = 0;
-    POOL_MEM query(PM_MESSAGE);
+    POOL_MEM query(PM_MESSAGE), others(PM_MESSAGE);
+    // Tapes are kept for their time: there may be others. A host that doesn't answer may have nothing else.
+    if (also_needed && !jcr->wstore->autochanger) Mmsg(others, or_has_no_full, jcr->file_bsock ? jcr->JobId.get() : 0);
     Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
     if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
-        get_prune_list_for_volume(ua, volume, &old) != static_cast<int>(all) ||
+        get_prune_list_for_volume(ua, volume, &old, others.c_str()) != static_cast<int>(all) ||
         (all > 0 && !find_who_needs(ua, list_of(old.JobId), true, &losers)) || (!also_needed && !losers.empty()) ||
-        !prune_volume(ua, volume)) {
+        !purge_job_list_from_catalog(ua, old) || !is_volume_purged(ua, volume)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;
     }

@@ -329,6 +329,26 @@ TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
     EXPECT_EQ(next_volume(), "Incremental Recycle");
 }
 
+// A disk that can't hold two Fulls gives up the old one. What was built on it would take the new one's room for its whole time, as
+// would one that had none.
+TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
+    save_host();
+    sql("DELETE FROM Job WHERE JobId=1; UPDATE Pool SET MaxVols=2 WHERE PoolId=1; INSERT INTO Job "
+        "(JobId,Job,Name,Type,Level,"
+        "JobStatus,JobTDate,ClientId,FileSetId) SELECT 3,'c','web1','B','F','f',JobTDate,1,1 FROM Job WHERE JobId=2");
+    add_volume(1, "Incremental", "Full", 1, "2");
+    add_volume(2, "Failed", "Full", 2, "3");
+    EXPECT_EQ(next_volume(), "") << "they may be all that is left of a host";
+    sql("UPDATE Job SET ClientId=1,FileSetId=1,JobTDate=JobTDate+9 WHERE JobId=17");
+    EXPECT_EQ(next_volume(), "") << "the host may not answer";
+    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,3,1)");
+    jcr->wstore->autochanger = true;
+    EXPECT_EQ(next_volume(), "") << "somebody may bring another tape";
+    jcr->wstore->autochanger = false;
+    EXPECT_EQ(next_volume(), "Incremental Recycle");
+    EXPECT_EQ(next_volume(2), "Failed Recycle");
+}
+
 // A host that has been off for longer than its backups are kept.
 TEST_F(NextVolume, TheLastBackupItselfIsFreedLast) {
     sql("UPDATE Job SET JobTDate=1001 WHERE JobId=2");
