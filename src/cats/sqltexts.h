@@ -50,12 +50,12 @@ inline constexpr char oldest_volume_first[] =
 inline constexpr char sel_JobMedia[] =
     "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND (%s%s)";
 
-// Such others: backups that no Full stands under any more, when a later one replaces them: one with data, or this job (JobId).
-inline constexpr char or_has_no_full[] =
-    " OR (Type='B' AND Level IN ('F','D','I') AND JobTDate<(SELECT MIN(JobTDate) FROM Job AS Full WHERE Full.Type='B' "
-    "AND Full.Level='F' AND Full.ClientId=Job.ClientId AND Full.FileSetId=Job.FileSetId AND (Full.JobId=%u OR "
-    "(Full.JobStatus IN ('T','W','R') AND EXISTS (SELECT * FROM JobMedia AS Data WHERE Data.JobId=Full.JobId AND "
-    "Data.LastIndex>0)))))";
+// Backups that no Full stands under any more, when a later one replaces them: one with data, or this job (JobId).
+inline constexpr char sel_without_full[] =
+    "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MIN(JobTDate) AS Since FROM "
+    "Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='F' AND (JobId=%u OR (JobStatus IN ('T','W','R') AND "
+    "(SELECT MAX(LastIndex) FROM JobMedia WHERE JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Full USING "
+    "(ClientId,FileSet) WHERE Type='B' AND Level IN ('F','D','I') AND JobTDate<Since";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";

@@ -157,9 +157,7 @@ void IndexesTest::prune() {
     std::vector<Gap> gaps;
     EXPECT_TRUE(db_find_gaps(db_, "206,406,606", &gaps));
     EXPECT_FALSE(gaps.empty());
-    POOL_MEM others(PM_MESSAGE);
-    Mmsg(others, or_has_no_full, 5);
-    run(sel_JobMedia, 5, is_older_than(1700050000).c_str(), others.c_str());
+    run(sel_JobMedia, 5, is_older_than(1700050000).c_str(), " OR JobId IN (5,6)");
     run(uap_upgrade_copies_oldest_job[0], 'C', "55,56", "55,56");
     for (const char* table : {"File", "BaseFiles", "PathVisibility", "JobMedia", "Log", "RestoreObject", "Job"}) {
         run("DELETE FROM %s WHERE JobId IN (%s)", table, "55,56");

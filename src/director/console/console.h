@@ -237,7 +237,7 @@ bool is_volume_name_legal(UAContext* ua, const char* name); // a null session ge
 // Pruning removes only jobs whose retention is over and that don't run. The last two tell whether the volume, whose
 // record they bring up to date, has no job left and is marked "Purged".
 bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int job_type); // pool and job may be null
-bool prune_volume(UAContext* ua, MEDIA_DBR* mr);
+bool prune_volume(UAContext* ua, MEDIA_DBR* mr, const std::string& others = "");       // or what " OR ..." names
 bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force = false);
 
 // --- The run command, as the director's own code calls it (run/run.cc) ----------------------------------------------

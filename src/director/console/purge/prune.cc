@@ -264,19 +264,19 @@ bool prune_stats(UAContext* ua, utime_t retention) {
 
 static constexpr int ARCHIVED = 2;
 
-int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs, const char* others) {
+int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs, const std::string& others) {
     if (mr->Enabled == ARCHIVED) return 0;
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, sel_JobMedia, mr->MediaId, is_older_than(oldest_kept(mr->VolRetention)).c_str(), others);
+    Mmsg(query, sel_JobMedia, mr->MediaId, is_older_than(oldest_kept(mr->VolRetention)).c_str(), others.c_str());
     if (!run(ua, query.c_str(), file_delete_handler, jobs) || !spare_base_jobs(ua, *jobs, "TRUE")) return -1;
     return exclude_running_jobs_from_list(jobs);
 }
 
-bool prune_volume(UAContext* ua, MEDIA_DBR* mr) {
+bool prune_volume(UAContext* ua, MEDIA_DBR* mr, const std::string& others) {
     if (mr->Enabled == ARCHIVED) return false;
     if (strcmp(mr->VolStatus, "Full") != 0 && strcmp(mr->VolStatus, "Used") != 0) return false;
     del_ctx jobs;
-    const int count = get_prune_list_for_volume(ua, mr, &jobs);
+    const int count = get_prune_list_for_volume(ua, mr, &jobs, others);
     if (count < 0) return false;
     LOGMSG(AL_INFO, "Num pruned = %d\n", count);
     if (count > 0) LOGMSG(AL_INFO, " to purge_job_list_from_catalog\n");

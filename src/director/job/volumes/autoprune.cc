@@ -36,20 +36,18 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
-bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed) {
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, const std::string& others) {
     if (is_left_over(volume) || is_volume_in_use(jcr, volume, true)) return false;
     LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
     del_ctx old;
     std::set<std::string> losers;
     uint32_t all = 0;
-    POOL_MEM query(PM_MESSAGE), others(PM_MESSAGE);
-    // Tapes are kept for their time: there may be others. A host that doesn't answer may have nothing else.
-    if (also_needed && !jcr->wstore->autochanger) Mmsg(others, or_has_no_full, jcr->file_bsock ? jcr->JobId.get() : 0);
+    POOL_MEM query(PM_MESSAGE);
     Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
     if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
-        get_prune_list_for_volume(ua, volume, &old, others.c_str()) != static_cast<int>(all) ||
+        get_prune_list_for_volume(ua, volume, &old, others) != static_cast<int>(all) ||
         (all > 0 && !find_who_needs(ua, list_of(old.JobId), true, &losers)) || (!also_needed && !losers.empty()) ||
-        !purge_job_list_from_catalog(ua, old) || !is_volume_purged(ua, volume)) {
+        !prune_volume(ua, volume, others)) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;
     }
@@ -60,8 +58,9 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 
 namespace {
 
-// The ids of the volumes that could end up in the wanted pool, the one written longest ago first.
-bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_list& volumes) {
+// The ids of the volumes that could end up in the wanted pool, the one written longest ago first. With `only_ours` those that this
+// job gets when they are freed.
+void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool only_ours, dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
     bstrncpy(scratch.Name, "Scratch");
@@ -70,30 +69,25 @@ bool find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, dbid_
     LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
     pools += std::to_string(wanted->PoolId);
 
-    std::string changer;
-    if (InChanger) changer = "AND InChanger=1 AND StorageId=" + std::to_string(wanted->StorageId) + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' AND Enabled<>2 AND "
-         "VolStatus IN ('Full','Used') %s%s",
-         wanted->PoolId, pools.c_str(), media_type.c_str(), changer.c_str(), oldest_volume_first);
+         "VolStatus IN ('Full','Used') AND Recycle=1 AND StorageId=%u%s%s %s",
+         wanted->PoolId, pools.c_str(), media_type.c_str(), wanted->StorageId, InChanger ? " AND InChanger=1" : "",
+         only_ours ? (" AND IF(RecyclePoolId=0,PoolId,RecyclePoolId) IN (" + pools + ")").c_str() : "",
+         oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
-    if (db_get_query_dbids(jcr, jcr->db, query, volumes)) return true;
-    Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
-    return false;
+    db_get_query_dbids(jcr, jcr->db, query, volumes);
 }
 
-// A volume of another storage may be purged now, but this job can't reach it.
-bool can_be_taken(bool InChanger, const MEDIA_DBR* wanted, MEDIA_DBR* volume) {
-    if (volume->StorageId != wanted->StorageId || (InChanger && !volume->InChanger)) {
-        LOGMSG(AL_INFO, "Vol=%s not inchanger", volume->VolumeName);
-    } else if (!volume->Recycle) {
-        LOGMSG(AL_INFO, "Vol=%s not recyclable\n", volume->VolumeName);
-    } else {
-        return volume->PoolId == wanted->PoolId;
-    }
-    return false;
+// A condition for what no Full stands under any more. A host that doesn't answer may have nothing else.
+std::string or_without_full(DirJcr* jcr, UAContext* ua) {
+    POOL_MEM query(PM_MESSAGE);
+    Mmsg(query, sel_without_full, jcr->file_bsock ? jcr->JobId.get() : 0);
+    db_list_ctx jobs;
+    if (!db_sql_query(ua->db, query.c_str(), db_list_handler, &jobs) || jobs.count == 0) return "";
+    return std::string(" OR JobId IN (") + jobs.list + ")";
 }
 
 } // namespace
@@ -107,19 +101,25 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
     QuietSession session(jcr);
     set_storageid_in_mr(store, mr);
     dbid_list volumes;
-    if (!find_candidates(jcr, InChanger, mr, volumes)) volumes.num_ids = 0;
-    for (int i = 0; i < volumes.num_ids; i++) {
-        LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
-        MEDIA_DBR volume;
-        volume.MediaId = volumes.ids[i];
-        if (!db_get_media_record(jcr, jcr->db, &volume)) {
-            Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
-            continue;
+    find_candidates(jcr, InChanger, mr, also_needed, volumes);
+    // Tapes are kept for their time: there may be others.
+    const std::string others = also_needed && !store->autochanger ? or_without_full(jcr, session.ua) : "";
+    for (bool needed : {false, true}) {
+        for (int i = 0; i < volumes.num_ids && needed <= also_needed; i++) {
+            LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
+            MEDIA_DBR volume;
+            volume.MediaId = volumes.ids[i];
+            if (!db_get_media_record(jcr, jcr->db, &volume)) {
+                Qmsg(jcr, M_ERROR, 0, "%s", db_strerror(jcr->db));
+                continue;
+            }
+            LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
+            if (!free_volume(jcr, session.ua, &volume, needed, others)) continue;
+            const bool is_here = volume.PoolId == mr->PoolId; // or in a pool that it comes back from
+            if (!is_here && !also_needed) continue;
+            LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
+            if (is_here) *mr = volume;
+            return;
         }
-        LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-        if (!free_volume(jcr, session.ua, &volume, also_needed) || !can_be_taken(InChanger, mr, &volume)) continue;
-        LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
-        *mr = volume;
-        break;
     }
 }

@@ -264,9 +264,7 @@ struct Search {
     int index;
     bool create;
     bool prune;
-    // Whether what the last backup of a Job builds on may be freed: where no new volume can take its place. A tape that isn't in
-    // the library would keep the night waiting.
-    bool also_needed = store->autochanger;
+    bool also_needed = false; // whether what the last backup of a Job builds on may be freed
 
     void log(const char* step, bool found, bool in_changer, const MEDIA_DBR* mr) const {
         LOGMSG(AL_INFO, "after %s ok=%d index=%d InChanger=%d Vstat=%s\n", step, found, index, in_changer,
@@ -421,13 +419,15 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
     bool found;
     for (int closed = 0;;) {
         found = find_existing(search, in_changer, mr);
-        if (!found && in_changer) {
-            in_changer = false;
+        if (!found && create && !in_changer) found = take_empty(search, mr);
+        // What is needed goes where no new volume can take its place, and before a tape that isn't in the library: the night would
+        // wait for it.
+        if (!found && !search.also_needed && (create || in_changer)) {
+            search.also_needed = true;
             continue;
         }
-        if (!found && create) found = take_empty(search, mr);
-        if (!found && create && !search.also_needed) {
-            search.also_needed = true;
+        if (!found && in_changer) {
+            in_changer = false;
             continue;
         }
         if (!found) {

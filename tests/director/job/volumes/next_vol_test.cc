@@ -333,20 +333,37 @@ TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
 // would one that had none.
 TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     save_host();
-    sql("DELETE FROM Job WHERE JobId=1; UPDATE Pool SET MaxVols=2 WHERE PoolId=1; INSERT INTO Job "
-        "(JobId,Job,Name,Type,Level,"
-        "JobStatus,JobTDate,ClientId,FileSetId) SELECT 3,'c','web1','B','F','f',JobTDate,1,1 FROM Job WHERE JobId=2");
-    add_volume(1, "Incremental", "Full", 1, "2");
-    add_volume(2, "Failed", "Full", 2, "3");
+    sql("DELETE FROM Job WHERE JobId=1; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
+        "INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (2,'Etc','edited'); "
+        "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) "
+        "SELECT 3,'c','web1','B','F','f',JobTDate,5,1,1 FROM Job WHERE JobId=2 "
+        "UNION SELECT 4,'d','web2','B','F','T',1000,5,2,1");
+    add_volume(1, "Other host", "Full", 1, "4");
+    add_volume(2, "Incremental", "Full", 2, "2");
+    add_volume(3, "Failed", "Full", 3, "3");
+    sql("UPDATE Media SET Recycle=0 WHERE MediaId=1");
     EXPECT_EQ(next_volume(), "") << "they may be all that is left of a host";
-    sql("UPDATE Job SET ClientId=1,FileSetId=1,JobTDate=JobTDate+9 WHERE JobId=17");
-    EXPECT_EQ(next_volume(), "") << "the host may not answer";
-    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,3,1)");
-    jcr->wstore->autochanger = true;
-    EXPECT_EQ(next_volume(), "") << "somebody may bring another tape";
-    jcr->wstore->autochanger = false;
+    sql("UPDATE Job SET ClientId=1,FileSetId=2,JobTDate=JobTDate+9 WHERE JobId=17; UPDATE Media SET Recycle=1");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "its volume isn't to be recycled";
+    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)"); // now the host has answered
     EXPECT_EQ(next_volume(), "Incremental Recycle");
     EXPECT_EQ(next_volume(2), "Failed Recycle");
+    EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "a Full that is over is worth more";
+}
+
+// Volumes that go to the scratch pool were all given up for one.
+TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
+    for (bool autochanger : {false, true}) {
+        jcr->wstore->autochanger = autochanger;
+        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=2 WHERE PoolId=1; "
+            "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); "
+            "REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
+            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1)");
+        add_volume(1, "First", "Full", 1, "3", "RecyclePoolId=2,InChanger=1");
+        add_volume(2, "Second", "Full", 2, "4", "RecyclePoolId=2,InChanger=1");
+        EXPECT_EQ(next_volume(), "First Recycle");
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4)"), "4\n");
+    }
 }
 
 // A host that has been off for longer than its backups are kept.
