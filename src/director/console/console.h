@@ -234,10 +234,10 @@ void set_pool_dbr_defaults_in_media_dbr(MEDIA_DBR* mr, POOL_DBR* pr);
 bool is_volume_name_legal(UAContext* ua, const char* name); // a null session gets no message
 
 // --- Pruning and purging, as jobs use them too (purge/prune.cc, purge/purge.cc) -------------------------------------
-// Pruning removes only jobs whose retention is over and that don't run. The last two tell whether the volume, whose
-// record they bring up to date, has no job left and is marked "Purged".
+// Pruning removes only jobs whose retention is over, or that a condition names (" OR ..."), and that don't run. The last two
+// tell whether the volume, whose record they bring up to date, has no job left and is marked "Purged".
 bool prune_jobs_ex(UAContext* ua, CLIENT* client, POOL* pool, JOB* job, int job_type); // pool and job may be null
-bool prune_volume(UAContext* ua, MEDIA_DBR* mr, const std::string& others = "");       // or what " OR ..." names
+bool prune_volume(UAContext* ua, MEDIA_DBR* mr, const std::string& others = "");
 bool purge_jobs_from_volume(UAContext* ua, MEDIA_DBR* mr, bool force = false);
 
 // --- The run command, as the director's own code calls it (run/run.cc) ----------------------------------------------

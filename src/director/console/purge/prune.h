@@ -9,6 +9,6 @@ bool prune_files(UAContext* ua, CLIENT* client, POOL* pool); // file records of 
 bool prune_jobs(UAContext* ua, CLIENT* client, POOL* pool, int job_type);
 bool prune_stats(UAContext* ua, utime_t retention); // the job history
 
-// Adds to the list the jobs that a prune of the volume would remove now, and others that a condition names, " OR ...". The length
-// of the list without jobs that are running, which are taken out; -1 after a message.
+// Adds to the list the jobs that prune_volume() would remove now. The length of the list without jobs that are running, which are
+// taken out; -1 after a message.
 int get_prune_list_for_volume(UAContext* ua, MEDIA_DBR* mr, del_ctx* jobs, const std::string& others = "");
