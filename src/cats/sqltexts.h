@@ -50,12 +50,13 @@ inline constexpr char oldest_volume_first[] =
 inline constexpr char sel_JobMedia[] =
     "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND (%s%s)";
 
-// Backups that no Full stands under any more, when a later one replaces them: one with data, or this job (JobId).
+// Backups of files that no Full stands under any more, when a later one replaces them: this job (JobId), or one that has data.
 inline constexpr char sel_without_full[] =
     "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MIN(JobTDate) AS Since FROM "
-    "Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='F' AND (JobId=%u OR (JobStatus IN ('T','W','R') AND "
-    "(SELECT MAX(LastIndex) FROM JobMedia WHERE JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Full USING "
-    "(ClientId,FileSet) WHERE Type='B' AND Level IN ('F','D','I') AND JobTDate<Since";
+    "Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='F' AND (JobId=%u OR (JobStatus IN ('T','W') AND "
+    "(JobFiles>0 OR HasBase=1)) OR (JobStatus='R' AND (SELECT MAX(LastIndex) FROM JobMedia WHERE "
+    "JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Full USING (ClientId,FileSet) WHERE Type='B' AND "
+    "AgentType='F' AND Level IN ('F','D','I') AND JobTDate<Since";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";

@@ -58,33 +58,34 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 
 namespace {
 
-// The ids of the volumes that could end up in the wanted pool, the one written longest ago first. With `only_ours` those that this
-// job gets when they are freed.
-void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool only_ours, dbid_list& volumes) {
+// The ids of the volumes that could end up in the wanted pool, the one written longest ago first. What somebody needs goes only
+// for the pool's own: one that this job can write, or that makes room for another by leaving.
+void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
     bstrncpy(scratch.Name, "Scratch");
     if (db_get_pool_record(jcr, jcr->db, &scratch)) pools = std::to_string(scratch.PoolId) + ",";
     if (wanted->ScratchPoolId) pools += std::to_string(wanted->ScratchPoolId) + ",";
     LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
-    pools += std::to_string(wanted->PoolId);
+    const std::string pool = std::to_string(wanted->PoolId), storage = std::to_string(wanted->StorageId);
 
+    std::string more = InChanger ? "AND InChanger=1 AND StorageId=" + storage + " " : "";
+    const std::string ours = "(StorageId=" + storage + " OR RecyclePoolId NOT IN (0," + pool + "))";
+    if (also_needed) more += "AND PoolId=" + pool + " AND Enabled=1 AND Recycle=1 AND " + ours + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' AND Enabled<>2 AND "
-         "VolStatus IN ('Full','Used') AND Recycle=1 AND StorageId=%u%s%s %s",
-         wanted->PoolId, pools.c_str(), media_type.c_str(), wanted->StorageId, InChanger ? " AND InChanger=1" : "",
-         only_ours ? (" AND IF(RecyclePoolId=0,PoolId,RecyclePoolId) IN (" + pools + ")").c_str() : "",
-         oldest_volume_first);
+         "VolStatus IN ('Full','Used') %s%s",
+         wanted->PoolId, (pools + pool).c_str(), media_type.c_str(), more.c_str(), oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     db_get_query_dbids(jcr, jcr->db, query, volumes);
 }
 
-// A condition for what no Full stands under any more. A host that doesn't answer may have nothing else.
+// A condition for what no Full stands under any more.
 std::string or_without_full(DirJcr* jcr, UAContext* ua) {
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, sel_without_full, jcr->file_bsock ? jcr->JobId.get() : 0);
+    Mmsg(query, sel_without_full, jcr->file_bsock ? jcr->JobId.get() : 0); // a host that is off may have nothing else
     db_list_ctx jobs;
     if (!db_sql_query(ua->db, query.c_str(), db_list_handler, &jobs) || jobs.count == 0) return "";
     return std::string(" OR JobId IN (") + jobs.list + ")";
@@ -102,8 +103,8 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
     set_storageid_in_mr(store, mr);
     dbid_list volumes;
     find_candidates(jcr, InChanger, mr, also_needed, volumes);
-    // Tapes are kept for their time: there may be others.
-    const std::string others = also_needed && !store->autochanger ? or_without_full(jcr, session.ua) : "";
+    const bool is_tape = store->autochanger || !jcr->pool->labelformat; // there may be others
+    const std::string others = also_needed && !is_tape ? or_without_full(jcr, session.ua) : "";
     for (bool needed : {false, true}) {
         for (int i = 0; i < volumes.num_ids && needed <= also_needed; i++) {
             LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
@@ -115,11 +116,16 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
             }
             LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
             if (!free_volume(jcr, session.ua, &volume, needed, others)) continue;
-            const bool is_here = volume.PoolId == mr->PoolId; // or in a pool that it comes back from
-            if (!is_here && !also_needed) continue;
-            LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
-            if (is_here) *mr = volume;
-            return;
+            if (volume.StorageId != mr->StorageId) {
+                LOGMSG(AL_INFO, "Vol=%s not inchanger", volume.VolumeName);
+            } else if (!volume.Recycle) {
+                LOGMSG(AL_INFO, "Vol=%s not recyclable\n", volume.VolumeName);
+            } else if (volume.PoolId == mr->PoolId) {
+                LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
+                *mr = volume;
+                return;
+            }
+            if (also_needed) return; // it has left the pool, which may have room for another one now
         }
     }
 }

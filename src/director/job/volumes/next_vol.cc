@@ -420,14 +420,13 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
     for (int closed = 0;;) {
         found = find_existing(search, in_changer, mr);
         if (!found && create && !in_changer) found = take_empty(search, mr);
-        // What is needed goes where no new volume can take its place, and before a tape that isn't in the library: the night would
-        // wait for it.
-        if (!found && !search.also_needed && (create || in_changer)) {
+        // What is needed goes last, but before a tape that isn't in the library: the night would wait for it.
+        if (!found && create && !search.also_needed) {
             search.also_needed = true;
             continue;
         }
         if (!found && in_changer) {
-            in_changer = false;
+            in_changer = search.also_needed = false;
             continue;
         }
         if (!found) {

@@ -26,7 +26,6 @@ struct QuietSession {
 
 // Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
 // with it the others, which can still be restored. So does one that the last backup of a Job needs, unless `also_needed`.
-// `others`: as for prune_volume().
 bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, const std::string& others = "");
 
 // Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full

@@ -351,18 +351,26 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "a Full that is over is worth more";
 }
 
-// Volumes that go to the scratch pool were all given up for one.
+// Volumes that go to the scratch pool were all given up for one, and with them those of another pool or an absent disk.
 TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
     for (bool autochanger : {false, true}) {
         jcr->wstore->autochanger = autochanger;
-        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=2 WHERE PoolId=1; "
+        sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
             "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); "
             "REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
-            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1)");
+            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
+            "(5,'e','web3','B','F','T',999,5,3,1), (6,'f','web4','B','F','T',999,5,4,1)");
+        add_volume(3, "Of others", "Full", 1, "5", "RecyclePoolId=2,InChanger=1");
+        add_volume(4, "Absent", "Full", 1, "6", "RecyclePoolId=2,InChanger=1");
+        sql("UPDATE Media SET PoolId=7 WHERE MediaId=3; UPDATE Media SET Enabled=0 WHERE MediaId=4");
         add_volume(1, "First", "Full", 1, "3", "RecyclePoolId=2,InChanger=1");
         add_volume(2, "Second", "Full", 2, "4", "RecyclePoolId=2,InChanger=1");
         EXPECT_EQ(next_volume(), "First Recycle");
-        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4)"), "4\n");
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), "4\n5\n6\n");
+        // The Storage was renamed: an old volume leaves the pool, and a new one has room there.
+        sql("DELETE FROM Media WHERE VolumeName='First'; UPDATE Media SET StorageId=7; UPDATE Pool SET MaxVols=2 WHERE "
+            "PoolId=1");
+        EXPECT_EQ(next_volume(), "Vol0005 Append");
     }
 }
 
