@@ -59,7 +59,7 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 namespace {
 
 // The ids of the volumes that could end up in the wanted pool, the one written longest ago first. What somebody needs goes only
-// for the pool's own: one that this job can write, or that makes room for another by leaving.
+// for one of the pool's own that this job can write, or that makes room for another by leaving a full pool.
 void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
@@ -70,8 +70,11 @@ void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool 
     const std::string pool = std::to_string(wanted->PoolId), storage = std::to_string(wanted->StorageId);
 
     std::string more = InChanger ? "AND InChanger=1 AND StorageId=" + storage + " " : "";
-    const std::string ours = "(StorageId=" + storage + " OR RecyclePoolId NOT IN (0," + pool + "))";
-    if (also_needed) more += "AND PoolId=" + pool + " AND Enabled=1 AND Recycle=1 AND " + ours + " ";
+    if (also_needed) {
+        more += "AND PoolId=" + pool + " AND Enabled=1 AND Recycle=1 AND ((StorageId=" + storage +
+                " AND RecyclePoolId IN (0," + pools + pool + ")) OR (RecyclePoolId NOT IN (0," + pool +
+                ") AND (SELECT MaxVols>0 AND NumVols>=MaxVols FROM Pool WHERE Pool.PoolId=Media.PoolId))) ";
+    }
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,

@@ -367,10 +367,17 @@ TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
         add_volume(2, "Second", "Full", 2, "4", "RecyclePoolId=2,InChanger=1");
         EXPECT_EQ(next_volume(), "First Recycle");
         EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), "4\n5\n6\n");
-        // The Storage was renamed: an old volume leaves the pool, and a new one has room there.
-        sql("DELETE FROM Media WHERE VolumeName='First'; UPDATE Media SET StorageId=7; UPDATE Pool SET MaxVols=2 WHERE "
-            "PoolId=1");
+        // The disk is full. That of another Storage gains nothing by it.
+        sql("DELETE FROM Media WHERE VolumeName='First'; UPDATE Media SET StorageId=7,VolErrors=1; UPDATE Pool SET "
+            "MaxVols=9 WHERE PoolId=1");
+        jcr->written_MediaId = 4;
         EXPECT_EQ(next_volume(), "Vol0005 Append");
+        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n");
+        // But in a full pool a new one has room when an old one leaves it.
+        sql("DELETE FROM Media WHERE VolumeName='Vol0005'; UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
+        jcr->written_MediaId = 0;
+        EXPECT_EQ(next_volume(), "Vol0005 Append");
+        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "0\n");
     }
 }
 
