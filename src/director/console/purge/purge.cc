@@ -144,38 +144,29 @@ static void tell_kept(UAContext* ua, size_t found, const del_ctx& jobs) {
     if (kept > 0) ua->warning_msg("%d Jobs that are running or being restored are kept.\n", kept);
 }
 
-bool purge_files_from_client(UAContext* ua, CLIENT* client) {
+static bool purge_from_client(UAContext* ua, CLIENT* client, bool only_files) {
+    const char *name = client->hdr.name, *catalog = client->catalog->hdr.name;
     del_ctx jobs;
-    ua->info_msg("Begin purging files for Client \"%s\"\n", client->hdr.name);
-    if (!get_client_jobs(ua, client, " AND PurgedFiles=0", jobs)) return false;
-    size_t found = jobs.JobId.size();
-    bool ok = purge_files_from_job_list(ua, jobs);
+    ua->info_msg("Begin purging %s Client \"%s\"\n", only_files ? "files for" : "jobs from", name);
+    if (!get_client_jobs(ua, client, only_files ? " AND PurgedFiles=0" : "", jobs)) return false;
+    const size_t found = jobs.JobId.size();
+    const bool ok = purge_list(ua, jobs, only_files ? db_remove_files_of_jobs : db_remove_jobs);
     tell_kept(ua, found, jobs);
-    if (jobs.num_del > 0) {
-        ua->info_msg("Files for %d Jobs for client \"%s\" purged from %s catalog.\n", jobs.num_del, client->hdr.name,
-                     client->catalog->hdr.name);
-    } else if (ok) {
-        ua->warning_msg("No Files found for client %s to purge from %s catalog.\n", client->hdr.name,
-                        client->catalog->hdr.name);
+    if (jobs.num_del == 0) {
+        if (ok) ua->warning_msg("No Files found for client %s to purge from %s catalog.\n", name, catalog);
+    } else if (only_files) {
+        ua->info_msg("Files for %d Jobs for client \"%s\" purged from %s catalog.\n", jobs.num_del, name, catalog);
+    } else {
+        ua->info_msg("%d Jobs for client %s purged from %s catalog.\n", jobs.num_del, name, catalog);
     }
     return ok;
 }
 
+bool purge_files_from_client(UAContext* ua, CLIENT* client) {
+    return purge_from_client(ua, client, true);
+}
 bool purge_jobs_from_client(UAContext* ua, CLIENT* client) {
-    del_ctx jobs;
-    ua->info_msg("Begin purging jobs from Client \"%s\"\n", client->hdr.name);
-    if (!get_client_jobs(ua, client, "", jobs)) return false;
-    size_t found = jobs.JobId.size();
-    bool ok = purge_job_list_from_catalog(ua, jobs);
-    tell_kept(ua, found, jobs);
-    if (jobs.num_del > 0) {
-        ua->info_msg("%d Jobs for client %s purged from %s catalog.\n", jobs.num_del, client->hdr.name,
-                     client->catalog->hdr.name);
-    } else if (ok) {
-        ua->warning_msg("No Files found for client %s to purge from %s catalog.\n", client->hdr.name,
-                        client->catalog->hdr.name);
-    }
-    return ok;
+    return purge_from_client(ua, client, false);
 }
 
 // --- Volumes --------------------------------------------------------------------------------------------------------

@@ -98,6 +98,5 @@ bool find_volume_for_run(DirJcr* jcr, STORE* store, MEDIA_DBR* mr, bool prune) {
     set_wstorage(jcr, &choice);
     *mr = {};
     mr->PoolId = jcr->jr.PoolId;
-    set_storageid_in_mr(jcr->wstore, mr);
     return find_next_volume_for_append(jcr, mr, 1, false, prune);
 }

@@ -13,7 +13,7 @@
 #include <string>
 #include <vector>
 
-PruningSession::PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
+PruningSession::PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)), held_(ua_) {
     B_DB* own = db_clone_database_connection(jcr->db, jcr, true);
     if (own && db_open_database(jcr, own)) {
         ua_->db = ua_->own_db = own;
@@ -24,6 +24,7 @@ PruningSession::PruningSession(DirJcr* jcr) : ua_(new_ua_context(jcr)) {
 }
 
 PruningSession::~PruningSession() {
+    held_.reset();
     db_close_database(nullptr, ua_->own_db); // of the session: the job's waiting files go another way
     ua_->db = ua_->own_db = nullptr;
     free_ua_context(ua_);
@@ -31,8 +32,7 @@ PruningSession::~PruningSession() {
 
 void do_autoprune(DirJcr* jcr) {
     if (!jcr->client || (!jcr->job->prunejobs && !jcr->client->autoprune)) return;
-    PruningSession ua(jcr);
-    prune_jobs_ex(ua, jcr->client, jcr->pool, jcr->job, jcr->getJobType());
+    prune_jobs_ex(PruningSession(jcr), jcr->client, jcr->pool, jcr->job, jcr->getJobType());
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
@@ -90,8 +90,8 @@ std::string or_without_full(DirJcr* jcr, UAContext* ua) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query, sel_without_full, jcr->file_bsock ? jcr->JobId.get() : 0); // a host that is off may have nothing else
     db_list_ctx jobs;
-    if (!db_sql_query(ua->db, query.c_str(), db_list_handler, &jobs) || jobs.count == 0) return "";
-    return std::string(" OR JobId IN (") + jobs.list + ")";
+    if (!db_sql_query(ua->db, query.c_str(), db_list_handler, &jobs)) ua->error_msg("%s", db_strerror(ua->db));
+    return jobs.count > 0 ? std::string(" OR JobId IN (") + jobs.list + ")" : "";
 }
 
 } // namespace
@@ -102,14 +102,13 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
         LOGMSG(AL_INFO, "AutoPrune not set in Pool.");
         return;
     }
-    QuietSession session(jcr);
-    set_storageid_in_mr(store, mr);
+    PruningSession ua(jcr);
     dbid_list volumes;
     find_candidates(jcr, InChanger, mr, also_needed, volumes);
     const bool is_tape = store->autochanger || !jcr->pool->labelformat; // there may be others
-    const std::string others = also_needed && !is_tape ? or_without_full(jcr, session.ua) : "";
-    for (bool needed : {false, true}) {
-        for (int i = 0; i < volumes.num_ids && needed <= also_needed; i++) {
+    const std::string others = also_needed && !is_tape ? or_without_full(jcr, ua) : "";
+    for (bool needed = also_needed && others.empty();; needed = true) {
+        for (int i = 0; i < volumes.num_ids; i++) {
             LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
             MEDIA_DBR volume;
             volume.MediaId = volumes.ids[i];
@@ -118,7 +117,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
                 continue;
             }
             LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
-            if (!free_volume(jcr, session.ua, &volume, needed, others)) continue;
+            if (!free_volume(jcr, ua, &volume, needed, others)) continue;
             if (volume.StorageId != mr->StorageId) {
                 LOGMSG(AL_INFO, "Vol=%s not inchanger", volume.VolumeName);
             } else if (!volume.Recycle) {
@@ -130,5 +129,6 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
             }
             if (also_needed) return; // it has left the pool, which may have room for another one now
         }
+        if (needed == also_needed) return;
     }
 }

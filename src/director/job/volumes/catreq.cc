@@ -95,7 +95,6 @@ bool find_media(DirJcr* jcr, BSOCK* sd) {
     } else if (index > 0) {
         mr.PoolId = pool.PoolId;
         mr.ScratchPoolId = pool.ScratchPoolId;
-        set_storageid_in_mr(jcr->wstore, &mr);
         found = find_next_volume_for_append(jcr, &mr, index, true, true);
     }
     if (found) {

@@ -385,8 +385,8 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
             std::atomic_ref(s.jcr->MediaId).store(mr->MediaId); // nobody else takes it
             others_go_on.emplace(s.lock);
         }
-        QuietSession session(s.jcr);
-        purged = whole ? purge_jobs_from_volume(session.ua, mr) : free_volume(s.jcr, session.ua, mr, true);
+        PruningSession ua(s.jcr);
+        purged = whole ? purge_jobs_from_volume(ua, mr) : free_volume(s.jcr, ua, mr, true);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);
     // A volume whose recycle pool is the scratch pool went there, and comes back from it.
@@ -457,35 +457,24 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
 // --- The volume that the storage daemon holds -----------------------------------------------------------------------
 
 void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char** reason) {
-    *reason = has_volume_expired(jcr, mr) ? "volume has expired" : nullptr;
-    if (has_status(mr, "Append") || has_status(mr, "Recycle")) {
-        *reason = nullptr;
-        return;
-    }
-    auto recycle = [&] {
-        if (is_volume_in_use(jcr, mr, true) || !recycle_volume(jcr, mr)) return false;
-        Qmsg(jcr, M_INFO, 0, "Recycled current volume \"%s\"\n", mr->VolumeName);
-        return true;
-    };
-    if (has_status(mr, "Purged")) {
-        *reason = recycle() ? nullptr : "and recycling of current volume failed";
-        return;
-    }
-    *reason = "but should be Append, Purged or Recycle";
-    if (!mr->Recycle) {
-        *reason = "volume has recycling disabled";
-        return;
-    }
-    bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
-    if (!expired || !jcr->pool->recyclecurrentvolume || !(has_status(mr, "Full") || has_status(mr, "Used"))) return;
-    if (!free_volume(jcr, QuietSession(jcr).ua, mr, true)) {
+    has_volume_expired(jcr, mr);
+    *reason = nullptr;
+    if (has_status(mr, "Append") || has_status(mr, "Recycle")) return;
+    const bool was_purged = has_status(mr, "Purged");
+    if (!was_purged) {
+        *reason = mr->Recycle ? "but should be Append, Purged or Recycle" : "volume has recycling disabled";
+        bool expired = time(nullptr) > mr->LastWritten + static_cast<utime_t>(mr->VolRetention) - RETENTION_GRACE;
+        bool is_closed = has_status(mr, "Full") || has_status(mr, "Used");
+        if (!mr->Recycle || !expired || !jcr->pool->recyclecurrentvolume || !is_closed) return;
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
-    } else if (mr->PoolId != jcr->jr.PoolId) {
+        if (!free_volume(jcr, PruningSession(jcr), mr, true)) return;
         *reason = "not in Pool"; // it went to its recycle pool
-    } else if (recycle()) {
-        *reason = nullptr;
-    } else {
-        *reason = "but should be Append, Purged or Recycle (recycling of the current volume failed)";
+        if (mr->PoolId != jcr->jr.PoolId) return;
     }
+    *reason = was_purged ? "and recycling of current volume failed"
+                         : "but should be Append, Purged or Recycle (recycling of the current volume failed)";
+    if (is_volume_in_use(jcr, mr, true) || !recycle_volume(jcr, mr)) return;
+    Qmsg(jcr, M_INFO, 0, "Recycled current volume \"%s\"\n", mr->VolumeName);
+    *reason = nullptr;
 }

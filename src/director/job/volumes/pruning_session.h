@@ -3,25 +3,19 @@
 
 #include "director/console/console.h"
 
+#include <optional>
+
 // A session with a connection of its own to the catalog: to remove jobs may take minutes, and the job's own handle is that
-// of all jobs. Without a further connection it has the job's.
+// of all jobs. Without a further connection it has the job's. What it says is queued: its thread may have the catalog locked.
 class PruningSession {
 public:
     explicit PruningSession(DirJcr* jcr);
     ~PruningSession();
-    PruningSession(const PruningSession&) = delete;
-    PruningSession& operator=(const PruningSession&) = delete;
     operator UAContext*() const { return ua_; }
 
 private:
     UAContext* ua_;
-};
-
-// The same for a thread that may have the catalog locked: what it says is queued.
-struct QuietSession {
-    PruningSession ua;
-    HeldOutput held{ua};
-    explicit QuietSession(DirJcr* jcr) : ua(jcr) {}
+    std::optional<HeldOutput> held_;
 };
 
 // Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
