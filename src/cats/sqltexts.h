@@ -44,19 +44,21 @@ inline constexpr char client_backups[] =
 // Order of volumes: the one written longest ago first. The last record of what lies there tells: jobs may run for days, and the
 // clock may have been ahead.
 inline constexpr char oldest_volume_first[] =
-    "ORDER BY (SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
+    "(SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
 
 // Jobs on a volume (MediaId) that are old enough (a condition), or others (nothing, or " OR ...").
 inline constexpr char sel_JobMedia[] =
     "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND (%s%s)";
 
-// Backups of files that no Full stands under any more, when a later one replaces them: this job (JobId), or one that has data.
-inline constexpr char sel_without_full[] =
-    "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MIN(JobTDate) AS Since FROM "
-    "Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='F' AND (JobId=%u OR (JobStatus IN ('T','W') AND "
-    "(JobFiles>0 OR HasBase=1)) OR (JobStatus='R' AND (SELECT MAX(LastIndex) FROM JobMedia WHERE "
-    "JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Full USING (ClientId,FileSet) WHERE Type='B' AND "
-    "AgentType='F' AND Level IN ('F','D','I') AND JobTDate<Since";
+// Backups of files that have failed, or that no Full stands under any more, when a later one replaces them: this job (JobId), or
+// one that has data.
+inline constexpr char sel_worthless[] =
+    "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MAX(JobTDate) AS Newest,"
+    "MIN(IF(Level='F',JobTDate,NULL)) AS FirstFull FROM Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND "
+    "(JobId=%u OR (JobStatus IN ('T','W') AND (JobFiles>0 OR HasBase=1)) OR (JobStatus='R' AND (SELECT MAX(LastIndex) "
+    "FROM JobMedia WHERE JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Later USING (ClientId,FileSet) "
+    "WHERE Type='B' AND AgentType='F' AND Level IN ('F','D','I') AND (JobTDate<FirstFull OR (JobStatus IN "
+    "('f','A','E') AND JobTDate<Newest))";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";

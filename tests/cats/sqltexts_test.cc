@@ -32,7 +32,7 @@ TEST_F(SqltextsTest, AllRun) {
     text(list_pool, "1");
     text(client_backups, "c", "fs");
     text(sel_JobMedia, 1, is_older_than(5).c_str(), " OR JobId IN (5,6)");
-    text(sel_without_full, 5);
+    text(sel_worthless, 5);
     text(uar_count_files, "1");
     run(uar_list_jobs);
     text(uar_print_jobs, jobs);

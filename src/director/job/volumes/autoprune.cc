@@ -59,7 +59,7 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 namespace {
 
 // The ids of the volumes that could end up in the wanted pool, the one written longest ago first. What somebody needs goes only
-// for one of the pool's own that this job can write, or that makes room for another by leaving a full pool.
+// for a volume that this job gets, and first what the job itself replaces: a host that is away may have nothing else.
 void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
@@ -67,28 +67,29 @@ void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool 
     if (db_get_pool_record(jcr, jcr->db, &scratch)) pools = std::to_string(scratch.PoolId) + ",";
     if (wanted->ScratchPoolId) pools += std::to_string(wanted->ScratchPoolId) + ",";
     LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
-    const std::string pool = std::to_string(wanted->PoolId), storage = std::to_string(wanted->StorageId);
-
-    std::string more = InChanger ? "AND InChanger=1 AND StorageId=" + storage + " " : "";
+    std::string more = InChanger ? "AND InChanger=1 " : "", first;
+    if (InChanger || also_needed) more += "AND StorageId=" + std::to_string(wanted->StorageId) + " ";
     if (also_needed) {
-        more += "AND PoolId=" + pool + " AND Enabled=1 AND Recycle=1 AND ((StorageId=" + storage +
-                " AND RecyclePoolId IN (0," + pools + pool + ")) OR (RecyclePoolId NOT IN (0," + pool +
-                ") AND (SELECT MaxVols>0 AND NumVols>=MaxVols FROM Pool WHERE Pool.PoolId=Media.PoolId))) ";
+        more += "AND PoolId=" + std::to_string(wanted->PoolId) + " AND Enabled=1 AND Recycle=1 ";
+        first = "MediaId NOT IN (SELECT MediaId FROM JobMedia JOIN Job USING (JobId) WHERE Name=(SELECT Name FROM Job "
+                "WHERE JobId=" +
+                std::to_string(jcr->JobId) + ")),";
     }
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s)) AND MediaType='%s' AND Enabled<>2 AND "
-         "VolStatus IN ('Full','Used') %s%s",
-         wanted->PoolId, (pools + pool).c_str(), media_type.c_str(), more.c_str(), oldest_volume_first);
+         "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s%u)) AND MediaType='%s' AND Enabled<>2 AND "
+         "VolStatus IN ('Full','Used') %sORDER BY %s%s",
+         wanted->PoolId, pools.c_str(), wanted->PoolId, media_type.c_str(), more.c_str(), first.c_str(),
+         oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     db_get_query_dbids(jcr, jcr->db, query, volumes);
 }
 
-// A condition for what no Full stands under any more.
-std::string or_without_full(DirJcr* jcr, UAContext* ua) {
+// A condition for what can no longer be restored as a whole.
+std::string or_worthless(DirJcr* jcr, UAContext* ua) {
     POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, sel_without_full, jcr->file_bsock ? jcr->JobId.get() : 0); // a host that is off may have nothing else
+    Mmsg(query, sel_worthless, jcr->file_bsock ? jcr->JobId.get() : 0); // a host that is off may have nothing else
     db_list_ctx jobs;
     if (!db_sql_query(ua->db, query.c_str(), db_list_handler, &jobs)) ua->error_msg("%s", db_strerror(ua->db));
     return jobs.count > 0 ? std::string(" OR JobId IN (") + jobs.list + ")" : "";
@@ -106,7 +107,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
     dbid_list volumes;
     find_candidates(jcr, InChanger, mr, also_needed, volumes);
     const bool is_tape = store->autochanger || !jcr->pool->labelformat; // there may be others
-    const std::string others = also_needed && !is_tape ? or_without_full(jcr, ua) : "";
+    const std::string others = also_needed && !is_tape ? or_worthless(jcr, ua) : "";
     for (bool needed = also_needed && others.empty();; needed = true) {
         for (int i = 0; i < volumes.num_ids; i++) {
             LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));
@@ -117,6 +118,7 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
                 continue;
             }
             LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
+            if (also_needed) volume.RecyclePoolId = 0; // it stays for this job
             if (!free_volume(jcr, ua, &volume, needed, others)) continue;
             if (volume.StorageId != mr->StorageId) {
                 LOGMSG(AL_INFO, "Vol=%s not inchanger", volume.VolumeName);
@@ -127,7 +129,6 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
                 *mr = volume;
                 return;
             }
-            if (also_needed) return; // it has left the pool, which may have room for another one now
         }
         if (needed == also_needed) return;
     }

@@ -308,7 +308,7 @@ bool find_oldest(const Search& s, bool left_over, MEDIA_DBR* mr) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND Enabled=1 AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND %s%s %s",
+         "('Full','Recycle','Purged','Used','Append') AND %s%s ORDER BY %s",
          s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(),
          left_over ? "LastWritten IS NULL" : "LastWritten IS NOT NULL AND VolBytes>0 AND Recycle=1",
          s.store->autochanger ? " AND InChanger=1" : "", oldest_volume_first);
@@ -386,13 +386,11 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
             others_go_on.emplace(s.lock);
         }
         PruningSession ua(s.jcr);
+        mr->RecyclePoolId = 0; // it stays for this job
         purged = whole ? purge_jobs_from_volume(ua, mr) : free_volume(s.jcr, ua, mr, true);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);
-    // A volume whose recycle pool is the scratch pool went there, and comes back from it.
-    bool moved = mr->PoolId != s.wanted.PoolId;
-    if (purged && moved) *mr = s.wanted;
-    bool recycled = purged && (moved ? get_scratch_volume(s.jcr, false, mr, s.store) : recycle_volume(s.jcr, mr));
+    const bool recycled = purged && recycle_volume(s.jcr, mr);
     LOGMSG(AL_INFO, "Recycle after purge oldest=%d", recycled);
     if (whole && recycled) {
         s.jcr->purged_MediaId = mr->MediaId;
@@ -468,9 +466,8 @@ void check_if_volume_valid_or_recyclable(DirJcr* jcr, MEDIA_DBR* mr, const char*
         if (!mr->Recycle || !expired || !jcr->pool->recyclecurrentvolume || !is_closed) return;
         *reason = "but should be Append, Purged or Recycle (cannot automatically recycle current volume, as it still "
                   "contains unpruned data or the Volume Retention time has not expired.)";
+        mr->RecyclePoolId = 0; // it stays for this job
         if (!free_volume(jcr, PruningSession(jcr), mr, true)) return;
-        *reason = "not in Pool"; // it went to its recycle pool
-        if (mr->PoolId != jcr->jr.PoolId) return;
     }
     *reason = was_purged ? "and recycling of current volume failed"
                          : "but should be Append, Purged or Recycle (recycling of the current volume failed)";

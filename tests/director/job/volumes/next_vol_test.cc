@@ -264,17 +264,16 @@ TEST_F(NextVolume, NoSecondTapeIsPurgedInPlaceOfOneThatCantBeRead) {
     free_jcr(other);
 }
 
-TEST_F(NextVolume, APurgedVolumeComesBackFromTheScratchPool) {
+TEST_F(NextVolume, AVolumeThatIsFreedForAJobStaysInItsPool) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     jcr->pool->purgeoldestvolume = true;
     jcr->pool->recyclecurrentvolume = true;
     add_volume(1, "Daily", "Full", 1, "2", "RecyclePoolId=2");
     EXPECT_EQ(next_volume(), "Daily Recycle");
     EXPECT_EQ(sql("SELECT PoolId,RecycleCount FROM Media"), "1\t1\n");
-    // The one that the storage daemon holds goes there too, and isn't written as a volume of another pool.
-    add_volume(2, "Current", "Full", 1, "1", "RecyclePoolId=2");
-    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Current write=1\n"), HasSubstr("not in Pool"));
-    EXPECT_EQ(sql("SELECT PoolId,VolStatus FROM Media WHERE MediaId=2"), "2\tPurged\n");
+    add_volume(2, "Current", "Full", 1, "1", "RecyclePoolId=2"); // the one that the storage daemon holds
+    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Current write=1\n"), HasSubstr("1000 OK VolName=Current"));
+    EXPECT_EQ(sql("SELECT PoolId,VolStatus,RecyclePoolId FROM Media WHERE MediaId=2"), "1\tRecycle\t2\n");
 }
 
 TEST_F(NextVolume, AScratchVolumeGoesBackWhereThePoolSaysUnlessItSaysItself) {
@@ -351,33 +350,52 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "a Full that is over is worth more";
 }
 
-// Volumes that go to the scratch pool were all given up for one, and with them those of another pool or an absent disk.
+// A backup that didn't fit kept the next ones waiting for its whole time.
+TEST_F(NextVolume, WhatHasFailedMakesRoomForTheNext) {
+    save_host();
+    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99 WHERE JobId=1; "
+        "UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2; "
+        "UPDATE Job SET Level='I',ClientId=1,FileSetId=1,JobTDate=JobTDate+9 WHERE JobId=17");
+    add_volume(1, "Good", "Full", 1, "1");
+    add_volume(2, "Cancelled", "Full", 2, "2");
+    EXPECT_EQ(next_volume(), "") << "it may be the newest state of a host that is off";
+    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)");
+    EXPECT_EQ(next_volume(), "Cancelled Recycle");
+    EXPECT_EQ(next_volume(2), "");
+}
+
+// Volumes that go to the scratch pool were all given up for one, and with them those of another pool or an absent disk. What the job
+// replaces itself comes first: a host that is away may have nothing else.
 TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
-    for (bool autochanger : {false, true}) {
-        jcr->wstore->autochanger = autochanger;
+    const struct {
+        bool autochanger;
+        const char *job, *volume, *left;
+    } rows[] = {{false, "web5", "First", "4\n5\n6\n"},
+                {true, "web5", "First", "4\n5\n6\n"},
+                {false, "web2", "Second", "3\n5\n6\n"}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.job);
+        jcr->wstore->autochanger = row.autochanger;
         sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
-            "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); "
-            "REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
-            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
+            "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); UPDATE Job SET Name='" +
+            std::string(row.job) +
+            "' WHERE JobId=17; REPLACE INTO Job "
+            "(JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) "
+            "VALUES (3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
             "(5,'e','web3','B','F','T',999,5,3,1), (6,'f','web4','B','F','T',999,5,4,1)");
         add_volume(3, "Of others", "Full", 1, "5", "RecyclePoolId=2,InChanger=1");
         add_volume(4, "Absent", "Full", 1, "6", "RecyclePoolId=2,InChanger=1");
         sql("UPDATE Media SET PoolId=7 WHERE MediaId=3; UPDATE Media SET Enabled=0 WHERE MediaId=4");
         add_volume(1, "First", "Full", 1, "3", "RecyclePoolId=2,InChanger=1");
         add_volume(2, "Second", "Full", 2, "4", "RecyclePoolId=2,InChanger=1");
-        EXPECT_EQ(next_volume(), "First Recycle");
-        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), "4\n5\n6\n");
-        // The disk is full. That of another Storage gains nothing by it.
-        sql("DELETE FROM Media WHERE VolumeName='First'; UPDATE Media SET StorageId=7,VolErrors=1; UPDATE Pool SET "
-            "MaxVols=9 WHERE PoolId=1");
+        EXPECT_EQ(next_volume(), row.volume + std::string(" Recycle"));
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), row.left);
+        // The disk is full. That of another Storage gains nothing by it, nor would another pool.
+        sql("UPDATE Media SET VolStatus='Full',StorageId=7,VolErrors=1");
         jcr->written_MediaId = 4;
-        EXPECT_EQ(next_volume(), "Vol0005 Append");
-        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n");
-        // But in a full pool a new one has room when an old one leaves it.
-        sql("DELETE FROM Media WHERE VolumeName='Vol0005'; UPDATE Pool SET MaxVols=2 WHERE PoolId=1");
+        EXPECT_EQ(next_volume(), "");
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), row.left);
         jcr->written_MediaId = 0;
-        EXPECT_EQ(next_volume(), "Vol0005 Append");
-        EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "0\n");
     }
 }
 
