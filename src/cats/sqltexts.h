@@ -44,7 +44,7 @@ inline constexpr char client_backups[] =
 // Order of volumes: the one written longest ago first. The last record of what lies there tells: jobs may run for days, and the
 // clock may have been ahead.
 inline constexpr char oldest_volume_first[] =
-    "(SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
+    "ORDER BY (SELECT MAX(JobMediaId) FROM JobMedia WHERE JobMedia.MediaId=Media.MediaId),LastWritten,MediaId";
 
 // Jobs on a volume (MediaId) that are old enough (a condition), or others (nothing, or " OR ...").
 inline constexpr char sel_JobMedia[] =

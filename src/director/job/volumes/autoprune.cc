@@ -59,7 +59,7 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 namespace {
 
 // The ids of the volumes that could end up in the wanted pool, the one written longest ago first. What somebody needs goes only
-// for a volume that this job gets, and first what the job itself replaces: a host that is away may have nothing else.
+// for a volume that this job gets.
 void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
@@ -67,21 +67,15 @@ void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool 
     if (db_get_pool_record(jcr, jcr->db, &scratch)) pools = std::to_string(scratch.PoolId) + ",";
     if (wanted->ScratchPoolId) pools += std::to_string(wanted->ScratchPoolId) + ",";
     LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
-    std::string more = InChanger ? "AND InChanger=1 " : "", first;
+    std::string more = InChanger ? "AND InChanger=1 " : "";
     if (InChanger || also_needed) more += "AND StorageId=" + std::to_string(wanted->StorageId) + " ";
-    if (also_needed) {
-        more += "AND PoolId=" + std::to_string(wanted->PoolId) + " AND Enabled=1 AND Recycle=1 ";
-        first = "MediaId NOT IN (SELECT MediaId FROM JobMedia JOIN Job USING (JobId) WHERE Name=(SELECT Name FROM Job "
-                "WHERE JobId=" +
-                std::to_string(jcr->JobId) + ")),";
-    }
+    if (also_needed) more += "AND PoolId=" + std::to_string(wanted->PoolId) + " AND Enabled=1 AND Recycle=1 ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s%u)) AND MediaType='%s' AND Enabled<>2 AND "
-         "VolStatus IN ('Full','Used') %sORDER BY %s%s",
-         wanted->PoolId, pools.c_str(), wanted->PoolId, media_type.c_str(), more.c_str(), first.c_str(),
-         oldest_volume_first);
+         "VolStatus IN ('Full','Used') %s%s",
+         wanted->PoolId, pools.c_str(), wanted->PoolId, media_type.c_str(), more.c_str(), oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     db_get_query_dbids(jcr, jcr->db, query, volumes);
 }

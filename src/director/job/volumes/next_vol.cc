@@ -308,7 +308,7 @@ bool find_oldest(const Search& s, bool left_over, MEDIA_DBR* mr) {
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE PoolId=%u AND StorageId=%u AND MediaType='%s' AND Enabled=1 AND VolStatus IN "
-         "('Full','Recycle','Purged','Used','Append') AND %s%s ORDER BY %s",
+         "('Full','Recycle','Purged','Used','Append') AND %s%s %s",
          s.wanted.PoolId, s.wanted.StorageId, media_type.c_str(),
          left_over ? "LastWritten IS NULL" : "LastWritten IS NOT NULL AND VolBytes>0 AND Recycle=1",
          s.store->autochanger ? " AND InChanger=1" : "", oldest_volume_first);

@@ -364,37 +364,27 @@ TEST_F(NextVolume, WhatHasFailedMakesRoomForTheNext) {
     EXPECT_EQ(next_volume(2), "");
 }
 
-// Volumes that go to the scratch pool were all given up for one, and with them those of another pool or an absent disk. What the job
-// replaces itself comes first: a host that is away may have nothing else.
+// Volumes that go to the scratch pool were all given up for one, and with them those of another pool or an absent disk.
 TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
-    const struct {
-        bool autochanger;
-        const char *job, *volume, *left;
-    } rows[] = {{false, "web5", "First", "4\n5\n6\n"},
-                {true, "web5", "First", "4\n5\n6\n"},
-                {false, "web2", "Second", "3\n5\n6\n"}};
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.job);
-        jcr->wstore->autochanger = row.autochanger;
+    for (bool autochanger : {false, true}) {
+        jcr->wstore->autochanger = autochanger;
         sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
-            "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); UPDATE Job SET Name='" +
-            std::string(row.job) +
-            "' WHERE JobId=17; REPLACE INTO Job "
-            "(JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) "
-            "VALUES (3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
+            "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); "
+            "REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
+            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
             "(5,'e','web3','B','F','T',999,5,3,1), (6,'f','web4','B','F','T',999,5,4,1)");
         add_volume(3, "Of others", "Full", 1, "5", "RecyclePoolId=2,InChanger=1");
         add_volume(4, "Absent", "Full", 1, "6", "RecyclePoolId=2,InChanger=1");
         sql("UPDATE Media SET PoolId=7 WHERE MediaId=3; UPDATE Media SET Enabled=0 WHERE MediaId=4");
         add_volume(1, "First", "Full", 1, "3", "RecyclePoolId=2,InChanger=1");
         add_volume(2, "Second", "Full", 2, "4", "RecyclePoolId=2,InChanger=1");
-        EXPECT_EQ(next_volume(), row.volume + std::string(" Recycle"));
-        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), row.left);
+        EXPECT_EQ(next_volume(), "First Recycle");
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), "4\n5\n6\n");
         // The disk is full. That of another Storage gains nothing by it, nor would another pool.
         sql("UPDATE Media SET VolStatus='Full',StorageId=7,VolErrors=1");
         jcr->written_MediaId = 4;
         EXPECT_EQ(next_volume(), "");
-        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), row.left);
+        EXPECT_EQ(sql("SELECT JobId FROM Job WHERE JobId IN (3,4,5,6)"), "4\n5\n6\n");
         jcr->written_MediaId = 0;
     }
 }
