@@ -353,13 +353,12 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
 // A backup that didn't fit kept the next ones waiting for its whole time.
 TEST_F(NextVolume, WhatHasFailedMakesRoomForTheNext) {
     save_host();
-    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99 WHERE JobId=1; "
-        "UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2; "
-        "UPDATE Job SET Level='I',ClientId=1,FileSetId=1,JobTDate=JobTDate+9 WHERE JobId=17");
+    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99,JobStatus='f' WHERE "
+        "JobId=1; UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2");
     add_volume(1, "Good", "Full", 1, "1");
     add_volume(2, "Cancelled", "Full", 2, "2");
-    EXPECT_EQ(next_volume(), "") << "it may be the newest state of a host that is off";
-    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)");
+    EXPECT_EQ(next_volume(), "") << "the host may have nothing else";
+    sql("UPDATE Job SET JobStatus='T' WHERE JobId=1");
     EXPECT_EQ(next_volume(), "Cancelled Recycle");
     EXPECT_EQ(next_volume(2), "");
 }
