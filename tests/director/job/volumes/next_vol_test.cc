@@ -342,7 +342,7 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     add_volume(3, "Failed", "Full", 3, "3");
     sql("UPDATE Media SET Recycle=0 WHERE MediaId=1");
     EXPECT_EQ(next_volume(), "") << "they may be all that is left of a host";
-    sql("UPDATE Job SET ClientId=1,FileSetId=2,JobTDate=JobTDate+9 WHERE JobId=17; UPDATE Media SET Recycle=1");
+    sql("UPDATE Job SET ClientId=1,FileSetId=2 WHERE JobId=17; UPDATE Media SET Recycle=1");
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "its volume isn't to be recycled";
     sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)"); // now the host has answered
     EXPECT_EQ(next_volume(), "Incremental Recycle");
