@@ -350,15 +350,16 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "a Full that is over is worth more";
 }
 
-// A backup that didn't fit kept the next ones waiting for its whole time.
+// A backup that didn't fit kept the next ones waiting for its whole time. Until its host is saved again, its record tells of it.
 TEST_F(NextVolume, WhatHasFailedMakesRoomForTheNext) {
     save_host();
-    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99,JobStatus='f' WHERE "
-        "JobId=1; UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2");
+    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99 WHERE JobId=1; "
+        "UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2; "
+        "UPDATE Job SET Level='I',ClientId=1,FileSetId=1 WHERE JobId=17");
     add_volume(1, "Good", "Full", 1, "1");
     add_volume(2, "Cancelled", "Full", 2, "2");
-    EXPECT_EQ(next_volume(), "") << "the host may have nothing else";
-    sql("UPDATE Job SET JobStatus='T' WHERE JobId=1");
+    EXPECT_EQ(next_volume(), "");
+    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)"); // now the host has answered
     EXPECT_EQ(next_volume(), "Cancelled Recycle");
     EXPECT_EQ(next_volume(2), "");
 }
