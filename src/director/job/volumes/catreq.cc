@@ -127,8 +127,8 @@ bool get_volume_info(DirJcr* jcr, BSOCK* sd) {
         sd->fsend("1997 Volume \"%s\" not in catalog.\n", mr.VolumeName);
         return true;
     }
-    const char* reason = writing ? reason_not_to_write(jcr, &mr) : nullptr;
-    if (!reason && mr.Enabled != 1) reason = "is not Enabled";
+    // First, as the other answer may free the volume.
+    const char* reason = mr.Enabled != 1 ? "is not Enabled" : writing ? reason_not_to_write(jcr, &mr) : nullptr;
     if (reason) {
         sd->fsend("1998 Volume \"%s\" catalog status is %s, %s.\n", mr.VolumeName, mr.VolStatus, reason);
     } else if (writing) {

@@ -274,6 +274,11 @@ TEST_F(NextVolume, AVolumeThatIsFreedForAJobStaysInItsPool) {
     add_volume(2, "Current", "Full", 1, "1", "RecyclePoolId=2"); // the one that the storage daemon holds
     EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Current write=1\n"), HasSubstr("1000 OK VolName=Current"));
     EXPECT_EQ(sql("SELECT PoolId,VolStatus,RecyclePoolId FROM Media WHERE MediaId=2"), "1\tRecycle\t2\n");
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',1000)");
+    add_volume(3, "Kept", "Full", 1, "3");
+    sql("UPDATE Media SET Enabled=0 WHERE MediaId=3");
+    EXPECT_THAT(ask("CatReq Job=x GetVolInfo VolName=Kept write=1\n"), HasSubstr("is not Enabled"));
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media WHERE MediaId=3"), "Full\n");
 }
 
 TEST_F(NextVolume, AScratchVolumeGoesBackWhereThePoolSaysUnlessItSaysItself) {
