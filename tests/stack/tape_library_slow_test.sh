@@ -161,6 +161,7 @@ tape=$(ls "$library"/drive[01])
 truncate -s -1000 "$tape"
 start_daemon storage
 [[ $(end_of_job "$slow") == [Ef] ]] || fail "JobId $slow was cut and ended well"
+console "update volume=TAPE08 pool=Tapes" >/dev/null # the others may be full
 last=$(start_job "run job=FastTape level=Full yes")
 expect_ok "$last" "the backup behind the cut one"
 for id in "${fast[@]}" "$last"; do
