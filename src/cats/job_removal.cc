@@ -70,12 +70,12 @@ bool db_remove_files_of_jobs(B_DB* db, const std::string& jobs) {
     return db_change(db, removal_of_files(jobs));
 }
 
-bool db_remove_jobs(B_DB* db, const std::string& jobs) {
+static bool remove_jobs(B_DB* db, const std::string& jobs, const char* which_records) {
     const std::string which = " WHERE JobId IN (" + jobs + ")";
     std::vector<std::string> all = promotion_of_copies(db, jobs);
     all.push_back(mark_of_oracle_fulls(jobs));
     for (const std::string& statement : removal_of_files(jobs)) all.push_back(statement);
-    for (const char* table : {"BaseFiles", "JobMedia", "Log", "RestoreObject"})
+    for (const char* table : {"BaseFiles", "JobMedia", "RestoreObject"})
         all.push_back("DELETE FROM " + (table + which));
     // Last, since the files may take long: no job is set up meanwhile that the marks would miss.
     auto mark_gaps = [&](std::vector<std::string>& more) {
@@ -85,8 +85,16 @@ bool db_remove_jobs(B_DB* db, const std::string& jobs) {
             more.push_back("UPDATE Job SET JobMissingFiles=LEAST(JobMissingFiles+" + std::to_string(gap.files) +
                            ",4294967295) WHERE JobId=" + std::to_string(gap.JobId));
         }
-        more.push_back("DELETE FROM Job" + which);
+        more.push_back("DELETE FROM Job" + which + which_records);
+        more.push_back("DELETE FROM Log" + which + " AND JobId NOT IN (SELECT JobId FROM Job)");
         return true;
     };
     return db_change(db, all, 0, mark_gaps);
+}
+
+bool db_remove_jobs(B_DB* db, const std::string& jobs) {
+    return remove_jobs(db, jobs, "");
+}
+bool db_remove_jobs_of_volume(B_DB* db, const std::string& jobs) {
+    return remove_jobs(db, jobs, " AND JobStatus NOT IN ('f','A','E')");
 }

@@ -26,6 +26,8 @@ bool db_create_jobmedia_record(JCR* jcr, B_DB* db, JOBMEDIA_DBR* jm);
 // place of its backup, and what builds on a gap is marked (cats/client_state.h). False: nothing has changed.
 bool db_remove_files_of_jobs(B_DB* db, const std::string& jobs);
 bool db_remove_jobs(B_DB* db, const std::string& jobs);
+// The same for a volume that is written anew, but the records of those that have failed stay: the next backup makes up for them.
+bool db_remove_jobs_of_volume(B_DB* db, const std::string& jobs);
 
 // A statement for db_change: what backups have taken over from a base job comes from another one from now on, which has
 // the same files. `pairs`: a SELECT of the JobIds of both, as Gone and Heir.

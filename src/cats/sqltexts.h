@@ -50,15 +50,14 @@ inline constexpr char oldest_volume_first[] =
 inline constexpr char sel_JobMedia[] =
     "SELECT DISTINCT JobId FROM JobMedia JOIN Job USING (JobId) WHERE MediaId=%u AND (%s%s)";
 
-// Backups of files that have failed, or that no Full stands under any more, when a later one replaces them: this job (JobId), or
-// one that has data. One that runs is newer than all that ended in the second in which it began.
+// Backups of files that have failed or that no Full stands under any more, where there is a Full: this job (JobId), or one that
+// has data. One that runs is newer than all that ended in the second in which it began.
 inline constexpr char sel_worthless[] =
-    "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MAX(JobTDate+(JobStatus='R')) "
-    "AS Newest,MIN(IF(Level='F',JobTDate+(JobStatus='R'),NULL)) AS FirstFull FROM Job JOIN FileSet USING (FileSetId) "
-    "WHERE Type='B' AND (JobId=%u OR (JobStatus IN ('T','W') AND (JobFiles>0 OR HasBase=1)) OR (JobStatus='R' AND "
-    "(SELECT MAX(LastIndex) FROM JobMedia WHERE JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Later "
-    "USING (ClientId,FileSet) WHERE Type='B' AND AgentType='F' AND Level IN ('F','D','I') AND (JobTDate<FirstFull OR "
-    "(JobStatus IN ('f','A','E') AND JobTDate<Newest))";
+    "SELECT JobId FROM Job JOIN FileSet USING (FileSetId) JOIN (SELECT ClientId,FileSet,MIN(JobTDate+(JobStatus='R')) "
+    "AS Since FROM Job JOIN FileSet USING (FileSetId) WHERE Type='B' AND Level='F' AND (JobId=%u OR (JobStatus IN "
+    "('T','W') AND (JobFiles>0 OR HasBase=1)) OR (JobStatus='R' AND (SELECT MAX(LastIndex) FROM JobMedia WHERE "
+    "JobMedia.JobId=Job.JobId)>0)) GROUP BY ClientId,FileSet) AS Full USING (ClientId,FileSet) WHERE Type='B' AND "
+    "AgentType='F' AND Level IN ('F','D','I') AND (JobTDate<Since OR JobStatus IN ('f','A','E'))";
 
 // Index of the prune candidates.
 inline constexpr char create_delindex[] = "CREATE INDEX DelInx1 ON DelCandidates (JobId)";

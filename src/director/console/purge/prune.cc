@@ -280,5 +280,5 @@ bool prune_volume(UAContext* ua, MEDIA_DBR* mr, const std::string& others) {
     if (count < 0) return false;
     LOGMSG(AL_INFO, "Num pruned = %d\n", count);
     if (count > 0) LOGMSG(AL_INFO, " to purge_job_list_from_catalog\n");
-    return purge_job_list_from_catalog(ua, jobs) && is_volume_purged(ua, mr);
+    return purge_jobs_of_volume(ua, jobs) && is_volume_purged(ua, mr);
 }

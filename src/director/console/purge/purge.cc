@@ -95,6 +95,9 @@ bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs) {
 bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs) {
     return purge_list(ua, jobs, db_remove_jobs);
 }
+bool purge_jobs_of_volume(UAContext* ua, del_ctx& jobs) {
+    return purge_list(ua, jobs, db_remove_jobs_of_volume);
+}
 bool purge_files_from_jobs(UAContext* ua, const char* jobs) {
     return purge_text(ua, jobs, db_remove_files_of_jobs);
 }

@@ -35,6 +35,7 @@ void await_purge();
 // failure, after which nothing more is removed.
 bool purge_files_from_job_list(UAContext* ua, del_ctx& jobs);
 bool purge_job_list_from_catalog(UAContext* ua, del_ctx& jobs);
+bool purge_jobs_of_volume(UAContext* ua, del_ctx& jobs); // but the records of failed ones stay
 
 // The same for a list as a text, "3,5,9". False also when it isn't such a list or one of its jobs is running: then
 // nothing is removed.

@@ -205,9 +205,9 @@ void run_again(DirJcr* jcr) {
 }
 
 void save_anew(DirJcr* jcr, const char* name, const MEDIA_DBR* volume) {
-    constexpr utime_t ONE_DAY = 24 * 3600; // what a pool keeps for less would go again at once, and drive out others
+    constexpr utime_t ONE_DAY = 20 * 3600; // what is given up earlier would go again at once, and drive out others
     auto* job = reinterpret_cast<JOB*>(find_resource(jcr->config, R_JOB, name));
-    bool is_wanted = job && job->enabled && job->schedule && volume->VolRetention >= ONE_DAY;
+    bool is_wanted = job && job->enabled && job->schedule && time(nullptr) - volume->LastWritten >= ONE_DAY;
     JCR* other;
     foreach_jcr(other) {
         const bool is_same = other->JobId != 0 && dir(other)->job && strcmp(name, dir(other)->job->hdr.name) == 0;

@@ -1,7 +1,6 @@
 // The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
 // volume to write, the pool's volumes are searched for one whose jobs have all expired.
 #include "applog/clog.h"
-#include "cats/client_state.h"
 #include "director/console/purge/prune.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -36,18 +35,18 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
-bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, const std::string& others) {
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, bool whole,
+                 const std::string& others) {
     if (is_left_over(volume) || is_volume_in_use(jcr, volume, true)) return false;
     LOGMSG(AL_INFO, "Add prune list MediaId=%d Volume %s", static_cast<int>(volume->MediaId), volume->VolumeName);
+    const std::string on_volume = " FROM JobMedia WHERE MediaId=" + std::to_string(volume->MediaId);
+    uint32_t all = 0;
     del_ctx old;
     std::set<std::string> losers;
-    uint32_t all = 0;
-    POOL_MEM query(PM_MESSAGE);
-    Mmsg(query, "SELECT COUNT(DISTINCT JobId) FROM JobMedia WHERE MediaId=%u", volume->MediaId);
-    if (!db_sql_query(ua->db, query.c_str(), db_int_handler, &all) ||
-        get_prune_list_for_volume(ua, volume, &old, others) != static_cast<int>(all) ||
-        (all > 0 && !find_who_needs(ua, list_of(old.JobId), true, &losers)) || (!also_needed && !losers.empty()) ||
-        !prune_volume(ua, volume, others)) {
+    if (!db_sql_query(ua->db, ("SELECT COUNT(DISTINCT JobId)" + on_volume).c_str(), db_int_handler, &all) ||
+        (!whole && get_prune_list_for_volume(ua, volume, &old, others) != static_cast<int>(all)) ||
+        !find_who_needs(ua, "SELECT JobId" + on_volume, true, &losers) || (!also_needed && !losers.empty()) ||
+        !(whole ? purge_jobs_from_volume(ua, volume) : prune_volume(ua, volume, others))) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;
     }
@@ -69,12 +68,12 @@ void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool 
     LOGMSG(AL_INFO, "Scratch pool(s)=%s\n", pools.c_str());
     std::string more = InChanger ? "AND InChanger=1 " : "";
     if (InChanger || also_needed) more += "AND StorageId=" + std::to_string(wanted->StorageId) + " ";
-    if (also_needed) more += "AND PoolId=" + std::to_string(wanted->PoolId) + " AND Enabled=1 AND Recycle=1 ";
+    if (also_needed) more += "AND PoolId=" + std::to_string(wanted->PoolId) + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
-         "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s%u)) AND MediaType='%s' AND Enabled<>2 AND "
-         "VolStatus IN ('Full','Used') %s%s",
+         "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s%u)) AND MediaType='%s' AND Enabled=1 AND "
+         "Recycle=1 AND VolStatus IN ('Full','Used') %s%s",
          wanted->PoolId, pools.c_str(), wanted->PoolId, media_type.c_str(), more.c_str(), oldest_volume_first);
     LOGMSG(AL_INFO, "query=%s", query.c_str());
     db_get_query_dbids(jcr, jcr->db, query, volumes);
@@ -113,11 +112,9 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
             }
             LOGMSG(AL_INFO, "Examine vol=%s\n", volume.VolumeName);
             if (also_needed) volume.RecyclePoolId = 0; // it stays for this job
-            if (!free_volume(jcr, ua, &volume, needed, others)) continue;
+            if (!free_volume(jcr, ua, &volume, needed, false, others)) continue;
             if (volume.StorageId != mr->StorageId) {
                 LOGMSG(AL_INFO, "Vol=%s not inchanger", volume.VolumeName);
-            } else if (!volume.Recycle) {
-                LOGMSG(AL_INFO, "Vol=%s not recyclable\n", volume.VolumeName);
             } else if (volume.PoolId == mr->PoolId) {
                 LOGMSG(AL_INFO, "Got Vol=%s MediaId=%d purged.", volume.VolumeName, static_cast<int>(volume.MediaId));
                 *mr = volume;

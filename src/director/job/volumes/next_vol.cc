@@ -387,7 +387,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
         }
         PruningSession ua(s.jcr);
         mr->RecyclePoolId = 0; // it stays for this job
-        purged = whole ? purge_jobs_from_volume(ua, mr) : free_volume(s.jcr, ua, mr, true);
+        purged = free_volume(s.jcr, ua, mr, true, whole);
     }
     std::atomic_ref(s.jcr->MediaId).store(held);
     const bool recycled = purged && recycle_volume(s.jcr, mr);

@@ -19,8 +19,10 @@ private:
 };
 
 // Takes a volume's jobs out of the catalog when the time of all of them is over; true: it is free. A younger one keeps it, and
-// with it the others, which can still be restored. So does one that the last backup of a Job needs, unless `also_needed`.
-bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, const std::string& others = "");
+// with it the others, which can still be restored, unless it goes `whole`. So does one that the last backup of a Job needs, unless
+// `also_needed`: that Job then runs again.
+bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, bool whole = false,
+                 const std::string& others = "");
 
 // Is the volume worth no more than a new one? The catalog knows of no data on it, and a job couldn't use it: the disk was full
 // when it got its label or first data, or a daemon was killed then. Nothing is gained by freeing it.

@@ -299,16 +299,19 @@ TEST_F(NextVolume, PruningFreesTheOldestExpiredVolumeAndNoMore) {
         "(4,'d','d','B','F','T',1000), (5,'e','e','B','F','T',1000), (6,'f','f','B','F','T',1000)");
     sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (3,2)");
     add_volume(3, "Second", "Full", 3, "3");
-    add_volume(4, "Archived", "Full", 1, "4");
-    sql("UPDATE Media SET Enabled=2 WHERE MediaId=4");
+    add_volume(4, "Off", "Full", 1, "4");
+    sql("UPDATE Media SET Enabled=0 WHERE MediaId=4");
     add_volume(5, "Wrong", "Error", 1, "5");
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (7,'g','g','B','F','T',1000)");
+    add_volume(6, "Kept", "Full", 1, "7"); // nobody may write it anew, so its backups can still be restored
+    sql("UPDATE Media SET Recycle=0 WHERE MediaId=6");
     jcr->pool->autoprune = false;
     EXPECT_EQ(next_volume(), "");
     jcr->pool->autoprune = true;
     EXPECT_EQ(next_volume(), "First Recycle");
     // Job 2 is young, and keeps its volume with all jobs: they can still be restored.
-    EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n6\n17\n");
-    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\n");
+    EXPECT_EQ(sql("SELECT JobId FROM Job ORDER BY JobId"), "2\n4\n5\n6\n7\n17\n");
+    EXPECT_EQ(sql("SELECT VolStatus FROM Media ORDER BY MediaId"), "Full\nRecycle\nFull\nFull\nError\nFull\n");
 }
 
 // Its next backup is hours away, and until then no other state of that host can be restored.
@@ -355,17 +358,17 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), "1\n") << "a Full that is over is worth more";
 }
 
-// A backup that didn't fit kept the next ones waiting for its whole time. Until its host is saved again, its record tells of it.
+// A backup that didn't fit kept the next ones waiting for its whole time. Its record stays, so that its Full is made up for.
 TEST_F(NextVolume, WhatHasFailedMakesRoomForTheNext) {
     save_host();
-    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99 WHERE JobId=1; "
-        "UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2; "
-        "UPDATE Job SET Level='I',ClientId=1,FileSetId=1 WHERE JobId=17");
+    sql("UPDATE Pool SET MaxVols=2 WHERE PoolId=1; UPDATE Job SET JobTDate=UNIX_TIMESTAMP()-99,JobStatus='f' WHERE "
+        "JobId=1; UPDATE Job SET JobStatus='A',Level='F' WHERE JobId=2");
     add_volume(1, "Good", "Full", 1, "1");
     add_volume(2, "Cancelled", "Full", 2, "2");
-    EXPECT_EQ(next_volume(), "");
-    sql("INSERT INTO JobMedia (JobId,MediaId,LastIndex) VALUES (17,4,1)"); // now the host has answered
+    EXPECT_EQ(next_volume(), "") << "the host may have nothing else";
+    sql("UPDATE Job SET JobStatus='T' WHERE JobId=1");
     EXPECT_EQ(next_volume(), "Cancelled Recycle");
+    EXPECT_EQ(sql("SELECT JobStatus,PurgedFiles FROM Job WHERE JobId=2"), "A\t1\n");
     EXPECT_EQ(next_volume(2), "");
 }
 
