@@ -55,6 +55,7 @@ public:
     uint64 seen_releases;                 // the count of device releases before it looked for a volume
     bool any_volume;                      // any volume of the pool will do
     bool told_full_disk;                  // the job has been told that the disk is full
+    ssize_t last_room;                    // what the last block that didn't fit had room for
     bool attached_to_dev;                 // in dev->attached_dcrs
     bool keep_dcr;                        // release_device detaches instead of freeing
     uint32_t VolFirstIndex, VolLastIndex; // file indexes on the current volume

@@ -110,6 +110,7 @@ static bool write_label_and_overflow(DCR* dcr, DEV_BLOCK* overflow, utime_t wait
     jcr->run_time += time(nullptr) - wait_start; // the wait isn't run time
 
     DMSG(190, "Write overflow block to dev\n");
+    const ssize_t room = dcr->last_room;
     if (dcr->write_block_to_dev()) return true;
     if (const uint64 limit = limit_below_one_block(dcr)) {
         char size[EDIT_BUFFER_SIZE];
@@ -119,7 +120,8 @@ static bool write_label_and_overflow(DCR* dcr, DEV_BLOCK* overflow, utime_t wait
     }
     berrno be;
     DMSG(0, "write_block_to_device overflow block failed. ERR=%s", be.bstrerror(dev->dev_errno));
-    if (retries > 0 && fixup_device_block_write_error(dcr, retries - 1)) return true;
+    if (dcr->last_room <= room) retries--; // else volumes smaller than a block make room for it together
+    if (retries >= 0 && fixup_device_block_write_error(dcr, retries)) return true;
     if (jcr->is_job_canceled()) return false; // the last try has told why
     fail_job(jcr, "Catastrophic error. Cannot write overflow block to device %s. ERR=%s\n", dev->print_name(),
              be.bstrerror(dev->dev_errno));

@@ -104,6 +104,7 @@ static void cut_off_partial_block(DCR* dcr) {
 static void end_volume_after_failed_write(DCR* dcr, ssize_t count, uint32_t length) {
     DEVICE* dev = dcr->dev;
     SD_JCR* jcr = dcr->jcr;
+    dcr->last_room = count;
     if (count < 0) {
         int error = errno;
         berrno be;

@@ -141,6 +141,25 @@ TEST_F(VolumeEnds, SeveralBadVolumesInARow) {
     }
 }
 
+// The disk is full, and each volume that may be written anew has less on it than a block.
+TEST_F(VolumeEnds, SmallVolumesMakeRoomTogether) {
+    Catalog catalog;
+    catalog.prefix = "Small";
+    int room = 0;
+    next_write = [&](size_t length) {
+        const bool is_label = length < 1000;
+        return std::min(is_label ? 1000 : room += 1500, static_cast<int>(length));
+    };
+    const Records sent = some_records(3, 40, 15000);
+    Backup backup(catalog, "small", "disk2");
+    ASSERT_EQ(backup.started, "3000 OK data\n");
+    EXPECT_EQ(backup.store(sent), "3000 OK append data\n");
+    EXPECT_TRUE(ended_well(backup)) << backup.end << testing::PrintToString(backup.messages);
+    next_write = nullptr;
+    EXPECT_GT(catalog.volumes().size(), 10u);
+    expect_back(catalog, "small", sent);
+}
+
 // The writes succeed, and who has the file stored hears that there was no space; over some networks only who closes it.
 // The file system tells that once, so one of the jobs that have written does. Of a volume that somebody removes or empties
 // while it is written it tells nothing.
