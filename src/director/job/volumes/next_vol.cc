@@ -23,7 +23,8 @@ namespace {
 constexpr int MAX_CLOSED_VOLUMES = 200; // in one search
 constexpr int NAMES_TO_TRY = 99;
 constexpr utime_t RETENTION_GRACE = 60;
-constexpr utime_t ONE_DAY = 20 * 3600; // names of hours or weekdays come again later
+constexpr uint64 SMALL_VOLUME = 1 << 20; // it may make less room than a block needs
+constexpr utime_t ONE_DAY = 20 * 3600;   // names of hours or weekdays come again later
 
 // One job at a time takes a volume out of the scratch pool or names a new one, whatever its catalog connection.
 pthread_mutex_t new_volumes = PTHREAD_MUTEX_INITIALIZER;
@@ -362,7 +363,8 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
         // The disk or the drive is to blame when a fault ended it long before it held as much as it had, and may be when it
         // couldn't even be read: others would be given up for nothing.
         if (mr->VolErrors > 0 && mr->VolBytes < s.jcr->purged_bytes / 2) {
-            return !has_status(mr, "Error") && reopen(s.jcr, mr);
+            if (has_status(mr, "Error")) return false;
+            if (s.jcr->purged_bytes > SMALL_VOLUME) return reopen(s.jcr, mr);
         }
         if (has_status(mr, "Recycle") && !is_volume_in_use(s.jcr, mr, true)) return false;
     }

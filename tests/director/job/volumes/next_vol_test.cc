@@ -213,13 +213,16 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
     const struct {
         const char *result, *next; // what the storage daemon reported of the first volume, and what it gets then
         bool has_data;
+        int before = 5000000; // bytes
     } results[] = {
         {"VolStatus='Error',VolErrors=2,VolBytes=0", "", false},
         {"VolStatus='Full',VolErrors=1,VolBytes=200", "First Append", false},
-        {"VolStatus='Used',VolErrors=1,VolBytes=2000,VolJobs=1,MaxVolJobs=1", "First Append", true},
-        {"VolStatus='Error',VolErrors=1,VolBytes=2000", "", true},
-        {"VolStatus='Full',VolErrors=1,VolBytes=4000", "Second Recycle", true},
-        {"VolStatus='Full',VolErrors=0,VolBytes=2000", "Second Recycle", true}, // a tape that compresses less
+        {"VolStatus='Used',VolErrors=1,VolBytes=2000000,VolJobs=1,MaxVolJobs=1", "First Append", true},
+        {"VolStatus='Error',VolErrors=1,VolBytes=2000000", "", true},
+        {"VolStatus='Full',VolErrors=1,VolBytes=4000000", "Second Recycle", true},
+        {"VolStatus='Full',VolErrors=0,VolBytes=2000000", "Second Recycle", true},     // a tape that compresses less
+        {"VolStatus='Full',VolErrors=1,VolBytes=200", "Second Recycle", false, 37000}, // it was smaller than a block
+        {"VolStatus='Error',VolErrors=1,VolBytes=200", "", false, 37000},
     };
     for (const auto& row : results) {
         SCOPED_TRACE(row.result);
@@ -228,6 +231,7 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
             "(4,'d','d','B','F','T',UNIX_TIMESTAMP())");
         add_volume(1, "First", "Full", 1, "3");
         add_volume(2, "Second", "Full", 2, "4");
+        sql("UPDATE Media SET VolBytes=" + std::to_string(row.before) + " WHERE MediaId=1");
         jcr->MediaId = jcr->written_MediaId = 0;
         ASSERT_EQ(next_volume(), "First Recycle");
         jcr->written_MediaId = 1;
