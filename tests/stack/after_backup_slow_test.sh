@@ -7,7 +7,9 @@ common='Type = Backup; Agent Type = file_system; FileSet = Listed; Storage = sto
   Reschedule On Error = yes'
 cat >"$dir/etc/more-director.conf" <<CONF
 Job { Name = Night; Level = Incremental; Client = client; $common; Messages = Mailed; Reschedule Interval = 1
-  Run After Job = "$work/after director"; Client Run After Job = "$work/after client"; Write Bootstrap = "$work/bootstraps/%n" }
+  Run After Job = "$work/after director"; Client Run After Job = "$work/after client"; Write Bootstrap = "$work/bootstraps/%n"
+  Run Script { Runs When = After; Runs On Client = no; Fail Job On Error = no; Command = "/bin/false" }
+  Run Script { Runs When = After; Runs On Client = yes; Fail Job On Error = no; Command = "/bin/false" } }
 Messages { Name = Mailed; append = "$dir/log/director.log" = all, !skipped, !saved
   Mail Command = "$work/mail %n"; Mail On Error = root = all, !skipped, !saved }
 Client { Name = away; Address = 127.0.0.1; FD Port = 1; Password = none; Catalog = Catalog }
@@ -55,7 +57,8 @@ scripts_go_on() {
 }
 
 begin_night ends ends
-expect_ok "$id" "a backup with good scripts"
+expect_ok "$id" "a backup whose scripts are good or may fail"
+(($(grep -c "JobId $id: Warning: Runscript: .*AfterJob returned non-zero status=1" "$log") == 2)) || fail "the log hides a script that has failed"
 begin_night fails ends
 end_night "a script that fails" "AfterJob returned non-zero status=1"
 begin_night ends fails

@@ -145,12 +145,13 @@ bool run_scripts(JCR* jcr, alist* scripts, const char* label) {
 
 static constexpr size_t MAX_SHOWN = 499; // of a line in one message
 
-// Runs a command and makes each line of its output a job message. False when it failed.
-static bool run_shell_command(JCR* jcr, const char* command, const char* label) {
+// Runs a command and makes each line of its output a job message. A failure is a message of the type `failure`. False when
+// it failed.
+static bool run_shell_command(JCR* jcr, const char* command, const char* label, int failure) {
     BPIPE* bpipe = open_bpipe(command, 0, "r");
     if (!bpipe) {
         berrno be;
-        Jmsg(jcr, M_ERROR, 0, "Runscript: %s could not execute. ERR=%s\n", label, be.bstrerror());
+        Jmsg(jcr, failure, 0, "Runscript: %s could not execute. ERR=%s\n", label, be.bstrerror());
         return false;
     }
     // A cancelled job waits for no script. What should have come before it is ended. What follows it goes on by itself: it
@@ -170,20 +171,20 @@ static bool run_shell_command(JCR* jcr, const char* command, const char* label) 
         return true;
     }
     if (goes_on && status == ETIME) {
-        Jmsg(jcr, M_ERROR, 0, "Runscript: %s still runs. The job doesn't wait for it any longer.\n", label);
+        Jmsg(jcr, failure, 0, "Runscript: %s still runs. The job doesn't wait for it any longer.\n", label);
     } else if (!jcr->stop_scripts) {
         berrno be;
-        Jmsg(jcr, M_ERROR, 0, "Runscript: %s returned non-zero status=%d. ERR=%s\n", label, be.code(status),
+        Jmsg(jcr, failure, 0, "Runscript: %s returned non-zero status=%d. ERR=%s\n", label, be.code(status),
              be.bstrerror(status));
     }
     return false;
 }
 
-static bool run_command(JCR* jcr, int type, const char* command, const char* label) {
+static bool run_command(JCR* jcr, int type, const char* command, const char* label, int failure) {
     if (jcr->stop_scripts) return false;
     Jmsg(jcr, M_INFO, 0, "%s: run %s \"%s\"\n", label, type == SHELL_CMD ? "shell command" : "console command",
          command);
-    if (type == SHELL_CMD) return run_shell_command(jcr, command, label);
+    if (type == SHELL_CMD) return run_shell_command(jcr, command, label, failure);
     return type != CONSOLE_CMD || !console_command || console_command(jcr, command);
 }
 
@@ -191,7 +192,9 @@ bool RUNSCRIPT::run(JCR* jcr, const char* label) {
     DMSG(100, "runscript: running a RUNSCRIPT object type=%d\n", cmd_type);
     POOLMEM* expanded = edit_job_codes(jcr, get_pool_memory(PM_FNAME), command, "", job_code_callback);
     DMSG(100, "runscript: running '%s'...\n", expanded);
-    bool done = run_command(jcr, cmd_type, expanded, label);
+    // What comes after a job and may fail is no error of that job.
+    const bool is_harmless = !fail_on_error && rule_for(label).moment == SCRIPT_After;
+    bool done = run_command(jcr, cmd_type, expanded, label, is_harmless ? M_WARNING : M_ERROR);
     free_pool_memory(expanded);
     if (!done) {
         if (fail_on_error) jcr->setJobStatus(JS_ERROR_TERMINATED);

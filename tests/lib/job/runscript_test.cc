@@ -98,7 +98,9 @@ TEST_F(RunScripts, output_and_failure_reach_the_job) {
     first->set_command("/no/such/program");
     first->fail_on_error = false;
     jcr->forceJobStatus(JS_TERMINATED);
+    jcr->JobErrors = 0;
     EXPECT_FALSE(first->run(jcr, "AfterJob"));
+    EXPECT_EQ(jcr->JobErrors, 0u);
     EXPECT_NE(messages.find("status=208. ERR=No such file or directory"), messages.npos) << messages;
     EXPECT_TRUE(jcr->is_JobStatus(JS_TERMINATED));
     jcr->stop_scripts = true;
