@@ -55,7 +55,7 @@ template<class Request, class Reply, class Command>
 int pass_on(UAContext* ua, uint32_t code, const ExchangeTexts& texts, int type, int refused, bool secret,
             Command command) {
     return answer_relayed<Request, Reply>(ua, code, texts, [&](const Request& request, Reply&) {
-        RelayOrder order = order_for(request, type, command(request), refused);
+        RelayOrder order = order_for(request, type, without_blanks(command(request)), refused);
         order.secret = secret;
         return relay(ua, order, [](const char*) {});
     });
@@ -157,8 +157,8 @@ int process_add_diskdevice_request(UAContext* ua) {
                                                     "AddDiskDeviceResp", "Add disk device success.");
     return pass_on<AddDiskDeviceReq, AddDiskDeviceResp>(
         ua, 0x0046, texts, ADD_DISK, 1028, false, [](const AddDiskDeviceReq& request) {
-            return "devname=" + without_blanks(text_of(request.devicename())) +
-                   " devpath=" + without_blanks(text_of(request.devicepath())) + " " + user(request.userid());
+            return "devname=" + text_of(request.devicename()) + " devpath=" + text_of(request.devicepath()) + " " +
+                   user(request.userid());
         });
 }
 
@@ -167,10 +167,9 @@ int process_add_clouddevice_request(UAContext* ua) {
                                                     "AddCloudDeviceResp", "Add disk device success.");
     return pass_on<AddCloudDeviceReq, AddCloudDeviceResp>(
         ua, 0x0151, texts, ADD_CLOUD, 1028, true, [](const AddCloudDeviceReq& request) {
-            return "devname=" + without_blanks(text_of(request.cloud_devname())) +
-                   " devobj=" + without_blanks(text_of(request.cloud_devobj())) +
-                   " type=" + std::to_string(request.cloud_type()) +
-                   " keyinfo=" + without_blanks(text_of(request.cloud_keyinfo())) + " " + user(request.userid());
+            return "devname=" + text_of(request.cloud_devname()) + " devobj=" + text_of(request.cloud_devobj()) +
+                   " type=" + std::to_string(request.cloud_type()) + " keyinfo=" + text_of(request.cloud_keyinfo()) +
+                   " " + user(request.userid());
         });
 }
 
@@ -179,7 +178,7 @@ int process_del_diskdevice_request(UAContext* ua) {
                                                     "DelDiskDeviceResp", "Del disk device success.");
     return pass_on<DelDiskDeviceReq, DelDiskDeviceResp>(
         ua, 0x0047, texts, DELETE_DISK, 1029, false, [](const DelDiskDeviceReq& request) {
-            return "devname=" + without_blanks(text_of(request.devicename())) + " " + user(request.userid());
+            return "devname=" + text_of(request.devicename()) + " " + user(request.userid());
         });
 }
 
@@ -260,7 +259,7 @@ int process_del_diskmediafile_request(UAContext* ua) {
                  "del diskmediafile success.");
     return pass_on<DelDiskMediaFileReq, DelDiskMediaFileResp>(
         ua, 0x0050, texts, DELETE_FILE, 1032, false,
-        [](const DelDiskMediaFileReq& request) { return "filepath=" + without_blanks(text_of(request.filepath())); });
+        [](const DelDiskMediaFileReq& request) { return "filepath=" + text_of(request.filepath()); });
 }
 
 // --- Tape libraries -----------------------------------------------------------------------------------------------------
@@ -296,11 +295,10 @@ int process_tapemanager_cmd_request(UAContext* ua) {
         }
         const int type = TAPE_SCAN + request.cmdtype() - 1;
         std::string command;
-        if (type != TAPE_SCAN) command = "devname=" + without_blanks(text_of(request.devname()));
-        if (type != TAPE_SCAN && type != TAPE_LIST)
-            command += " cmdparam=" + without_blanks(text_of(request.cmdparam()));
+        if (type != TAPE_SCAN) command = "devname=" + text_of(request.devname());
+        if (type != TAPE_SCAN && type != TAPE_LIST) command += " cmdparam=" + text_of(request.cmdparam());
         if (type == TAPE_LIST) add_labels(ua, request.userid(), reply);
-        return relay(ua, order_for(request, type, command, 1032), [&](const char* line) {
+        return relay(ua, order_for(request, type, without_blanks(command), 1032), [&](const char* line) {
             reply.add_logcontext(line);
             reply.add_resultcontext(line);
         });

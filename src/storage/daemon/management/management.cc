@@ -24,6 +24,16 @@ constexpr MasterRequest REQUESTS[] = {
     {"ListTapeStatus", ListTapeStatus},   {"AddCloudDevice", AddCloudDevice},
 };
 
+// A director codes all blanks of an argument, or only those inside its values. The latter stay coded.
+std::string with_blanks_between_fields(std::string argument) {
+    if (argument.find(' ') != argument.npos) return argument;
+    for (const char* field : {"devpath=", "devobj=", "type=", "keyinfo=", "userid=", "cmdparam="}) {
+        const size_t blank = argument.rfind(std::string("\1") + field);
+        if (blank != argument.npos) argument[blank] = ' ';
+    }
+    return argument;
+}
+
 // False: the line isn't a request, or it failed. No log gets the key of a bucket.
 bool serve(BSOCK* dir, const std::string& line, uint32_t& error) {
     LOGMSG(AL_TRACE, "master_cmd:%.*s", shown_length(line.c_str()), line.c_str());
@@ -40,8 +50,7 @@ bool serve(BSOCK* dir, const std::string& line, uint32_t& error) {
         return false;
     }
     const MasterRequest& request = REQUESTS[type - 1];
-    // The argument is one word for the scanner, but some have blanks between their fields.
-    std::string whole = line.substr(line.find(" cmd=") + 5);
+    const std::string whole = with_blanks_between_fields(line.substr(line.find(" cmd=") + 5));
     LOGMSG(AL_DEBUG, "cmdtype:%d,cmd:%.*s", type, shown_length(whole.c_str()), whole.c_str());
     LOGMSG(AL_TRACE, " %s", request.name);
     LOGMSG(AL_TRACE, "Begin %s.", request.name);

@@ -16,8 +16,8 @@ inline constexpr uint32_t ERR_NO_FOLDER = 4002;
 
 inline constexpr char DEFAULT_DEVICE[] = "dozuze_defdev"; // every generated configuration has it
 
-// A handler: the connection, the argument as it came (blanks inside a value as the byte 0x01), and the place for an error
-// number. False: the request failed.
+// A handler: the connection, the argument (blanks inside a value as the byte 0x01), and the place for an error number. False:
+// the request failed.
 using MasterHandler = bool(BSOCK* dir, const std::string& argument, uint32_t& error);
 
 MasterHandler GetServerInfo, RebootServer, GetAllDevice;                    // server_requests.cc

@@ -356,12 +356,10 @@ struct TapeRequest {
 
 static bool scan_request(const char* name, const std::string& argument, TapeRequest& request) {
     wait_for_init_done();
-    // Some directors code the blanks between the fields as well.
-    const std::string text = argument.find(' ') == argument.npos ? with_blanks(argument) : argument;
     char parameter[100];
-    LOGMSG(AL_DEBUG, "%s. cmd=%s", name, text.c_str());
-    if (bsscanf(text.c_str(), "devname=%127s cmdparam=%99s", request.changer, parameter) != 2) {
-        LOGMSG(AL_ERROR, "Invalid cmd format cmdbuf=%s.", text.c_str());
+    LOGMSG(AL_DEBUG, "%s. cmd=%s", name, argument.c_str());
+    if (bsscanf(argument.c_str(), "devname=%127s cmdparam=%99s", request.changer, parameter) != 2) {
+        LOGMSG(AL_ERROR, "Invalid cmd format cmdbuf=%s.", argument.c_str());
         return false;
     }
     LOGMSG(AL_DEBUG, "devname=%s,cmdparam=%s", request.changer, parameter);

@@ -105,7 +105,7 @@ TEST_F(TapeLibrary, LoadsAndUnloads) {
     EXPECT_THAT(request(10, "devname=the\1library cmdparam=drives:2,slot:1"),
                 AllOf(HasSubstr("load slot 1, drive 1"), EndsWith(OK)));
     EXPECT_TRUE(fs::exists(folder + "/drive1"));
-    EXPECT_THAT(request(11, "devname=the\1library cmdparam=drives:1,slot:0"), EndsWith(OK));
+    EXPECT_THAT(request(11, "devname=the\1library\1cmdparam=drives:1,slot:0"), EndsWith(OK));
     EXPECT_TRUE(fs::exists(folder + "/library/slots/1/Tape1"));
     EXPECT_EQ(request(10, "devname=the\1library cmdparam=drives:0,slot:1"), FAILED);
     EXPECT_THAT(request(10, "devname=the\1library cmdparam=drives:2,slot:7"),
@@ -158,19 +158,21 @@ TEST_F(TapeLibrary, ListsWhatTheScriptSays) {
 TEST_F(TapeLibrary, DevicesComeAndGo) {
     const std::string config = read_file(config_file());
     fs::create_directory(folder + "/new disk");
-    EXPECT_EQ(request(4, "devname=new devpath=" + folder + "/new\1disk userid=7"), OK);
-    EXPECT_EQ(read_file(config_file()).substr(0, config.size()), config);
-    EXPECT_THAT(read_file(config_file()), HasSubstr("Archive Device = \"" + folder + "/new disk\""));
-    EXPECT_THAT(request(3, "userid=7"), HasSubstr("new Disk " + folder + "/new disk "));
-    EXPECT_EQ(request(5, "devname=drive0 userid=0"), FAILED);
-    EXPECT_EQ(request(5, "devname=new userid=7"), OK);
-    EXPECT_EQ(read_file(config_file()), config);
-    EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new disk")));
+    for (const std::string blank : {" ", "\1"}) { // between the fields
+        EXPECT_EQ(request(4, "devname=new" + blank + "devpath=" + folder + "/new\1disk" + blank + "userid=7"), OK);
+        EXPECT_EQ(read_file(config_file()).substr(0, config.size()), config);
+        EXPECT_THAT(read_file(config_file()), HasSubstr("Archive Device = \"" + folder + "/new disk\""));
+        EXPECT_THAT(request(3, "userid=7"), HasSubstr("new Disk " + folder + "/new disk "));
+        EXPECT_EQ(request(5, "devname=drive0" + blank + "userid=0"), FAILED);
+        EXPECT_EQ(request(5, "devname=new" + blank + "userid=7"), OK);
+        EXPECT_EQ(read_file(config_file()), config);
+        EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new disk")));
+    }
 }
 
 TEST_F(TapeLibrary, NoLogHasTheKeyOfABucket) {
     const std::string key = R"({"cloud_node":"node","cloud_keyid":"id","cloud_keyinfo":"hidden"})";
-    EXPECT_EQ(request(14, "devname=cloud devobj=bucket type=1 keyinfo=" + key + " userid=7"), OK);
+    EXPECT_EQ(request(14, "devname=cloud\1devobj=bucket\1type=1\1keyinfo=" + key + "\1userid=7"), OK);
     EXPECT_THAT(read_file(config_file()), HasSubstr("hidden"));
     EXPECT_EQ(request(5, "devname=cloud userid=7"), OK);
     EXPECT_EQ(request(14, "devname=cloud " + key), FAILED);
