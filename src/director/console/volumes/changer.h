@@ -26,8 +26,8 @@ struct LabelReply {
 };
 bool scan_label_reply(const char* line, LabelReply* reply);
 
-// Has the storage daemon write a label. `omr` is the volume that it replaces, or null. Each line of the daemon goes to
-// `show`. False: no label was written.
+// Has the storage daemon write a label. While a device is busy the storage's next one does it. `omr` is the volume that it
+// replaces, or null. Each line of the daemon goes to `show`. False: no label was written.
 struct LabelOrder {
     const MEDIA_DBR* mr;
     const MEDIA_DBR* omr;

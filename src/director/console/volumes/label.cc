@@ -55,14 +55,10 @@ std::string word(const char* name) {
     return text;
 }
 
-} // namespace
-
-bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
-                 const std::function<void(const char* line)>& show) {
-    BSOCK* sd = open_sd_bsock(ua);
-    if (!sd) return false;
+bool label_in_device(BSOCK* sd, const char* device_name, const LabelOrder& order, LabelReply* reply,
+                     const std::function<void(const char* line)>& show, bool* is_busy) {
     const MEDIA_DBR* mr = order.mr;
-    std::string device = device_word(ua->jcr->wstore);
+    std::string device = word(device_name);
     std::string name = word(mr->VolumeName);
     std::string pool = word(order.pr->Name);
     std::string type = word(mr->MediaType);
@@ -77,6 +73,7 @@ bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
     bool labelled = false;
     while (bget_msg(sd) >= 0) {
         show(sd->msg);
+        *is_busy |= strncmp(sd->msg, "393", 3) == 0;
         LabelReply line;
         if (scan_label_reply(sd->msg, &line)) {
             *reply = line;
@@ -84,6 +81,21 @@ bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
         }
     }
     return labelled;
+}
+
+} // namespace
+
+bool write_label(UAContext* ua, const LabelOrder& order, LabelReply* reply,
+                 const std::function<void(const char* line)>& show) {
+    BSOCK* sd = open_sd_bsock(ua);
+    if (!sd) return false;
+    for (const char* device : items_of<const char>(ua->jcr->wstore->device)) {
+        bool is_busy = false;
+        if (label_in_device(sd, device, order, reply, show, &is_busy)) return true;
+        // A label that overwrites what is there goes to no other drive than the one that was meant.
+        if (!is_busy || order.force) break;
+    }
+    return false;
 }
 
 bool send_label_request(UAContext* ua, MEDIA_DBR* mr, MEDIA_DBR* omr, POOL_DBR* pr, bool relabel,

@@ -47,6 +47,14 @@ TEST_F(Label, ANewVolumeIsLabelledRecordedAndMounted) {
     EXPECT_THAT(output, Not(HasSubstr("Do not forget")));
 }
 
+TEST_F(Label, TheNextDeviceStandsInForOneThatIsBusy) {
+    resource<STORE>(R_STORAGE, "Disk")->device->append(bstrdup("Folder2"));
+    storage.answer("label Folder ", {"3937 Device \"Folder\" is busy with writers=1 reserved=0.\n"});
+    storage.answer("label Folder2 ", {"3000 OK label. VolBytes=200 DVD=0 Volume=\"Vol1\" Device=y\n"});
+    type("label storage=Disk pool=Tapes volume=Vol1");
+    EXPECT_EQ(volumes(), "Vol1\tAppend\t200\t1\t8\t0\t0\n");
+}
+
 TEST_F(Label, AFailedLabelLeavesNoRecord) {
     storage.answer("label ", {"3912 Failed to label Volume: ERR=no space\n"});
     EXPECT_THAT(type("label storage=Disk pool=Tapes volume=Vol1"),
