@@ -44,6 +44,30 @@ for request in $requests; do
     expect "$request without a body" "${request}Resp {" "$answer"
 done
 
+# Who is deleted or gets a new password is out at once, also where he is logged in. Who changes his own there goes on.
+bert() { # PASSWORD
+    echo "user { userid: 0 name: \"bert\" usergroupid: 0 usergroupname: \"\" password: \"$1\" permission: \"\" usertype: 0
+        company: \"\" phonenumber: \"\" email: \"\" rdate: \"\" description: \"\" }"
+}
+reply_to() { # REQUEST: its bytes; shows the length of the reply's frame, nothing when the connection has ended
+    printf "$1" >&"$open"
+    local length
+    length=$(timeout 60 head -c 4 <&"$open" | od -An -tx1 | tr -d ' \n')
+    [[ ! $length ]] || timeout 60 head -c $((16#$length)) <&"$open" >/dev/null
+    echo "$length"
+}
+login='\0\0\0\x18\x0d\1\0\0\0\x15\x09\0\0\0\x1d\2\0\0\0\x0a\4bert\x12\1x'
+list='\0\0\0\x11\x0d\1\0\0\0\x15\2\0\0\0\x1d\7\0\0\0\x08\1'
+for change in 'DelUserReq { username: "bert" }' "ModUserReq { $(bert y) }"; do
+    manage "AddUserReq { $(bert y) }" >/dev/null
+    expect "his own new password" "list_status: 1" \
+        "$(manage 'LoginReq { name: "bert" pwd: "y" }' "ModUserReq { $(bert x) }" 'ListUserReq { list_req: 1 }' || true)"
+    exec {open}<>"/dev/tcp/127.0.0.1/$director_port"
+    [[ $(reply_to "$login") && $(reply_to "$list") ]] || fail "bert can't log in"
+    expect "a change of bert" "oper_status: 1" "$(manage "$change")"
+    [[ ! $(reply_to "$list") ]] || fail "bert is served after $change"
+done
+
 # Those who keep alive and never log in take no places from others.
 for ((i = 0; i < 150; i++)); do
     exec {stranger}<>"/dev/tcp/127.0.0.1/$director_port"

@@ -55,6 +55,8 @@ struct UAContext {
     ConnectionKind conn_kind;
     bool mgmt_logged_in;
     char mgmt_user[MAX_NAME_LENGTH]; // who logged in to the management server
+    size_t mgmt_password;            // a digest of the password that counted then
+    uint32_t mgmt_user_changes;      // of how many changes the login knows (mgmt/login.cc)
     B_DB* job_db;                    // handle of the job that an internal session works for; stays the job's
     std::string* held_output;        // messages kept back while a HeldOutput lives (output.cc)
 

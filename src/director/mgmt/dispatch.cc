@@ -181,6 +181,7 @@ void forget_arguments(UAContext* ua) {
 bool handle_sock_message(UAContext* ua) {
     BSOCK* socket = ua->sock;
     LOGMSG(AL_TRACE, "handle_sock_message");
+    check_login(ua);
     if (socket->msglen < MGMT_HEADER_SIZE) {
         if (is_worth_a_line(ua)) LOGMSG(AL_WARNING, "This is not the messages of the dozuze.");
         return false;

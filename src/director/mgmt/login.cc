@@ -1,4 +1,8 @@
-// The login of a management console, and its keep-alives.
+// The login of a management console, how long it counts, and keep-alives.
+#include <atomic>
+#include <functional>
+#include <string_view>
+
 #include "cats/mgmt.h"
 #include "director/mgmt/exchange.h"
 #include "lib/crypto/crypto.h"
@@ -10,6 +14,12 @@ namespace {
 
 // Who fails must wait before the next try, as at a text console.
 constexpr int FAILED_LOGIN_SECONDS = 5;
+
+std::atomic<uint32_t> user_changes;
+
+size_t digest_of(const char* password) {
+    return std::hash<std::string_view>()(password);
+}
 
 // Strangers could fill the disk.
 void log_refusal(const UAContext* ua, const char* reason) {
@@ -31,6 +41,7 @@ int log_in(UAContext* ua, const LoginReq& request, LoginResp& reply) {
         LOGMSG(AL_ERROR, "Open database failed.");
         return MGMT_NO_CATALOG;
     }
+    const uint32_t changes = user_changes;
     USER_DBR user;
     if (!find_user(ua, request, user)) {
         log_refusal(ua, "get user record failed.");
@@ -39,11 +50,30 @@ int log_in(UAContext* ua, const LoginReq& request, LoginResp& reply) {
     reply.set_userid(user.UserId);
     ua->mgmt_logged_in = true;
     bstrncpy(ua->mgmt_user, user.Name, sizeof ua->mgmt_user);
+    ua->mgmt_password = digest_of(user.PassWord);
+    ua->mgmt_user_changes = changes;
     LOGMSG(AL_DEBUG, "Login success.");
     return MGMT_OK;
 }
 
 } // namespace
+
+void note_user_change(UAContext* ua, const USER_DBR& user) {
+    if (bstrcmp(user.Name, ua->mgmt_user)) ua->mgmt_password = digest_of(user.PassWord);
+    ++user_changes;
+}
+
+void check_login(UAContext* ua) {
+    const uint32_t changes = user_changes;
+    if (!ua->mgmt_logged_in || ua->mgmt_user_changes == changes) return;
+    USER_DBR user;
+    user.clear();
+    bstrncpy(user.Name, ua->mgmt_user);
+    ua->mgmt_logged_in = open_client_db(ua) && db_get_user_record(ua->jcr, ua->db, &user) &&
+                         digest_of(user.PassWord) == ua->mgmt_password;
+    ua->mgmt_user_changes = changes;
+    if (!ua->mgmt_logged_in) LOGMSG(AL_WARNING, "The login of user \"%s\" doesn't count any more.", ua->mgmt_user);
+}
 
 int process_login_request(UAContext* ua) {
     LoginReq request;

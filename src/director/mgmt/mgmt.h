@@ -19,6 +19,7 @@
 #include "lib/core/types.h"
 
 struct UAContext;
+struct USER_DBR;
 
 inline constexpr int32_t MGMT_HEADER_SIZE = 15;
 inline constexpr uint32_t REPLY_BIT = 0x80000000;
@@ -43,6 +44,12 @@ enum MgmtError : int {
 // In dispatch.cc. Offered every message that a connection receives, in ua->sock->msg. True: it was a management request
 // and has been answered; `ua->quit` may have been set. False: it is something else, and nothing was done.
 bool handle_sock_message(UAContext* ua);
+
+// In login.cc. This connection has changed or deleted a user in the catalog. Every connection's login is then checked before
+// its next message; whoever has changed his own password here goes on.
+void note_user_change(UAContext* ua, const USER_DBR& user);
+// Ends the login of a user who was deleted since then, or has a new password.
+void check_login(UAContext* ua);
 
 // --- Handlers ---------------------------------------------------------------------------------------------------------
 // Each takes the session with its request in ua->sock->msg, sends exactly one reply (those of 0x0013 and 0x0097 none) and

@@ -5,6 +5,19 @@
 
 using namespace NET_PROTO;
 
+namespace {
+
+// The operation, and what follows it for those who are logged in.
+auto noted(UAContext* ua, bool (*operation)(JCR* jcr, B_DB* db, USER_DBR* user)) {
+    return [=](JCR* jcr, B_DB* db, USER_DBR* user) {
+        const bool done = operation(jcr, db, user);
+        if (done) note_user_change(ua, *user);
+        return done;
+    };
+}
+
+} // namespace
+
 int process_list_usergroup_request(UAContext* ua) {
     static constexpr ExchangeTexts texts = {
         .parse_failed = "Parse the list user group message failed.",
@@ -103,7 +116,7 @@ int process_mod_user_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_udate_user_record failed.", MGMT_UPDATE_FAILED, nullptr};
     return change_row<ModUserReq, ModUserResp, USER_DBR>(ua, 0x0009, texts, change, &ModUserReq::user,
-                                                         db_update_user_record);
+                                                         noted(ua, db_update_user_record));
 }
 
 int process_del_user_request(UAContext* ua) {
@@ -117,5 +130,5 @@ int process_del_user_request(UAContext* ua) {
     };
     static constexpr RowChange change = {"db_delete_user_record failed.", MGMT_DELETE_FAILED, nullptr};
     return delete_rows<DelUserReq, DelUserResp, USER_DBR>(ua, 0x0010, texts, change, &DelUserReq::username,
-                                                          db_delete_user_record);
+                                                          noted(ua, db_delete_user_record));
 }
