@@ -27,8 +27,9 @@ std::string number(int64 value) {
 
 // What a request adds to the choice of files.
 struct RestoreRequest {
-    std::string job_name, restore_client, where, replace, before, after, storage, options;
-    bool in_place = false; // an empty `where` counts: it isn't left to the Job
+    std::string job_name, restore_client;
+    std::string where; // counts also when it is empty: it isn't left to the Job
+    std::string replace, before, after, storage, options;
 };
 
 // Empty: everything goes to where it was. Any other text that isn't absolute would lead below the folder of the file daemon's
@@ -114,12 +115,11 @@ public:
             {"volsessionid", session.c_str()},
             {"volsessiontime", session_time.c_str()},
             {"jobid", job.c_str()},
+            {"where", request.where.c_str()},
         };
         auto add = [&](const char* keyword, const std::string& text) {
             if (!text.empty()) arguments.push_back({keyword, text.c_str()});
         };
-        if (request.in_place && request.where.empty()) arguments.push_back({"where", ""});
-        add("where", request.where);
         add("jobresname", request.job_name);
         add("runbeforejob", request.before);
         add("runafterjob", request.after);
@@ -201,8 +201,7 @@ int restore_for_console(UAContext* ua, ProgramRestore& restore, const RestoreInf
                               .before = info.before_script,
                               .after = info.after_script,
                               .storage = info.unit_name,
-                              .options = info.restore_option,
-                              .in_place = true};
+                              .options = info.restore_option};
     if (restore.lies_in_cloud()) {
         const bool wants_all = strcmp(selection, "*") == 0; // below the root
         rx.selected_files = write_cloud_bsr_file(ua, rx, wants_all ? "/" : selection);
@@ -330,7 +329,6 @@ bool restore_item(UAContext* ua) {
     request.job_name = "oracle_restore";
     request.restore_client = target;
     request.storage = storage ? storage : "";
-    request.in_place = true;
     ProgramRestore restore(ua);
     RESTORE_CTX& rx = restore.rx;
     bstrncpy(rx.ClientName, source);

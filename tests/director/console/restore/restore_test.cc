@@ -17,7 +17,7 @@ Client { Name = alpha; Address = localhost; Password = fdpw; Catalog = Real }
 Client { Name = beta; Address = localhost; Password = fdpw; Catalog = Real }
 Pool { Name = Monthly; Pool Type = Backup }
 Storage { Name = Spare; Address = localhost; Password = sdpw; Device = Disk2; Media Type = File2 }
-Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system }
+Job { Name = Back; Type = Restore; JobDefs = Common; AgentType = file_system; Where = /tmp/restored }
 Console { Name = limited; Password = x; JobACL = Back, Nightly; ClientACL = alpha; StorageACL = *all*; PoolACL = *all*
   FileSetACL = Etc; CatalogACL = *all*; CommandACL = restore, filerestore; WhereACL = /tmp/mine }
 )";
@@ -424,9 +424,11 @@ TEST_F(RestoreCommand, AProgramIsLedThroughADialogue) {
 
     EXPECT_THAT(restore("/tmp/a b"), HasSubstr("Job queued. JobId=6\n"));
     EXPECT_THAT(type(item + "/etc/a"), testing::EndsWith("Job queued. JobId=7\nok orarestore\n"));
+    EXPECT_THAT(restore(""), HasSubstr("Job queued. JobId=8\n"));
+    EXPECT_STREQ(dir(JcrRef(get_jcr_by_id(8)).get())->where, "") << "it leads back to where the files were";
     type("cancel yes all");
     EXPECT_EQ(sql("SELECT SUBSTRING_INDEX(Job, '.', 1), ClientId FROM Job WHERE Type='R'"),
-              "tonight\t2\noracle_restore\t2\n");
+              "tonight\t2\noracle_restore\t2\ntonight\t2\n");
 }
 
 TEST_F(RestoreCommand, AccessListsHoldOnEveryRoad) {
