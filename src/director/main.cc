@@ -184,6 +184,7 @@ void run_jobs() {
 
 int main(int argc, char* argv[]) {
     start_heap = sbrk(0);
+    dbg_clock_field = true;
     setlocale(LC_ALL, "");
     bindtextdomain("dozuze", "/usr/share/locale");
     textdomain("dozuze");

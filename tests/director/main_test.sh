@@ -23,6 +23,7 @@ expect() { # STATUS TEXT ARGUMENTS ...
 expect 1 "Usage: duvezederevu" '-?'
 expect 1 "Usage: duvezederevu" -t a.conf b.conf
 expect 1 "Cannot open config file \"$work/b.conf\"" -t -c "$work/a.conf" "$work/b.conf"
+expect 1 "duvezederevu: [$(date +%H):" -d 100 -t -c "$work/a.conf"
 echo 'Director { Name = x; Colour = red }' >"$work/a.conf"
 expect 1 'Keyword "Colour" not permitted' -t -c "$work/a.conf"
 expect 1 "Please correct configuration file: $work/a.conf" -f -c "$work/a.conf"

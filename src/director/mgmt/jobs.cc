@@ -247,7 +247,7 @@ void fill_running(RunJobItem* item, const GetRunJobListReq& request, DirJcr* jcr
     item->set_job(jcr->Job);
     item->set_name(jcr->is_JobType(JT_RESTORE) ? jcr->jr.Name : jcr->job->hdr.name);
     item->set_type(request.type());
-    item->set_agenttype(jcr->job->agenttype);
+    item->set_agenttype(jcr->m_AgentType);
     item->set_level(jcr->getJobLevel());
     item->set_client(client_shown(jcr));
     item->set_storageunit(storage_shown(jcr));

@@ -280,7 +280,7 @@ TEST_F(Info, QueriesTakeAnswersAsValues) {
     std::string file = std::string(own->workingdirectory) + "/query.sql";
     std::ofstream(file) << ":First\nSELECT 1;\n"
                            ":Second  \n# remark\n*Name?\n*Number?\n"
-                           "SELECT CONCAT('<%1>', '%%d', '<%1>') AS text,\n\n  JobId FROM Job WHERE JobId=%2;\n"
+                           "SELECT CONCAT('<%1>', '%%d', '<%1>') AS text,\n\n  JobId FROM Job WHERE JobId IN (%2);\n"
                            "!SELECT 'last' AS word\n";
     bfree(own->queryfile);
     own->queryfile = bstrdup(file.c_str());
@@ -291,6 +291,7 @@ TEST_F(Info, QueriesTakeAnswersAsValues) {
     EXPECT_THAT(output, HasSubstr("word: last\n"));
     EXPECT_THAT(type("query", {"2", "x", "1 OR 1=1"}), testing::AllOf(HasSubstr("word"), Not(HasSubstr("| 2"))))
         << "an answer outside quotes is a value too";
+    EXPECT_THAT(type("query", {"2", "x", "1, 2"}), testing::AllOf(HasSubstr(" 1 |"), HasSubstr(" 2 |")));
     std::ofstream(file) << ":All\nSELECT Job.Name,VolumeName FROM Job JOIN JobMedia USING (JobId) JOIN Media USING "
                            "(MediaId);\nSELECT COUNT(*) AS stretches FROM JobMedia;\n";
     limit();

@@ -107,12 +107,16 @@ private:
     bool escaped_ = false;
 };
 
-// An answer is a value, never a part of the statement: outside quotes it gets its own, unless it is a number.
+bool is_list_of_numbers(const std::string& answer) {
+    return !answer.empty() && answer.find_first_not_of("0123456789, ") == answer.npos;
+}
+
+// An answer is a value, never a part of the statement: outside quotes it gets its own, unless it is made of numbers.
 std::string as_value(UAContext* ua, const std::string& answer, char quote) {
     CatalogLock lock(ua->db);
     std::string escaped = EscapedText(ua->jcr, ua->db, answer.c_str()).c_str();
     if (quote == '`') std::erase(escaped, '`');
-    return quote || is_a_number(answer.c_str()) ? escaped : "'" + escaped + "'";
+    return quote || is_a_number(answer.c_str()) || is_list_of_numbers(answer) ? escaped : "'" + escaped + "'";
 }
 
 std::string substitute_prompts(UAContext* ua, const std::string& statement, const std::vector<std::string>& prompts) {
