@@ -4,6 +4,7 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -62,4 +63,35 @@ std::string base64(std::string_view bytes) {
                                  reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
     result.resize(static_cast<size_t>(length));
     return result;
+}
+
+// --- Signatures for a scope -----------------------------------------------------------------------------------------
+
+std::string signed_time(time_t when) {
+    tm utc;
+    gmtime_r(&when, &utc);
+    char text[20];
+    strftime(text, sizeof text, "%Y%m%dT%H%M%SZ", &utc);
+    return text;
+}
+
+// Good for a day. Deriving it costs more than all else in a signature.
+static std::string key_for_scope(const std::string& secret, const std::string& scope) {
+    thread_local std::string known, key;
+    const std::string wanted = secret + "\n" + scope;
+    if (known != wanted) {
+        key = secret;
+        for (size_t begin = 0, end; begin <= scope.size(); begin = end + 1) {
+            end = std::min(scope.find('/', begin), scope.size());
+            key = hmac(Digest::sha256, key, std::string_view(scope).substr(begin, end - begin));
+        }
+        known = wanted;
+    }
+    return key;
+}
+
+std::string sign_for_scope(const std::string& algorithm, const std::string& secret, const std::string& time,
+                           const std::string& scope, const std::string& request) {
+    return hex(hmac(Digest::sha256, key_for_scope(secret, scope),
+                    algorithm + "\n" + time + "\n" + scope + "\n" + hex(digest(Digest::sha256, request))));
 }

@@ -109,6 +109,16 @@ std::string url_decode(std::string_view text) {
     return result;
 }
 
+std::string url_query(const ParamMap& query) {
+    std::string result;
+    for (const auto& [name, value] : query) {
+        if (!result.empty()) result += '&';
+        result += url_encode(name);
+        if (!value.empty()) result += "=" + url_encode(value);
+    }
+    return result;
+}
+
 // --- Bodies ---------------------------------------------------------------------------------------------------------
 
 size_t TextBody::read(char* to, size_t room) {
@@ -276,16 +286,6 @@ HeaderLines header_lines(const ParamMap& headers) {
     return lines;
 }
 
-std::string encode_query(const ParamMap& query) {
-    std::string result;
-    for (const auto& [name, value] : query) {
-        result += result.empty() ? '?' : '&';
-        result += url_encode(name);
-        if (!value.empty()) result += "=" + url_encode(value);
-    }
-    return result;
-}
-
 void set_options(CURL* handle, Transfer& transfer, const std::string& url, const HeaderLines& headers, int silence,
                  char* reason) {
     const StoreRequest& request = transfer.request;
@@ -351,6 +351,11 @@ StoreClient::StoreClient(const OssUserInfo& user, StopCheck should_stop)
 }
 
 StoreReply StoreClient::send(const StoreRequest& request) const {
+    StoreReply reply = send_once(request);
+    return learns_from(reply) ? send_once(request) : reply;
+}
+
+StoreReply StoreClient::send_once(const StoreRequest& request) const {
     StoreReply reply;
     Handle handle(take_handle());
     if (!handle) {
@@ -358,7 +363,8 @@ StoreReply StoreClient::send(const StoreRequest& request) const {
         return reply;
     }
     const Address address = address_of(request);
-    const std::string url = scheme_ + address.host + address.path + encode_query(request.query);
+    const std::string query = url_query(request.query);
+    const std::string url = scheme_ + address.host + address.path + (query.empty() ? "" : "?" + query);
     const HeaderLines headers = header_lines(signed_headers(request, address, time(nullptr)));
     Transfer transfer{request, reply, should_stop_};
     char reason[CURL_ERROR_SIZE] = "";

@@ -125,8 +125,9 @@ public:
     StoreClient(const OssUserInfo& user, StopCheck should_stop);
     virtual ~StoreClient() = default;
 
-    // Sends a request once and waits for its reply. Any thread may call it at any time. After a silence that was too long
-    // the next requests of this client wait twice as long, up to two minutes: a busy store may need that.
+    // Sends a request once and waits for its reply; where that tells how to sign, the request is sent a second time. Any
+    // thread may call it at any time. After a silence that was too long the next requests of this client wait twice as
+    // long, up to two minutes: a busy store may need that.
     StoreReply send(const StoreRequest& request) const;
 
     // Reads the bytes `range` of the object that the request names into `content`, which is replaced on success. Any other
@@ -149,8 +150,12 @@ protected:
     const std::string& host() const { return host_; } // of the endpoint, with its port
     bool is_enciphered() const { return scheme_ == "https://"; }
     const StopCheck& should_stop() const { return should_stop_; }
+    // Whether the reply tells how requests have to be signed, which signed_headers() heeds from then on.
+    virtual bool learns_from(const StoreReply&) const { return false; }
 
 private:
+    StoreReply send_once(const StoreRequest& request) const;
+
     const OssUserInfo user_;
     std::string scheme_, host_;
     const StopCheck should_stop_;
@@ -160,3 +165,4 @@ private:
 // Percent-encodes all but letters, digits, "-_.~" and the characters in `kept`.
 std::string url_encode(std::string_view text, std::string_view kept = "");
 std::string url_decode(std::string_view text); // '+' is a blank
+std::string url_query(const ParamMap& query);  // encoded, as it stands in an address behind the '?'

@@ -13,15 +13,22 @@
 using std::string;
 using Trouble = ObjectStore::Trouble;
 
+// At a store whose name tells its region, which takes another signature.
+struct RegionalOss : OssHelper {
+    using OssHelper::OssHelper;
+};
+
 template<class Helper>
 struct Store {
-    static constexpr bool is_oss = std::is_same_v<Helper, OssHelper>;
+    static constexpr bool is_oss = std::is_base_of_v<OssHelper, Helper>;
     ObjectStore server{is_oss ? ObjectStore::Kind::oss : ObjectStore::Kind::s3};
+    const string endpoint;
     HttpStatus status;
     bool is_started = Helper::initialize();
-    Helper client{OssUserInfo("http://" + server.endpoint(), server.key_id, server.key_secret)};
+    Helper client{OssUserInfo("http://" + endpoint, server.key_id, server.key_secret)};
 
-    Store() {
+    Store() : Store(std::is_same_v<Helper, RegionalOss> ? ObjectStore::REGION_HOST : "127.0.0.1") {}
+    explicit Store(const char* host) : endpoint(server.endpoint(host)) {
         pause_between_tries = 1;
         server.create_bucket("bucket");
     }
@@ -47,7 +54,7 @@ struct Store {
 
 template<class Helper>
 class Both : public testing::Test, protected Store<Helper> {};
-using Helpers = testing::Types<OssHelper, S3Helper>;
+using Helpers = testing::Types<OssHelper, RegionalOss, S3Helper>;
 TYPED_TEST_SUITE(Both, Helpers);
 
 TYPED_TEST(Both, EveryNameIsItsOwnObject) {
@@ -120,7 +127,7 @@ TYPED_TEST(Both, StoresThatKeepSilentOrAreGone) {
 
     this->server.trouble(Trouble::silence, "digits", -1);
     std::atomic<int> questions = 0;
-    TypeParam stopped(OssUserInfo(this->server.endpoint(), "key1", "secret1"), [&] { return ++questions > 3; });
+    TypeParam stopped(OssUserInfo(this->endpoint, "key1", "secret1"), [&] { return ++questions > 3; });
     BlockInfo range{0, 3, 1};
     string content;
     EXPECT_FALSE(stopped.getObjectRangeToBuffer("bucket", "digits", range, content, this->status));
@@ -135,9 +142,9 @@ TYPED_TEST(Both, Accounts) {
     BucketList buckets;
     EXPECT_TRUE(this->client.getAllBuckets(buckets, this->status));
     EXPECT_EQ(buckets, (BucketList{"bucket", "second"}));
-    EXPECT_TRUE(TypeParam::checkUserInfo(OssUserInfo(this->server.endpoint(), "key1", "secret1"), this->status));
+    EXPECT_TRUE(TypeParam::checkUserInfo(OssUserInfo(this->endpoint, "key1", "secret1"), this->status));
     HttpStatus refused;
-    EXPECT_FALSE(TypeParam::checkUserInfo(OssUserInfo(this->server.endpoint(), "key1", "other"), refused));
+    EXPECT_FALSE(TypeParam::checkUserInfo(OssUserInfo(this->endpoint, "key1", "other"), refused));
     EXPECT_NE(refused.getErrorMsg(), "");
     EXPECT_TRUE(this->client.createBucket("new-one", this->status));
     EXPECT_TRUE(this->client.deleteBucket("new-one", this->status));
@@ -146,9 +153,12 @@ TYPED_TEST(Both, Accounts) {
 
 // --- Only OSS -------------------------------------------------------------------------------------------------------
 
-struct Oss : testing::Test, Store<OssHelper> {};
+struct Oss : testing::TestWithParam<const char*>, Store<OssHelper> {
+    Oss() : Store(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(BothSignatures, Oss, testing::Values("127.0.0.1", ObjectStore::REGION_HOST));
 
-TEST_F(Oss, Listings) {
+TEST_P(Oss, Listings) {
     for (int i = 0; i < 501; i++) server.put("bucket", "key" + std::to_string(i), "x");
     ObjectList objects;
     EXPECT_TRUE(client.getBucketObjects("bucket", objects, status));
@@ -162,7 +172,7 @@ TEST_F(Oss, Listings) {
     EXPECT_EQ(objects.size(), 500u);
 }
 
-TEST_F(Oss, Objects) {
+TEST_P(Oss, Objects) {
     const string content("a\0b", 3);
     ObjectAttr attributes("", "text/plain");
     const string path = std::filesystem::temp_directory_path() / ("object." + std::to_string(getpid()));
@@ -200,7 +210,7 @@ TEST_F(Oss, Objects) {
     EXPECT_FALSE(client.createObjectFromBuffer("bucket", "five", content, status));
 }
 
-TEST_F(Oss, AccessAndLifeOfABucket) {
+TEST_P(Oss, AccessAndLifeOfABucket) {
     BucketAttr attributes(2, {{"a", "logs/", "Enabled", 30, "2027-01-01"}, {"b", "", "Disabled", 0, "2027-01-01"}});
     EXPECT_TRUE(client.createBucket("ruled", attributes, status));
     string acl;
@@ -220,7 +230,7 @@ TEST_F(Oss, AccessAndLifeOfABucket) {
     EXPECT_FALSE(client.createBucket("open", attributes, status));
 }
 
-TEST_F(Oss, TheListOfPartsMakesTheObject) {
+TEST_P(Oss, TheListOfPartsMakesTheObject) {
     server.smallest_part = 0;
     std::vector<string> parts;
     string all;
@@ -237,9 +247,9 @@ TEST_F(Oss, TheListOfPartsMakesTheObject) {
     EXPECT_EQ(server.keys("bucket").size(), 1u);
 }
 
-TEST_F(Oss, AnotherProgramGoesOnWithAnUpload) {
+TEST_P(Oss, AnotherProgramGoesOnWithAnUpload) {
     server.smallest_part = 0;
-    const OssClient account(OssUserInfo("http://" + server.endpoint(), server.key_id, server.key_secret), nullptr);
+    const OssClient account(OssUserInfo("http://" + endpoint, server.key_id, server.key_secret), nullptr);
     OSSMultiPartMgr first(account), second(account);
     const string one = "1", two = "2";
     TextBody first_part(one), second_part(two);
@@ -253,7 +263,7 @@ TEST_F(Oss, AnotherProgramGoesOnWithAnUpload) {
     EXPECT_EQ(server.content("bucket", "shared"), "12");
 }
 
-TEST_F(Oss, AnObjectComesBackWithItsHeaders) {
+TEST_P(Oss, AnObjectComesBackWithItsHeaders) {
     const MetaInfoMap saved{{"Content-Type", "text/plain"}, {"Content-Length", "99"}, {"ETag", "x"}, {"Date", "now"},
                             {"x-oss-meta-owner", "me"},     {"x-oss-request-id", "1"}};
     ASSERT_TRUE(client.initMultiPartUpload("bucket", "back", saved, status)) << status.getErrorMsg();
@@ -264,7 +274,7 @@ TEST_F(Oss, AnObjectComesBackWithItsHeaders) {
     EXPECT_EQ(headers["Content-Type"] + headers["x-oss-meta-owner"] + headers["Content-Length"], "text/plainme7");
 }
 
-TEST_F(Oss, FilesInParts) {
+TEST_P(Oss, FilesInParts) {
     const string path = std::filesystem::temp_directory_path() / ("parts." + std::to_string(getpid()));
     const string content = string(5242880, 'a') + "b";
     std::ofstream(path) << content;
@@ -336,4 +346,19 @@ TEST_F(S3, Names) {
     EXPECT_TRUE(headers.empty());
     EXPECT_FALSE(client.getObjectMetaInfo("bucket", "missing", headers, status));
     EXPECT_EQ(status.getErrorMsg(), "HttpErrorNotFound");
+}
+
+// A store that wants another region tells it, and the process keeps it: also when a body had been sent already.
+TEST_F(S3, RegionOfTheStore) {
+    server.region = "own-1";
+    const string path = std::filesystem::temp_directory_path() / ("region." + std::to_string(getpid()));
+    const string content(3 << 20, 'x');
+    std::ofstream(path) << content;
+    EXPECT_TRUE(client.createObjectFromFile("bucket", "file", path, status)) << status.getErrorMsg();
+    std::filesystem::remove(path);
+    EXPECT_EQ(server.content("bucket", "file"), content);
+    MetaInfoMap headers;
+    S3Helper other(OssUserInfo(endpoint, server.key_id, server.key_secret));
+    EXPECT_TRUE(other.getObjectMetaInfo("bucket", "file", headers, status)); // whose answer couldn't tell it
+    EXPECT_EQ(server.requests().size(), 3u);
 }

@@ -18,6 +18,15 @@ TEST(Signatures, Oss) {
     ParamMap headers = client.signed_headers(request, address, now);
     EXPECT_EQ(headers["Date"], "Fri, 02 Jan 2026 03:04:05 GMT");
     EXPECT_EQ(headers["Authorization"], "OSS key1:xGd+8qdNGdHlPdiSV+5OfDr4+P0=");
+
+    for (const char* host : {"oss-cn-beijing.example.com", "https://oss-cn-beijing-internal.example.com"}) {
+        OssClient regional(OssUserInfo(host, "key1", "secret1"), nullptr);
+        headers = regional.signed_headers(request, regional.address_of(request), now);
+        EXPECT_EQ(headers["x-oss-date"], "20260102T030405Z");
+        EXPECT_EQ(headers["Authorization"],
+                  "OSS4-HMAC-SHA256 Credential=key1/20260102/cn-beijing/oss/aliyun_v4_request,"
+                  "Signature=63f097f9dca49693bff90584fae857f177091a9d0099f0cfe279234c4e963500");
+    }
 }
 
 TEST(Signatures, S3) {

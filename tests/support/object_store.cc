@@ -121,6 +121,7 @@ string in_base64(const string& bytes) {
 
 struct Request {
     string method, path, bucket, key; // the path as it came
+    string region;                    // that the host's name tells; only OSS
     Texts query, headers;             // headers in lower case
     Piece body;
 
@@ -227,6 +228,15 @@ bool Connection::read(Request& request, const std::function<bool(const Request&)
         request.headers[lower(head.substr(i, colon - i))] =
             value.substr(std::min(value.find_first_not_of(' '), value.size()));
         i = next + 2;
+    }
+    const string host = request.header("host"); // "BUCKET.oss-REGION-internal.", all but the region may be missing
+    if (size_t name = host.find("oss-"); name != host.npos) {
+        request.region = between(host, "oss-", ".");
+        request.region = request.region.substr(0, request.region.find("-internal"));
+        if (name > 0) {
+            request.bucket = host.substr(0, name - 1);
+            request.key = decode(request.path.substr(1), false);
+        }
     }
 
     size_t length = strtoull(request.header("content-length").c_str(), nullptr, 10);
@@ -347,7 +357,9 @@ private:
     bool fits_digest(const Request& request);
     bool is_signed(const Request& request);
     bool is_signed_for_oss(const Request& request);
+    bool is_signed_for_region(const Request& request);
     bool is_signed_for_s3(const Request& request);
+    bool names_other_region(const Request& request);
     Reply answer_for_bucket(const Request& request);
     Reply answer_for_object(const Request& request, Bucket& bucket);
     Reply answer_for_upload(const Request& request, Bucket& bucket);
@@ -464,6 +476,12 @@ Reply ObjectStore::Inside::answer(Request& request) {
         default: break;
         }
     }
+    if (!is_known && names_other_region(request)) {
+        return document(element("Error", element("Code", "AuthorizationHeaderMalformed") +
+                                             element("Message", "Another region is expected.") +
+                                             element("Region", limits.region)),
+                        400);
+    }
     if (!is_known) return error(403, "SignatureDoesNotMatch");
     if (!is_whole) return error(400, kind == Kind::s3 ? "XAmzContentSHA256Mismatch" : "InvalidDigest");
     if (request.key.size() > (kind == Kind::s3 ? 1024 : 1023)) return error(400, "KeyTooLongError");
@@ -497,7 +515,8 @@ bool ObjectStore::Inside::fits_digest(const Request& request) {
 }
 
 bool ObjectStore::Inside::is_signed(const Request& request) {
-    return kind == Kind::oss ? is_signed_for_oss(request) : is_signed_for_s3(request);
+    if (kind == Kind::s3) return is_signed_for_s3(request);
+    return request.region.empty() ? is_signed_for_oss(request) : is_signed_for_region(request);
 }
 
 bool ObjectStore::Inside::is_signed_for_oss(const Request& request) {
@@ -520,10 +539,46 @@ bool ObjectStore::Inside::is_signed_for_oss(const Request& request) {
            "OSS " + limits.key_id + ":" + in_base64(keyed_hash(EVP_sha1(), limits.key_secret, text));
 }
 
+bool ObjectStore::Inside::is_signed_for_region(const Request& request) {
+    const string when = request.header("x-oss-date"), day = when.substr(0, 8);
+    string text = request.method + "\n/";
+    if (!request.bucket.empty()) text += encode(request.bucket, "-_.~") + "/" + encode(request.key, "-_.~/");
+    text += "\n";
+    for (const auto& [name, value] : request.query) {
+        if (text.back() != '\n') text += "&";
+        text += encode(name, "-_.~") + (value.empty() ? "" : "=" + encode(value, "-_.~"));
+    }
+    text += "\n";
+    for (const auto& [name, value] : request.headers) {
+        bool is_signed = name == "content-md5" || name == "content-type" || name.rfind("x-oss-", 0) == 0;
+        if (is_signed) text += name + ":" + value + "\n";
+    }
+    text += "\n\nUNSIGNED-PAYLOAD";
+
+    tm sent{};
+    if (!strptime(when.c_str(), "%Y%m%dT%H%M%SZ", &sent) || std::abs(timegm(&sent) - time(nullptr)) > 900) return false;
+    if (request.header("x-oss-content-sha256") != "UNSIGNED-PAYLOAD") return false;
+    const bool has_bucket_in_path = request.header("host").rfind("oss-", 0) == 0 && !request.bucket.empty();
+    if (has_bucket_in_path) return false;
+    string key = "aliyun_v4" + limits.key_secret;
+    for (const string& word : {day, request.region, string("oss"), string("aliyun_v4_request")}) {
+        key = keyed_hash(EVP_sha256(), key, word);
+    }
+    const string scope = day + "/" + request.region + "/oss/aliyun_v4_request";
+    text = "OSS4-HMAC-SHA256\n" + when + "\n" + scope + "\n" + in_hex(hash(EVP_sha256(), text));
+    return request.header("authorization") == "OSS4-HMAC-SHA256 Credential=" + limits.key_id + "/" + scope +
+                                                  ",Signature=" + in_hex(keyed_hash(EVP_sha256(), key, text));
+}
+
+bool ObjectStore::Inside::names_other_region(const Request& request) {
+    const string scope = between(request.header("authorization"), "Credential=" + limits.key_id + "/", ",");
+    return kind == Kind::s3 && !scope.empty() && between(scope, "/", "/") != limits.region;
+}
+
 bool ObjectStore::Inside::is_signed_for_s3(const Request& request) {
     const string given = request.header("authorization");
     const string names = between(given, "SignedHeaders=", ","), when = request.header("x-amz-date");
-    const string scope = when.substr(0, 8) + "/us-east-1/s3/aws4_request";
+    const string scope = when.substr(0, 8) + "/" + limits.region + "/s3/aws4_request";
     if (between(given, "Credential=", ",") != limits.key_id + "/" + scope) return false;
     if ((names + ";").find("host;") == names.npos) return false;
 
@@ -546,7 +601,7 @@ bool ObjectStore::Inside::is_signed_for_s3(const Request& request) {
     tm sent{};
     if (!strptime(when.c_str(), "%Y%m%dT%H%M%SZ", &sent) || std::abs(timegm(&sent) - time(nullptr)) > 900) return false;
     string key = "AWS4" + limits.key_secret;
-    for (const string& word : {when.substr(0, 8), string("us-east-1"), string("s3"), string("aws4_request")}) {
+    for (const string& word : {when.substr(0, 8), limits.region, string("s3"), string("aws4_request")}) {
         key = keyed_hash(EVP_sha256(), key, word);
     }
     text = "AWS4-HMAC-SHA256\n" + when + "\n" + scope + "\n" + in_hex(hash(EVP_sha256(), text));
@@ -763,8 +818,8 @@ ObjectStore::ObjectStore(Kind kind)
 
 ObjectStore::~ObjectStore() = default;
 
-string ObjectStore::endpoint() const {
-    return "127.0.0.1:" + std::to_string(inside_->port);
+string ObjectStore::endpoint(const string& host) const {
+    return host + ":" + std::to_string(inside_->port);
 }
 
 void ObjectStore::create_bucket(const string& bucket) {

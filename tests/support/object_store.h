@@ -25,7 +25,10 @@ public:
     ObjectStore(const ObjectStore&) = delete;
     ObjectStore& operator=(const ObjectStore&) = delete;
 
-    std::string endpoint() const; // "127.0.0.1:PORT"
+    // "HOST:PORT". An OSS store whose name tells its region, such as REGION_HOST, takes the signature of version 4 alone, and
+    // the bucket as the first word of the host's name; any other one takes the older signature alone.
+    std::string endpoint(const std::string& host = "127.0.0.1") const;
+    static constexpr const char* REGION_HOST = "oss-cn-beijing.localhost";
     const std::string key_id = "key1", key_secret = "secret1";
 
     // --- Limits, as the real stores have them. Set them before the first request.
@@ -33,7 +36,8 @@ public:
     size_t most_parts = 10000;
     size_t longest_page = 1000; // of keys and of parts
     std::chrono::milliseconds slowness{20'000};
-    bool is_measured = false; // asks for no signatures and keeps only the sizes of large bodies
+    std::string region = "us-east-1"; // which an S3 store wants to see in the signature
+    bool is_measured = false;         // asks for no signatures and keeps only the sizes of large bodies
 
     // --- What it holds
     void create_bucket(const std::string& bucket);

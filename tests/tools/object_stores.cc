@@ -76,7 +76,9 @@ int main() {
     ObjectStore oss(ObjectStore::Kind::oss), s3(ObjectStore::Kind::s3);
     oss.create_bucket("backup");
     s3.create_bucket("backup");
-    std::cout << oss.endpoint() << " " << s3.endpoint() << " " << oss.key_id << " " << oss.key_secret << std::endl;
+    s3.region = "own-1";
+    std::cout << oss.endpoint(ObjectStore::REGION_HOST) << " " << s3.endpoint() << " " << oss.key_id << " "
+              << oss.key_secret << std::endl;
     for (std::string line; std::getline(std::cin, line);) {
         std::istringstream words(line);
         std::string store;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <regex>
 
 #include "objstore/digests.h"
 
@@ -24,6 +25,33 @@ OssClient::Address OssClient::address_of(const StoreRequest& request) const {
         return {host(), "/" + url_encode(request.bucket) + object};
     }
     return {request.bucket + "." + host(), object};
+}
+
+// --- The signatures -------------------------------------------------------------------------------------------------
+
+std::string region_in(const std::string& host) {
+    static const std::regex with_region("oss-([a-z]{2}-[a-z0-9-]+?)(-internal)?\\..+");
+    std::smatch found;
+    return std::regex_match(host, found, with_region) ? found[1].str() : "";
+}
+
+void OssClient::sign_for_region(const StoreRequest& request, time_t now, ParamMap& headers) const {
+    const std::string time = signed_time(now), day = time.substr(0, time.find('T'));
+    headers["x-oss-date"] = time;
+    headers["x-oss-content-sha256"] = "UNSIGNED-PAYLOAD";
+    std::string text = std::string(request.method) + "\n/";
+    if (!request.bucket.empty()) text += url_encode(request.bucket) + "/" + url_encode(request.object, "/");
+    text += "\n" + url_query(request.query) + "\n";
+    for (const auto& [name, value] : headers) {
+        if (name == "Content-MD5") text += "content-md5:" + value + "\n";
+        if (name == "Content-Type") text += "content-type:" + value + "\n";
+        if (name.starts_with("x-oss-")) text += name + ":" + value + "\n";
+    }
+    text += "\n\nUNSIGNED-PAYLOAD";
+
+    const std::string algorithm = "OSS4-HMAC-SHA256", scope = day + "/" + region_ + "/oss/aliyun_v4_request";
+    headers["Authorization"] = algorithm + " Credential=" + user().getKeyId() + "/" + scope + ",Signature=" +
+                               sign_for_scope(algorithm, "aliyun_v4" + user().getKeySecret(), time, scope, text);
 }
 
 // In English, whatever the process speaks.
@@ -56,27 +84,31 @@ static std::string signed_resource(const StoreRequest& request) {
     return resource;
 }
 
-ParamMap OssClient::signed_headers(const StoreRequest& request, const Address& address, time_t now) const {
-    ParamMap headers = request.headers;
-    const std::string date = http_date(now);
-    headers["Date"] = date;
-    headers["Host"] = address.host;
-    // TLS notices what changes on the way; without it the store compares the digest.
-    if (request.body && !is_enciphered()) headers["Content-MD5"] = base64(digest(Digest::md5, *request.body));
-
-    std::string text = std::string(request.method) + "\n" + headers["Content-MD5"] + "\n" + headers["Content-Type"] +
-                       "\n" + date + "\n";
+void OssClient::sign(const StoreRequest& request, time_t now, ParamMap& headers) const {
+    headers["Date"] = http_date(now);
+    std::string text = std::string(request.method) + "\n";
+    for (const char* name : {"Content-MD5", "Content-Type", "Date"}) {
+        text += (headers.contains(name) ? headers[name] : "") + "\n";
+    }
     for (const auto& [name, value] : headers) {
         if (name.starts_with("x-oss-")) text += name + ":" + value + "\n";
     }
     text += signed_resource(request);
     headers["Authorization"] =
         "OSS " + user().getKeyId() + ":" + base64(hmac(Digest::sha1, user().getKeySecret(), text));
-    for (const char* name : {"Content-MD5", "Content-Type"}) {
-        if (headers[name].empty()) headers.erase(name);
-    }
+}
+
+ParamMap OssClient::signed_headers(const StoreRequest& request, const Address& address, time_t now) const {
+    ParamMap headers = request.headers;
+    headers["Host"] = address.host;
+    // TLS notices what changes on the way; without it the store compares the digest.
+    if (request.body && !is_enciphered()) headers["Content-MD5"] = base64(digest(Digest::md5, *request.body));
+    if (headers["Content-Type"].empty()) headers.erase("Content-Type");
+    region_.empty() ? sign(request, now, headers) : sign_for_region(request, now, headers);
     return headers;
 }
+
+// --- Replies --------------------------------------------------------------------------------------------------------
 
 bool getHttpStatus(const StoreReply& reply, HttpStatus& status) {
     status.setStatusCode(reply.code);

@@ -1,7 +1,16 @@
 // Requests to an OSS store: their addresses, their signature, and what a reply means for the caller's status. The three
 // managers use it.
 //
-// The signature is a header "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
+// Where the endpoint names its region, as in "oss-cn-beijing.", the signature is a header "Authorization: OSS4-HMAC-SHA256
+// Credential=ID/SCOPE,Signature=..." for the scope DAY/REGION/oss/aliyun_v4_request (objstore/digests.h) and these lines:
+//    method
+//    /bucket/object             encoded, wherever the bucket stands in the address
+//    name=value&...             the parameters as in the address
+//    name:value                 of Content-MD5, Content-Type and each header that begins with "x-oss-", in their order and
+//                               in small letters; then two empty lines
+//    UNSIGNED-PAYLOAD
+//
+// Other endpoints get "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
 //    method
 //    Content-MD5                each may be empty
 //    Content-Type
@@ -13,6 +22,9 @@
 #include "objstore/documents.h"
 #include "objstore/http.h"
 
+// The region that an endpoint names; empty: it names none.
+std::string region_in(const std::string& host);
+
 class OssClient : public StoreClient {
 public:
     using StoreClient::StoreClient;
@@ -23,6 +35,12 @@ public:
     StoreReply ask(const StoreRequest& request, HttpStatus& status) const;
     // The same where the reply has to be a document with this root element.
     bool ask_for(const char* root, const StoreRequest& request, XmlDocument& document, HttpStatus& status) const;
+
+private:
+    void sign_for_region(const StoreRequest& request, time_t now, ParamMap& headers) const;
+    void sign(const StoreRequest& request, time_t now, ParamMap& headers) const;
+
+    const std::string region_ = region_in(host());
 };
 
 // Takes the code of a reply, and what else it names, into the caller's status. Returns whether it is a good one.

@@ -1,18 +1,42 @@
 // Addresses and signs requests to an S3 store, tries them again, and judges the replies.
 #include "objstore/s3/s3_client.h"
 
-#include <ctime>
+#include <map>
+#include <mutex>
 #include <regex>
 
 #include "objstore/digests.h"
-
-S3Client::S3Client(const OssUserInfo& user, StopCheck should_stop)
-    : StoreClient(user, std::move(should_stop)), region_(region_of(host())) {}
 
 std::string region_of(const std::string& host) {
     static const std::regex with_region("s3[.-](dualstack\\.|fips\\.)?([a-z]{2}-[a-z-]+(-[0-9]+)?)\\..+\\..+");
     std::smatch found;
     return std::regex_match(host, found, with_region) ? found[2].str() : "us-east-1";
+}
+
+namespace {
+
+struct KnownRegions {
+    std::mutex mutex;
+    std::map<std::string, std::string> by_host; // guarded by it
+};
+KnownRegions& regions = *new KnownRegions; // never destroyed: other threads may still send while the process ends
+
+std::string known_region(const std::string& host) {
+    std::lock_guard guard(regions.mutex);
+    std::string& region = regions.by_host[host];
+    if (region.empty()) region = region_of(host);
+    return region;
+}
+
+} // namespace
+
+bool S3Client::learns_from(const StoreReply& reply) const {
+    if (reply.error_code != "AuthorizationHeaderMalformed") return false;
+    const std::string region = XmlDocument(reply.body).root().text_of("Region");
+    if (region.empty()) return false;
+    std::lock_guard guard(regions.mutex);
+    regions.by_host[host()] = region;
+    return true;
 }
 
 S3Client::Address S3Client::address_of(const StoreRequest& request) const {
@@ -33,26 +57,8 @@ static std::string signed_query(const ParamMap& query) {
     return result;
 }
 
-// Good for a day. Deriving it costs more than all else in a signature.
-static std::string signing_key(const std::string& secret, const std::string& day, const std::string& region) {
-    thread_local std::string known, key;
-    const std::string wanted = secret + "\n" + day + "\n" + region;
-    if (known != wanted) {
-        key = "AWS4" + secret;
-        for (const char* part : {day.c_str(), region.c_str(), "s3", "aws4_request"}) {
-            key = hmac(Digest::sha256, key, part);
-        }
-        known = wanted;
-    }
-    return key;
-}
-
 ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& address, time_t now) const {
-    tm utc;
-    gmtime_r(&now, &utc);
-    char time[20], day[10];
-    strftime(time, sizeof time, "%Y%m%dT%H%M%SZ", &utc);
-    strftime(day, sizeof day, "%Y%m%d", &utc);
+    const std::string time = signed_time(now), day = time.substr(0, time.find('T'));
     // TLS notices what changes on the way; without it the store compares the digest.
     const std::string body_digest = !request.body     ? hex(digest(Digest::sha256, ""))
                                     : is_enciphered() ? "UNSIGNED-PAYLOAD"
@@ -70,13 +76,11 @@ ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& ad
     const std::string text = std::string(request.method) + "\n" + address.path + "\n" + signed_query(request.query) +
                              "\n" + lines + "\n" + names + "\n" + body_digest;
 
-    const std::string scope = std::string(day) + "/" + region_ + "/s3/aws4_request";
-    const std::string signature =
-        hex(hmac(Digest::sha256, signing_key(user().getKeySecret(), day, region_),
-                 std::string("AWS4-HMAC-SHA256\n") + time + "\n" + scope + "\n" + hex(digest(Digest::sha256, text))));
+    const std::string algorithm = "AWS4-HMAC-SHA256", scope = day + "/" + known_region(host()) + "/s3/aws4_request";
     headers["Host"] = address.host;
-    headers["Authorization"] = "AWS4-HMAC-SHA256 Credential=" + user().getKeyId() + "/" + scope +
-                               ", SignedHeaders=" + names + ", Signature=" + signature;
+    headers["Authorization"] =
+        algorithm + " Credential=" + user().getKeyId() + "/" + scope + ", SignedHeaders=" + names +
+        ", Signature=" + sign_for_scope(algorithm, "AWS4" + user().getKeySecret(), time, scope, text);
     return headers;
 }
 

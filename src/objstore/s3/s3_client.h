@@ -9,15 +9,15 @@
 //    name:value                 of host and each header that begins with "x-amz-", in order; then an empty line
 //    host;x-amz-...             the names of these headers
 //    SHA-256 of the body        in hexadecimal digits; over HTTPS "UNSIGNED-PAYLOAD"
-// by way of "AWS4-HMAC-SHA256", the time, the scope (DAY/REGION/s3/aws4_request) and the SHA-256 of those lines, a line
-// each, under a key that is derived from the secret and the parts of the scope.
+// for the scope DAY/REGION/s3/aws4_request (objstore/digests.h). A store that wants another region than its name tells
+// says so once, and the process keeps it for that host. An answer to HEAD can't say it.
 #pragma once
 
 #include "objstore/documents.h"
 
 class S3Client : public StoreClient {
 public:
-    S3Client(const OssUserInfo& user, StopCheck should_stop);
+    using StoreClient::StoreClient;
     Address address_of(const StoreRequest& request) const override;
     ParamMap signed_headers(const StoreRequest& request, const Address& address, time_t now) const override;
 
@@ -26,7 +26,7 @@ public:
     StoreReply send_patiently(const StoreRequest& request) const;
 
 private:
-    std::string region_;
+    bool learns_from(const StoreReply& reply) const override;
 };
 
 // The region that a store's name tells, as in "s3.eu-west-1.example.com"; "us-east-1" when there is none.
