@@ -27,6 +27,7 @@
 //   file daemon
 //       machines                      plugins/kvm/machine_turns.h   held while images change
 //       vSphere servers               plugins/vsphere/session.h     held while a server works
+//       disk library                  plugins/vsphere/vddk_wrapper  held while it opens or closes a disk
 //   library
 //   14  connection locks              lib/net/socket_link.h         send before receive
 //   15  watchdog lock                 lib/core/timers.h             held while callbacks run; re-entrant

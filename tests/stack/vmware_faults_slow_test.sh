@@ -81,12 +81,12 @@ catalog "RENAME TABLE Hidden TO File"
 [[ -e $dir/data/policy/guest_${failed}_vmdk.info ]] || fail "the client knew that the job failed"
 next_state
 
-# A client that dies leaves its snapshot to the next job.
+# A client that dies leaves its snapshot to the next job, and a machine that can't be moved until then.
 lose_client() { # JOBID WHAT
     kill_daemon client
     rm "$vsphere/faults/held"
     [[ $(end_of_job "$1") == [fE] ]] || fail "$2 whose client died didn't fail"
-    [[ $(ls "$vsphere/snapshots") ]] || fail "there is no snapshot to remove"
+    [[ $(ls "$vsphere/snapshots") && $(ls "$vsphere/barred") ]] || fail "there is nothing to tidy up"
     (export "${STACK_ENV_client%% *}" "${STACK_ENV_client#* }"; start_daemon client)
 }
 write_disk guest 0 7000 500
@@ -94,9 +94,11 @@ hold_backup Incremental guest 2
 lose_client "$jobid" "the backup"
 next_state
 
-# A restore that can't write says so; the next one is whole.
-echo 2 >"$vsphere/faults/write"
-expect_failure "$(start_machine_restore "$jobid" I copy)" "the restore that can't write"
+# A restore that can't write says so, also when it learns of it at the end; the next one is whole.
+for fault in write lost; do
+    echo 2 >"$vsphere/faults/$fault"
+    expect_failure "$(start_machine_restore "$jobid" I copy)" "the restore with a fault in $fault"
+done
 restore_machine "$jobid" I copy
 expect_state Incremental copy
 expect_no_snapshots

@@ -33,9 +33,10 @@ start_vsphere() {
     wait_until 120 "the start of the vSphere server" test -s "$vsphere/port"
     server=${address[0]}:$(<"$vsphere/port")
     export STACK_ENV_client="SSL_CERT_FILE=$work/vsphere.pem VSPHERE_STANDIN=$vsphere"
-    mkdir -p "$dir"/{sbin,lib/vddklib}
+    mkdir -p "$dir"/{sbin,lib/vddklib/lib64}
     ln -s "$build/bin/dsxfer" "$dir/sbin/"
-    ln -s "$build/tests/standin/libvixDiskLib.so" "$dir/lib/vddklib/"
+    ln -s "$build/tests/standin/libvixDiskLib.so" "$dir/lib/vddklib/lib64/"
+    ln -s libvixDiskLib.so "$dir/lib/vddklib/lib64/libvixDiskLibPart.so" # which it has to find
 }
 
 # The list of fields that the plug-in reads: their lengths, then they themselves.
@@ -103,4 +104,7 @@ start_machine_restore() { # JOBID LEVEL(F, I or D) [NEW_NAME]: into a new machin
 restore_machine() { expect_ok "$(start_machine_restore "$@")" "the restore of job $1"; }
 
 no_snapshots() { [[ -z $(ls "$vsphere/snapshots") ]]; }
-expect_no_snapshots() { wait_until 60 "the end of the snapshots" no_snapshots; } # the client tidies up after the job's end
+expect_no_snapshots() { # the client tidies up after the job's end
+    wait_until 60 "the end of the snapshots" no_snapshots
+    [[ -z $(ls "$vsphere/barred") ]] || fail "a machine can't be moved any more"
+}

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# The older build of the vSphere plug-in: a machine with two disks comes back bit for bit from a Full and from an Incremental.
+# The older build of the vSphere plug-in: a machine with two disks comes back bit for bit from a Full and from an Incremental. Its
+# host has no vCenter.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/vmware_functions.sh"
 mkdir -p "$dir/plugins"
@@ -10,6 +11,7 @@ python3 -c 'import socket, sys; socket.create_server((sys.argv[1], 443))' "${add
     { echo "Port 443 can't be used here: skipped" >&2; exit 77; }
 new_machine guest 24 8
 start_vsphere
+touch "$vsphere/faults/alone"
 cat >"$dir/etc/more-director.conf" <<CONF
 FileSet { Name = Machines; Include { Options { signature = SHA1 }; Plugin = "vmware:/@VMWARE/policy\$${address[0]}\$-\$-/guest&dc&esx" } }
 Job { Name = Machines; Type = Backup; Agent Type = file_system; Client = client; FileSet = Machines; Storage = storage; Pool = Default

@@ -14,8 +14,12 @@ start_systems
 touch "$folder/running"
 save_state Full "$guest"
 full=$jobid
-restore_machine "$full" F copy
-expect_state Full copy
+touch "$vsphere/faults/slow"
+restores=()
+for name in copy twin third; do restores+=("$(start_machine_restore "$full" F $name)"); done
+for id in "${restores[@]}"; do expect_ok "$id" "one of several restores at once"; done
+for name in copy twin third; do expect_state Full $name; done
+rm "$vsphere/faults/slow"
 
 truncate -s 12M "$(disk_of "$guest" 1)"
 write_disk "$guest" 1 9000 10

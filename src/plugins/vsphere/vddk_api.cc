@@ -2,6 +2,7 @@
 #include "plugins/vsphere/vddk_api.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -13,12 +14,15 @@ static void* library;
 const VddkApi* load_vddk(const char* library_folder) {
     if (library) return &api;
     const std::string folder = library_folder;
+    std::string reason; // of the place where there is one
     for (const std::string& path : {folder + "/lib64/libvixDiskLib.so", folder + "/libvixDiskLib.so",
                                     std::string("libvixDiskLib.so.5"), std::string("libvixDiskLib.so")}) {
         if ((library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL))) break;
+        const char* error = dlerror();
+        if (reason.empty() || access(path.c_str(), F_OK) == 0) reason = error;
     }
     if (!library) {
-        PLUGIN_LOG(PL_WARNING, "libvixDiskLib can't be loaded: %s", dlerror());
+        PLUGIN_LOG(PL_WARNING, "libvixDiskLib can't be loaded: %s", reason.c_str());
         return nullptr;
     }
     const std::pair<const char*, void*> FUNCTIONS[] = {
@@ -49,6 +53,7 @@ const VddkApi* load_vddk(const char* library_folder) {
         }
         *static_cast<void**>(place) = function;
     }
+    api.Flush = reinterpret_cast<decltype(api.Flush)>(dlsym(library, "VixDiskLib_Flush"));
     return &api;
 }
 

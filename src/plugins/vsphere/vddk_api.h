@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <cstddef>
 #include <cstdint>
 
 using VixError = uint64_t; // 0 is success
@@ -21,17 +22,25 @@ struct VixDiskLibConnectParams {
     char* vmxSpec;
     char* serverName;
     char* thumbPrint;
+    long unused = 0;
     uint32_t credType;
     struct {
         char* userName;
         char* password;
+        char* unused = nullptr;
     } uid;
-    uint32_t port;
+    uint32_t port = 0; // of the web service; 0: the library chooses
+    uint32_t data_port = 0;
+    char rest[56] = {};
 };
+static_assert(offsetof(VixDiskLibConnectParams, credType) == 32 && offsetof(VixDiskLibConnectParams, uid) == 40 &&
+              offsetof(VixDiskLibConnectParams, port) == 64 && sizeof(VixDiskLibConnectParams) == 128);
 
 struct VixDiskLibInfo {
+    uint32_t geometries[2][3];
     uint64_t capacity; // sectors
 };
+static_assert(offsetof(VixDiskLibInfo, capacity) == 24);
 
 using VixDiskLibGenericLogFunc = void(const char* format, va_list arguments);
 
@@ -49,6 +58,7 @@ struct VddkApi {
     void (*FreeInfo)(VixDiskLibInfo* info);
     VixError (*Read)(VixDiskLibHandle disk, uint64_t start_sector, uint64_t sectors, uint8_t* buffer);
     VixError (*Write)(VixDiskLibHandle disk, uint64_t start_sector, uint64_t sectors, const uint8_t* buffer);
+    VixError (*Flush)(VixDiskLibHandle disk); // null before version 6
     VixError (*Close)(VixDiskLibHandle disk);
     VixError (*Disconnect)(VixDiskLibConnection connection);
     VixError (*EndAccess)(const VixDiskLibConnectParams* parameters, const char* identity);

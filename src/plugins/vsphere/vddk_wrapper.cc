@@ -8,9 +8,9 @@
 #include "plugins/common/plugin_util.h"
 
 static const char IDENTITY[] = "dozuzevmware";
-static const uint32_t PORT = 902;
 
 static const VddkApi* vddk; // null: there is no library
+static std::mutex opening;  // held while a disk is opened or closed: the library can't do two at once; lib/lock_order.h
 
 // --- The library ------------------------------------------------------------------------------------------------------------
 
@@ -88,15 +88,14 @@ static VixDiskLibConnectParams connect_parameters(DiskPlace& place) {
     return {place.vmxspec.empty() ? nullptr : place.vmxspec.data(),
             place.host.data(),
             place.thumbprint.empty() ? nullptr : place.thumbprint.data(),
+            0,
             VIXDISKLIB_CRED_UID,
-            {place.user.data(), place.password.data()},
-            PORT};
+            {place.user.data(), place.password.data()}};
 }
 
 void CleanUpDisks(DiskPlace server) {
-    static std::mutex mutex; // held until it is done, so that no job opens a disk meanwhile
     static std::set<std::string> clean;
-    std::lock_guard guard(mutex);
+    std::lock_guard guard(opening);
     if (!vddk || !clean.insert(server.host).second) return;
     const VixDiskLibConnectParams parameters = connect_parameters(server);
     uint32_t cleaned = 0, remaining = 0;
@@ -125,7 +124,8 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
     const std::string modes = transport_modes();
     parameters_ = connect_parameters(place_);
 
-    if (!place_.vmxspec.empty()) is_prepared_ = vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
+    std::unique_lock lock(opening);
+    is_prepared_ = !place_.vmxspec.empty() && vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
     const char* step = "VixDiskLib_ConnectEx";
     VixError error = vddk->ConnectEx(&parameters_, flags == VIXDISKLIB_FLAG_OPEN_READ_ONLY,
                                      place_.snapshot_reference.c_str(), modes.c_str(), &connection_);
@@ -133,6 +133,7 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
         step = "VixDiskLib_Open";
         error = vddk->Open(connection_, place_.disk_path.c_str(), flags, &disk_);
     }
+    lock.unlock();
     VixDiskLibInfo* info = nullptr;
     if (error == 0) {
         step = "VixDiskLib_GetInfo";
@@ -158,12 +159,17 @@ bool CVddkWrapper::close() {
     auto check = [&](const char* step, VixError error) {
         if (error) is_sound = fail(step, error);
     };
+    if (is_written_ && vddk->Flush) check("VixDiskLib_Flush", vddk->Flush(disk_));
+    std::lock_guard guard(opening);
     if (disk_) check("VixDiskLib_Close", vddk->Close(disk_));
     if (connection_) check("VixDiskLib_Disconnect", vddk->Disconnect(connection_));
-    if (is_prepared_) check("VixDiskLib_EndAccess", vddk->EndAccess(&parameters_, IDENTITY));
+    if (!place_.vmxspec.empty()) { // also when a client that died had prepared it
+        const VixError error = vddk->EndAccess(&parameters_, IDENTITY);
+        if (is_prepared_) check("VixDiskLib_EndAccess", error);
+    }
     disk_ = nullptr;
     connection_ = nullptr;
-    is_prepared_ = false;
+    is_prepared_ = is_written_ = false;
     place_ = DiskPlace();
     return is_sound;
 }
@@ -213,6 +219,7 @@ int CVddkWrapper::BeginToWriteVMDK(const char* buffer, int length) {
     if (!buffer || length <= 0 || !disk_) return 0;
     long long sectors = std::min<long long>(length / VIXDISKLIB_SECTOR_SIZE, remaining_);
     if (sectors == 0) return 0;
+    is_written_ = true;
     VixError error = vddk->Write(disk_, static_cast<uint64_t>(current_), static_cast<uint64_t>(sectors),
                                  reinterpret_cast<const uint8_t*>(buffer));
     if (error) {

@@ -62,7 +62,7 @@ private:
 
     DiskPlace place_;
     VixDiskLibConnectParams parameters_ = {}; // point into place_
-    bool is_prepared_ = false;
+    bool is_prepared_ = false, is_written_ = false;
     VixDiskLibConnection connection_ = nullptr;
     VixDiskLibHandle disk_ = nullptr;
     long long capacity_ = 0, current_ = 0, remaining_ = 0;

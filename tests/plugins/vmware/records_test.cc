@@ -11,6 +11,7 @@
 #include "plugins/vmware/names_map.h"
 #include "plugins/vsphere/jobs/targets.h"
 #include "plugins/vsphere/state_files.h"
+#include "plugins/vsphere/vddk_api.h"
 
 // --- State files ------------------------------------------------------------------------------------------------------------
 
@@ -98,6 +99,29 @@ TEST_F(VmwareStateFiles, DisksToMakeAndTheirFiles) {
     EXPECT_EQ(files.at(0).file, "[ds] a:b$/c.vmdk");
     EXPECT_TRUE(ReadUuidToVMDKFile(write("uuid:[ds] a:b/c.vmdk$"), files)) << "of before";
     EXPECT_EQ(files.at(1).file, "[ds] a:b/c.vmdk");
+}
+
+// --- The disk library ------------------------------------------------------------------------------------------------------------
+
+static std::string logged;
+static int keep_line(unsigned, const char* format, ...) {
+    char line[1000];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    logged += line;
+    return 0;
+}
+extern "C" LogOutput GenericLogImpl(const char*, unsigned, const char*) {
+    return keep_line;
+}
+
+TEST_F(VmwareStateFiles, TheLogSaysWhyTheDiskLibraryThatIsThereCantBeLoaded) {
+    std::filesystem::create_directory(folder + "/lib64");
+    std::filesystem::rename(write("no library"), folder + "/lib64/libvixDiskLib.so");
+    EXPECT_FALSE(load_vddk(folder.c_str()));
+    EXPECT_THAT(logged, testing::HasSubstr(folder + "/lib64/libvixDiskLib.so: "));
 }
 
 // --- Stored servers -------------------------------------------------------------------------------------------------------------

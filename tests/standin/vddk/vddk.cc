@@ -2,66 +2,85 @@
 // the server beside it (../vsphere/server): "[datastore] folder/x.vmdk" is a raw file there, and what is opened through a
 // snapshot is the state that this snapshot has frozen.
 //
-// It is as strict as the real one: a login that the server knows, access that was prepared, one writer for each disk, whole
-// sectors within the disk. A disk stays locked when its process dies, until VixDiskLib_Cleanup is called (VMware's Virtual Disk
-// Programming Guide, on cleaning up after a crash).
+// It is as strict as the real one, and takes its records apart by their offsets, not by what a caller takes them for:
+// - a login that the server knows, at its port 443 or the one that 0 chooses; one writer for each disk, whole sectors within it
+// - a part of its own is loaded by its bare name, and it has no search path for that
+// - two disks can't be opened or closed at once, whatever threads do it
+// - a machine whose access was prepared can't be moved to another host until that ends; only a vCenter can do it
+// - an error of the last writes is known once they are flushed
+// - when its process dies, a disk stays locked until VixDiskLib_Cleanup, and its machine can't be moved until EndAccess (VMware's
+//   Virtual Disk Programming Guide)
 //
 // Faults to play are files in the folder "faults", which hold a number: the N-th call fails, and the file is gone. Their names:
-// open, read, write, close; and hold, at which the N-th read or write waits, the file renamed to "held", until somebody removes
-// that.
+// open, read, write, close; lost, a write that seems good at first; and hold, at which the N-th read or write waits, the file
+// renamed to "held", until somebody removes that. While there is "slow", opening and closing take their time; while there is
+// "alone", the host has no vCenter.
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "plugins/vsphere/vddk_api.h"
+using VixError = uint64_t;
+using Log = void(const char* format, va_list arguments);
+static const uint32_t READ_ONLY_FLAG = 4;
+static const uint64_t SECTOR = 512;
 
-struct VixDiskLibConnectStruct {
+struct Connection {
     std::string snapshot;
     bool is_read_only;
 };
-struct VixDiskLibHandleStruct {
+struct Disk {
     std::string lock;
     int file;
     uint64_t sectors;
-    bool is_read_only;
+    bool is_read_only, has_lost_writes;
 };
 
 enum Error : VixError {
     OK,
     PLAYED,
+    INVALID,
+    NO_SERVER,
     NO_LOGIN,
     NOT_PREPARED,
+    ALREADY_PREPARED,
+    NO_VCENTER,
     NO_SNAPSHOT,
     NO_FILE,
     LOCKED,
     READ_ONLY,
     OUT_OF_RANGE,
+    TWO_AT_ONCE,
     FAILED
 };
 static const char* const TEXTS[] = {"The operation was successful",
                                     "A fault was played",
+                                    "One of the parameters supplied is invalid",
+                                    "The server refused connection",
                                     "Cannot connect to host: wrong login or thumbprint",
                                     "Access to the machine was not prepared",
+                                    "Access to the machine was already prepared",
+                                    "The host has no vCenter",
                                     "The machine has no such snapshot",
                                     "The file was not found",
                                     "The file is locked",
                                     "The disk is open for reading only",
                                     "The sectors are not within the disk",
+                                    "Another disk is being opened or closed",
                                     "The operation failed"};
-
-static std::mutex mutex; // guards the sets
-static std::multiset<std::string> prepared;
-static std::multiset<std::string> locks; // of this process
 
 static std::string place(const std::string& name) {
     const char* folder = getenv("VSPHERE_STANDIN");
@@ -73,6 +92,10 @@ static std::string line_of(const std::string& path, int number) {
     std::string line;
     while (number-- > 0) std::getline(file, line);
     return line;
+}
+
+static bool is_on(const char* fault) {
+    return access(place(std::string("faults/") + fault).c_str(), F_OK) == 0;
 }
 
 static bool is_due(const char* fault) {
@@ -90,58 +113,97 @@ static bool is_due(const char* fault) {
     return true;
 }
 
-static bool knows(const VixDiskLibConnectParams* parameters) {
-    const std::string login = place("login"); // user, password, thumbprint
-    return parameters->credType == VIXDISKLIB_CRED_UID && line_of(login, 1) == parameters->uid.userName &&
-           line_of(login, 2) == parameters->uid.password && parameters->thumbPrint &&
-           line_of(login, 3) == parameters->thumbPrint;
+// The record of a connection on 64 bits: machine, server, thumbprint; a long; at 32 the kind of login, 1 for the user at 40 with
+// the password at 48; the port at 64, and that of the data; from 72 to 128 nothing.
+template<typename Field>
+static Field field(const void* record, size_t offset) {
+    Field value;
+    memcpy(&value, static_cast<const char*>(record) + offset, sizeof value);
+    return value;
 }
+static std::string text(const void* record, size_t offset) {
+    const auto* value = field<const char*>(record, offset);
+    return value ? value : "";
+}
+
+static Error log_in(const void* parameters) {
+    const char* bytes = static_cast<const char*>(parameters);
+    if (field<uint32_t>(parameters, 32) != 1 || std::any_of(bytes + 72, bytes + 128, [](char byte) { return byte; }))
+        return INVALID;
+    const auto port = field<uint32_t>(parameters, 64), data_port = field<uint32_t>(parameters, 68);
+    if ((port != 0 && port != 443) || (data_port != 0 && data_port != 902)) return NO_SERVER;
+    const std::string login = place("login"); // user, password, thumbprint
+    const bool is_known = text(parameters, 40) == line_of(login, 1) && text(parameters, 48) == line_of(login, 2) &&
+                          text(parameters, 16) == line_of(login, 3);
+    return is_known ? OK : NO_LOGIN;
+}
+
+static std::string bar_of(const void* parameters) { // the file that keeps a machine where it is
+    return place("barred/" + text(parameters, 0).substr(strlen("moref=")));
+}
+
+// One call that opens or closes. It also guards the list of locks.
+static std::atomic_flag is_busy;
+class Turn {
+public:
+    ~Turn() {
+        if (is_mine_) is_busy.clear();
+    }
+    Error begin(const void* parameters = nullptr) {
+        is_mine_ = !is_busy.test_and_set();
+        usleep(is_on("slow") ? 50000 : 100);
+        return !is_mine_ ? TWO_AT_ONCE : parameters ? log_in(parameters) : OK;
+    }
+
+private:
+    bool is_mine_ = false;
+};
+static std::multiset<std::string> locks; // of this process
 
 extern "C" {
 #define EXPORTED __attribute__((visibility("default")))
 
-EXPORTED VixError VixDiskLib_InitEx(uint32_t major, uint32_t, VixDiskLibGenericLogFunc*, VixDiskLibGenericLogFunc*,
-                                    VixDiskLibGenericLogFunc*, const char*, const char*) {
-    return major == 5 ? OK : FAILED;
+EXPORTED VixError VixDiskLib_InitEx(uint32_t major, uint32_t, Log*, Log*, Log*, const char*, const char*) {
+    return major == 5 && dlopen("libvixDiskLibPart.so", RTLD_NOW) ? OK : FAILED;
 }
 EXPORTED void VixDiskLib_Exit() {}
 
-EXPORTED VixError VixDiskLib_PrepareForAccess(const VixDiskLibConnectParams* parameters, const char*) {
-    std::lock_guard guard(mutex);
-    prepared.insert(parameters->vmxSpec);
-    return OK;
+EXPORTED VixError VixDiskLib_PrepareForAccess(const void* parameters, const char*) {
+    Turn turn;
+    if (Error error = turn.begin(parameters)) return error;
+    if (is_on("alone")) return NO_VCENTER;
+    const int file = open(bar_of(parameters).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    return file >= 0 && close(file) == 0 ? OK : ALREADY_PREPARED;
 }
 
-EXPORTED VixError VixDiskLib_EndAccess(const VixDiskLibConnectParams* parameters, const char*) {
-    std::lock_guard guard(mutex);
-    auto found = prepared.find(parameters->vmxSpec);
-    if (found == prepared.end()) return NOT_PREPARED;
-    prepared.erase(found);
-    return OK;
+EXPORTED VixError VixDiskLib_EndAccess(const void* parameters, const char*) {
+    Turn turn;
+    if (Error error = turn.begin(parameters)) return error;
+    if (is_on("alone")) return NO_VCENTER;
+    return unlink(bar_of(parameters).c_str()) == 0 ? OK : NOT_PREPARED;
 }
 
-EXPORTED VixError VixDiskLib_ConnectEx(const VixDiskLibConnectParams* parameters, char read_only, const char* snapshot,
-                                       const char*, VixDiskLibConnection* connection) {
-    if (!knows(parameters)) return NO_LOGIN;
-    {
-        std::lock_guard guard(mutex);
-        if (!prepared.count(parameters->vmxSpec)) return NOT_PREPARED;
-    }
+EXPORTED VixError VixDiskLib_ConnectEx(const void* parameters, char read_only, const char* snapshot, const char*,
+                                       Connection** connection) {
+    Turn turn;
+    if (Error error = turn.begin(parameters)) return error;
+    if (!is_on("alone") && access(bar_of(parameters).c_str(), F_OK) != 0) return NOT_PREPARED;
     if (!snapshot || !*snapshot ||
-        "moref=" + line_of(place(std::string("snapshots/") + snapshot + "/machine"), 1) != parameters->vmxSpec)
+        "moref=" + line_of(place(std::string("snapshots/") + snapshot + "/machine"), 1) != text(parameters, 0))
         return NO_SNAPSHOT;
-    *connection = new VixDiskLibConnectStruct{snapshot, read_only != 0};
+    *connection = new Connection{snapshot, read_only != 0};
     return OK;
 }
 
-EXPORTED VixError VixDiskLib_Connect(const VixDiskLibConnectParams*, VixDiskLibConnection*) {
+EXPORTED VixError VixDiskLib_Connect(const void*, Connection**) {
     return NO_SNAPSHOT; // the disks of a machine that may run are never opened without one
 }
 
-EXPORTED VixError VixDiskLib_Open(VixDiskLibConnection connection, const char* path, uint32_t flags,
-                                  VixDiskLibHandle* disk) {
+EXPORTED VixError VixDiskLib_Open(Connection* connection, const char* path, uint32_t flags, Disk** disk) {
+    Turn turn;
+    if (Error error = turn.begin()) return error;
     if (is_due("open")) return PLAYED;
-    const bool is_read_only = flags & VIXDISKLIB_FLAG_OPEN_READ_ONLY;
+    const bool is_read_only = flags & READ_ONLY_FLAG;
     if (connection->is_read_only && !is_read_only) return READ_ONLY;
     const char* end = strstr(path, "] ");
     if (*path != '[' || !end) return NO_FILE;
@@ -155,66 +217,75 @@ EXPORTED VixError VixDiskLib_Open(VixDiskLibConnection connection, const char* p
         return LOCKED;
     }
     const std::string lock = file_name + ".lck";
-    std::lock_guard guard(mutex);
     locks.insert(lock);
     std::ofstream(lock).flush();
-    *disk = new VixDiskLibHandleStruct{lock, file, static_cast<uint64_t>(status.st_size / VIXDISKLIB_SECTOR_SIZE),
-                                       is_read_only};
+    *disk = new Disk{lock, file, static_cast<uint64_t>(status.st_size) / SECTOR, is_read_only, false};
     return OK;
 }
 
-EXPORTED const char* VixDiskLib_GetTransportMode(VixDiskLibHandle) {
+EXPORTED const char* VixDiskLib_GetTransportMode(Disk*) {
     return "file";
 }
-EXPORTED VixError VixDiskLib_GetInfo(VixDiskLibHandle disk, VixDiskLibInfo** info) {
-    *info = new VixDiskLibInfo{disk->sectors};
+// The record of a disk: cylinders, heads and sectors, twice; its capacity at 24; and more.
+EXPORTED VixError VixDiskLib_GetInfo(Disk* disk, void** info) {
+    const uint32_t geometry[] = {static_cast<uint32_t>(disk->sectors / 255 / 63), 255, 63};
+    char* record = static_cast<char*>(calloc(1, 64));
+    memcpy(record, geometry, sizeof geometry);
+    memcpy(record + 12, geometry, sizeof geometry);
+    memcpy(record + 24, &disk->sectors, sizeof disk->sectors);
+    *info = record;
     return OK;
 }
-EXPORTED void VixDiskLib_FreeInfo(VixDiskLibInfo* info) {
-    delete info;
+EXPORTED void VixDiskLib_FreeInfo(void* info) {
+    free(info);
 }
 
-static VixError check(VixDiskLibHandle disk, const char* fault, uint64_t start, uint64_t sectors) {
+static Error check(Disk* disk, const char* fault, uint64_t start, uint64_t sectors) {
     is_due("hold");
     if (is_due(fault)) return PLAYED;
     return sectors == 0 || start >= disk->sectors || sectors > disk->sectors - start ? OUT_OF_RANGE : OK;
 }
 
-EXPORTED VixError VixDiskLib_Read(VixDiskLibHandle disk, uint64_t start, uint64_t sectors, uint8_t* buffer) {
-    if (VixError error = check(disk, "read", start, sectors)) return error;
-    const size_t size = sectors * VIXDISKLIB_SECTOR_SIZE;
-    ssize_t got = pread(disk->file, buffer, size, static_cast<off_t>(start * VIXDISKLIB_SECTOR_SIZE));
+EXPORTED VixError VixDiskLib_Read(Disk* disk, uint64_t start, uint64_t sectors, uint8_t* buffer) {
+    if (Error error = check(disk, "read", start, sectors)) return error;
+    const size_t size = sectors * SECTOR;
+    ssize_t got = pread(disk->file, buffer, size, static_cast<off_t>(start * SECTOR));
     return got == static_cast<ssize_t>(size) ? OK : FAILED;
 }
 
-EXPORTED VixError VixDiskLib_Write(VixDiskLibHandle disk, uint64_t start, uint64_t sectors, const uint8_t* buffer) {
+EXPORTED VixError VixDiskLib_Write(Disk* disk, uint64_t start, uint64_t sectors, const uint8_t* buffer) {
     if (disk->is_read_only) return READ_ONLY;
-    if (VixError error = check(disk, "write", start, sectors)) return error;
-    const size_t size = sectors * VIXDISKLIB_SECTOR_SIZE;
-    ssize_t put = pwrite(disk->file, buffer, size, static_cast<off_t>(start * VIXDISKLIB_SECTOR_SIZE));
+    if (Error error = check(disk, "write", start, sectors)) return error;
+    if (is_due("lost")) return disk->has_lost_writes = true, OK;
+    const size_t size = sectors * SECTOR;
+    ssize_t put = pwrite(disk->file, buffer, size, static_cast<off_t>(start * SECTOR));
     return put == static_cast<ssize_t>(size) ? OK : FAILED;
 }
 
-EXPORTED VixError VixDiskLib_Close(VixDiskLibHandle disk) {
+EXPORTED VixError VixDiskLib_Flush(Disk* disk) {
+    return disk->is_read_only ? READ_ONLY : disk->has_lost_writes ? PLAYED : OK;
+}
+
+EXPORTED VixError VixDiskLib_Close(Disk* disk) {
+    Turn turn;
+    if (Error error = turn.begin()) return error;
     close(disk->file);
-    {
-        std::lock_guard guard(mutex);
-        locks.erase(locks.find(disk->lock));
-        if (!locks.count(disk->lock)) unlink(disk->lock.c_str());
-    }
+    locks.erase(locks.find(disk->lock));
+    if (!locks.count(disk->lock)) unlink(disk->lock.c_str());
     delete disk;
     return is_due("close") ? PLAYED : OK;
 }
-EXPORTED VixError VixDiskLib_Disconnect(VixDiskLibConnection connection) {
+EXPORTED VixError VixDiskLib_Disconnect(Connection* connection) {
+    Turn turn;
+    if (Error error = turn.begin()) return error;
     delete connection;
     return OK;
 }
 
-EXPORTED VixError VixDiskLib_Cleanup(const VixDiskLibConnectParams* parameters, uint32_t* cleaned,
-                                     uint32_t* remaining) {
+EXPORTED VixError VixDiskLib_Cleanup(const void* parameters, uint32_t* cleaned, uint32_t* remaining) {
     *cleaned = *remaining = 0;
-    if (!knows(parameters)) return NO_LOGIN;
-    std::lock_guard guard(mutex);
+    Turn turn;
+    if (Error error = turn.begin(parameters)) return error;
     std::vector<std::string> left;
     for (const auto& each : std::filesystem::recursive_directory_iterator(place("snapshots"))) {
         if (each.path().extension() == ".lck" && !locks.count(each.path())) left.push_back(each.path());
