@@ -34,7 +34,7 @@ SCRIPT
 chmod +x "$work"/{media/tools/ask_client,commands/su} "$home/bin/rman"
 cat >"$dir/data/ora_scripts/Check_DB.sh" <<SCRIPT
 read -r login
-case "\$login" in "sys/secret word@ORCL as sysdba" | "sys/secret word@TEST as sysdba") [ "\$1" = "$home" ] ;; *) exit 1 ;; esac
+case "\$login" in "sys/secret & word@ORCL as sysdba" | "sys/secret & word@TEST as sysdba") [ "\$1" = "$home" ] ;; *) exit 1 ;; esac
 SCRIPT
 
 cat >"$dir/etc/more-director.conf" <<'CONF'
@@ -49,9 +49,11 @@ export STACK_ENV_client="PATH=$work/commands:$PATH"
 start_system
 cp "$dir/env" "$home/env"
 ! ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$wrong" || fail "an instance with a wrong login is taken"
-ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$secret word" || fail "the instance isn't taken"
-[[ $(ask_client 2 "agenttype=O,msg=L") == "ORCL&$home&sys&secret word&\$" ]] || fail "the list of instances"
-ask_client 2 "agenttype=O,msg=A\$TEST\$$home\$sys\$secret word" || fail "the other instance isn't taken"
+ask_client 2 "agenttype=O,msg=A\$ORCL\$$home\$sys\$secret & word" || fail "the instance isn't taken"
+[[ $(ask_client 2 "agenttype=O,msg=L") == "ORCL&$home&sys&secret & word&\$" ]] || fail "the list of instances"
+ask_client 2 "agenttype=O,msg=A\$TEST\$$home\$sys\$secret & word" || fail "the other instance isn't taken"
+kill_daemon client
+start_daemon client # which knows them from its file
 
 expect_no_remains() { # WHAT
     wait_until 60 "the end of rman after $1" eval "! pgrep -f '^$home/bin/rman'"
@@ -93,4 +95,4 @@ console "cancel jobid=$first yes" >/dev/null
 expect_no_remains "a cancel"
 rm "$home/faults"
 expect_ok "$(start_job "run job=Oracle level=Full yes")" "the job after all this"
-! grep -rlF "secret word" "$dir/log" "$dir/working" || fail "the password stands in a log"
+! grep -rlF "secret & word" "$dir/log" "$dir/working" || fail "the password stands in a log"

@@ -73,12 +73,17 @@ constexpr Request REQUESTS[] = {
      }},
 };
 
+// None where a field is empty or has an '&', which can't be read again.
+std::string write_own_form(const std::vector<Conf_Item>& items) {
+    const std::string text = write_text_form(items, 4);
+    return items.empty() || write_text_form(read_text_form(text), 4) != text ? "" : text;
+}
+
 } // namespace
 
 TargetStore<Conf_Item>& instances() {
-    static TargetStore<Conf_Item> store(
-        "oracle_agent.conf", "insname", szKey(), read_text_form, GetProgramBasePath,
-        [](const std::vector<Conf_Item>& items) { return items.empty() ? "" : write_text_form(items, 4); });
+    static TargetStore<Conf_Item> store("oracle_agent.conf", "insname", szKey(), read_text_form, GetProgramBasePath,
+                                        write_own_form);
     return store;
 }
 
