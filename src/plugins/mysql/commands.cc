@@ -4,9 +4,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "plugins/common/plugin_util.h"
 
@@ -187,9 +189,35 @@ bool take_lock_options(std::vector<std::string>& options) {
     return has_option(options, {"lock-all-tables"}, "x");
 }
 
+// False when a quote is open at the end.
+static bool split_words(const std::string& text, std::vector<std::string>& words) {
+    char quote = 0;
+    bool is_in_word = false;
+    for (size_t i = 0; i < text.size(); i++) {
+        const char letter = text[i], next = text[i + 1];
+        if (!quote && isspace(static_cast<unsigned char>(letter))) {
+            is_in_word = false;
+            continue;
+        }
+        if (!std::exchange(is_in_word, true)) words.emplace_back();
+        if (letter == quote) {
+            quote = 0;
+        } else if (!quote && (letter == '\'' || letter == '"')) {
+            quote = letter;
+        } else {
+            const bool escapes = letter == '\\' && next && (!quote || (quote == '"' && strchr("\"\\$`", next)));
+            words.back() += escapes ? text[++i] : letter;
+        }
+    }
+    return !quote;
+}
+
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused) {
     options.clear();
-    SplitString(text, ' ', options);
+    if (!split_words(text, options)) {
+        refused = "with an open quote";
+        return false;
+    }
     for (const std::string& option : options) {
         if (option == "--" || is_refused(option)) {
             refused = option;

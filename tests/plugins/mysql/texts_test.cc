@@ -83,8 +83,11 @@ TEST(DumpOptions, KeepToTheItem) {
     std::string refused;
     EXPECT_TRUE(split_dump_options("--single-transaction  -q --ignore-table=a.b --tables -hB", options, refused));
     EXPECT_THAT(options, testing::ElementsAre("--single-transaction", "-q", "--ignore-table=a.b", "--tables", "-hB"));
-    for (const char* bad : {"-B", "-qB", "--databases", "--datab", "--all_databases", "--result-file=/etc/x",
-                            "-r/etc/x", "--tab=/tmp", "-psecret", "--password=secret", "other", "--"})
+    EXPECT_TRUE(split_dump_options(R"(--where='id > "5\"' "--where=a = \"it's \n\\" --where=a\ b)", options, refused));
+    EXPECT_THAT(options, testing::ElementsAre(R"(--where=id > "5\")", R"(--where=a = "it's \n\)", "--where=a b"));
+    for (const char* bad :
+         {"-B", "-qB", "--databases", "--datab", "--all_databases", "--result-file=/etc/x", "-r/etc/x", "--tab=/tmp",
+          "-psecret", "--password=secret", "other", "--", "'-B'", "--where='a", "--where=\"a'"})
         EXPECT_FALSE(split_dump_options(std::string("-q ") + bad, options, refused)) << bad;
 }
 
