@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Of a server only one database goes back to the second before a mistake; the others stay as they are now. With changes
-# logged as rows, compressed, and as statements: they name databases in every way, and one change may touch several.
+# logged as rows, compressed, and as statements: they name databases in every way, and one change may touch several. The server
+# knows the statements of newer ones alone.
 source "$(dirname "$0")/functions.sh"
 source "$(dirname "$0")/mysql_functions.sh"
 {
@@ -8,6 +9,7 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Small /@MYSQL/shop/small/[] | sed "s/Pool = Default/Pool = Other/"
     echo 'Pool { Name = Other; Pool Type = Backup; Storage = storage; Label Format = "Other-" }'
 } >"$dir/etc/more-director.conf"
+export STACK_ENV_client="LD_PRELOAD=$build/tests/preload/newer_mysql.so"
 start_system
 start_server shop
 job=Shop
@@ -52,6 +54,7 @@ for format in ROW STATEMENT; do
     change ""
     backup Full
     full=$jobid
+    ! grep -F "Purge bin logs failed" "$dir/log/director.log" || fail "the server refuses to remove logs"
     change "TRUNCATE orders.latest;"
     good=$(sums shop orders)
     both_good=$(sums shop orders stock)

@@ -15,9 +15,10 @@ namespace {
 
 constexpr char szSqlCmd_ShowDatabases[] = "show databases;";
 constexpr char szSqlCmd_ShowTables[] = "show tables;";
-constexpr char szSqlCmd_ShowCurBinLog[] = "show master status;";
-constexpr char szSqlCmd_ShowAllBinLog[] = "show master logs;";
-constexpr char szSqlCmd_PurgeBinLog[] = "purge master logs to ";
+constexpr char szSqlCmd_ShowCurBinLog[] = "show master status;",
+               szSqlCmd_ShowCurBinLog_Newer[] = "show binary log status;";
+constexpr char szSqlCmd_ShowAllBinLog[] = "show binary logs;";
+constexpr char szSqlCmd_PurgeBinLog[] = "purge binary logs to ";
 constexpr char szSqlCmd_CreateDatabase[] = "create database if not exists ";
 
 // The server looks through all tables that such a condition doesn't leave out, which takes ten times as long.
@@ -499,10 +500,16 @@ bool CMySqlWrapper::GetCharacterSets(std::map<std::string, std::string>& sets) {
 
 // --- Binary logs --------------------------------------------------------------------------------------------------------
 
+bool CMySqlWrapper::ShowCurrentLog() {
+    constexpr unsigned SYNTAX_ERROR = 1064;
+    return runSQLCommand(szSqlCmd_ShowCurBinLog) ||
+           (m_nError == SYNTAX_ERROR && runSQLCommand(szSqlCmd_ShowCurBinLog_Newer));
+}
+
 bool CMySqlWrapper::GetBinLogs(BinLogList& logs) {
     logs = {};
     return with_connection("GetBinLogs", [&] {
-        if (!runSQLCommand(szSqlCmd_ShowCurBinLog)) return false;
+        if (!ShowCurrentLog()) return false;
         if (m_resultList.empty()) return true; // without logging the other question is an error
         logs.current = m_resultList[0][0];
         if (!runSQLCommand(szSqlCmd_ShowAllBinLog)) return false;
@@ -526,7 +533,7 @@ bool CMySqlWrapper::GetAllBinLogFiles(std::vector<std::string>& names) {
 bool CMySqlWrapper::GetLogGaps(std::string& why) {
     why.clear();
     return with_connection("GetLogGaps", [&] {
-        if (!runSQLCommand(szSqlCmd_ShowCurBinLog)) return false;
+        if (!ShowCurrentLog()) return false;
         for (const auto& row : m_resultList) {
             if (row.size() > 3 && !(row[2] + row[3]).empty())
                 why = "The server's settings binlog-do-db and binlog-ignore-db leave out databases.";

@@ -79,6 +79,7 @@ public:
     // What gives each database its character set again, and its comment.
     bool GetCharacterSets(std::map<std::string, std::string>& sets);
 
+    bool ShowCurrentLog(); // keeps name and position for getResult(), with an open connection; no row without logging
     bool GetBinLogs(BinLogList& logs);
     bool GetAllBinLogFiles(std::vector<std::string>& names); // but the current one
     bool PurgeBinLogs(const std::string& first_kept);        // removes those before it

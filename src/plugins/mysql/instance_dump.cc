@@ -309,7 +309,7 @@ bool InstanceDump::is_quiet(const std::string& log, const std::set<std::string>&
     std::set<std::string> now = prepared_transactions();
     if (std::any_of(now.begin(), now.end(), [&](const auto& name) { return prepared.count(name); })) return false;
     std::string error;
-    if (!query("show master logs", error)) return false;
+    if (!query("show binary logs", error)) return false;
     const auto logs = context_->m_SqlWrapper.getResult(); // others may have begun new ones meanwhile
     for (const auto& row : logs) {
         const uint64_t number = log_number(row[0]);
@@ -348,7 +348,10 @@ bool InstanceDump::keep_moment(std::string& error) {
     if ((!is_guarded_ && !list_all(error)) || !start_main(error) || !query("select unix_timestamp()", error))
         return false;
     position_ = MOMENT + context_->m_SqlWrapper.getResult()[0][0] + "\n";
-    if (!query("show master status", error)) return false;
+    if (!context_->m_SqlWrapper.ShowCurrentLog()) {
+        error = context_->m_SqlWrapper.getSqlErrorLog();
+        return false;
+    }
     if (const auto& rows = context_->m_SqlWrapper.getResult(); !rows.empty())
         position_ += "-- CHANGE MASTER TO MASTER_LOG_FILE='" + rows[0][0] + "', MASTER_LOG_POS=" + rows[0][1] + ";\n";
     for (auto& [name, item] : items_) {
