@@ -372,6 +372,15 @@ bool CMySqlWrapper::GetBrokenViews(const std::string& database, std::map<std::st
     });
 }
 
+bool CMySqlWrapper::HasViewWithoutOwner(const std::string& database) {
+    return with_connection("HasViewWithoutOwner", [&] {
+        return runSQLCommand("select 1 from information_schema.views where security_type = 'DEFINER' and "
+                             "definer not in (select concat(user, '@', host) from mysql.user) and table_schema = " +
+                             quote(database)) &&
+               !m_resultList.empty();
+    });
+}
+
 bool CMySqlWrapper::GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names) {
     names.clear();
     return with_connection("GetTablesWithoutTransactions", [&] {

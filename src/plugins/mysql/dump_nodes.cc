@@ -106,17 +106,18 @@ static void choose_lock(mysql_fd_context_t* context, const DumpPipe::Item& item,
     std::vector<std::string> names;
     if (!context->m_SqlWrapper.GetTablesWithoutTransactions(item.database, names)) return; // the tool will say why
     if (!item.table.empty()) std::erase_if(names, [&](const std::string& name) { return name != item.table; });
-    const bool is_single = has_option(options, {"single-transaction"});
-    if (names.empty() || context->instance_dump) { // beside which only what never changes has a dump of its own
-        if (!is_single && !has_option(options, {"lock-tables", "lock-all-tables"}, "lx"))
-            options.insert(options.begin(), "--single-transaction");
-        return;
-    }
+    // Beside the dump of an instance only what never changes has one of its own.
+    const bool needs_lock = !names.empty() && !context->instance_dump;
+    if (!has_option(options, {"single-transaction", "lock-tables", "lock-all-tables"}, "lx") &&
+        (!needs_lock || (item.table.empty() && context->m_SqlWrapper.HasViewWithoutOwner(item.database))))
+        options.insert(options.begin(), "--single-transaction");
+    if (!needs_lock) return;
     JOB_MESSAGE(context->context, JOB_INFO,
-                is_single ? "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a "
-                            "little later than the others.\n"
-                          : "Mysql_Log: Writes to %s wait until it is dumped: it has tables without transactions, such "
-                            "as %s.\n",
+                has_option(options, {"single-transaction"})
+                    ? "Mysql_Log: Tables of %s without transactions, such as %s, may be saved as they are a "
+                      "little later than the others.\n"
+                    : "Mysql_Log: Writes to %s wait until it is dumped: it has tables without transactions, such "
+                      "as %s.\n",
                 item.database.c_str(), names[0].c_str());
 }
 

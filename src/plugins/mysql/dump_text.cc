@@ -268,7 +268,8 @@ std::string DumpText::changed(const std::string& statement) {
     } else if (verb.is("create") && word.is("table")) {
         return make_table(words.next().text, without_database(statement, database_, escapes_));
     }
-    return with_event_state(with_replacement(statement, escapes_), event_state_, held_, escapes_);
+    return with_event_state(with_replacement(without_trigger_database(statement, escapes_), escapes_), event_state_,
+                            held_, escapes_);
 }
 
 std::string DumpText::make_table(const std::string& name, std::string statement) {

@@ -6,8 +6,8 @@
 //                      that refer to them: what an application has written until then goes, and it waits for the rest
 //   procedures         and functions replace the ones that are there: rights on these don't outlive a DROP
 //   columns of places  are loaded as bytes where they may hold '', which the server puts there itself and takes from nobody
-//   ALTER DATABASE     loses the name, and so do the database's own sequences that give numbers to its tables: a dump is
-//                      also loaded under another one, while the first database lives
+//   ALTER DATABASE     loses the name, and so do triggers and the database's own sequences that give numbers to its tables: a dump
+//                      is also loaded under another one, while the first database lives
 //   present rows       of system-versioned tables last until the end of time that this server knows, as the caller says
 //   the SQL mode       takes any date that the saved server has taken: the dump tool's own would make some of them zero
 //

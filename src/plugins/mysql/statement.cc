@@ -415,6 +415,22 @@ std::string with_replacement(const std::string& statement, bool escapes) {
     return statement.substr(0, at) + " /*M!100103 OR REPLACE */" + statement.substr(at);
 }
 
+std::string without_trigger_database(const std::string& statement, bool escapes) {
+    Words words(statement, 0, escapes);
+    if (!words.next().is("create")) return statement;
+    Word word = words.next();
+    while (!word.is_end() && !is_one_of(word, OBJECTS) && !is_one_of(word, SERVER_OBJECTS)) word = words.next();
+    if (!word.is("trigger")) return statement;
+    std::string text;
+    size_t done = 0;
+    for (; !word.is_end() && !word.is("each"); word = words.next()) { // the body follows
+        if (!words.peek().is(".")) continue;
+        text += statement.substr(done, word.begin - done);
+        done = words.next().end;
+    }
+    return text + statement.substr(done);
+}
+
 std::set<std::string> find_changes_within(const std::string& body, const std::string& current) {
     std::set<std::string> databases;
     Words words(body);

@@ -67,6 +67,10 @@ std::string with_event_state(const std::string& statement, const std::string& st
 // rights on that one stay, which a DROP would end. For MariaDB. Other statements come back as they are.
 std::string with_replacement(const std::string& statement, bool escapes = true);
 
+// The text of a statement that would make a trigger, without the database that may stand in front of its name and its table's.
+// Other statements come back as they are.
+std::string without_trigger_database(const std::string& statement, bool escapes = true);
+
 // The databases that the body of a trigger or a function changes, which belongs to `current`.
 std::set<std::string> find_changes_within(const std::string& body, const std::string& current);
 
