@@ -1,6 +1,8 @@
 // Takes the management requests and finds their handlers.
 #include "storage/daemon/management/management.h"
 
+#include <array>
+
 #include "applog/clog.h"
 #include "lib/job/jobtext.h"
 #include "lib/text/scan.h"
@@ -11,26 +13,37 @@ namespace {
 struct MasterRequest {
     const char* name; // in the log
     MasterHandler* handler;
+    std::array<const char*, 3> fields = {}; // between the first one and the user; only the last holds any text
 };
 
 // By their types, from 1 on.
 constexpr MasterRequest REQUESTS[] = {
-    {"GetServerInfo", GetServerInfo},     {"RebootServer", RebootServer},
-    {"GetAllDevice", GetAllDevice},       {"AddDiskDevice", AddDiskDevice},
-    {"DelDiskDevice", DelDiskDevice},     {"GetDiskDeviceSize", GetDiskDeviceSize},
-    {"GetDiskFileInfo", GetDiskFileInfo}, {"DelDiskMediaFile", DelDiskMediaFile},
-    {"ScanTapeDevice", ScanTapeLib},      {"MtxLoadTape", LoadTape},
-    {"MtxUnLoadTape", UnLoadTape},        {"MtxEraseTape", EraseTape},
-    {"ListTapeStatus", ListTapeStatus},   {"AddCloudDevice", AddCloudDevice},
+    {"GetServerInfo", GetServerInfo},
+    {"RebootServer", RebootServer},
+    {"GetAllDevice", GetAllDevice},
+    {"AddDiskDevice", AddDiskDevice, {"devpath="}},
+    {"DelDiskDevice", DelDiskDevice},
+    {"GetDiskDeviceSize", GetDiskDeviceSize},
+    {"GetDiskFileInfo", GetDiskFileInfo},
+    {"DelDiskMediaFile", DelDiskMediaFile},
+    {"ScanTapeDevice", ScanTapeLib},
+    {"MtxLoadTape", LoadTape, {"cmdparam="}},
+    {"MtxUnLoadTape", UnLoadTape, {"cmdparam="}},
+    {"MtxEraseTape", EraseTape, {"cmdparam="}},
+    {"ListTapeStatus", ListTapeStatus},
+    {"AddCloudDevice", AddCloudDevice, {"devobj=", "type=", "keyinfo="}},
 };
 
 // A director codes all blanks of an argument, or only those inside its values. The latter stay coded.
-std::string with_blanks_between_fields(std::string argument) {
+std::string with_blanks_between_fields(const MasterRequest& request, std::string argument) {
     if (argument.find(' ') != argument.npos) return argument;
-    for (const char* field : {"devpath=", "devobj=", "type=", "keyinfo=", "userid=", "cmdparam="}) {
-        const size_t blank = argument.rfind(std::string("\1") + field);
+    auto separate = [&](size_t blank) {
         if (blank != argument.npos) argument[blank] = ' ';
+    };
+    for (const char* field : request.fields) {
+        if (field) separate(argument.find(std::string("\1") + field));
     }
+    separate(argument.rfind("\1userid="));
     return argument;
 }
 
@@ -50,7 +63,7 @@ bool serve(BSOCK* dir, const std::string& line, uint32_t& error) {
         return false;
     }
     const MasterRequest& request = REQUESTS[type - 1];
-    const std::string whole = with_blanks_between_fields(line.substr(line.find(" cmd=") + 5));
+    const std::string whole = with_blanks_between_fields(request, line.substr(line.find(" cmd=") + 5));
     LOGMSG(AL_DEBUG, "cmdtype:%d,cmd:%.*s", type, shown_length(whole.c_str()), whole.c_str());
     LOGMSG(AL_TRACE, " %s", request.name);
     LOGMSG(AL_TRACE, "Begin %s.", request.name);

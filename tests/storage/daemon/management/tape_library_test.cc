@@ -157,23 +157,25 @@ TEST_F(TapeLibrary, ListsWhatTheScriptSays) {
 // Whoever wrote the rest finds it as it was, and the daemon starts again: a drive that its library names stays.
 TEST_F(TapeLibrary, DevicesComeAndGo) {
     const std::string config = read_file(config_file());
-    fs::create_directory(folder + "/new disk");
+    fs::create_directory(folder + "/new type=1 disk");
     for (const std::string blank : {" ", "\1"}) { // between the fields
-        EXPECT_EQ(request(4, "devname=new" + blank + "devpath=" + folder + "/new\1disk" + blank + "userid=7"), OK);
+        EXPECT_EQ(request(4, "devname=new" + blank + "devpath=" + folder + "/new\1type=1\1disk" + blank + "userid=7"),
+                  OK);
         EXPECT_EQ(read_file(config_file()).substr(0, config.size()), config);
-        EXPECT_THAT(read_file(config_file()), HasSubstr("Archive Device = \"" + folder + "/new disk\""));
-        EXPECT_THAT(request(3, "userid=7"), HasSubstr("new Disk " + folder + "/new disk "));
+        EXPECT_THAT(read_file(config_file()), HasSubstr("Archive Device = \"" + folder + "/new type=1 disk\""));
+        EXPECT_THAT(request(3, "userid=7"), HasSubstr("new Disk " + folder + "/new type=1 disk "));
         EXPECT_EQ(request(5, "devname=drive0" + blank + "userid=0"), FAILED);
         EXPECT_EQ(request(5, "devname=new" + blank + "userid=7"), OK);
         EXPECT_EQ(read_file(config_file()), config);
-        EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new disk")));
+        EXPECT_THAT(request(3, "userid=7"), Not(HasSubstr("new type")));
     }
 }
 
 TEST_F(TapeLibrary, NoLogHasTheKeyOfABucket) {
-    const std::string key = R"({"cloud_node":"node","cloud_keyid":"id","cloud_keyinfo":"hidden"})";
+    const std::string key = R"({"cloud_node":"node","cloud_keyid":"id","cloud_keyinfo":"hidden)"
+                            "\1type=\"}";
     EXPECT_EQ(request(14, "devname=cloud\1devobj=bucket\1type=1\1keyinfo=" + key + "\1userid=7"), OK);
-    EXPECT_THAT(read_file(config_file()), HasSubstr("hidden"));
+    EXPECT_THAT(read_file(config_file()), HasSubstr("hidden type="));
     EXPECT_EQ(request(5, "devname=cloud userid=7"), OK);
     EXPECT_EQ(request(14, "devname=cloud " + key), FAILED);
     EXPECT_EQ(request(15, key), FAILED);
