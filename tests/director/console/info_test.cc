@@ -289,8 +289,11 @@ TEST_F(Info, QueriesTakeAnswersAsValues) {
                 HasSubstr("     1: First\n     2: Second\nChoose a query (1-2): <-27>Name? <-27>Number? <-27>"));
     EXPECT_THAT(output, HasSubstr("<it's>%d<it's>"));
     EXPECT_THAT(output, HasSubstr("word: last\n"));
-    EXPECT_THAT(type("query", {"2", "x", "1 OR 1=1"}), testing::AllOf(HasSubstr("word"), Not(HasSubstr("| 2"))))
-        << "an answer outside quotes is a value too";
+    for (const char* answer : {"1 OR 1=1", "1 2"}) {
+        EXPECT_THAT(type("query", {"2", "x", answer}),
+                    testing::AllOf(HasSubstr(" 1 |"), HasSubstr("word"), Not(HasSubstr("| 2"))))
+            << "an answer outside quotes is a value too";
+    }
     EXPECT_THAT(type("query", {"2", "x", "1, 2"}), testing::AllOf(HasSubstr(" 1 |"), HasSubstr(" 2 |")));
     std::ofstream(file) << ":All\nSELECT Job.Name,VolumeName FROM Job JOIN JobMedia USING (JobId) JOIN Media USING "
                            "(MediaId);\nSELECT COUNT(*) AS stretches FROM JobMedia;\n";

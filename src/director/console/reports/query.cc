@@ -108,7 +108,7 @@ private:
 };
 
 bool is_list_of_numbers(const std::string& answer) {
-    return !answer.empty() && answer.find_first_not_of("0123456789, ") == answer.npos;
+    return answer.find(',') != answer.npos && answer.find_first_not_of("0123456789, ") == answer.npos;
 }
 
 // An answer is a value, never a part of the statement: outside quotes it gets its own, unless it is made of numbers.
