@@ -100,6 +100,33 @@ for level in Incremental Full; do
 done
 sha1sum --quiet -c "$work/untouched" || fail "the template has changed"
 
+# A disk that is put back without its format shows the guest garbage. The job doesn't save that, but says what to type. One that
+# rightly is raw is saved, whatever its guest writes to it.
+backup Incremental
+write_disk web01 b 0 100 76
+virsh destroy web01 >/dev/null
+newest=$(images_of web01 | sed -n 2p)
+raw=$images/d.raw.dozuze_backup_snapshot_web01_1
+qemu-img create -q -f qcow2 -b /etc/passwd -F raw "$raw"
+virsh detach-disk web01 vdb --config >/dev/null
+virsh attach-disk web01 "$newest" vdb --config >/dev/null
+virsh attach-disk web01 "$raw" vdc --config >/dev/null
+virsh start web01 >/dev/null
+write_disk web01 a 0 100 76
+jobid=$(start_job "run job=Machines level=Full yes")
+[[ $(end_of_job "$jobid") == [fE] && $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "garbage is saved, or old data are given away"
+grep -q "JobId $jobid: .*disk vdb of web01 .*type='qcow2' in place of type='raw'" "$dir/log/director.log" || fail "no word of what to type"
+virsh destroy web01 >/dev/null
+EDITOR="perl -0pi -e \"s|type='\\Kraw(?='/>\\s*<source file='$newest')|qcow2|\"" virsh edit web01 >/dev/null
+virsh start web01 >/dev/null
+expect_guest_disk web01 vda "$images/a.model" "after a disk without its format"
+expect_guest_disk web01 vdb "$images/b.model" "with its format again"
+backup Full
+virsh destroy web01 >/dev/null
+expect_disk "$images/b.model" "$images/b.qcow2" "the disk that was garbage"
+virsh detach-disk web01 vdc --config >/dev/null
+virsh start web01 >/dev/null
+
 # A disk that is put back into its machine by its own name has its newest image, from the second start on.
 backup Incremental
 virsh destroy web01 >/dev/null
