@@ -32,7 +32,8 @@ static int check_other_volume(DCR* dcr, bool autochanger) {
     bstrncpy(dcr->VolumeName, dev->VolHdr.VolName);
     if (dir_get_volume_info(dcr, GET_VOL_INFO_FOR_WRITE)) {
         dev->replaceVolCatInfo(dcr->VolCatInfo);
-        if (reserve_volume(dcr, dcr->VolumeName)) return VOL_CHECK_OK;
+        // Of a tape with ANSI or IBM labels only these were read.
+        if (reserve_volume(dcr, dcr->VolumeName)) return dev->is_labeled() ? VOL_CHECK_OK : VOL_CHECK_REREAD;
         if (jcr->errmsg[0]) {
             Qmsg(jcr, M_WARNING, 0, "%s", jcr->errmsg);
         } else {

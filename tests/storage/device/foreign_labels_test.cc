@@ -135,6 +135,32 @@ TEST_F(ForeignLabels, APoolsTypeComesWithTheFirstJob) {
     }
 }
 
+// Another tape of the pool is in the drive than the one that the director names: it will do.
+TEST_F(ForeignLabels, AnotherTapeOfThePoolWillDo) {
+    for (const char* device : {"ansi", "ibm"}) {
+        SCOPED_TRACE(device);
+        write_file(folder + "/tape", "");
+        Catalog catalog;
+        catalog.makes_volumes = false;
+        catalog.has_operator = false;
+        for (const char* name : {"TAPE01", "TAPE02"}) catalog.add_volume(name, 0);
+        catalog.set("TAPE01", "VolStatus", "Full");
+        const std::string jobs[] = {device + std::string(".other1"), device + std::string(".other2")};
+        const Records sent[] = {files(1, 30, 9000), files(2, 30, 9000)};
+        for (int i = 0; i < 2; i++) {
+            Backup backup(catalog, jobs[i], device);
+            backup.store(sent[i]);
+            EXPECT_TRUE(backup.is_flawless()) << backup.end << testing::PrintToString(backup.messages);
+            catalog.set("TAPE01", "VolStatus", "Append");
+        }
+        for (int i = 0; i < 2; i++) {
+            Restore restore(catalog, catalog.bootstrap(jobs[i], {{1, 30}}), device);
+            EXPECT_TRUE(restore.fetch() == sent[i]);
+            EXPECT_TRUE(restore.is_flawless()) << restore.end << testing::PrintToString(restore.messages);
+        }
+    }
+}
+
 TEST_F(ForeignLabels, TheEndOfAFullTape) {
     Catalog catalog;
     catalog.makes_volumes = false;
