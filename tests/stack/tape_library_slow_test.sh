@@ -151,6 +151,27 @@ restore_files() { # FILE ...: from the catalog's newest backup
 }
 restore_files 17 large 299
 
+# The tapes that aren't full lie in the safe: one drive waits for them, and the other one restores.
+catalog "UPDATE Media SET VolStatus='Used' WHERE VolStatus='Append' AND MediaId IN (SELECT MediaId FROM JobMedia WHERE JobId=${fast[0]})"
+safe=()
+for tape in $(catalog "SELECT VolumeName FROM Media WHERE VolStatus='Append'"); do
+    safe+=("$(ls "$library"/slots/*/"$tape")")
+    mv "${safe[-1]}" "$work/"
+done
+console "update slots storage=library drive=0" >/dev/null
+echo "$work/late" >"$fileset_list"
+held_up=()
+for i in 1 2; do held_up+=("$(start_job "run job=FastTape level=Full yes")"); done
+wait_until 60 "a backup that asks for its tape" grep -E "JobId (${held_up[0]}|${held_up[1]}): Please mount append Volume" "$dir/log/director.log"
+restore "jobid=${fast[0]}"
+expect_same "$work/saved" "$restored$tree" "JobId ${fast[0]} beside backups that wait for a tape"
+for path in "${safe[@]}"; do mv "$work/${path##*/}" "$path"; done
+console "update slots storage=library drive=0" >/dev/null
+for drive in 0 1; do console "mount storage=library slot=0 drive=$drive" >/dev/null; done
+for id in "${held_up[@]}"; do expect_ok "$id" "a backup whose tape was in the safe"; done
+catalog "UPDATE Media SET VolStatus='Append' WHERE VolStatus='Used'"
+echo "$tree" >"$fileset_list"
+
 # Killed while it writes: the next job writes behind the last whole block.
 slow=$(start_job "run job=SlowTape level=Full yes")
 is_writing() { [[ $(console "status storage=library" | grep -E 'Files=[0-9,]+ Bytes=[1-9],[0-9]{3},[0-9]{3} ') ]]; }

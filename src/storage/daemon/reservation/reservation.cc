@@ -11,6 +11,7 @@
 #include "lib/job/jobtext.h"
 #include "storage/daemon/catalog_requests.h"
 #include "storage/daemon/reservation/volume_list.h"
+#include "storage/device/autochanger.h"
 #include "storage/storage.h"
 
 // --- One job at a time chooses a device -----------------------------------------------------------------------------
@@ -89,23 +90,34 @@ static bool does_any_device_wait() {
     return device;
 }
 
+// The tape is neither in the library nor in a drive, and no other job on this one waits for it.
+static bool has_to_be_brought(const DCR* dcr) {
+    DEVICE* dev = dcr->dev;
+    return has_changer_program(dcr) && !dcr->VolCatInfo.InChanger && !dev->swap_dev &&
+           dev->label_name() != dcr->VolumeName && dev->num_reserved() + dev->num_writers == 1;
+}
+
 // The device is the job's; now it needs a volume. False: not here, not now.
 static bool choose_volume(DCR* dcr, RCTX& rctx) {
     DEVICE* dev = dcr->dev;
     dcr->any_volume = !rctx.have_vol;
     if (rctx.have_vol) return reserve_volume(dcr, rctx.VolumeName) != nullptr;
-    if (dir_find_next_appendable_volume(dcr)) {
+    const bool found = dir_find_next_appendable_volume(dcr);
+    const bool is_away = found && has_to_be_brought(dcr);
+    if (found && !is_away) {
         bstrncpy(rctx.VolumeName, dcr->VolumeName);
         rctx.have_vol = true;
         return true;
     }
+    if (is_away) free_volume(dev);
+    dcr->VolumeName[0] = 0;
     if (rctx.jcr->is_job_canceled() || rctx.jcr->dir_bsock->is_stop()) return false;
     if (dcr->found_in_use() && !rctx.PreferMountedVols) {
         rctx.PreferMountedVols = true; // there are volumes, but on other drives
         return false;
     }
     // The jobs that have this device or its volume must leave first.
-    if (dcr->must_wait() || (dcr->found_in_use() && dev->num_reserved() > 1)) return false;
+    if (dcr->must_wait() || (dcr->found_in_use() && (is_away || dev->num_reserved() > 1))) return false;
     // Somebody will bring one. Jobs of a pool wait for it on one device: the others are for those who can go on. Where that
     // is shows the last pass.
     if (do_others_wait(dcr)) return true;
