@@ -283,11 +283,12 @@ namespace {
 struct Losers {
     DBId_t ClientId, FileSetId;
     uint64 first, last; // JobTDate
+    char Client[MAX_NAME_LENGTH], FileSet[MAX_NAME_LENGTH];
 };
 
 int take_losers(void* context, int, char** row) {
     Losers losers;
-    read_row(row, losers.ClientId, losers.FileSetId, losers.first, losers.last);
+    read_row(row, losers.ClientId, losers.FileSetId, losers.first, losers.last, losers.Client, losers.FileSet);
     static_cast<std::vector<Losers>*>(context)->push_back(losers);
     return 0;
 }
@@ -380,9 +381,12 @@ struct Going {
 
 bool find_losers(B_DB* db, const Going& going, std::vector<Losers>* all) {
     const std::string query =
-        "SELECT ClientId,MAX(FileSetId),MIN(JobTDate),MAX(JobTDate) FROM (SELECT JobId FROM Job WHERE " +
+        "SELECT ClientId,MAX(FileSetId),MIN(JobTDate),MAX(JobTDate),IFNULL(MAX(Client.Name),''),FileSet.FileSet FROM "
+        "(SELECT JobId FROM Job WHERE " +
         going.backups + " UNION SELECT Job.JobId FROM Job JOIN " + USED_BASES + " USING (JobId) WHERE HasBase=1 AND " +
-        going.base_files + ") AS Loser STRAIGHT_JOIN Job USING (JobId) JOIN FileSet USING (FileSetId) WHERE " +
+        going.base_files +
+        ") AS Loser STRAIGHT_JOIN Job USING (JobId) JOIN FileSet USING (FileSetId) LEFT JOIN Client USING (ClientId) "
+        "WHERE " +
         good_backup + " AND Level IN ('F','D','I') GROUP BY ClientId,FileSet.FileSet";
     return db_sql_query(db, query.c_str(), take_losers, all);
 }
@@ -447,11 +451,12 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps) {
         }
         for (const Member& job : members) {
             if (job.goes || job.is_copy || job.lost == 0) continue;
-            gaps->push_back({job.JobId, job.Name, job.lost, has_newest && has_full && lost_by_newest > 0});
+            gaps->push_back({job.JobId, job.Name, losers.Client, losers.FileSet, job.lost,
+                             has_newest && has_full && lost_by_newest > 0});
         }
         if (!newest || !newest->goes || !has_newest || !has_full) continue;
         const uint64 lost = lost_with(members, newest - members.data(), false);
-        if (lost > 0) gaps->push_back({newest->JobId, newest->Name, lost, false, true});
+        if (lost > 0) gaps->push_back({newest->JobId, newest->Name, losers.Client, losers.FileSet, lost, false, true});
     }
     return true;
 }

@@ -76,10 +76,11 @@ bool db_find_unlisted_behind(JCR* jcr, B_DB* db, JobId_t known, const char* befo
 // its files.
 struct Gap {
     JobId_t JobId = 0;
-    std::string Name;        // of its Job
-    uint64 files = 0;        // how many the removed ones have that it builds on
-    bool needs_full = false; // the newest state lacks them, so the next backup will be a Full
-    bool goes = false;       // it is removed itself
+    std::string Name;            // of its Job
+    std::string Client, FileSet; // whose state it belongs to
+    uint64 files = 0;            // how many the removed ones have that it builds on
+    bool needs_full = false;     // the newest state lacks them, so the next backup will be a Full
+    bool goes = false;           // it is removed itself
 };
 // For jobs, "3,5,9", that are about to go, also when their copies have taken their places already.
 bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps);

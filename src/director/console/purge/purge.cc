@@ -105,21 +105,13 @@ bool purge_jobs_from_catalog(UAContext* ua, const char* jobs) {
     return purge_text(ua, jobs, db_remove_jobs);
 }
 
-bool find_who_needs(UAContext* ua, const std::string& jobs, bool or_loses_newest, std::set<std::string>* names) {
-    std::vector<Gap> gaps;
-    if (!db_find_gaps(ua->db, jobs, &gaps)) {
-        ua->error_msg("%s", db_strerror(ua->db));
-        return false;
-    }
-    for (const Gap& gap : gaps) {
-        if (gap.needs_full || (gap.goes && or_loses_newest)) names->insert(gap.Name);
-    }
-    return true;
-}
-
 void tell_who_needs_full(UAContext* ua, const std::string& jobs) {
+    std::vector<Gap> gaps;
     std::set<std::string> names;
-    find_who_needs(ua, jobs, false, &names);
+    if (!db_find_gaps(ua->db, jobs, &gaps)) ua->error_msg("%s", db_strerror(ua->db));
+    for (const Gap& gap : gaps) {
+        if (gap.needs_full) names.insert(gap.Name);
+    }
     for (const std::string& name : names) {
         ua->warning_msg("Later backups of Job \"%s\" build on what is removed. The next one will be a Full.\n",
                         name.c_str());

@@ -42,9 +42,7 @@ bool purge_jobs_of_volume(UAContext* ua, del_ctx& jobs); // but the records of f
 bool purge_files_from_jobs(UAContext* ua, const char* jobs);
 bool purge_jobs_from_catalog(UAContext* ua, const char* jobs);
 
-// The Jobs whose newest backups build on these, a list of JobIds or a SELECT of them, or are among them (`or_loses_newest`). The
-// second one is for an operator who is about to purge them.
-bool find_who_needs(UAContext* ua, const std::string& jobs, bool or_loses_newest, std::set<std::string>* names);
+// For an operator who is about to purge these, a list of JobIds or a SELECT of them: the Jobs whose newest backups build on them.
 void tell_who_needs_full(UAContext* ua, const std::string& jobs);
 
 bool purge_files_from_client(UAContext* ua, CLIENT* client);

@@ -1,6 +1,7 @@
 // The prunings that run inside jobs: after a job the client's old jobs leave the catalog, and when a job finds no
 // volume to write, the pool's volumes are searched for one whose jobs have all expired.
 #include "applog/clog.h"
+#include "cats/client_state.h"
 #include "director/console/purge/prune.h"
 #include "director/job/daemon_links.h"
 #include "director/job/jobs.h"
@@ -35,6 +36,35 @@ void do_autoprune(DirJcr* jcr) {
     Jmsg(jcr, M_INFO, 0, "End auto prune.\n\n");
 }
 
+namespace {
+
+// Whether somebody still saves this: the Job may have got another name.
+bool has_job(const ConfigGeneration* config, const Gap& gap) {
+    for (RES* res = first_resource(config, R_JOB); res; res = res->next) {
+        const auto* job = reinterpret_cast<JOB*>(res);
+        if (gap.Name == res->name || (job->type == JT_BACKUP && job->client && gap.Client == job->client->hdr.name &&
+                                      job->fileset && gap.FileSet == job->fileset->hdr.name)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// The Jobs whose last backups need what these ones hold, a SELECT of JobIds.
+bool find_losers(DirJcr* jcr, UAContext* ua, const std::string& jobs, std::set<std::string>* names) {
+    std::vector<Gap> gaps;
+    if (!db_find_gaps(ua->db, jobs, &gaps)) {
+        ua->error_msg("%s", db_strerror(ua->db));
+        return false;
+    }
+    for (const Gap& gap : gaps) {
+        if ((gap.needs_full || gap.goes) && has_job(jcr->config, gap)) names->insert(gap.Name);
+    }
+    return true;
+}
+
+} // namespace
+
 bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed, bool whole,
                  const std::string& others) {
     if (is_left_over(volume) || is_volume_in_use(jcr, volume, true)) return false;
@@ -45,7 +75,7 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
     std::set<std::string> losers;
     if (!db_sql_query(ua->db, ("SELECT COUNT(DISTINCT JobId)" + on_volume).c_str(), db_int_handler, &all) ||
         (!whole && get_prune_list_for_volume(ua, volume, &old, others) != static_cast<int>(all)) ||
-        !find_who_needs(ua, "SELECT JobId" + on_volume, true, &losers) || (!also_needed && !losers.empty()) ||
+        !find_losers(jcr, ua, "SELECT JobId" + on_volume, &losers) || (!also_needed && !losers.empty()) ||
         !(whole ? purge_jobs_from_volume(ua, volume) : prune_volume(ua, volume, others))) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;

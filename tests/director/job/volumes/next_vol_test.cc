@@ -21,7 +21,7 @@ protected:
         sql("INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); INSERT INTO Client "
             "(ClientId,Name,Uname) "
             "VALUES (1,'web1',''); UPDATE Job SET JobFiles=5,Type='B',ClientId=1,FileSetId=1,StartTime="
-            "FROM_UNIXTIME(JobTDate),EndTime=StartTime,Level=IF(JobId=1,'F','I'),Name='web1' WHERE JobId<3");
+            "FROM_UNIXTIME(JobTDate),EndTime=StartTime,Level=IF(JobId=1,'F','I'),Name='Nightly' WHERE JobId<3");
     }
 };
 
@@ -335,7 +335,7 @@ TEST_F(NextVolume, WhatTheLastBackupOfAJobBuildsOnIsFreedLast) {
     // What is left without its Full is worth nothing: it goes before another host's.
     sql("UPDATE Media SET VolStatus='Used' WHERE MediaId=1; UPDATE Job SET JobTDate=1000 WHERE JobId=2; "
         "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
-        "(4,'d','web1','B','I','T',UNIX_TIMESTAMP(),5,1,1)");
+        "(4,'d','Nightly','B','I','T',UNIX_TIMESTAMP(),5,1,1)");
     jcr->written_MediaId = 0;
     EXPECT_EQ(next_volume(), "Incremental Recycle");
 }
@@ -347,8 +347,8 @@ TEST_F(NextVolume, WhatHasNoFullAnyMoreMakesRoomForTheNext) {
     sql("DELETE FROM Job WHERE JobId=1; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
         "INSERT INTO FileSet (FileSetId,FileSet,MD5) VALUES (2,'Etc','edited'); "
         "INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) "
-        "SELECT 3,'c','web1','B','F','f',JobTDate,5,1,1 FROM Job WHERE JobId=2 "
-        "UNION SELECT 4,'d','web2','B','F','T',1000,5,2,1");
+        "SELECT 3,'c','Nightly','B','F','f',JobTDate,5,1,1 FROM Job WHERE JobId=2 "
+        "UNION SELECT 4,'d','Nightly','B','F','T',1000,5,2,1");
     add_volume(1, "Other host", "Full", 1, "4");
     add_volume(2, "Incremental", "Full", 2, "2");
     add_volume(3, "Failed", "Full", 3, "3");
@@ -383,8 +383,8 @@ TEST_F(NextVolume, OneLastBackupIsGivenUpForAVolume) {
         sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=3 WHERE PoolId=1; "
             "REPLACE INTO FileSet (FileSetId,FileSet,MD5) VALUES (1,'Etc','a'); "
             "REPLACE INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
-            "(3,'c','web1','B','F','T',1000,5,1,1), (4,'d','web2','B','F','T',1001,5,2,1), "
-            "(5,'e','web3','B','F','T',999,5,3,1), (6,'f','web4','B','F','T',999,5,4,1)");
+            "(3,'c','Nightly','B','F','T',1000,5,1,1), (4,'d','Nightly','B','F','T',1001,5,2,1), "
+            "(5,'e','Nightly','B','F','T',999,5,3,1), (6,'f','Nightly','B','F','T',999,5,4,1)");
         add_volume(3, "Of others", "Full", 1, "5", "RecyclePoolId=2,InChanger=1");
         add_volume(4, "Absent", "Full", 1, "6", "RecyclePoolId=2,InChanger=1");
         sql("UPDATE Media SET PoolId=7 WHERE MediaId=3; UPDATE Media SET Enabled=0 WHERE MediaId=4");
@@ -412,6 +412,31 @@ TEST_F(NextVolume, TheLastBackupItselfIsFreedLast) {
     EXPECT_EQ(next_volume(), "Vol0002 Append");
     sql("DELETE FROM Media WHERE MediaId>1; UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     EXPECT_EQ(next_volume(), "Full Recycle");
+}
+
+// Else each host that was ever replaced would keep its volumes.
+TEST_F(NextVolume, TheLastBackupOfAJobThatIsGoneIsFreedInItsTime) {
+    save_host();
+    const struct {
+        const char *change, *next;
+        bool is_young = false;
+    } cases[] = {
+        {"UPDATE Job SET JobId=JobId", "Vol0002 Append"},
+        {"UPDATE Job SET Name='gone'", "Full Recycle"},
+        {"UPDATE Job SET Name='gone'", "Vol0002 Append", true},
+        {"UPDATE Job SET Name='renamed'; UPDATE Client SET Name='my client'; UPDATE FileSet SET FileSet='Home'",
+         "Vol0002 Append"},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.change);
+        sql("DELETE FROM Media; DELETE FROM JobMedia; DELETE FROM Job WHERE JobId<3; INSERT INTO Job "
+            "(JobId,Job,Name,Type,"
+            "Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES (1,'a','Nightly','B','F','T'," +
+            std::string(one.is_young ? "UNIX_TIMESTAMP()-80000" : "1000") + ",5,1,1)");
+        sql(one.change);
+        add_volume(1, "Full", "Full", 1, "1");
+        EXPECT_EQ(next_volume(), one.next);
+    }
 }
 
 TEST_F(NextVolume, AfterAClockThatWasAhead) {
