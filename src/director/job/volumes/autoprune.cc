@@ -10,6 +10,7 @@
 #include "lib/messages/report.h"
 
 #include <cstring>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -88,8 +89,10 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
 namespace {
 
 // The ids of the volumes that could end up in the wanted pool, the one written longest ago first. What somebody needs goes only
-// for a volume that this job gets.
-void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, dbid_list& volumes) {
+// for a volume that this job gets. Those with a job whose time isn't over, but for the `others`, aren't worth a look: they may be
+// thousands.
+void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool also_needed, const std::string& others,
+                     dbid_list& volumes) {
     std::string pools;
     POOL_DBR scratch;
     bstrncpy(scratch.Name, "Scratch");
@@ -100,6 +103,11 @@ void find_candidates(DirJcr* jcr, bool InChanger, const MEDIA_DBR* wanted, bool 
     if (InChanger || also_needed) more += "AND StorageId=" + std::to_string(wanted->StorageId) + " ";
     if (also_needed) more += "AND PoolId=" + std::to_string(wanted->PoolId) + " ";
     EscapedText media_type(jcr, jcr->db, wanted->MediaType);
+    const std::string now = std::to_string(time(nullptr));
+    more +=
+        "AND NOT EXISTS (SELECT 1 FROM JobMedia JOIN Job USING (JobId) WHERE JobMedia.MediaId=Media.MediaId AND NOT "
+        "(JobTDate+VolRetention<" +
+        now + " OR JobTDate>" + now + others + ")) ";
     POOL_MEM query(PM_MESSAGE);
     Mmsg(query,
          "SELECT MediaId FROM Media WHERE (PoolId=%u OR RecyclePoolId IN (%s%u)) AND MediaType='%s' AND Enabled=1 AND "
@@ -127,10 +135,10 @@ void prune_volumes(DirJcr* jcr, bool InChanger, MEDIA_DBR* mr, STORE* store, boo
         return;
     }
     PruningSession ua(jcr);
-    dbid_list volumes;
-    find_candidates(jcr, InChanger, mr, also_needed, volumes);
     const bool is_tape = store->autochanger || !jcr->pool->labelformat; // there may be others
     const std::string others = also_needed && !is_tape ? or_worthless(jcr, ua) : "";
+    dbid_list volumes;
+    find_candidates(jcr, InChanger, mr, also_needed, others, volumes);
     for (bool needed = also_needed && others.empty();; needed = true) {
         for (int i = 0; i < volumes.num_ids; i++) {
             LOGMSG(AL_INFO, "Get record MediaId=%d", static_cast<int>(volumes.ids[i]));

@@ -439,6 +439,18 @@ TEST_F(NextVolume, TheLastBackupOfAJobThatIsGoneIsFreedInItsTime) {
     }
 }
 
+// They may be thousands, and each job of the night would look at them one by one.
+TEST_F(NextVolume, VolumesWithinTheirTimeCostNothing) {
+    sql("INSERT INTO Media "
+        "(MediaId,VolumeName,VolStatus,PoolId,MediaType,StorageId,Enabled,Recycle,VolRetention,VolBytes,"
+        "FirstWritten,LastWritten) SELECT seq,CONCAT('Young',seq),'Full',1,'Disk',1,1,1,86400,5000,NOW(),NOW() FROM "
+        "seq_1_to_500; INSERT INTO JobMedia (JobId,MediaId) SELECT 2,seq FROM seq_1_to_500");
+    const auto questions = [&] { return std::stoi(sql("SHOW GLOBAL STATUS LIKE 'Questions'").substr(10)); };
+    const int before = questions();
+    EXPECT_EQ(next_volume(), "Vol0501 Append");
+    EXPECT_LT(questions() - before, 200);
+}
+
 TEST_F(NextVolume, AfterAClockThatWasAhead) {
     sql("UPDATE Pool SET MaxVols=1 WHERE PoolId=1");
     for (bool purges : {false, true}) {
