@@ -6,6 +6,8 @@ source "$(dirname "$0")/vmware_functions.sh"
 new_machine guest 24 8
 start_vsphere
 save_machines guest
+second=$(sed 's/Machines/Second/; s/policy/second/' "$dir/etc/more-director.conf") # a Job that saves it, too
+echo "$second" >>"$dir/etc/more-director.conf"
 start_systems
 
 expect_failure() { # JOBID WHAT
@@ -62,6 +64,20 @@ console "cancel jobid=$jobid" >/dev/null
 expect_failure "$jobid" "the backup of a server that hangs"
 wait_until 120 "the end of the cancelled job on its client" no_jobs
 rm "$vsphere/faults/hang"
+next_state
+
+# Nor does one that hangs while the disk library opens a disk: another job only waits for its own disk, until it is cancelled.
+echo 1 >"$vsphere/faults/hold_open"
+id=$(start_job "run job=Second level=Full yes")
+wait_until 120 "the opening of a disk" test -e "$vsphere/faults/held"
+jobid=$(start_job "run job=$job level=Incremental yes")
+both_have_snapshots() { (($(ls "$vsphere/snapshots" | wc -l) == 2)); }
+wait_until 120 "the snapshot of a job beside one that hangs" both_have_snapshots
+console "cancel jobid=$jobid" >/dev/null
+one_runs() { [[ $(console "status client=$client") == *" running=1."* ]]; }
+wait_until 120 "the end of a cancelled job beside one that hangs" one_runs
+rm "$vsphere/faults/held"
+expect_ok "$id" "the backup that hung"
 next_state
 
 write_disk guest 0 6000 500
@@ -158,5 +174,7 @@ expect_state Full last
 hold_backup Full guest
 [[ $(end_of_job "$(start_machine_restore "$full" F)") == [fE] ]] || fail "a machine is restored while it is being saved"
 grep -q "VM:guest isn't restored while another job" "$dir/log/director.log" || fail "nobody says why a restore is refused"
+expect_ok "$(start_job "run job=Second level=Full yes")" "the backup of a machine that another job saves"
+[[ $(ls "$vsphere/barred") ]] || fail "a machine can be moved while a job reads it"
 rm "$vsphere/faults/held"
 expect_ok "$jobid" "the backup of a machine that was to be restored"

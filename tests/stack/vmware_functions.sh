@@ -26,7 +26,7 @@ new_machine() { # NAME MEGABYTES ...: a disk each, half of it random bytes, the 
 start_vsphere() {
     openssl req -x509 -newkey rsa:2048 -nodes -days 30 -subj "/CN=${address[0]}" -addext "subjectAltName=IP:${address[0]},DNS:localhost" \
         -keyout "$work/vsphere.key" -out "$work/vsphere.pem" 2>/dev/null || fail "no certificate"
-    printf '%s\n' backup "$password" "$(openssl x509 -in "$work/vsphere.pem" -noout -fingerprint -sha1 | cut -d = -f 2)" >"$vsphere/login"
+    printf '%s\n' backup "$password" "$(openssl x509 -in "$work/vsphere.pem" -noout -fingerprint -sha1 | cut -d = -f 2)" "${address[0]}" >"$vsphere/login"
     "$top/tests/standin/vsphere/server" "$vsphere" "$work/vsphere.pem" "$work/vsphere.key" "${address[@]}" >"$work/vsphere.log" 2>&1 </dev/null &
     server_pid=$!
     disown # its end is no news

@@ -1,6 +1,8 @@
 // Login, and the operations of a session on its machine: see session.h.
 #include "plugins/vsphere/session.h"
 
+#include <optional>
+
 #include "plugins/common/plugin_util.h"
 #include "plugins/vsphere/vddk_wrapper.h"
 
@@ -58,7 +60,7 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
                                  const std::string& password) {
     PLUGIN_LOG(PL_DEBUG, "LoginVMHost url=%s,hostip=%s,user=%s.", url.c_str(), host_ip.c_str(), user.c_str());
     if (takes_turns_) turns_ = &turns_of(host_ip);
-    Turn turn(*this);
+    std::optional<Turn> turn(std::in_place, *this);
     std::string new_url = url, new_host = host_ip, new_user = user, new_password = password; // may be our own members
     url_ = new_url, host_ip_ = new_host, user_ = new_user, password_ = new_password;
     content_ = Element();
@@ -84,7 +86,8 @@ bool CWebSerWrapper::LoginVMHost(const std::string& url, const std::string& host
     if (!client_.call("Login", content_.child("sessionManager")->as_reference(),
                       xml_element("userName", user_) + xml_element("password", password_), answer))
         return fault("Login");
-    if (job_) CleanUpDisks({"", host_ip_, user_, password_, fingerprint(), "", ""});
+    turn.reset(); // the library may wait for another server
+    if (job_) CleanUpDisks({"", host_ip_, user_, password_, fingerprint(), "", "", job_});
     return is_logged_in_ = true;
 }
 

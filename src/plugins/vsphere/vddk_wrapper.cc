@@ -1,16 +1,18 @@
 // Disks of vddk_wrapper.h.
 #include "plugins/vsphere/vddk_wrapper.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 
-#include "plugins/common/daemon.h"
 #include "plugins/common/plugin_util.h"
 
 static const char IDENTITY[] = "dozuzevmware";
 
 static const VddkApi* vddk; // null: there is no library
-static std::mutex opening;  // held while a disk is opened or closed: the library can't do two at once; lib/lock_order.h
 
 // --- The library ------------------------------------------------------------------------------------------------------------
 
@@ -93,15 +95,66 @@ static VixDiskLibConnectParams connect_parameters(DiskPlace& place) {
             {place.user.data(), place.password.data()}};
 }
 
+// --- Turns ------------------------------------------------------------------------------------------------------------------
+
+// The library can't open or close two disks at once, so jobs take turns: lib/lock_order.h. A turn of ten minutes hangs with its
+// server, perhaps for good. The others then go on without its end.
+class LibraryTurn {
+public:
+    explicit LibraryTurn(bpContext* job = nullptr) { // that doesn't wait any more once it has been stopped
+        std::unique_lock lock(mutex_);
+        while (current_ && Clock::now() - since_ < std::chrono::minutes(10)) {
+            if (job && is_job_stopped(job)) return;
+            end_.wait_for(lock, std::chrono::seconds(1));
+        }
+        current_ = this;
+        since_ = Clock::now();
+        is_mine_ = true;
+    }
+    ~LibraryTurn() {
+        std::lock_guard guard(mutex_);
+        if (current_ != this) return;
+        current_ = nullptr;
+        end_.notify_all();
+    }
+    LibraryTurn(const LibraryTurn&) = delete;
+    LibraryTurn& operator=(const LibraryTurn&) = delete;
+    explicit operator bool() const { return is_mine_; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static inline std::mutex mutex_; // guards the next two
+    static inline const LibraryTurn* current_ = nullptr;
+    static inline Clock::time_point since_;
+    static inline std::condition_variable end_;
+    bool is_mine_ = false;
+};
+
+// How many disks of a machine are open, by whatever jobs: it may be moved once that is none.
+static int count_disks(const DiskPlace& place, int change) {
+    static std::mutex mutex; // guards the list
+    static std::map<std::string, int> machines;
+    std::lock_guard guard(mutex);
+    return machines[place.host + " " + place.vmxspec] += change;
+}
+
 void CleanUpDisks(DiskPlace server) {
+    static std::mutex mutex; // guards the list
     static std::set<std::string> clean;
-    std::lock_guard guard(opening);
-    if (!vddk || !clean.insert(server.host).second) return;
+    auto is_clean = [&] {
+        std::lock_guard guard(mutex);
+        return clean.count(server.host) != 0;
+    };
+    if (!vddk || is_clean()) return;
+    const LibraryTurn turn(server.job);
+    if (!turn || is_clean()) return;
     const VixDiskLibConnectParams parameters = connect_parameters(server);
     uint32_t cleaned = 0, remaining = 0;
     const VixError error = vddk->Cleanup(&parameters, &cleaned, &remaining);
     PLUGIN_LOG(error ? PL_ERROR : PL_DEBUG, "VixDiskLib_Cleanup %s: error %d, %d cleaned, %d remaining.",
                server.host.c_str(), static_cast<int>(error), static_cast<int>(cleaned), static_cast<int>(remaining));
+    std::lock_guard guard(mutex);
+    clean.insert(server.host);
 }
 
 // --- Opening and closing ------------------------------------------------------------------------------------------------------
@@ -120,12 +173,18 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
     error_.clear();
     capacity_ = 0;
     if (!vddk) return fail("VixDiskLib_InitEx", 0);
+    std::optional<LibraryTurn> turn(std::in_place, place.job);
+    if (!*turn) {
+        error_ = "The job has ended before its disk could be opened.";
+        return false;
+    }
+    is_begun_ = true;
     place_ = place;
     const std::string modes = transport_modes();
     parameters_ = connect_parameters(place_);
 
-    std::unique_lock lock(opening);
-    is_prepared_ = !place_.vmxspec.empty() && vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
+    const bool is_first = count_disks(place_, 1) == 1;
+    is_prepared_ = is_first && !place_.vmxspec.empty() && vddk->PrepareForAccess(&parameters_, IDENTITY) == 0;
     const char* step = "VixDiskLib_ConnectEx";
     VixError error = vddk->ConnectEx(&parameters_, flags == VIXDISKLIB_FLAG_OPEN_READ_ONLY,
                                      place_.snapshot_reference.c_str(), modes.c_str(), &connection_);
@@ -133,7 +192,7 @@ bool CVddkWrapper::open(const DiskPlace& place, uint32_t flags) {
         step = "VixDiskLib_Open";
         error = vddk->Open(connection_, place_.disk_path.c_str(), flags, &disk_);
     }
-    lock.unlock();
+    turn.reset();
     VixDiskLibInfo* info = nullptr;
     if (error == 0) {
         step = "VixDiskLib_GetInfo";
@@ -159,17 +218,19 @@ bool CVddkWrapper::close() {
     auto check = [&](const char* step, VixError error) {
         if (error) is_sound = fail(step, error);
     };
+    if (!is_begun_) return true;
     if (is_written_ && vddk->Flush) check("VixDiskLib_Flush", vddk->Flush(disk_));
-    std::lock_guard guard(opening);
+    const LibraryTurn turn;
     if (disk_) check("VixDiskLib_Close", vddk->Close(disk_));
     if (connection_) check("VixDiskLib_Disconnect", vddk->Disconnect(connection_));
-    if (!place_.vmxspec.empty()) { // also when a client that died had prepared it
+    const bool is_last = count_disks(place_, -1) == 0;
+    if (is_last && !place_.vmxspec.empty()) { // also when a client that died had prepared it
         const VixError error = vddk->EndAccess(&parameters_, IDENTITY);
         if (is_prepared_) check("VixDiskLib_EndAccess", error);
     }
     disk_ = nullptr;
     connection_ = nullptr;
-    is_prepared_ = is_written_ = false;
+    is_begun_ = is_prepared_ = is_written_ = false;
     place_ = DiskPlace();
     return is_sound;
 }

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "plugins/common/daemon.h"
 #include "plugins/vsphere/vddk_api.h"
 #include "plugins/vsphere/vm_records.h"
 
@@ -19,10 +20,11 @@ struct DiskPlace {
     std::string vmxspec, host, user, password;
     std::string thumbprint; // of the host's certificate, as the session saw it: the library then takes no other
     std::string disk_path, snapshot_reference;
+    bpContext* job = nullptr; // whose end breaks off what waits for the library
 };
 
 // Frees the disks that a client which died had open on this server; until then their snapshots can't be removed. Does so once for
-// each server: later ones may be in use.
+// each server: later ones may be in use. Waits while the library opens or closes a disk.
 void CleanUpDisks(DiskPlace server);
 
 class CVddkWrapper {
@@ -62,6 +64,7 @@ private:
 
     DiskPlace place_;
     VixDiskLibConnectParams parameters_ = {}; // point into place_
+    bool is_begun_ = false;                   // open() has called the library: close() has to
     bool is_prepared_ = false, is_written_ = false;
     VixDiskLibConnection connection_ = nullptr;
     VixDiskLibHandle disk_ = nullptr;

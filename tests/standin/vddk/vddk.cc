@@ -13,8 +13,8 @@
 //
 // Faults to play are files in the folder "faults", which hold a number: the N-th call fails, and the file is gone. Their names:
 // open, read, write, close; lost, a write that seems good at first; and hold, at which the N-th read or write waits, the file
-// renamed to "held", until somebody removes that. While there is "slow", opening and closing take their time; while there is
-// "alone", the host has no vCenter.
+// renamed to "held", until somebody removes that; hold_open does the same to the opening of a disk. While there is "slow", opening
+// and closing take their time; while there is "alone", the host has no vCenter.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -107,7 +107,7 @@ static bool is_due(const char* fault) {
         return false;
     }
     const std::string held = place("faults/held");
-    if (strcmp(fault, "hold") != 0) return unlink(path.c_str()) == 0;
+    if (strncmp(fault, "hold", 4) != 0) return unlink(path.c_str()) == 0;
     rename(path.c_str(), held.c_str());
     while (access(held.c_str(), F_OK) == 0) usleep(10000);
     return true;
@@ -132,8 +132,9 @@ static Error log_in(const void* parameters) {
         return INVALID;
     const auto port = field<uint32_t>(parameters, 64), data_port = field<uint32_t>(parameters, 68);
     if ((port != 0 && port != 443) || (data_port != 0 && data_port != 902)) return NO_SERVER;
-    const std::string login = place("login"); // user, password, thumbprint
-    const bool is_known = text(parameters, 40) == line_of(login, 1) && text(parameters, 48) == line_of(login, 2) &&
+    const std::string login = place("login"), server = text(parameters, 8);
+    const bool is_known = server.substr(0, server.find(':')) == line_of(login, 4) &&
+                          text(parameters, 40) == line_of(login, 1) && text(parameters, 48) == line_of(login, 2) &&
                           text(parameters, 16) == line_of(login, 3);
     return is_known ? OK : NO_LOGIN;
 }
@@ -202,6 +203,7 @@ EXPORTED VixError VixDiskLib_Connect(const void*, Connection**) {
 EXPORTED VixError VixDiskLib_Open(Connection* connection, const char* path, uint32_t flags, Disk** disk) {
     Turn turn;
     if (Error error = turn.begin()) return error;
+    is_due("hold_open");
     if (is_due("open")) return PLAYED;
     const bool is_read_only = flags & READ_ONLY_FLAG;
     if (connection->is_read_only && !is_read_only) return READ_ONLY;

@@ -55,8 +55,8 @@ bRC disk_node_t::pluginIoOpen(vmware_fd_context_t* context, io_pkt* io) {
         JOB_MESSAGE(context->context, JOB_INFO, "VMLog: CBT is valid. Delete Zero Block Disabled.\n");
     // Only a Full may leave out zeros: on an earlier state of the disk they would have to be written.
     const bool skips_zeros = !item_->change_info_valid && context->job_level == 'F' && !build::SAVES_WHOLE_DISKS;
-    DiskPlace place{item_->vmxspec,          context->strEsxHostIP, context->strUser,         context->strPwd,
-                    machine_->fingerprint(), item_->vmdk_file,      item_->snapshot_reference};
+    DiskPlace place{item_->vmxspec,          context->strEsxHostIP, context->strUser,          context->strPwd,
+                    machine_->fingerprint(), item_->vmdk_file,      item_->snapshot_reference, context->context};
     const bool is_open = is_backup ? disk_.open_to_read(place, sectors.extents, skips_zeros)
                                    : disk_.open_to_write(place, sectors.extents);
     if (!is_open) {
