@@ -60,8 +60,9 @@ std::vector<std::string> large_writes();
 // Runs a pipeline and drops its output. False when it can't be started; `result` is then -1, else that of Tool::finish.
 bool ExecuteCmd(Tool& tool, const Pipeline& pipeline, int& result);
 
-// The dump options of a backup command, cut into arguments as a shell cuts them, with its quotes. False for an open quote, and for
-// an option that would send the dump elsewhere, choose other databases than the item's, or show a password: `refused` names it.
+// The dump options of a backup command, cut into arguments at blanks. Quotes around a whole value are a shell's, others a part of
+// it: --where='id > 5', --where=name='x'. False for an open quote, and for an option that would send the dump elsewhere, choose
+// other databases than the item's, or show a password: `refused` names it.
 bool split_dump_options(const std::string& text, std::vector<std::string>& options, std::string& refused);
 
 // Whether the dump tool has failed at nothing but tables that were changed or dropped after it had begun: the others are there.

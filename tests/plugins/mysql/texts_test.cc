@@ -85,9 +85,18 @@ TEST(DumpOptions, KeepToTheItem) {
     EXPECT_THAT(options, testing::ElementsAre("--single-transaction", "-q", "--ignore-table=a.b", "--tables", "-hB"));
     EXPECT_TRUE(split_dump_options(R"(--where='id > "5\"' "--where=a = \"it's \n\\" --where=a\ b)", options, refused));
     EXPECT_THAT(options, testing::ElementsAre(R"(--where=id > "5\")", R"(--where=a = "it's \n\)", "--where=a b"));
+    // The quotes of a condition are its own.
+    const char* const conditions[] = {"--where=day>'2024-01-01'", "--where='a'<b", "-wname=\"it's 1\"",
+                                      "--ignore-table=a.it's", "-q"};
+    std::string line;
+    for (const char* each : conditions) line += std::string(each) + " ";
+    EXPECT_TRUE(split_dump_options(line, options, refused));
+    EXPECT_THAT(options, testing::ElementsAreArray(conditions));
+    EXPECT_TRUE(split_dump_options(R"(-w'id > 5' --where='a='\''x'\''' --where=a\>\'x\')", options, refused));
+    EXPECT_THAT(options, testing::ElementsAre("-wid > 5", "--where=a='x'", "--where=a>'x'"));
     for (const char* bad :
          {"-B", "-qB", "--databases", "--datab", "--all_databases", "--result-file=/etc/x", "-r/etc/x", "--tab=/tmp",
-          "-psecret", "--password=secret", "other", "--", "'-B'", "--where='a", "--where=\"a'"})
+          "-psecret", "--password=secret", "other", "--", "'-B'", "-r'/etc/x'", "--where='a", "--where=\"a'"})
         EXPECT_FALSE(split_dump_options(std::string("-q ") + bad, options, refused)) << bad;
 }
 
