@@ -86,8 +86,11 @@ backup Full
 table=$jobid
 # Beside the plug-in's items a deleted file is still noticed, and they themselves aren't taken for deleted.
 random_files "$tree" 2 100
+# Its owner is an account of all hosts: it can be locked.
+sql shop "CREATE TABLE plain.without_transactions (i INT) ENGINE=MyISAM; CREATE USER roamer; CREATE DEFINER=roamer@localhost VIEW plain.roamed AS SELECT 1 AS i"
 job=Both
 backup Full
+grep -q "JobId $jobid: .*Writes to plain wait" "$dir/log/director.log" || fail "a database isn't saved as it is at one moment"
 rm "$tree/1"
 backup Incremental
 deleted=$(catalog "SELECT Name FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND FileIndex = 0")

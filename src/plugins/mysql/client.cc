@@ -372,12 +372,23 @@ bool CMySqlWrapper::GetBrokenViews(const std::string& database, std::map<std::st
     });
 }
 
-bool CMySqlWrapper::HasViewWithoutOwner(const std::string& database) {
-    return with_connection("HasViewWithoutOwner", [&] {
-        return runSQLCommand("select 1 from information_schema.views where security_type = 'DEFINER' and "
-                             "definer not in (select concat(user, '@', host) from mysql.user) and table_schema = " +
-                             quote(database)) &&
-               !m_resultList.empty();
+// An account may be that of several hosts: only the server knows which owner has one.
+bool CMySqlWrapper::GetViewsWithoutOwner(const std::string& database, std::vector<std::string>& names) {
+    constexpr unsigned NO_SUCH_OWNER = 1449;
+    names.clear();
+    return with_connection("GetViewsWithoutOwner", [&] {
+        if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
+            !runSQLCommand("select table_name from information_schema.views where security_type = 'DEFINER' and "
+                           "definer not in (select concat(user, '@', host) from mysql.user) and table_schema = " +
+                           quote(database)))
+            return false;
+        for (const auto& row : std::vector(m_resultList)) {
+            if (!runSQLCommand("select 1 from " + quote_identifier(database) + "." + quote_identifier(row[0]) +
+                               " limit 0") &&
+                m_nError == NO_SUCH_OWNER)
+                names.push_back(row[0]);
+        }
+        return true;
     });
 }
 

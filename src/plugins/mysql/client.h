@@ -91,8 +91,8 @@ public:
     // Views of a database that refer to what isn't there any more, each with its query: the dump tool fails at them.
     bool GetBrokenViews(const std::string& database, std::map<std::string, std::string>& views);
 
-    // Whether a database has a view that reads with the rights of an account that is gone: nobody can lock that.
-    bool HasViewWithoutOwner(const std::string& database);
+    // Views of a database that read with the rights of an account that is gone: nobody can lock them.
+    bool GetViewsWithoutOwner(const std::string& database, std::vector<std::string>& names);
 
     // Tables of a database whose rows no transaction keeps as they are.
     bool GetTablesWithoutTransactions(const std::string& database, std::vector<std::string>& names);

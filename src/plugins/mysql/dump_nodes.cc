@@ -108,8 +108,11 @@ static void choose_lock(mysql_fd_context_t* context, const DumpPipe::Item& item,
     if (!item.table.empty()) std::erase_if(names, [&](const std::string& name) { return name != item.table; });
     // Beside the dump of an instance only what never changes has one of its own.
     const bool needs_lock = !names.empty() && !context->instance_dump;
+    std::vector<std::string> views; // that would have to be locked, too
+    if (needs_lock && item.table.empty()) context->m_SqlWrapper.GetViewsWithoutOwner(item.database, views);
+    std::erase_if(views, [&](const std::string& view) { return is_ignored(options, item.database + "." + view); });
     if (!has_option(options, {"single-transaction", "lock-tables", "lock-all-tables"}, "lx") &&
-        (!needs_lock || (item.table.empty() && context->m_SqlWrapper.HasViewWithoutOwner(item.database))))
+        (!needs_lock || !views.empty()))
         options.insert(options.begin(), "--single-transaction");
     if (!needs_lock) return;
     JOB_MESSAGE(context->context, JOB_INFO,
@@ -155,13 +158,13 @@ bRC DumpPipe::start_dump(mysql_fd_context_t* context, io_pkt* io) {
     if (is_part_ || is_made_up(item_.database)) return bRC_OK; // of the latter nothing is saved
     ToolCommand::Values values{item_.database, item_.table, context->options_for(item_.database), {}};
     preface_ = preface(context);
-    choose_lock(context, item_, values.dump_options);
     std::map<std::string, std::string> broken_views;
     if (item_.table.empty())
         context->m_SqlWrapper.GetBrokenViews(item_.database, broken_views); // if not, the tool fails
     for (const auto& [view, query] : broken_views)
         values.dump_options.push_back("--ignore-table=" + item_.database + "." + view);
     tell_broken_views(context, item_.database, broken_views);
+    choose_lock(context, item_, values.dump_options);
 
     command_ = std::make_unique<ToolCommand>(item_.table.empty() ? szDumpCmd_Database_NoPwd : szDumpCmd_Table_NoPwd,
                                              context->sConf_Item, values);

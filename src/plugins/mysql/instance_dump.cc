@@ -38,7 +38,7 @@ InstanceDump::~InstanceDump() {
 
 // --- What there is ------------------------------------------------------------------------------------------------------
 
-static bool is_ignored(const std::vector<std::string>& options, const std::string& table) {
+bool is_ignored(const std::vector<std::string>& options, const std::string& table) {
     return std::any_of(options.begin(), options.end(),
                        [&](const std::string& option) { return option.ends_with("=" + table); });
 }

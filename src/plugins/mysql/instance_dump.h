@@ -29,6 +29,9 @@
 inline constexpr char MOMENT[] = "-- Moment: ";                             // seconds since 1970
 inline constexpr char TWINS[] = "-- Not for lower_case_table_names != 0: "; // tables that are one to such a server
 
+// Whether dump options leave out this table or view, DATABASE.NAME.
+bool is_ignored(const std::vector<std::string>& options, const std::string& table);
+
 // The line of TWINS for these tables of a database, but for those that the dump options leave out; empty when there are none.
 std::string describe_twins(const std::string& database, const std::set<std::string>& tables,
                            const std::vector<std::string>& options);
