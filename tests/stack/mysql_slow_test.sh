@@ -53,7 +53,7 @@ CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE DE
 GRANT SELECT, UPDATE ON again.* TO anna@localhost; CREATE DEFINER=anna@localhost VIEW again.d AS SELECT * FROM again.prices; CREATE VIEW again.c AS SELECT * FROM again.d WHERE price > 0 WITH CHECK OPTION;
 DROP USER gone@localhost;
 CREATE TABLE again.foreign_letters (what TEXT) CHARACTER SET cp1250; INSERT INTO again.foreign_letters VALUES (_cp1250 0xC381);
-CREATE TRIGGER again . noted BEFORE INSERT ON `again`.done FOR EACH ROW SET @last = NEW.at;
+CREATE TABLE again.order (i INT); CREATE TRIGGER again.each BEFORE INSERT ON again.order FOR EACH ROW SET @last = NEW.i; -- words of the language
 ALTER DATABASE again CHARACTER SET latin2; -- the dump says that around what was made before
 ALTER DATABASE again COMMENT "it's */ here";
 SQL
@@ -137,12 +137,12 @@ sql empty "CREATE USER gone@localhost; CREATE DEFINER=gone@localhost VIEW again.
     CREATE TABLE again.without_transactions (i INT) ENGINE=MyISAM"
 job=Again
 backup Full
-sql empty "DROP TRIGGER again.noted"
+sql empty "DROP TRIGGER again.each"
 sql empty "ALTER DATABASE again CHARACTER SET utf8mb4"
 expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
 [[ $(sets empty) == $'again\tutf8mb4_general_ci\tit\'s */ here\ncopy\tlatin2_general_ci\tit\'s */ here\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
 [[ $(events) == $'again\toften\tENABLED\ncopy\toften\tDISABLED\nhard\tendless\tENABLED' ]] || fail "events beside a copy: $(events)"
-[[ $(sql empty "SELECT TRIGGER_SCHEMA, TRIGGER_NAME FROM information_schema.TRIGGERS WHERE TRIGGER_SCHEMA IN ('again', 'copy')") == $'copy\tnoted' ]] ||
+[[ $(sql empty "SELECT TRIGGER_SCHEMA, TRIGGER_NAME FROM information_schema.TRIGGERS WHERE TRIGGER_SCHEMA IN ('again', 'copy')") == $'copy\teach' ]] ||
     fail "a copy's trigger isn't its own"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
 [[ $(sql empty "SELECT COLUMN_DEFAULT FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = 'copy' AND COLUMN_NAME = 'id' AND TABLE_NAME = 'owned'") == \

@@ -13,6 +13,7 @@
 #include <type_traits>
 
 #include "plugins/common/plugin_util.h"
+#include "plugins/mysql/client.h"
 
 // --- Words --------------------------------------------------------------------------------------------------------------
 
@@ -426,7 +427,10 @@ std::string without_trigger_database(const std::string& statement, bool escapes)
     for (; !word.is_end() && !word.is("each"); word = words.next()) { // the body follows
         if (!words.peek().is(".")) continue;
         text += statement.substr(done, word.begin - done);
-        done = words.next().end;
+        words.next();
+        const Word name = words.next(); // behind a database it may be any word of the language, such as "order"
+        text += name.quote ? statement.substr(name.begin, name.end - name.begin) : quote_identifier(name.text);
+        done = name.end;
     }
     return text + statement.substr(done);
 }
