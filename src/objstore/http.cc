@@ -352,7 +352,7 @@ StoreClient::StoreClient(const OssUserInfo& user, StopCheck should_stop)
 
 StoreReply StoreClient::send(const StoreRequest& request) const {
     StoreReply reply = send_once(request);
-    return learns_from(reply) ? send_once(request) : reply;
+    return learns_from(request, reply) ? send_once(request) : reply;
 }
 
 StoreReply StoreClient::send_once(const StoreRequest& request) const {

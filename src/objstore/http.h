@@ -150,8 +150,8 @@ protected:
     const std::string& host() const { return host_; } // of the endpoint, with its port
     bool is_enciphered() const { return scheme_ == "https://"; }
     const StopCheck& should_stop() const { return should_stop_; }
-    // Whether the reply tells how requests have to be signed, which signed_headers() heeds from then on.
-    virtual bool learns_from(const StoreReply&) const { return false; }
+    // Whether the reply tells how such requests have to be signed, which signed_headers() heeds from then on.
+    virtual bool learns_from(const StoreRequest&, const StoreReply&) const { return false; }
 
 private:
     StoreReply send_once(const StoreRequest& request) const;

@@ -263,6 +263,20 @@ TEST_P(Oss, AnotherProgramGoesOnWithAnUpload) {
     EXPECT_EQ(server.content("bucket", "shared"), "12");
 }
 
+// A store may take the older signature alone although its name tells a region, and take the newer one alone later on.
+TEST_P(Oss, StoresOfBothAges) {
+    server.put("bucket", "there", "x");
+    for (int round = 0; round < 4; round++) {
+        server.is_older = round % 2 == 0;
+        MetaInfoMap headers;
+        if (round < 2) { // the first answer has no words
+            EXPECT_TRUE(client.getObjectMetaInfo("bucket", "there", headers, status)) << round;
+        }
+        EXPECT_TRUE(upload(std::to_string(round), {"content"})) << round << status.getErrorMsg();
+    }
+    EXPECT_LE(server.requests().size(), 2u + 4 * 4 + 4); // each change is learnt once
+}
+
 TEST_P(Oss, AnObjectComesBackWithItsHeaders) {
     const MetaInfoMap saved{{"Content-Type", "text/plain"}, {"Content-Length", "99"}, {"ETag", "x"}, {"Date", "now"},
                             {"x-oss-meta-owner", "me"},     {"x-oss-request-id", "1"}};
@@ -348,7 +362,8 @@ TEST_F(S3, Names) {
     EXPECT_EQ(status.getErrorMsg(), "HttpErrorNotFound");
 }
 
-// A store that wants another region tells it, and the process keeps it: also when a body had been sent already.
+// A store that wants another region tells it, and the process keeps it for the bucket: also when a body had been sent
+// already.
 TEST_F(S3, RegionOfTheStore) {
     server.region = "own-1";
     const string path = std::filesystem::temp_directory_path() / ("region." + std::to_string(getpid()));
@@ -357,8 +372,14 @@ TEST_F(S3, RegionOfTheStore) {
     EXPECT_TRUE(client.createObjectFromFile("bucket", "file", path, status)) << status.getErrorMsg();
     std::filesystem::remove(path);
     EXPECT_EQ(server.content("bucket", "file"), content);
+
+    server.region = "own-2";
+    server.create_bucket("elsewhere");
+    ObjectList objects;
+    EXPECT_TRUE(client.getBucketObjects("elsewhere", "", objects, status)) << status.getErrorMsg();
+    server.region = "own-1";
     MetaInfoMap headers;
     S3Helper other(OssUserInfo(endpoint, server.key_id, server.key_secret));
     EXPECT_TRUE(other.getObjectMetaInfo("bucket", "file", headers, status)); // whose answer couldn't tell it
-    EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(server.requests().size(), 5u);
 }

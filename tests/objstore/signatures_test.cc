@@ -19,7 +19,8 @@ TEST(Signatures, Oss) {
     EXPECT_EQ(headers["Date"], "Fri, 02 Jan 2026 03:04:05 GMT");
     EXPECT_EQ(headers["Authorization"], "OSS key1:xGd+8qdNGdHlPdiSV+5OfDr4+P0=");
 
-    for (const char* host : {"oss-cn-beijing.example.com", "https://oss-cn-beijing-internal.example.com"}) {
+    for (const char* host : {"oss-cn-beijing.example.com", "https://oss-cn-beijing-internal.example.com",
+                             "HTTPS://OSS-CN-Beijing.Example.com/"}) {
         OssClient regional(OssUserInfo(host, "key1", "secret1"), nullptr);
         headers = regional.signed_headers(request, regional.address_of(request), now);
         EXPECT_EQ(headers["x-oss-date"], "20260102T030405Z");

@@ -10,7 +10,7 @@
 //                               in small letters; then two empty lines
 //    UNSIGNED-PAYLOAD
 //
-// Other endpoints get "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
+// Other endpoints, and older stores, get "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
 //    method
 //    Content-MD5                each may be empty
 //    Content-Type
@@ -22,7 +22,7 @@
 #include "objstore/documents.h"
 #include "objstore/http.h"
 
-// The region that an endpoint names; empty: it names none.
+// The region that an endpoint names, in small letters; empty: it names none.
 std::string region_in(const std::string& host);
 
 class OssClient : public StoreClient {
@@ -37,6 +37,7 @@ public:
     bool ask_for(const char* root, const StoreRequest& request, XmlDocument& document, HttpStatus& status) const;
 
 private:
+    bool learns_from(const StoreRequest& request, const StoreReply& reply) const override;
     void sign_for_region(const StoreRequest& request, time_t now, ParamMap& headers) const;
     void sign(const StoreRequest& request, time_t now, ParamMap& headers) const;
 

@@ -17,25 +17,25 @@ namespace {
 
 struct KnownRegions {
     std::mutex mutex;
-    std::map<std::string, std::string> by_host; // guarded by it
+    std::map<std::string, std::string> by_place; // "HOST/BUCKET"; guarded by it
 };
 KnownRegions& regions = *new KnownRegions; // never destroyed: other threads may still send while the process ends
 
-std::string known_region(const std::string& host) {
+std::string known_region(const std::string& host, const std::string& bucket) {
     std::lock_guard guard(regions.mutex);
-    std::string& region = regions.by_host[host];
+    std::string& region = regions.by_place[host + "/" + bucket];
     if (region.empty()) region = region_of(host);
     return region;
 }
 
 } // namespace
 
-bool S3Client::learns_from(const StoreReply& reply) const {
+bool S3Client::learns_from(const StoreRequest& request, const StoreReply& reply) const {
     if (reply.error_code != "AuthorizationHeaderMalformed") return false;
     const std::string region = XmlDocument(reply.body).root().text_of("Region");
     if (region.empty()) return false;
     std::lock_guard guard(regions.mutex);
-    regions.by_host[host()] = region;
+    regions.by_place[host() + "/" + request.bucket] = region;
     return true;
 }
 
@@ -76,7 +76,8 @@ ParamMap S3Client::signed_headers(const StoreRequest& request, const Address& ad
     const std::string text = std::string(request.method) + "\n" + address.path + "\n" + signed_query(request.query) +
                              "\n" + lines + "\n" + names + "\n" + body_digest;
 
-    const std::string algorithm = "AWS4-HMAC-SHA256", scope = day + "/" + known_region(host()) + "/s3/aws4_request";
+    const std::string algorithm = "AWS4-HMAC-SHA256",
+                      scope = day + "/" + known_region(host(), request.bucket) + "/s3/aws4_request";
     headers["Host"] = address.host;
     headers["Authorization"] =
         algorithm + " Credential=" + user().getKeyId() + "/" + scope + ", SignedHeaders=" + names +

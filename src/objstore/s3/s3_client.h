@@ -10,7 +10,8 @@
 //    host;x-amz-...             the names of these headers
 //    SHA-256 of the body        in hexadecimal digits; over HTTPS "UNSIGNED-PAYLOAD"
 // for the scope DAY/REGION/s3/aws4_request (objstore/digests.h). A store that wants another region than its name tells
-// says so once, and the process keeps it for that host. An answer to HEAD can't say it.
+// says so once for each bucket, since they may lie in different ones, and the process keeps it. An answer to HEAD can't
+// say it.
 #pragma once
 
 #include "objstore/documents.h"
@@ -26,7 +27,7 @@ public:
     StoreReply send_patiently(const StoreRequest& request) const;
 
 private:
-    bool learns_from(const StoreReply& reply) const override;
+    bool learns_from(const StoreRequest& request, const StoreReply& reply) const override;
 };
 
 // The region that a store's name tells, as in "s3.eu-west-1.example.com"; "us-east-1" when there is none.
