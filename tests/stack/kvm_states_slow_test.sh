@@ -103,12 +103,19 @@ sha1sum --quiet -c "$work/untouched" || fail "the template has changed"
 # A disk that is put back without its format shows the guest garbage. The job doesn't save that, but says what to type. One that
 # rightly is raw is saved, whatever its guest writes to it.
 backup Incremental
+backup Incremental # the disk stands on an image that holds nothing, and needs it all the same
 write_disk web01 b 0 100 76
 virsh destroy web01 >/dev/null
 newest=$(images_of web01 | sed -n 2p)
+virsh detach-disk web01 vdb --config >/dev/null
+virsh attach-disk db01 "$newest" vdb --config >/dev/null
+jobid=$(start_job "run job=Machines level=Incremental yes")
+[[ $(end_of_job "$jobid") == [fE] ]] || fail "garbage of another machine is saved"
+qemu-img info --backing-chain "$newest" >/dev/null || fail "an image has gone that another machine needs"
+[[ $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "old data of another machine are given away"
+virsh detach-disk db01 vdb --config >/dev/null
 raw=$images/d.raw.dozuze_backup_snapshot_web01_1
 qemu-img create -q -f qcow2 -b /etc/passwd -F raw "$raw"
-virsh detach-disk web01 vdb --config >/dev/null
 virsh attach-disk web01 "$newest" vdb --config >/dev/null
 virsh attach-disk web01 "$raw" vdc --config >/dev/null
 virsh start web01 >/dev/null

@@ -71,16 +71,20 @@ private:
         for (const Disk& disk : description.disks()) {
             if (disk.type != "file" || disk.source.empty()) continue;
             use.image = disk.source;
-            look_at_image({disk.source, disk.format}, use);
+            // An overlay that is attached as raw still needs those below it.
+            const Image said = {disk.source, disk.format};
+            const Image top = is_overlay(disk.source) ? overlay_at(disk.source) : said;
+            look_at_image(top, use, top == said);
         }
     }
 
-    void look_at_image(const Image& top, ImageUse use) {
+    // `is_certain`: no guest has written what it stands on. Otherwise a file below it may still be another one's.
+    void look_at_image(const Image& top, ImageUse use, bool is_certain = true) {
         Chain chain;
         read_chain(top, chain); // as far as it is there
         for (const Image& image : chain) {
             const FileId id = id_of(image.path);
-            if (!use.machine.empty()) of_machines_.insert(id);
+            if (!use.machine.empty() && is_certain) of_machines_.insert(id);
             if (image.path != path_ && (id != id_ || id == FileId{})) continue;
             use.is_above = image.path != top.path;
             if (use.is_above || !use.machine.empty()) found.push_back(use);
