@@ -186,7 +186,7 @@ bool Machine::mend(SavedImages& saved) {
             if (!disk.has_image()) continue;
             Image newest = saved.newest_of({disk.source, disk.format});
             const Image* used = top_of(disks, newest.path);
-            if (used) newest = *used;
+            if (used) newest = is_overlay(used->path) ? overlay_at(used->path) : *used; // it may be attached as raw
             // It would go into a clone's definition, too, and there name images that are none of its own.
             // libvirt may refuse that, as when its emulator has gone with an upgrade while the machine runs on.
             has_changed |= names_lower_needlessly(disk, name_) && is_same_file(newest.path, disk.source) &&
