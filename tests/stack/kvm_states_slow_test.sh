@@ -155,6 +155,11 @@ wait_until 60 "a disk that anybody may take" is_as_it_was
 mkdir "$images/new"
 cp "$images"/a.raw* "$images/new"
 virsh dumpxml --inactive web01 | sed "0,\|$images/a|s||$images/new/a|" >"$work/moved.xml"
+sed "0,/type='qcow2'/s//type='raw'/" "$work/moved.xml" >"$work/raw.xml"
+virsh define "$work/raw.xml" >/dev/null
+jobid=$(start_job "run job=Machines level=Full yes")
+[[ $(end_of_job "$jobid") == [fE] ]] || fail "garbage is saved from another folder"
+grep -q "JobId $jobid: .*disk vda of web01 is attached as raw" "$dir/log/director.log" || fail "no word of the format in another folder"
 virsh define "$work/moved.xml" >/dev/null
 moved=$(images_of web01)
 jobid=$(start_job "run job=Machines level=Full yes")

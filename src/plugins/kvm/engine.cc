@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <ranges>
 
 #include "plugins/common/plugin_util.h"
@@ -101,6 +102,10 @@ std::vector<std::string> VirtualizeMain::remove_overlays(Machine& machine, Saved
     return warnings;
 }
 
+static std::string own_name(const std::string& path) {
+    return std::filesystem::path(own_image(path)).filename();
+}
+
 bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, DomainXml& description,
                                 std::vector<Disk>& disks) {
     if (!machine.describe_for_backup(description)) {
@@ -114,14 +119,15 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
         if (disk.type != "file") return fail(name + " lies in no file but in " + disk.source);
         if (disk.is_shared) return fail(name + " is shared: others would go on writing to it");
         if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
-        // The guest may write what it likes to the head of a raw image: it counts only where it names the disk's own images.
+        // The guest may write what it likes to the head of a raw image: it counts only where it names the disk's own images,
+        // maybe in the folder where they were before.
         const Image overlay = overlay_at(disk.source);
         if (Image below; is_overlay(disk.source) && disk.format != overlay.format && read_backing(overlay, below) &&
-                         is_same_file(own_image(below.path), own_image(disk.source)))
+                         own_name(below.path) == own_name(disk.source))
             return fail(name + " is attached as " + disk.format + ", but " + disk.source + " is " + overlay.format +
                         ": the machine finds none of its data there. While it is off, write type='" + overlay.format +
-                        "' in place of type='" + disk.format + "' for this disk (virsh edit " + machine.name() +
-                        "), or attach it again with --subdriver " + overlay.format + ". Then run the job again");
+                        "' in place of type='" + disk.format + "' for this disk (virsh edit '" + machine.name() +
+                        "'), or attach it again with --subdriver " + overlay.format + ". Then run the job again");
         if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
             return fail(
                 name +
