@@ -189,68 +189,33 @@ bool take_lock_options(std::vector<std::string>& options) {
     return has_option(options, {"lock-all-tables"}, "x");
 }
 
-static bool is_blank(char letter) {
-    return isspace(static_cast<unsigned char>(letter));
-}
-
-static bool is_letter(char letter) {
-    return isalnum(static_cast<unsigned char>(letter));
-}
-
-static bool is_quote(char letter) {
-    return letter == '\'' || letter == '"';
-}
-
-// The rest of a word as a shell reads it, when that is all in quotes. `quote` is the one that is open at its end.
-static bool take_quoted(const std::string& text, size_t& at, std::string& word, char& quote) {
-    std::string value;
-    size_t i = at;
-    for (; i < text.size() && (quote || !is_blank(text[i])); i++) {
-        const char letter = text[i], next = text[i + 1];
-        if (letter == quote) {
-            quote = 0;
-        } else if (!quote && is_quote(letter)) {
-            quote = letter;
-        } else if (letter == '\\' && next && (!quote || (quote == '"' && strchr("\"\\$`", next)))) {
-            value += text[++i];
-        } else if (quote) {
-            value += letter;
-        } else {
-            return false;
-        }
-    }
-    word += value;
-    at = i;
-    return true;
-}
-
-// Whether this is all that stands before an option's value: nothing yet, letters such as -w, or --where=
-static bool is_before_value(const std::string& word) {
-    return std::all_of(word.begin(), word.end() - (word.starts_with("--") && word.ends_with("=")),
-                       [](char letter) { return is_letter(letter) || letter == '-' || letter == '_'; });
-}
-
-// Quotes around a whole value go. Others are a part of it, as in --where=name='x'. False when one is open at the end.
+// Cuts at blanks outside quotes. Quotes around a word or an option's value are a shell's and go; others stay, as in
+// --where=name='x'. False when one is open at the end.
 static bool split_words(const std::string& text, std::vector<std::string>& words) {
     char quote = 0;
-    bool is_in_word = false;
-    for (size_t i = 0, end; i < text.size(); i = end) {
-        end = i + 1;
-        if (is_blank(text[i])) {
+    bool is_in_word = false, is_shell = false;
+    for (size_t i = 0; i < text.size(); i++) {
+        const char letter = text[i], next = text[i + 1];
+        if (!quote && isspace(static_cast<unsigned char>(letter))) {
             is_in_word = false;
             continue;
         }
-        if (!std::exchange(is_in_word, true)) words.emplace_back();
+        if (!std::exchange(is_in_word, true)) {
+            words.emplace_back();
+            is_shell = false;
+        }
         std::string& word = words.back();
-        if (is_quote(text[i]) && is_before_value(word) && take_quoted(text, i, word, quote)) {
-            end = i;
+        if (letter == quote || (!quote && (letter == '\'' || letter == '"'))) {
+            // Where a value begins: behind --where= or -w
+            if (!quote) is_shell |= word.starts_with("--") ? word.find('=') == word.size() - 1 : word.size() <= 2;
+            quote = quote ? 0 : letter;
+            if (!is_shell) word += letter;
             continue;
         }
-        if (is_quote(text[i]) && text.find(text[i], end) != text.npos)
-            end = text.find(text[i], end) + 1;
-        else if (text[i] == '\\' && end < text.size() && !is_letter(text[end]))
-            i = end++;
-        word.append(text, i, end - i);
+        const bool escapes =
+            letter == '\\' && next &&
+            (quote ? is_shell && quote == '"' && strchr("\"\\$`", next) : !isalnum(static_cast<unsigned char>(next)));
+        word += escapes ? text[++i] : letter;
     }
     return !quote;
 }

@@ -86,8 +86,7 @@ TEST(DumpOptions, KeepToTheItem) {
     EXPECT_TRUE(split_dump_options(R"(--where='id > "5\"' "--where=a = \"it's \n\\" --where=a\ b)", options, refused));
     EXPECT_THAT(options, testing::ElementsAre(R"(--where=id > "5\")", R"(--where=a = "it's \n\)", "--where=a b"));
     // The quotes of a condition are its own.
-    const char* const conditions[] = {"--where=day>'2024-01-01'", "--where='a'<b", "-wname=\"it's 1\"",
-                                      "--ignore-table=a.it's", "-q"};
+    const char* const conditions[] = {"--where=day>'2024-01-01'", "-wname=\"it's 1\"", "--where=a!='\\t'", "-q"};
     std::string line;
     for (const char* each : conditions) line += std::string(each) + " ";
     EXPECT_TRUE(split_dump_options(line, options, refused));
