@@ -449,14 +449,16 @@ bool db_find_gaps(B_DB* db, const std::string& jobs, std::vector<Gap>* gaps) {
             if (job.is_good && !job.goes) lost_by_newest = job.lost;
             has_full |= job.is_good && job.Level == L_FULL;
         }
+        const uint64 last = members.empty() ? 0 : members.back().JobTDate;
         for (const Member& job : members) {
             if (job.goes || job.is_copy || job.lost == 0) continue;
-            gaps->push_back({job.JobId, job.Name, losers.Client, losers.FileSet, job.lost,
+            gaps->push_back({job.JobId, job.Name, losers.Client, losers.FileSet, last, job.lost,
                              has_newest && has_full && lost_by_newest > 0});
         }
         if (!newest || !newest->goes || !has_newest || !has_full) continue;
         const uint64 lost = lost_with(members, newest - members.data(), false);
-        if (lost > 0) gaps->push_back({newest->JobId, newest->Name, losers.Client, losers.FileSet, lost, false, true});
+        if (lost > 0)
+            gaps->push_back({newest->JobId, newest->Name, losers.Client, losers.FileSet, last, lost, false, true});
     }
     return true;
 }

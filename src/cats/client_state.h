@@ -78,6 +78,7 @@ struct Gap {
     JobId_t JobId = 0;
     std::string Name;            // of its Job
     std::string Client, FileSet; // whose state it belongs to
+    uint64 last = 0;             // JobTDate of this state's newest backup, also when that still runs
     uint64 files = 0;            // how many the removed ones have that it builds on
     bool needs_full = false;     // the newest state lacks them, so the next backup will be a Full
     bool goes = false;           // it is removed itself

@@ -51,15 +51,18 @@ bool has_job(const ConfigGeneration* config, const Gap& gap) {
     return false;
 }
 
-// The Jobs whose last backups need what these ones hold, a SELECT of JobIds.
-bool find_losers(DirJcr* jcr, UAContext* ua, const std::string& jobs, std::set<std::string>* names) {
+// The Jobs whose last backups need what these ones hold, a SELECT of JobIds. A Job that is gone counts until the time of its
+// last backup is over.
+bool find_losers(DirJcr* jcr, UAContext* ua, const std::string& jobs, uint64 retention, std::set<std::string>* names) {
     std::vector<Gap> gaps;
+    const uint64 now = time(nullptr);
     if (!db_find_gaps(ua->db, jobs, &gaps)) {
         ua->error_msg("%s", db_strerror(ua->db));
         return false;
     }
     for (const Gap& gap : gaps) {
-        if ((gap.needs_full || gap.goes) && has_job(jcr->config, gap)) names->insert(gap.Name);
+        const bool counts = gap.last + retention >= now || has_job(jcr->config, gap);
+        if ((gap.needs_full || gap.goes) && counts) names->insert(gap.Name);
     }
     return true;
 }
@@ -76,7 +79,8 @@ bool free_volume(DirJcr* jcr, UAContext* ua, MEDIA_DBR* volume, bool also_needed
     std::set<std::string> losers;
     if (!db_sql_query(ua->db, ("SELECT COUNT(DISTINCT JobId)" + on_volume).c_str(), db_int_handler, &all) ||
         (!whole && get_prune_list_for_volume(ua, volume, &old, others) != static_cast<int>(all)) ||
-        !find_losers(jcr, ua, "SELECT JobId" + on_volume, &losers) || (!also_needed && !losers.empty()) ||
+        !find_losers(jcr, ua, "SELECT JobId" + on_volume, volume->VolRetention, &losers) ||
+        (!also_needed && !losers.empty()) ||
         !(whole ? purge_jobs_from_volume(ua, volume) : prune_volume(ua, volume, others))) {
         DMSG(100, "Vol=%s not pruned\n", volume->VolumeName);
         return false;

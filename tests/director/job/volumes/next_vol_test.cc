@@ -426,6 +426,9 @@ TEST_F(NextVolume, TheLastBackupOfAJobThatIsGoneIsFreedInItsTime) {
         {"UPDATE Job SET Name='gone'", "Vol0002 Append", true},
         {"UPDATE Job SET Name='renamed'; UPDATE Client SET Name='my client'; UPDATE FileSet SET FileSet='Home'",
          "Vol0002 Append"},
+        {"INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate,JobFiles,ClientId,FileSetId) VALUES "
+         "(2,'b','gone','B','I','T',UNIX_TIMESTAMP()-80000,5,1,1); UPDATE Job SET Name='gone'",
+         "Vol0002 Append"}, // its time isn't over, and it needs the Full
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.change);
