@@ -263,20 +263,6 @@ TEST_P(Oss, AnotherProgramGoesOnWithAnUpload) {
     EXPECT_EQ(server.content("bucket", "shared"), "12");
 }
 
-// A store may take the older signature alone although its name tells a region, and take the newer one alone later on.
-TEST_P(Oss, StoresOfBothAges) {
-    server.put("bucket", "there", "x");
-    for (int round = 0; round < 4; round++) {
-        server.is_older = round % 2 == 0;
-        MetaInfoMap headers;
-        if (round < 2) { // the first answer has no words
-            EXPECT_TRUE(client.getObjectMetaInfo("bucket", "there", headers, status)) << round;
-        }
-        EXPECT_TRUE(upload(std::to_string(round), {"content"})) << round << status.getErrorMsg();
-    }
-    EXPECT_LE(server.requests().size(), 2u + 4 * 4 + 4); // each change is learnt once
-}
-
 TEST_P(Oss, AnObjectComesBackWithItsHeaders) {
     const MetaInfoMap saved{{"Content-Type", "text/plain"}, {"Content-Length", "99"}, {"ETag", "x"}, {"Date", "now"},
                             {"x-oss-meta-owner", "me"},     {"x-oss-request-id", "1"}};

@@ -482,11 +482,6 @@ Reply ObjectStore::Inside::answer(Request& request) {
                                              element("Region", limits.region)),
                         400);
     }
-    if (!is_known && kind == Kind::oss && !request.region.empty()) {
-        const bool is_newer = request.header("authorization").rfind("OSS4-", 0) == 0;
-        if (is_newer && limits.is_older) return error(400, "InvalidArgument");
-        if (!is_newer) return error(403, "AccessDenied", "This account no longer supports V1 signatures.");
-    }
     if (!is_known) return error(403, "SignatureDoesNotMatch");
     if (!is_whole) return error(400, kind == Kind::s3 ? "XAmzContentSHA256Mismatch" : "InvalidDigest");
     if (request.key.size() > (kind == Kind::s3 ? 1024 : 1023)) return error(400, "KeyTooLongError");
@@ -521,7 +516,7 @@ bool ObjectStore::Inside::fits_digest(const Request& request) {
 
 bool ObjectStore::Inside::is_signed(const Request& request) {
     if (kind == Kind::s3) return is_signed_for_s3(request);
-    return request.region.empty() || limits.is_older ? is_signed_for_oss(request) : is_signed_for_region(request);
+    return request.region.empty() ? is_signed_for_oss(request) : is_signed_for_region(request);
 }
 
 bool ObjectStore::Inside::is_signed_for_oss(const Request& request) {

@@ -37,7 +37,6 @@ public:
     size_t longest_page = 1000; // of keys and of parts
     std::chrono::milliseconds slowness{20'000};
     std::string region = "us-east-1"; // which an S3 store wants to see in the signature
-    bool is_older = false;            // an OSS store that takes the older signature alone, whatever its name tells
     bool is_measured = false;         // asks for no signatures and keeps only the sizes of large bodies
 
     // --- What it holds

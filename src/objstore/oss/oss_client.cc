@@ -4,9 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
-#include <mutex>
 #include <regex>
-#include <set>
 
 #include "objstore/digests.h"
 
@@ -37,38 +35,6 @@ std::string region_in(const std::string& host) {
     std::string region = std::regex_match(host, found, with_region) ? found[1].str() : "";
     std::transform(region.begin(), region.end(), region.begin(), [](unsigned char c) { return tolower(c); });
     return region;
-}
-
-namespace {
-
-// Those whose names tell a region and that have refused its signature all the same.
-struct OlderStores {
-    std::mutex mutex;
-    std::set<std::string> hosts; // guarded by it
-};
-OlderStores& older_stores = *new OlderStores; // never destroyed: other threads may still send while the process ends
-
-bool is_older(const std::string& host) {
-    std::lock_guard guard(older_stores.mutex);
-    return older_stores.hosts.contains(host);
-}
-
-} // namespace
-
-// To an older store the newer signature is an invalid argument. A newer one says that it doesn't take "V1 signatures". An
-// answer to HEAD has no words.
-bool OssClient::learns_from(const StoreRequest& request, const StoreReply& reply) const {
-    if (region_.empty() || (reply.code != 400 && reply.code != 403)) return false;
-    const bool is_silent = std::string_view(request.method) == "HEAD";
-    std::lock_guard guard(older_stores.mutex);
-    if (reply.code == 400) {
-        if (!is_silent && reply.error_code != "InvalidArgument") return false;
-        older_stores.hosts.insert(host());
-        return true;
-    }
-    const bool refuses_older = reply.error_message.find("V1 signature") != std::string::npos;
-    if (!is_silent && !refuses_older) return false;
-    return older_stores.hosts.erase(host()) > 0 || refuses_older; // another thread may have learnt it meanwhile
 }
 
 void OssClient::sign_for_region(const StoreRequest& request, time_t now, ParamMap& headers) const {
@@ -140,7 +106,7 @@ ParamMap OssClient::signed_headers(const StoreRequest& request, const Address& a
     // TLS notices what changes on the way; without it the store compares the digest.
     if (request.body && !is_enciphered()) headers["Content-MD5"] = base64(digest(Digest::md5, *request.body));
     if (headers["Content-Type"].empty()) headers.erase("Content-Type");
-    region_.empty() || is_older(host()) ? sign(request, now, headers) : sign_for_region(request, now, headers);
+    region_.empty() ? sign(request, now, headers) : sign_for_region(request, now, headers);
     return headers;
 }
 

@@ -10,7 +10,7 @@
 //                               in small letters; then two empty lines
 //    UNSIGNED-PAYLOAD
 //
-// Other endpoints, and older stores, get "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
+// Other endpoints get "Authorization: OSS ID:SIGNATURE", the HMAC-SHA1 in base64 of these lines:
 //    method
 //    Content-MD5                each may be empty
 //    Content-Type
@@ -37,7 +37,6 @@ public:
     bool ask_for(const char* root, const StoreRequest& request, XmlDocument& document, HttpStatus& status) const;
 
 private:
-    bool learns_from(const StoreRequest& request, const StoreReply& reply) const override;
     void sign_for_region(const StoreRequest& request, time_t now, ParamMap& headers) const;
     void sign(const StoreRequest& request, time_t now, ParamMap& headers) const;
 
