@@ -8,6 +8,7 @@ source "$(dirname "$0")/mysql_functions.sh"
     mysql_job Table "/@MYSQL/shop/sla%2Fsh/numbers/[]"
     mysql_job Again "/@MYSQL/shop/again/[]"
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
+    mysql_job Cut "/@MYSQL/shop/plain/numbers/[--ignore-table=plain.a:b --where=number<5]"
     mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"
 } >"$dir/etc/more-director.conf"
 mkdir -p "$dir/data/mysql_replay.killed" # by a daemon that was killed
@@ -96,8 +97,10 @@ backup Incremental
 deleted=$(catalog "SELECT Name FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND FileIndex = 0")
 [[ $deleted == 1 ]] || fail "deleted files in the catalog: $deleted"
 
-# The dump would lead elsewhere when it is loaded.
-[[ $(end_of_job "$(start_job "run job=Elsewhere level=Full yes")") == [fE] ]] || fail "an option that chooses databases is taken"
+# The dump would lead elsewhere when it is loaded, or have more rows than it should.
+for name in Elsewhere Cut; do
+    [[ $(end_of_job "$(start_job "run job=$name level=Full yes")") == [fE] ]] || fail "$name: options are taken that can't be"
+done
 
 sql shop "UPDATE \`sla/sh\`.numbers SET bytes = ''"
 changed=$(sums shop "${names[@]}")
