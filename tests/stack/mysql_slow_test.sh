@@ -93,6 +93,8 @@ job=Both
 backup Full
 grep -q "JobId $jobid: .*Writes to plain wait" "$dir/log/director.log" || fail "a database isn't saved as it is at one moment"
 rm "$tree/1"
+# A view that reads one whose owner is gone can't be locked.
+sql shop "CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE VIEW plain.upon_gone AS SELECT * FROM later.b; DROP USER gone@localhost"
 backup Incremental
 deleted=$(catalog "SELECT Name FROM File JOIN Filename USING (FilenameId) WHERE JobId = $jobid AND FileIndex = 0")
 [[ $deleted == 1 ]] || fail "deleted files in the catalog: $deleted"

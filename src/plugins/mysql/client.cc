@@ -372,21 +372,20 @@ bool CMySqlWrapper::GetBrokenViews(const std::string& database, std::map<std::st
     });
 }
 
-// An account may be that of several hosts: only the server knows which owner has one.
+// An account may be that of several hosts, and a view may read others: only the server knows. A SELECT that is just prepared
+// reads nothing.
 bool CMySqlWrapper::GetViewsWithoutOwner(const std::string& database, std::vector<std::string>& names) {
     constexpr unsigned NO_SUCH_OWNER = 1449;
     names.clear();
     return with_connection("GetViewsWithoutOwner", [&] {
         if (!runSQLCommand2("set session lock_wait_timeout = 10") ||
-            !runSQLCommand("select table_name from information_schema.views where security_type = 'DEFINER' and "
-                           "definer not in (select concat(user, '@', host) from mysql.user) and table_schema = " +
-                           quote(database)))
+            !runSQLCommand("select table_name from information_schema.views where table_schema = " + quote(database)))
             return false;
         for (const auto& row : std::vector(m_resultList)) {
-            if (!runSQLCommand("select 1 from " + quote_identifier(database) + "." + quote_identifier(row[0]) +
-                               " limit 0") &&
-                m_nError == NO_SUCH_OWNER)
-                names.push_back(row[0]);
+            const std::string view = quote_identifier(database) + "." + quote_identifier(row[0]);
+            if (runSQLCommand2("prepare look from " + quote("select 1 from " + view))) continue;
+            if (m_nError == NO_SUCH_OWNER) names.push_back(row[0]);
+            if (m_nError == LOCK_WAIT_TIMEOUT) runSQLCommand2("set session lock_wait_timeout = 0"); // for the others
         }
         return true;
     });
