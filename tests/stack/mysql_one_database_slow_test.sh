@@ -111,4 +111,8 @@ expect_ok "$id" "the restore to a time before the last Full"
 sql shop "DROP DATABASE stock"
 id=$(start_plugin_restore "$full" "mysql:I&A&NO&${early[1]}")
 [[ $(end_of_job "$id") == [fE] && ! $(sql shop "SHOW DATABASES LIKE 'stock'") ]] || fail "a refused dump leaves an empty database"
+
+# A replica logs nothing of what it receives.
+sql shop "CHANGE MASTER TO MASTER_HOST = 'nowhere'"
+[[ $(end_of_job "$(start_job "run job=Shop level=Incremental yes")") == [fE] ]] || fail "the logs of a replica pass for all changes"
 exit 0

@@ -560,7 +560,9 @@ bool CMySqlWrapper::GetLogGaps(std::string& why) {
         if (m_resultList.empty() || !runSQLCommand("select @@log_slave_updates")) return true;
         if (!m_resultList.empty() && m_resultList[0][0] != "0") return true;
         // A server may have several masters, but not each one knows that question.
-        if ((runSQLCommand("show all slaves status") || runSQLCommand("show slave status")) && !m_resultList.empty())
+        if ((runSQLCommand("show all slaves status") || runSQLCommand("show slave status") ||
+             runSQLCommand("show replica status")) &&
+            !m_resultList.empty())
             why = "The server is a replica, and without its setting log-slave-updates it logs nothing of what it "
                   "receives.";
         return true;
