@@ -107,10 +107,16 @@ sql shop "$(locker)"
 expect_ok "$id" "the restore to a time before the last Full"
 [[ $(sums shop orders stock) == "${early[0]}" ]] || fail "the databases aren't as they were at ${early[1]}"
 
-# The last Full is too young for that time.
-sql shop "DROP DATABASE stock"
-id=$(start_plugin_restore "$full" "mysql:I&A&NO&${early[1]}")
-[[ $(end_of_job "$id") == [fE] && ! $(sql shop "SHOW DATABASES LIKE 'stock'") ]] || fail "a refused dump leaves an empty database"
+# The last Full is too young for that time, and for its own second, in which later changes may follow. So is the dump of a database.
+sql shop "DROP DATABASE stock; DROP DATABASE small"
+own=$(grep -aho -e "-- Moment: [0-9]*" "$volumes"/Volume* | sort | tail -n 1)
+refused() { # JOBID TIME
+    [[ $(end_of_job "$(start_plugin_restore "$1" "mysql:I&A&NO&$2")") == [fE] ]] || fail "a restore of $1 to $2 brings a later state"
+    [[ ! $(sql shop "SHOW DATABASES WHERE \`Database\` IN ('stock', 'small')") ]] || fail "a refused dump leaves an empty database"
+}
+refused "$full" "${early[1]}"
+refused "$full" "$(date -d "@${own##* }" '+%F %T')"
+refused "$jobid" "${early[1]}"
 
 # A replica logs nothing of what it receives.
 sql shop "CHANGE MASTER TO MASTER_HOST = 'nowhere'"

@@ -242,6 +242,13 @@ std::string DumpPipe::name() const {
 // The next bytes, 0 behind the last one, -1 after a failure.
 ssize_t DumpPipe::read_some(mysql_fd_context_t* context, char* buffer, size_t size, std::string& error) {
     if (is_part_) return context->instance_dump->read(item_.database, buffer, size, error);
+    if (login_) { // the tool's first words: by now it sees the moment that it saves
+        const ssize_t count = tool_->read(buffer, size);
+        login_.reset();
+        if (int64_t now = 0; !context->instance_dump && context->m_SqlWrapper.GetTime(now))
+            preface_.insert(0, MOMENT + std::to_string(now) + "\n");
+        preface_.append(buffer, static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    }
     if (!preface_.empty()) {
         size = std::min(size, preface_.size());
         memcpy(buffer, preface_.data(), size);
@@ -249,7 +256,6 @@ ssize_t DumpPipe::read_some(mysql_fd_context_t* context, char* buffer, size_t si
         return static_cast<ssize_t>(size);
     }
     ssize_t count = tool_->read(buffer, size);
-    login_.reset();
     if (count < 0)
         error = std::string(item_.table.empty() ? "Database" : "Table") + "_Pipe read error: ERR=" + strerror(errno);
     return count;
@@ -294,7 +300,7 @@ std::string DumpPipe::find_obstacle(mysql_fd_context_t* context, std::string_vie
     head = head.substr(0, HEAD_SIZE);
     const size_t moment = head.find(MOMENT), twins = head.find(TWINS);
     if (!context->strResTime.empty() && moment != head.npos &&
-        strtoll(std::string(head.substr(moment + strlen(MOMENT), 20)).c_str(), nullptr, 10) >
+        strtoll(std::string(head.substr(moment + strlen(MOMENT), 20)).c_str(), nullptr, 10) >=
             parse_stop_time(context->strResTime))
         return "The dump of " + item_.database + " is younger than " + context->strResTime +
                ": restore an earlier backup.";
