@@ -131,6 +131,11 @@ sets() { sql "$1" "SELECT SCHEMA_NAME, DEFAULT_COLLATION_NAME, SCHEMA_COMMENT FR
 events() { sql empty "SELECT EVENT_SCHEMA, EVENT_NAME, STATUS FROM information_schema.EVENTS ORDER BY 1"; }
 [[ $(events) == $'again\toften\tENABLED\nhard\tendless\tENABLED' ]] || fail "events on the empty server: $(events)"
 
+# Of two databases the second one replaces nothing in a common copy.
+two=$(catalog "SELECT GROUP_CONCAT(FileIndex) FROM File JOIN Filename USING (FilenameId) WHERE JobId = $whole AND Name IN ('plain', 'with blank')")
+[[ $(end_of_job "$(items=$two start_plugin_restore "$whole" "mysql:F&both")") == [fE] ]] || fail "a table that doesn't go to a copy is not told"
+[[ $(sums empty both | cut -f 2) == "$(grep "^plain" <<<"$saved" | cut -f 2)" ]] || fail "two databases are mixed in a copy"
+
 # Who asks for what is missing gets no more.
 sql empty "INSERT INTO plain.numbers VALUES (0, ''); DROP DATABASE \`with blank\`"
 [[ $(end_of_job "$(replace=never start_plugin_restore "$whole" mysql:F)") == [fE] ]] || fail "a database that isn't set back is not told"
@@ -138,11 +143,12 @@ sql empty "INSERT INTO plain.numbers VALUES (0, ''); DROP DATABASE \`with blank\
 [[ $(sums empty "with blank") == "$(grep -F "with blank" <<<"$saved")" ]] || fail "a missing database hasn't come back"
 
 # The events of a copy don't run beside the original ones, and its triggers are its own. Nobody can lock a view whose owner is gone.
-sql empty "CREATE USER gone@localhost; CREATE DEFINER=gone@localhost VIEW again.e AS SELECT 1 AS i; DROP USER gone@localhost;
-    CREATE TABLE again.without_transactions (i INT) ENGINE=MyISAM"
+sql empty "CREATE USER gone@localhost; GRANT SELECT ON again.* TO gone@localhost; CREATE DEFINER=gone@localhost VIEW again.e AS SELECT id FROM again.prices; DROP USER gone@localhost;
+    CREATE TABLE again.without_transactions (i INT) ENGINE=MyISAM;
+    CREATE VIEW again.two AS SELECT p.price FROM again.prices p JOIN plain.numbers n ON n.number = p.id"
 job=Again
 backup Full
-sql empty "DROP TRIGGER again.each"
+sql empty "DROP TRIGGER again.each; UPDATE again.prices SET price = 12"
 sql empty "ALTER DATABASE again CHARACTER SET utf8mb4"
 expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a copy"
 [[ $(sets empty) == $'again\tutf8mb4_general_ci\tit\'s */ here\ncopy\tlatin2_general_ci\tit\'s */ here\nplain'* ]] || fail "character sets beside a copy: $(sets empty)"
@@ -150,6 +156,7 @@ expect_ok "$(start_plugin_restore "$jobid" "mysql:F&copy")" "the restore of a co
 [[ $(sql empty "SELECT TRIGGER_SCHEMA, TRIGGER_NAME FROM information_schema.TRIGGERS WHERE TRIGGER_SCHEMA IN ('again', 'copy')") == $'copy\teach' ]] ||
     fail "a copy's trigger isn't its own"
 [[ $(sql empty "SELECT SUM(number) FROM copy.doubled; CALL copy.answer()") == $'90300\n42' ]] || fail "a view or a procedure is missing in the copy"
+[[ $(sql empty "SELECT * FROM copy.two") == 11 ]] || fail "a view of the copy reads the original database"
 [[ $(sql empty "SELECT COLUMN_DEFAULT FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = 'copy' AND COLUMN_NAME = 'id' AND TABLE_NAME = 'owned'") == \
     'nextval(`copy`.`own`)' ]] || fail "the copy takes its numbers from the original database"
 

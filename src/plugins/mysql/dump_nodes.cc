@@ -182,10 +182,12 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
     end_replay(context);
     int64_t now = 0;
     std::string error;
-    if (!item_.table.empty() &&
-        !is_free(context, to_item_name(item_.database) + "/" + to_item_name(item_.table), error))
-        return fail_io(context, io, EEXIST, error);
-    if (context->strNewDBName.empty()) {
+    if (!context->strNewDBName.empty()) {
+        context->m_SqlWrapper.GetCaseRule(case_rule_); // if not, the load will say so
+    } else {
+        if (!item_.table.empty() &&
+            !is_free(context, to_item_name(item_.database) + "/" + to_item_name(item_.table), error))
+            return fail_io(context, io, EEXIST, error);
         if (!is_free(context, item_.database, error)) return fail_io(context, io, EEXIST, error);
         context->m_SqlWrapper.GetTime(now); // if not, the load will say so
         RestoredInstance& restored = context->restored_instance();
@@ -198,8 +200,8 @@ bRC DumpPipe::start_load(mysql_fd_context_t* context, io_pkt* io) {
     // Those of a copy would do everything twice, perhaps to the databases that the original ones are for.
     bool has_long_times = false;
     context->m_SqlWrapper.HasLongTimes(has_long_times); // if not, the load will say so
-    text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE", item_.source,
-                                       has_long_times);
+    text_ = std::make_unique<DumpText>(context->strNewDBName.empty() ? HELD_EVENT : "DISABLE",
+                                       item_.table.empty() ? item_.source : "", has_long_times);
     return bRC_OK;
 }
 
@@ -317,6 +319,21 @@ std::string DumpPipe::find_lost_table(mysql_fd_context_t* context, const std::st
            ". Start it with lower_case_table_names = 0 for that.";
 }
 
+// Why the next tables can't go to a copy: one would take the place of another database's. Empty when they can.
+std::string DumpPipe::find_other_table(mysql_fd_context_t* context) {
+    if (context->strNewDBName.empty()) return "";
+    for (const std::string& table : text_->replaced()) {
+        const std::string name = case_rule_ == 0 ? table : lower_case(table), own = item_.source + "." + table;
+        const std::string& first =
+            context->loaded.try_emplace({context->strInsName, item_.database + "/" + name}, own).first->second;
+        if (first != own)
+            return item_.source + " is not restored whole: in " + item_.database + ", " + own +
+                   " would take the place of " + first +
+                   ". Restore it by itself, under another name: pluginoptions=\"mysql:F&NAME\".";
+    }
+    return "";
+}
+
 bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!text_ || failed_) return fail_io(context, io, EPERM, "There is nothing to load " + item_.database + " into.");
     const std::string_view piece(io->buf, static_cast<size_t>(io->count));
@@ -328,6 +345,7 @@ bRC DumpPipe::write(mysql_fd_context_t* context, io_pkt* io) {
     if (!had_twins && !text_->twins().empty()) { // older dumps don't begin with that
         if (std::string why = find_lost_table(context, text_->twins()); !why.empty()) return refuse(context, io, why);
     }
+    if (std::string why = find_other_table(context); !why.empty()) return refuse(context, io, why);
     if ((loader_ || begin_load(context)) && loader_->write(text)) {
         io->status = io->count;
         io->io_errno = 0;
@@ -371,7 +389,7 @@ bRC DumpPipe::end_load(mysql_fd_context_t* context, io_pkt* io) {
 
 bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
     auto& rest = context->rest_of_instance();
-    for (View& view : text_->views(item_.database, head_)) rest.views.push_back(std::move(view));
+    for (View& view : text_->views(item_.database, head_, item_.source)) rest.views.push_back(std::move(view));
     if (!item_.table.empty() || !context->strNewDBName.empty()) return true;
     for (const auto& [database, name] : text_->held_events()) rest.events.emplace(item_.database, name);
     rest.has_new_accounts = rest.has_new_accounts || item_.database == "mysql";
@@ -525,7 +543,7 @@ bRC table_node_t::endRestoreFile(mysql_fd_context_t* context) {
 
 bRC table_node_t::pluginIoOpen(mysql_fd_context_t* context, io_pkt* io) {
     bool renamed = context->job_type == RESTORE_JOB && !context->strNewDBName.empty();
-    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), ""});
+    return pipe_.open(context, io, {renamed ? context->strNewDBName : database_, from_item_name(name), database_});
 }
 
 bRC table_node_t::pluginIoClose(mysql_fd_context_t* context, io_pkt* io) {

@@ -21,7 +21,7 @@ public:
     struct Item {
         std::string database; // that is dumped, or loaded into
         std::string table;    // empty for the whole database
-        std::string source;   // the whole database whose dump is loaded
+        std::string source;   // the saved database
     };
     bRC open(mysql_fd_context_t* context, io_pkt* io, const Item& item);
     bRC read(mysql_fd_context_t* context, io_pkt* io);
@@ -40,6 +40,7 @@ private:
     bRC refuse(mysql_fd_context_t* context, io_pkt* io, const std::string& why);
     std::string find_obstacle(mysql_fd_context_t* context, std::string_view head);
     std::string find_lost_table(mysql_fd_context_t* context, const std::string& twins);
+    std::string find_other_table(mysql_fd_context_t* context);
     bool finish(mysql_fd_context_t* context, std::string& error);
     void keep_head(const io_pkt* io);
     bool conclude_load(mysql_fd_context_t* context, std::string& error);
@@ -54,6 +55,7 @@ private:
 
     // A restore's
     std::unique_ptr<DumpText> text_; // as long as the item is open
+    int case_rule_ = 0;              // of the server that gets a copy
     std::unique_ptr<Loader> loader_; // from the first data on
     std::string head_;               // of the dump: it may tell a position in the logs
 

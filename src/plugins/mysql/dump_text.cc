@@ -133,12 +133,16 @@ std::string without_database(const std::string& statement, const std::string& da
     return text + statement.substr(done);
 }
 
+bool is_of_sequence(const Words::Word& function) {
+    return function.is("nextval") || function.is("lastval") || function.is("setval");
+}
+
 // The sequences that a table's default values are made of, as the statement that makes it names them, behind the plain names.
 std::vector<std::pair<std::string, std::string>> find_sequences(const std::string& statement, bool escapes) {
     std::vector<std::pair<std::string, std::string>> sequences;
     Words words(statement, 0, escapes);
     for (Words::Word word = words.next(); !word.is_end(); word = words.next()) {
-        if (!word.is("nextval") && !word.is("lastval") && !word.is("setval")) continue;
+        if (!is_of_sequence(word)) continue;
         const size_t begin = words.next().end;
         Words::Word name = words.next();
         for (; words.peek().is("."); name = words.next()) words.next();
@@ -167,10 +171,42 @@ std::string without_sequences(const std::string& statement, bool escapes) {
     return text + statement.substr(done);
 }
 
+// The text of a view that reads the tables and functions of another database in the place of its own. The server names that one
+// where the view reads a second database, too, or its owner is gone. What else may be called like it are aliases of tables.
+std::string with_database(const std::string& text, const std::string& own, const std::string& other) {
+    std::string changed;
+    size_t done = 0;
+    bool is_table = false;                 // the next name
+    std::vector<bool> has_select = {true}; // the open brackets: EXTRACT(YEAR FROM t.at) has none
+    Words words(text);
+    for (Words::Word word = words.next(), before; !word.is_end(); before = word, word = words.next()) {
+        if (word.is("(")) {
+            has_select.push_back(false);
+            is_table = is_table || is_of_sequence(before);
+            continue;
+        }
+        if (word.is(")") && has_select.size() > 1) has_select.pop_back();
+        if (word.is("select")) has_select.back() = true;
+        if (word.text == own && !before.is(".") && words.peek().is(".")) {
+            Words behind = words;
+            behind.next();
+            behind.next();
+            if (is_table || behind.peek().is(".") || behind.peek().is("(")) {
+                changed += text.substr(done, word.begin - done) + quote_identifier(other);
+                done = word.end;
+            }
+        }
+        is_table = word.is("join") || (word.is("straight_join") && !before.is("select")) ||
+                   (word.is("from") && has_select.back());
+    }
+    return changed + text.substr(done);
+}
+
 } // namespace
 
 std::string_view DumpText::pass(std::string_view piece) {
     ready_.clear();
+    replaced_.clear();
     if (in_views_) {
         views_ += piece;
         return {};
@@ -262,6 +298,7 @@ std::string DumpText::changed(const std::string& statement) {
         words.next();
         words.next(); // IF EXISTS
         table_ = {words.next().text};
+        replaced_.push_back(table_.name);
         return drop_table(table_.name, statement);
     } else if (statement.starts_with(ROUTINE)) { // only for servers other than MariaDB, which know no OR REPLACE
         return "\n/*!50700 DROP " + statement.substr(ROUTINE.size());
@@ -376,7 +413,8 @@ std::string DumpText::end_table() {
     return "\nSET SESSION TRANSACTION READ WRITE;" + changes + "\nUNLOCK TABLES;";
 }
 
-std::vector<View> DumpText::views(const std::string& database, const std::string& head) const {
+std::vector<View> DumpText::views(const std::string& database, const std::string& head,
+                                  const std::string& source) const {
     // If the database is gone, nothing must reach the one before.
     std::string settings = "USE information_schema;\nUSE " + quote_identifier(database) + ";\n";
     for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
@@ -393,7 +431,8 @@ std::vector<View> DumpText::views(const std::string& database, const std::string
     for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
         end = std::min(text.find(VIEWS, begin), text.size());
         const std::string name = Words(text, begin + VIEWS.size() - 1).next().text;
-        views.push_back({{database, name}, settings + text.substr(begin, end - begin) + "\n"});
+        views.push_back(
+            {{database, name}, settings + with_database(text.substr(begin, end - begin), source, database) + "\n"});
     }
     return views;
 }

@@ -1,6 +1,6 @@
 // What changes in the text of a dump on its way into a server:
 //
-//   views              are cut out: they may read databases that come back only later
+//   views              are cut out: they may read databases that come back only later. Those of a copy read the copy
 //   events             are made switched off, as the caller says: what they do would come on top of what is restored
 //   tables             take the place of views that have their names by now, and are locked while their rows come, with those
 //                      that refer to them: what an application has written until then goes, and it waits for the rest
@@ -43,8 +43,11 @@ public:
     // Two tables of the dump whose names differ only in the case of their letters; empty as long as there are none.
     const std::string& twins() const { return twins_; }
 
-    // What was cut out. `head`: the beginning of the dump, with its settings.
-    std::vector<View> views(const std::string& database, const std::string& head) const;
+    // Tables and views whose places the last piece takes.
+    const std::vector<std::string>& replaced() const { return replaced_; }
+
+    // What was cut out, for `database`. `head`: the beginning of the dump, with its settings. `source`: the saved database.
+    std::vector<View> views(const std::string& database, const std::string& head, const std::string& source) const;
 
 private:
     bool pass_line();
@@ -65,6 +68,7 @@ private:
     bool escapes_ = true; // a backslash in a text does, in the mode of the next statements
     std::string views_;
     std::set<FullName> held_;
+    std::vector<std::string> replaced_;
     std::map<std::string, std::string> tables_; // by their names in small letters
     struct Table {
         std::string name = {}, quoted = {};

@@ -178,7 +178,7 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
         }
         written += text.finish();
         ASSERT_EQ(written, loaded) << size;
-        const std::vector<View> views = text.views("shop", dump);
+        const std::vector<View> views = text.views("shop", dump, "shop");
         ASSERT_EQ(views.size(), 2u) << size;
         ASSERT_EQ(views[0].name, FullName("shop", "v"));
         ASSERT_EQ(views[0].statements,
@@ -191,7 +191,29 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     DumpText none("DISABLE");
     std::string written(none.pass(head + tables));
     EXPECT_EQ(written + std::string(none.finish()), head + tables);
-    EXPECT_TRUE(none.views("shop", head).empty());
+    EXPECT_TRUE(none.views("shop", head, "shop").empty());
+}
+
+// As servers write views that read a second database, or whose owner is gone. '@' is where the view's own one stands.
+TEST(ViewsOfACopy, ReadTheCopy) {
+    static constexpr const char* VIEWS[] = {
+        "select @.`t`.`i` AS `i`,@.`f`(`other`.`shop`.`i`) AS `shop` from (@.`t` join `other`.`shop`)",
+        "select @.`t`.`i` AS `i` from `t` where exists(select 1 from @.`u` limit 1)",
+        "select extract(year from `shop`.`at`) AS `y` from (@.`t` `shop` join (`other`.`w` straight_join @.`u`))",
+        "select trim(both 'a' from `shop`.`b`) AS `b` from @.`t` `shop` where `shop`.`i` in (select 1 from @.`u`)",
+        "select straight_join `shop`.`i` AS `i` from ((@.`t` `shop` join `other`.`w`) left join (@.`u` join @.`v`) "
+        "on(1))",
+        "select nextval(@.`s`) AS `a`,'from `shop`.`t`' AS `b` from `other`.`w` union select 1,2 from @.`shop`"};
+    for (const std::string view : VIEWS) {
+        auto with = [&](const std::string& database) {
+            std::string text = "-- Final view structure for view `v`\n--\n/*!50001 VIEW `v` AS " + view + " */;\n";
+            for (size_t at; (at = text.find('@')) != text.npos;) text.replace(at, 1, "`" + database + "`");
+            return text;
+        };
+        DumpText text("DISABLE");
+        text.pass("-- Dump\n" + with("shop"));
+        EXPECT_THAT(text.views("copy", "", "shop").at(0).statements, testing::EndsWith(with("copy") + "\n"));
+    }
 }
 
 // What an application writes between a table's making and its rows would be in their way.
