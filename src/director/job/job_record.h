@@ -61,6 +61,7 @@ struct DirJcr : JCR {
     uint64 ExpectedBytes;     // known only of restores that a program started
     uint32_t MediaId;         // last volume handed to the storage daemon
     uint32_t written_MediaId; // the last one that it was given to write to
+    uint32_t ended_MediaId;   // the same, before the storage daemon began to ask for the next one
     uint32_t purged_MediaId;  // the last one that was purged to give it room,
     uint64 purged_bytes;      // and how much was on it
     uint32_t FileIndex;       // of the attribute record being received

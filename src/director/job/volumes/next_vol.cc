@@ -261,7 +261,8 @@ struct Search {
     DirJcr* jcr;
     STORE* store;
     const MEDIA_DBR wanted; // every step begins with it, since what is found replaces the record
-    MEDIA_DBR last;         // what the job has written to before
+    MEDIA_DBR last;         // what the job was given to write to before
+    MEDIA_DBR ended;        // the one before those that it is offered in a row, as each is in use
     int index;
     bool create;
     bool prune;
@@ -339,10 +340,11 @@ bool reopen(DirJcr* jcr, MEDIA_DBR* mr) {
 
 // One that is left over or a new one.
 bool take_empty(const Search& s, MEDIA_DBR* mr) {
-    const bool is_damaged = has_status(&s.last, "Error"); // as many may be by one power cut: then a new one comes first
-    const bool had_no_room = !is_damaged && s.last.VolErrors > 0; // nor has the next one, but one that is freed may
+    const MEDIA_DBR& ended = s.ended;
+    const bool is_damaged = has_status(&ended, "Error"); // as many may be by one power cut: then a new one comes first
+    const bool had_no_room = !is_damaged && ended.VolErrors > 0; // nor has the next one, but one that is freed may
     const bool may_purge =
-        s.jcr->pool->purgeoldestvolume && (is_left_over(&s.last) || s.last.MediaId == s.jcr->purged_MediaId);
+        s.jcr->pool->purgeoldestvolume && (is_left_over(&ended) || ended.MediaId == s.jcr->purged_MediaId);
     if (had_no_room && (may_purge || !s.also_needed)) return false;
     for (bool is_new : {is_damaged, !is_damaged}) {
         *mr = s.wanted;
@@ -412,9 +414,13 @@ bool find_next_volume_for_append(DirJcr* jcr, MEDIA_DBR* mr, int index, bool cre
            jcr->JobId.get(), static_cast<int>(mr->PoolId), mr->MediaType, index, create, prune);
 
     CatalogLock lock(jcr->db);
-    Search search{lock, jcr, store, *mr, {}, index, create, prune};
+    if (index == 1) jcr->ended_MediaId = jcr->written_MediaId;
+    Search search{lock, jcr, store, *mr, {}, {}, index, create, prune};
     search.last.MediaId = jcr->written_MediaId;
-    if (jcr->written_MediaId != 0) db_get_media_record(jcr, jcr->db, &search.last);
+    search.ended.MediaId = jcr->ended_MediaId;
+    for (MEDIA_DBR* volume : {&search.last, &search.ended}) {
+        if (volume->MediaId != 0) db_get_media_record(jcr, jcr->db, volume);
+    }
     bool in_changer = store->autochanger;
     bool found;
     for (int closed = 0;;) {

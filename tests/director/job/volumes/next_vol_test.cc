@@ -207,6 +207,29 @@ TEST_F(NextVolume, WhatAFullDiskHasLeftOverComesInPlaceOfANewOne) {
     }
 }
 
+// Where the disk had no room, an empty volume has none either, also when others have taken the one that was freed.
+TEST_F(NextVolume, AFullDiskStaysFullWhileOthersTakeWhatIsOffered) {
+    jcr->pool->purgeoldestvolume = true;
+    sql("INSERT INTO Job (JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES "
+        "(3,'c','c','B','F','T',UNIX_TIMESTAMP()), (4,'d','d','B','F','T',UNIX_TIMESTAMP())");
+    add_volume(1, "Empty", "Full", 4);
+    add_volume(2, "Freed", "Recycle", 1);
+    add_volume(3, "Old", "Full", 2, "3");
+    add_volume(4, "Young", "Full", 3, "4");
+    sql("UPDATE Media SET VolErrors=1,VolBytes=201,LastWritten=NULL WHERE MediaId=1");
+    jcr->written_MediaId = 1;
+    auto* other = new_jcr<DirJcr>(nullptr);
+    other->JobId = 18;
+    int asked = 0;
+    for (const char* volume : {"Freed", "Old", "Young"}) {
+        const std::string request = "CatReq Job=x FindMedia=" + std::to_string(++asked);
+        EXPECT_THAT(ask(request + " pool_name=Daily\1Pool media_type=Disk\n"),
+                    HasSubstr("VolName=" + std::string(volume) + " "));
+        (asked == 1 ? other->MediaId : other->written_MediaId) = jcr->written_MediaId;
+    }
+    free_jcr(other);
+}
+
 // One job onto a disk or a drive that can't be written would destroy one good backup after the other.
 TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
     jcr->pool->purgeoldestvolume = true;
