@@ -114,6 +114,7 @@ static Disk read_disk(const xmlNode* node) {
     for (const char* name : {"file", "dev", "name", "volume", "dir", "protocol", "type"}) {
         if (disk.source.empty()) disk.source = attribute(source, name);
     }
+    disk.pool = attribute(source, "pool");
     return disk;
 }
 

@@ -13,7 +13,8 @@ struct Disk {
     std::string source; // its image, or what else names the place of its data; empty for a drive without a medium
     std::string format; // of the image. It is never guessed: in a raw image the guest may write what it likes
     std::string device; // "disk", "cdrom", "floppy" or "lun"
-    std::string type;   // "file", or something whose data lie in no file
+    std::string type;   // "file", "volume" (which may be one, too), or something whose data lie in no file
+    std::string pool;   // of a volume
     bool read_only = false;
     bool is_shared = false;     // other machines write to it, too
     bool is_enciphered = false; // by the host

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "plugins/kvm/domain_xml.h"
@@ -23,7 +24,7 @@ namespace {
 
 class Search {
 public:
-    explicit Search(const std::string& path) : path_(path), id_(id_of(path)) {}
+    Search(virConnect* connection, const std::string& path) : connection_(connection), path_(path), id_(id_of(path)) {}
 
     void look_at_machine(virDomain* domain) {
         const std::string name = virDomainGetName(domain);
@@ -69,13 +70,26 @@ private:
             return;
         }
         for (const Disk& disk : description.disks()) {
-            if (disk.type != "file" || disk.source.empty()) continue;
-            use.image = disk.source;
+            use.image = disk.type == "volume" ? path_in_pool(disk) : disk.type == "file" ? disk.source : "";
+            if (use.image.empty()) continue;
             // An overlay that is attached as raw still needs those below it.
-            const Image said = {disk.source, disk.format};
-            const Image top = is_overlay(disk.source) ? overlay_at(disk.source) : said;
+            const Image said = {use.image, disk.format};
+            const Image top = is_overlay(use.image) ? overlay_at(use.image) : said;
             look_at_image(top, use, top == said);
         }
+    }
+
+    // Many machines may have their disks in one pool: it is asked once. It need not be on. Empty: it has no folder.
+    std::string path_in_pool(const Disk& disk) {
+        const auto [pool, is_new] = folders_.try_emplace(disk.pool);
+        if (is_new) {
+            const StoragePool found(virStoragePoolLookupByName(connection_, disk.pool.c_str()));
+            char* text = found ? virStoragePoolGetXMLDesc(found.get(), 0) : nullptr;
+            if (DomainXml description; text && description.read(text))
+                description.getXmlNodeValue("/pool/target/path", pool->second);
+            free(text);
+        }
+        return pool->second.empty() ? "" : pool->second + "/" + disk.source;
     }
 
     // `is_certain`: no guest has written what it stands on. Otherwise a file below it may still be another one's.
@@ -91,8 +105,10 @@ private:
         }
     }
 
+    virConnect* const connection_;
     const std::string path_;
     const FileId id_;
+    std::map<std::string, std::string> folders_; // by pool
     std::set<FileId> of_machines_;
 };
 
@@ -104,7 +120,7 @@ std::string ImageUse::text() const {
 }
 
 std::vector<ImageUse> uses_of_image(virConnect* connection, const std::string& path) {
-    Search search(path);
+    Search search(connection, path);
     virDomain** domains = nullptr;
     const int count = virConnectListAllDomains(connection, &domains, 0);
     if (count < 0) return {{"", "", "a machine, maybe: " + libvirt_error(), true}};

@@ -10,10 +10,12 @@ struct LibvirtFree {
     void operator()(virConnect* connection) const { virConnectClose(connection); }
     void operator()(virDomain* domain) const { virDomainFree(domain); }
     void operator()(virDomainSnapshot* snapshot) const { virDomainSnapshotFree(snapshot); }
+    void operator()(virStoragePool* pool) const { virStoragePoolFree(pool); }
 };
 using Connection = std::unique_ptr<virConnect, LibvirtFree>;
 using Domain = std::unique_ptr<virDomain, LibvirtFree>;
 using DomainSnapshot = std::unique_ptr<virDomainSnapshot, LibvirtFree>;
+using StoragePool = std::unique_ptr<virStoragePool, LibvirtFree>;
 
 // What went wrong in this thread's last call of the library.
 std::string libvirt_error();
