@@ -109,10 +109,18 @@ virsh destroy web01 >/dev/null
 newest=$(images_of web01 | sed -n 2p)
 virsh detach-disk web01 vdb --config >/dev/null
 virsh attach-disk db01 "$newest" vdb --config >/dev/null
-jobid=$(start_job "run job=Machines level=Incremental yes")
-[[ $(end_of_job "$jobid") == [fE] ]] || fail "garbage of another machine is saved"
-qemu-img info --backing-chain "$newest" >/dev/null || fail "an image has gone that another machine needs"
-[[ $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "old data of another machine are given away"
+cp "$dir/data/kvm/web01.json" "$work"
+for hidden in "" snapshot; do # on top of it
+    cp "$work/web01.json" "$dir/data/kvm" # the overlays that may have to go
+    [[ ! $hidden ]] || virsh snapshot-create-as db01 $hidden --disk-only --no-metadata --diskspec vda,snapshot=no >/dev/null
+    jobid=$(start_job "run job=Machines level=Full yes")
+    [[ $(end_of_job "$jobid") == [fE] ]] || fail "garbage of another machine is saved ${hidden:+below a snapshot}"
+    qemu-img info --backing-chain "$newest" >/dev/null || fail "an image has gone that another machine needs"
+    [[ $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "old data of another machine are given away"
+done
+grep -q "JobId $jobid: .*disk vdb of db01 .*attach that in place of $images/b.*snapshot, with --subdriver qcow2" "$dir/log/director.log" ||
+    fail "no word of the image to attach"
+rm "$(images_of db01 | sed -n 2p)"
 virsh detach-disk db01 vdb --config >/dev/null
 raw=$images/d.raw.dozuze_backup_snapshot_web01_1
 qemu-img create -q -f qcow2 -b /etc/passwd -F raw "$raw"

@@ -121,19 +121,24 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
         if (disk.is_enciphered) return fail(name + " is enciphered: what it writes meanwhile would lie here in clear");
         // The guest may write what it likes to the head of a raw image: it counts only where it names the disk's own images,
         // maybe in the folder where they were before.
-        const Image overlay = overlay_at(disk.source);
-        if (Image below; is_overlay(disk.source) && disk.format != overlay.format && read_backing(overlay, below) &&
-                         own_name(below.path) == own_name(disk.source))
-            return fail(name + " is attached as " + disk.format + ", but " + disk.source + " is " + overlay.format +
-                        ": the machine finds none of its data there. While it is off, write type='" + overlay.format +
-                        "' in place of type='" + disk.format + "' for this disk (virsh edit '" + machine.name() +
-                        "'), or attach it again with --subdriver " + overlay.format + ". Then run the job again");
+        Chain chain;
+        read_chain({disk.source, disk.format}, chain); // as far as it is there
+        const Image lowest = chain.back(), overlay = overlay_at(lowest.path);
+        if (Image below;
+            is_misread(lowest) && read_backing(overlay, below) && own_name(below.path) == own_name(lowest.path))
+            return fail(name + " is attached as " + lowest.format + ", but " + lowest.path + " is " + overlay.format +
+                        ": the machine finds none of its data there. While it is off, " +
+                        (chain.size() > 1
+                             ? "attach that in place of " + disk.source + ","
+                             : "write type='" + overlay.format + "' in place of type='" + disk.format +
+                                   "' for this disk (virsh edit '" + machine.name() + "'), or attach it again") +
+                        " with --subdriver " + overlay.format + ". Then run the job again");
         if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
             return fail(
                 name +
                 " still stands on images in another folder. While the machine is off, run this, then the job again: " +
                 command);
-        if (Chain chain; !read_chain({disk.source, disk.format}, chain))
+        if (!read_chain({disk.source, disk.format}, chain))
             return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
         const Image newest = saved.newest_of({disk.source, disk.format});
         if (!disk.is_written() || is_same_file(newest.path, disk.source)) continue;

@@ -71,11 +71,7 @@ private:
         }
         for (const Disk& disk : description.disks()) {
             use.image = disk.type == "volume" ? path_in_pool(disk) : disk.type == "file" ? disk.source : "";
-            if (use.image.empty()) continue;
-            // An overlay that is attached as raw still needs those below it.
-            const Image said = {use.image, disk.format};
-            const Image top = is_overlay(use.image) ? overlay_at(use.image) : said;
-            look_at_image(top, use, top == said);
+            if (!use.image.empty()) look_at_image({use.image, disk.format}, use);
         }
     }
 
@@ -92,13 +88,20 @@ private:
         return pool->second.empty() ? "" : pool->second + "/" + disk.source;
     }
 
-    // `is_certain`: no guest has written what it stands on. Otherwise a file below it may still be another one's.
-    void look_at_image(const Image& top, ImageUse use, bool is_certain = true) {
-        Chain chain;
+    void look_at_image(const Image& top, ImageUse use) {
+        Chain chain, lower;
         read_chain(top, chain); // as far as it is there
-        for (const Image& image : chain) {
+        // An overlay that is attached as raw still needs those below it. But a guest may have written which ones these are: they may
+        // be another one's.
+        const size_t certain = chain.size();
+        if (is_misread(chain.back())) {
+            read_chain(overlay_at(chain.back().path), lower);
+            chain.insert(chain.end(), lower.begin() + 1, lower.end());
+        }
+        for (size_t i = 0; i < chain.size(); i++) {
+            const Image& image = chain[i];
             const FileId id = id_of(image.path);
-            if (!use.machine.empty() && is_certain) of_machines_.insert(id);
+            if (!use.machine.empty() && i < certain) of_machines_.insert(id);
             if (image.path != path_ && (id != id_ || id == FileId{})) continue;
             use.is_above = image.path != top.path;
             if (use.is_above || !use.machine.empty()) found.push_back(use);

@@ -126,6 +126,10 @@ Image overlay_at(const std::string& path) {
     return {path, std::string_view(magic, sizeof magic) == QED_MAGIC ? "qed" : "qcow2"};
 }
 
+bool is_misread(const Image& image) {
+    return is_overlay(image.path) && overlay_at(image.path).format != image.format;
+}
+
 // The format of an image stands in the one above it, or in the machine's description: where the guest can't write.
 bool read_backing(const Image& image, Image& below) {
     below = {};

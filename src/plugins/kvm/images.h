@@ -18,6 +18,7 @@ bool is_overlay(const std::string& path); // has a name that overlay_path() make
 bool is_overlay_of(const std::string& path, const std::string& machine);
 std::string own_image(const std::string& path); // of the disk: without what overlay_path() puts behind it
 Image overlay_at(const std::string& path);      // those are never raw, so that one may look which format they have
+bool is_misread(const Image& image); // an overlay that isn't in this format: a machine finds none of its data there
 
 // What an image stands on; an empty path when it stands on nothing. False when it can't be read: errno says why.
 bool read_backing(const Image& image, Image& below);

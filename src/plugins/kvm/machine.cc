@@ -209,7 +209,8 @@ bool Machine::mend_rights(const std::vector<Disk>& disks, bool is_running, Saved
     const bool may_go_back = has_snapshots(); // and then writes to the images below again
     for (const Disk& disk : disks) {
         Chain images;
-        if (!disk.has_image()) continue;
+        // On an overlay that is attached as raw it doesn't go on with its disk: that one is the newest of nothing.
+        if (!disk.has_image() || is_misread({disk.source, disk.format})) continue;
         if (is_running && work_at(disk.target)) continue; // somebody merges, and needs the rights as they are
         read_chain({disk.source, disk.format}, images);   // as far as it is there
         if (is_running) saved.allow_writing(disk.source); // nothing keeps a machine out that runs as root
