@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
 #include <utility>
 
 #include "plugins/common/plugin_util.h"
@@ -57,11 +58,35 @@ bool MachineRestore::hold_machine() {
     return (*hold_ && *turn_) || fail("cancelled");
 }
 
+// A disk that was taken out of the machine may be another one's by now, and both would write to it. A clone that stands on the disk's
+// own image alone has nothing to fear.
+bool MachineRestore::check_former_disks() {
+    SavedImages saved(old_name_);
+    saved.load();
+    for (const std::string& own : saved.own_images()) {
+        std::vector<std::string> images = {own};
+        for (size_t i = 0; i < images.size(); i++) {
+            bool is_needed = false;
+            for (const ImageUse& use : uses_of_image(connection_.get(), images[i])) {
+                if (use.machine.empty() || use.machine == old_name_) continue;
+                if (i > 0 || !use.is_above) {
+                    return fail(images[i] + " is a disk of " + use.text() + " by now: restore " + old_name_ +
+                                " as a new machine");
+                }
+                is_needed = true;
+            }
+            // Maybe by one of its overlays: whoever has one of these stands on the own image, too.
+            if (is_needed) std::ranges::copy(saved.overlays_on(own, false), std::back_inserter(images));
+        }
+    }
+    return true;
+}
+
 // Before anything is written: what the restore would take away from a machine of this host.
 bool MachineRestore::check_machine() {
     const std::string& name = mode_ == 'N' ? new_name_ : old_name_;
     if (is_over_ && !hold_machine()) return false;
-    if (!connect()) return false;
+    if (!connect() || (mode_ != 'N' && !check_former_disks())) return false;
     Machine machine(connection_.get(), name, commands_, job_->jobcancel);
     if (!machine.find()) return true;
     if (!is_over_) return fail("domain:" + name + " already exist");

@@ -2,7 +2,8 @@
 // of the last restore of a chain the machine is defined.
 //
 // A restore over a machine replaces the images that it brings, and ends all that stood on them. All other disks keep theirs, and so
-// does what others use. Until all is there nobody can use one of them: a machine whose restore broke off doesn't start.
+// does what others use. Where another machine has got a disk of this one by now, it only comes back as a new one. Until all is there
+// nobody can use one of them: a machine whose restore broke off doesn't start.
 //
 //     R   over the machine itself, which must be shut off; with a folder, the same as B
 //     N   as a new machine of another name, on the restored images
@@ -56,6 +57,7 @@ private:
     bRC fail_io(io_pkt* io, const std::string& what);
     bool hold_machine();
     bool check_machine();
+    bool check_former_disks();
     bool connect();
     std::string real_name(const std::string& image) const;
     std::string what_is_there();

@@ -209,6 +209,15 @@ bool SavedImages::allow_writing(const std::string& image) {
     return false;
 }
 
+std::vector<std::string> SavedImages::own_images() const {
+    std::vector<std::string> images;
+    for (const Guarded& each : guarded_) {
+        const std::string& path = each.image.path;
+        if (!is_overlay(path) && access(path.c_str(), F_OK) == 0) images.push_back(path);
+    }
+    return images;
+}
+
 bool SavedImages::give_rights_back() {
     bool has_changed = false;
     for (Guarded& each : guarded_) {

@@ -57,6 +57,9 @@ public:
     // image has changed since it was guarded for that one.
     static bool may_continue_another(const std::string& overlay, const std::string& image, const std::string& uuid);
 
+    std::vector<std::string>
+    own_images() const; // of disks, also former ones, that are there and that it wrote on top of
+
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 
     std::vector<std::string> pending;  // overlays that are to go
