@@ -63,6 +63,7 @@ for format in ROW STATEMENT; do
     change "DROP TABLE orders.latest;"
     backup Incremental
     [[ $format != ROW ]] || early=("$both_good" "$moment" "$(date -d "1 second" "+%F %T")")
+    sleep 1 # the next Full must not begin within that second
     change ""
     live=$(sums shop stock)
     # Meanwhile nobody can look at all tables of the other one.
