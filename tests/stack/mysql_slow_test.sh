@@ -6,7 +6,7 @@ source "$(dirname "$0")/mysql_functions.sh"
 {
     mysql_job Shop "/@MYSQL/shop/[--single-transaction]"
     mysql_job Table "/@MYSQL/shop/sla%2Fsh/numbers/[]"
-    mysql_job Again "/@MYSQL/shop/again/[]"
+    mysql_job Again "/@MYSQL/shop/again/[--skip-comments]:1" # what stands behind the options counts for nothing
     mysql_job Elsewhere "/@MYSQL/shop/plain/[-qB]"
     mysql_job Cut "/@MYSQL/shop/plain/numbers/[--ignore-table=plain.a:b --where=number<5]"
     mysql_job Both "/@MYSQL/shop/plain/[]" | sed "s|Include {|Include { File = \"$tree\";|; s/Pool = /Accurate = yes; &/"

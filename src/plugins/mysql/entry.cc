@@ -58,7 +58,7 @@ static bRC parse_command(mysql_fd_context_t* job, const char* command) {
     if (elements.size() > WALK.path_bits) elements.resize(WALK.path_bits);
     if (elements.empty() || elements.back().find('[') == std::string::npos)
         return refuse_command(job, "Backup DumpOption is NULL");
-    if (parts.size() > 2) // behind the ':' some of them would be lost
+    if (parts.size() > 2 && !path.ends_with(']')) // behind the ':' some of them would be lost
         return refuse_command(job, "Dump options can't have a ':'. A time does without: --where='at > 20240101120000'");
     const std::string& bracketed = elements.back();
     std::string options = bracketed.size() > 2 ? bracketed.substr(1, bracketed.size() - 2) : "", refused;
