@@ -21,17 +21,18 @@ const char szLogCmd_Version[] = "%b/mysqlbinlog --no-defaults --version";
 #define LETTERS "--default-character-set=utf8mb4 --max-allowed-packet=1G"
 // Behind a table that somebody has changed the tool goes on, but not to the end of its lock; nor could a table reach its
 // sequence under one.
-#define DUMP_TOOL "%b/mysqldump %c --force --skip-compact --opt --skip-add-locks --comments --no-tablespaces " LETTERS
-// Behind the options, since a tool that reads a whole table first would be silent while writes stand still.
-#define OPTIONS " %o --quick"
+#define DUMP_TOOL "%b/mysqldump %c --force --skip-compact --opt --skip-add-locks --no-tablespaces " LETTERS
+// Behind the options, since a tool that reads a whole table first would be silent while writes stand still, and without its
+// comments a restore doesn't find the views.
+#define OPTIONS " %o --quick --comments"
 #define DUMP DUMP_TOOL " --routines --events" OPTIONS
 #define TABLES_ONLY " --skip-triggers --skip-routines --skip-events"
 const char szDumpCmd_Database_NoPwd[] = DUMP " -- %d";
 const char szDumpCmd_Table_NoPwd[] = DUMP_TOOL OPTIONS " -- %d %t";
 // The plug-in holds the locks that these would take.
 #define UNLOCKED " --skip-lock-all-tables --skip-lock-tables"
-const char szDumpCmd_Databases_NoPwd[] = DUMP TABLES_ONLY
-    " --skip-lock-all-tables --single-transaction --quote-names --comments --no-create-db --databases -- %l";
+const char szDumpCmd_Databases_NoPwd[] =
+    DUMP TABLES_ONLY " --skip-lock-all-tables --single-transaction --quote-names --no-create-db --databases -- %l";
 const char szDumpCmd_Quiet_NoPwd[] = DUMP UNLOCKED " -- %d";
 const char szDumpCmd_Tables_NoPwd[] = DUMP TABLES_ONLY UNLOCKED " -- %d %l";
 const char szDumpCmd_Definitions_NoPwd[] = DUMP UNLOCKED " --no-data --no-create-info -- %d %l";
