@@ -389,7 +389,8 @@ bRC DumpPipe::end_load(mysql_fd_context_t* context, io_pkt* io) {
 
 bool DumpPipe::conclude_load(mysql_fd_context_t* context, std::string& error) {
     auto& rest = context->rest_of_instance();
-    for (View& view : text_->views(item_.database, head_, item_.source)) rest.views.push_back(std::move(view));
+    for (View& view : text_->views(item_.database, head_, item_.source, case_rule_ != 0))
+        rest.views.push_back(std::move(view));
     if (!item_.table.empty() || !context->strNewDBName.empty()) return true;
     for (const auto& [database, name] : text_->held_events()) rest.events.emplace(item_.database, name);
     rest.has_new_accounts = rest.has_new_accounts || item_.database == "mysql";

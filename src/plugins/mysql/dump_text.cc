@@ -18,9 +18,10 @@ constexpr std::string_view MODE = "\n/*!50003 SET sql_mode ";
 constexpr std::string_view ROUTINE = "\n/*!50003 DROP ";
 constexpr std::string_view ALTER = "\nALTER DATABASE ";
 constexpr std::string_view DROP = "\nDROP TABLE IF EXISTS `", TABLE = "\nCREATE TABLE `";
+constexpr std::string_view SEQUENCE = "\nDROP SEQUENCE IF EXISTS `";
 constexpr std::string_view KEYS = "\n/*!40000 ALTER TABLE `"; // in front of a table's rows, and behind them
 constexpr std::string_view HEAD_MODE = "\n/*!40101 SET @OLD_SQL_MODE=@@SQL_MODE, SQL_MODE='";
-constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ROUTINE, ALTER, DROP, TABLE, KEYS, HEAD_MODE};
+constexpr std::string_view MARKS[] = {BODIES, VIEWS, MODE, ROUTINE, ALTER, DROP, TABLE, SEQUENCE, KEYS, HEAD_MODE};
 constexpr std::string_view SECOND_LETTERS = "D-/AC"; // of all marks
 constexpr size_t LONGEST = HEAD_MODE.size();
 
@@ -173,7 +174,8 @@ std::string without_sequences(const std::string& statement, bool escapes) {
 
 // The text of a view that reads the tables and functions of another database in the place of its own. The server names that one
 // where the view reads a second database, too, or its owner is gone. What else may be called like it are aliases of tables.
-std::string with_database(const std::string& text, const std::string& own, const std::string& other) {
+// `folds_names`: for the server, `own` is the same in any case.
+std::string with_database(const std::string& text, const std::string& own, const std::string& other, bool folds_names) {
     std::string changed;
     size_t done = 0;
     bool is_table = false;                 // the next name
@@ -187,7 +189,8 @@ std::string with_database(const std::string& text, const std::string& own, const
         }
         if (word.is(")") && has_select.size() > 1) has_select.pop_back();
         if (word.is("select")) has_select.back() = true;
-        if (word.text == own && !before.is(".") && words.peek().is(".")) {
+        const bool is_own = folds_names ? lower_case(word.text) == lower_case(own) : word.text == own;
+        if (is_own && !before.is(".") && words.peek().is(".")) {
             Words behind = words;
             behind.next();
             behind.next();
@@ -294,11 +297,12 @@ std::string DumpText::changed(const std::string& statement) {
         escapes_ = statement.find("NO_BACKSLASH_ESCAPES") == statement.npos;
     } else if (verb.is("alter") && word.is("database")) {
         return without_name(statement);
-    } else if (verb.is("drop") && word.is("table")) {
+    } else if (verb.is("drop") && (word.is("table") || word.is("sequence"))) {
         words.next();
         words.next(); // IF EXISTS
-        table_ = {words.next().text};
-        replaced_.push_back(table_.name);
+        replaced_.push_back(words.next().text);
+        if (word.is("sequence")) return statement;
+        table_ = {replaced_.back()};
         return drop_table(table_.name, statement);
     } else if (statement.starts_with(ROUTINE)) { // only for servers other than MariaDB, which know no OR REPLACE
         return "\n/*!50700 DROP " + statement.substr(ROUTINE.size());
@@ -413,8 +417,8 @@ std::string DumpText::end_table() {
     return "\nSET SESSION TRANSACTION READ WRITE;" + changes + "\nUNLOCK TABLES;";
 }
 
-std::vector<View> DumpText::views(const std::string& database, const std::string& head,
-                                  const std::string& source) const {
+std::vector<View> DumpText::views(const std::string& database, const std::string& head, const std::string& source,
+                                  bool folds_names) const {
     // If the database is gone, nothing must reach the one before.
     std::string settings = "USE information_schema;\nUSE " + quote_identifier(database) + ";\n";
     for (size_t begin = 0, end; (end = head.find('\n', begin)) != head.npos; begin = end + 1) {
@@ -432,7 +436,8 @@ std::vector<View> DumpText::views(const std::string& database, const std::string
         end = std::min(text.find(VIEWS, begin), text.size());
         const std::string name = Words(text, begin + VIEWS.size() - 1).next().text;
         views.push_back(
-            {{database, name}, settings + with_database(text.substr(begin, end - begin), source, database) + "\n"});
+            {{database, name},
+             settings + with_database(text.substr(begin, end - begin), source, database, folds_names) + "\n"});
     }
     return views;
 }

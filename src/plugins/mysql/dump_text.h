@@ -47,7 +47,9 @@ public:
     const std::vector<std::string>& replaced() const { return replaced_; }
 
     // What was cut out, for `database`. `head`: the beginning of the dump, with its settings. `source`: the saved database.
-    std::vector<View> views(const std::string& database, const std::string& head, const std::string& source) const;
+    // `folds_names`: the server takes Shop and shop for one.
+    std::vector<View> views(const std::string& database, const std::string& head, const std::string& source,
+                            bool folds_names = false) const;
 
 private:
     bool pass_line();

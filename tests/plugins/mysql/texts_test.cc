@@ -194,6 +194,13 @@ TEST(DumpText, IsChangedOnlyWhereTheToolWroteIt) {
     EXPECT_TRUE(none.views("shop", head, "shop").empty());
 }
 
+// In a copy none of them may take another database's place.
+TEST(DumpText, TellsWhosePlacesItTakes) {
+    DumpText text("DISABLE");
+    text.pass("-- Dump\nDROP TABLE IF EXISTS `t`;\nDROP SEQUENCE IF EXISTS `s`;\n");
+    EXPECT_THAT(text.replaced(), testing::ElementsAre("t", "s"));
+}
+
 // As servers write views that read a second database, or whose owner is gone. '@' is where the view's own one stands.
 TEST(ViewsOfACopy, ReadTheCopy) {
     static constexpr const char* VIEWS[] = {
@@ -213,6 +220,8 @@ TEST(ViewsOfACopy, ReadTheCopy) {
         DumpText text("DISABLE");
         text.pass("-- Dump\n" + with("shop"));
         EXPECT_THAT(text.views("copy", "", "shop").at(0).statements, testing::EndsWith(with("copy") + "\n"));
+        EXPECT_THAT(text.views("copy", "", "Shop", true).at(0).statements, testing::EndsWith(with("copy") + "\n"));
+        EXPECT_THAT(text.views("copy", "", "Shop").at(0).statements, testing::EndsWith(with("shop") + "\n"));
     }
 }
 
