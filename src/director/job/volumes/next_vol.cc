@@ -360,7 +360,7 @@ bool take_oldest(const Search& s, MEDIA_DBR* mr) {
            pool->recycleoldestvolume);
     if (!pool->purgeoldestvolume && !pool->recycleoldestvolume) return false;
     const bool whole = s.create && pool->purgeoldestvolume;
-    *mr = s.last;
+    *mr = s.ended.MediaId == s.jcr->purged_MediaId ? s.ended : s.last; // others may have been offered since
     if (whole && mr->MediaId == s.jcr->purged_MediaId && mr->PoolId == s.wanted.PoolId && mr->Enabled == 1) {
         // The disk or the drive is to blame when a fault ended it long before it held as much as it had, and may be when it
         // couldn't even be read: others would be given up for nothing.

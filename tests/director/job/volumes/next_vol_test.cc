@@ -247,8 +247,10 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
         {"VolStatus='Full',VolErrors=1,VolBytes=200", "Second Recycle", false, 37000}, // it was smaller than a block
         {"VolStatus='Error',VolErrors=1,VolBytes=200", "", false, 37000},
     };
-    for (const auto& row : results) {
-        SCOPED_TRACE(row.result);
+    for (size_t i = 0; i < 2 * std::size(results); i++) {
+        const auto& row = results[i / 2];
+        const bool others_write = i % 2; // to the one that is offered first
+        SCOPED_TRACE(row.result + std::string(others_write ? " beside others" : ""));
         sql("DELETE FROM Media; DELETE FROM JobMedia; UPDATE Pool SET MaxVols=1 WHERE PoolId=1; REPLACE INTO Job "
             "(JobId,Job,Name,Type,Level,JobStatus,JobTDate) VALUES (3,'c','c','B','F','T',UNIX_TIMESTAMP()), "
             "(4,'d','d','B','F','T',UNIX_TIMESTAMP())");
@@ -258,9 +260,17 @@ TEST_F(NextVolume, ASecondVolumeIsPurgedOnlyWhenTheFirstHasBeenUsed) {
         jcr->MediaId = jcr->written_MediaId = 0;
         ASSERT_EQ(next_volume(), "First Recycle");
         jcr->written_MediaId = 1;
-        sql("UPDATE Media SET LastWritten=NOW()," + std::string(row.result) + " WHERE MediaId=1");
-        if (row.has_data) sql("INSERT INTO JobMedia (JobId,MediaId) VALUES (17,1)");
-        EXPECT_EQ(next_volume(), row.next);
+        sql("UPDATE Media SET FirstWritten=NOW()," + std::string(row.result) + " WHERE MediaId=1");
+        if (row.has_data) {
+            sql("UPDATE Media SET LastWritten=NOW() WHERE MediaId=1; INSERT INTO JobMedia (JobId,MediaId) VALUES "
+                "(17,1)");
+        }
+        if (others_write) {
+            add_volume(3, "Beside", "Append", 3);
+            EXPECT_EQ(next_volume(), "Beside Append");
+            jcr->written_MediaId = 3;
+        }
+        EXPECT_EQ(next_volume(1 + others_write), row.next);
         EXPECT_EQ(sql("SELECT COUNT(*) FROM Job WHERE JobId=4"), *row.next == 'S' ? "0\n" : "1\n");
     }
 }
