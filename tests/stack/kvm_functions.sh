@@ -155,6 +155,15 @@ rename_disks() { # MACHINE
     virsh define "$work/renamed.xml" >/dev/null
 }
 
+# What a job says of an overlay that is attached as raw
+attach_as_told() { # MACHINE DISK JOBID
+    local told
+    told=$(sed -n "s/.*JobId $3: .*disk $2 of $1 .* detach the disk and attach \(.*\) with \(--subdriver [^ ]*\)\. Then run .*/\1 $2 \2/p" \
+        "$dir/log/director.log" | grep .) || fail "job $3 has no word of the image to attach"
+    virsh detach-disk "$1" "$2" --config >/dev/null
+    virsh attach-disk "$1" $told --config >/dev/null
+}
+
 # A machine that is off is copied as the usual tools do it: whole images, and all else of its definition.
 clone_machine() { # MACHINE CLONE
     virsh dumpxml --inactive --security-info "$1" | clone=$2 perl -0pe 's/<uuid>.*?\n//; s/<name>\K[^<]*/$ENV{clone}/;

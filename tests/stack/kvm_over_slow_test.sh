@@ -134,21 +134,21 @@ for machine in web01:a db01:b; do
     expect_disk "$work/${machine#*:}.after" "$(images_of "after$name" | sed -n 1p)" "the disk of $name"
 done
 
-# An older overlay that somebody attaches as raw isn't what the machine wrote last, though it runs on that.
+# An older overlay that somebody attaches as raw isn't what the machine wrote last, though it runs on that. The job says which one is.
 virsh destroy web01 >/dev/null
 newest=$(images_of web01 | grep /a)
 older=$(qemu-img info "$newest" | sed -n 's/^backing file: //p')
-virsh dumpxml --inactive --security-info web01 >"$work/right.xml"
 target=$(virsh domblklist web01 | awk -v image="$newest" '$2 == image { print $1 }')
 virsh detach-disk web01 $target --config >/dev/null
 virsh attach-disk web01 "$older" $target --config >/dev/null
 virsh start web01 >/dev/null
-[[ $(end_of_job "$(start_job "run job=Machines level=Incremental yes")") == [fE] ]] || fail "garbage is saved from an older overlay"
+refused=$(start_job "run job=Machines level=Incremental yes")
+[[ $(end_of_job "$refused") == [fE] ]] || fail "garbage is saved from an older overlay"
 [[ $(stat -c %A "$newest") == *w* && $(stat -c %A "$older") != *w* ]] || fail "an older overlay takes the place of the newest one"
 virsh destroy web01 >/dev/null
-virsh define "$work/right.xml" >/dev/null
-expect_machine "$images/a.model" "an older overlay attached as raw"
+attach_as_told web01 $target "$refused"
 virsh start web01 >/dev/null
+expect_guest_disk web01 $target "$images/a.model" "after an older overlay attached as raw"
 
 # Somebody takes the machine back to its own images in between: what earlier jobs have of its overlays is no part of it any more. And
 # whoever looks for the last sound state restores one after the other.

@@ -118,7 +118,7 @@ for hidden in "" snapshot; do # on top of it
     qemu-img info --backing-chain "$newest" >/dev/null || fail "an image has gone that another machine needs"
     [[ $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "old data of another machine are given away"
 done
-grep -q "JobId $jobid: .*disk vdb of db01 .*attach that in place of $images/b.*snapshot, with --subdriver qcow2" "$dir/log/director.log" ||
+grep -q "JobId $jobid: .*disk vdb of db01 .* attach $newest with --subdriver qcow2" "$dir/log/director.log" ||
     fail "no word of the image to attach"
 rm "$(images_of db01 | sed -n 2p)"
 virsh detach-disk db01 vdb --config >/dev/null
@@ -130,9 +130,8 @@ virsh start web01 >/dev/null
 write_disk web01 a 0 100 76
 jobid=$(start_job "run job=Machines level=Full yes")
 [[ $(end_of_job "$jobid") == [fE] && $(stat -c %A "$images/b.qcow2") != *w* ]] || fail "garbage is saved, or old data are given away"
-grep -q "JobId $jobid: .*disk vdb of web01 .*type='qcow2' in place of type='raw'" "$dir/log/director.log" || fail "no word of what to type"
 virsh destroy web01 >/dev/null
-EDITOR="perl -0pi -e \"s|type='\\Kraw(?='/>\\s*<source file='$newest')|qcow2|\"" virsh edit web01 >/dev/null
+attach_as_told web01 vdb "$jobid"
 virsh start web01 >/dev/null
 expect_guest_disk web01 vda "$images/a.model" "after a disk without its format"
 expect_guest_disk web01 vdb "$images/b.model" "with its format again"

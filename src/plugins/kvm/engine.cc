@@ -125,14 +125,13 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
         read_chain({disk.source, disk.format}, chain); // as far as it is there
         const Image lowest = chain.back(), overlay = overlay_at(lowest.path);
         if (Image below;
-            is_misread(lowest) && read_backing(overlay, below) && own_name(below.path) == own_name(lowest.path))
+            is_misread(lowest) && read_backing(overlay, below) && own_name(below.path) == own_name(lowest.path)) {
+            // Where machines run as root they would go on from an older one.
+            const Image newest = saved.newest_of(lowest);
             return fail(name + " is attached as " + lowest.format + ", but " + lowest.path + " is " + overlay.format +
-                        ": the machine finds none of its data there. While it is off, " +
-                        (chain.size() > 1
-                             ? "attach that in place of " + disk.source + ","
-                             : "write type='" + overlay.format + "' in place of type='" + disk.format +
-                                   "' for this disk (virsh edit '" + machine.name() + "'), or attach it again") +
-                        " with --subdriver " + overlay.format + ". Then run the job again");
+                        ": the machine finds none of its data there. While it is off, detach the disk and attach " +
+                        newest.path + " with --subdriver " + newest.format + ". Then run the job again");
+        }
         if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
             return fail(
                 name +
