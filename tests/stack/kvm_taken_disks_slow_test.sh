@@ -141,3 +141,16 @@ for row in by_file by_another_path by_its_pool after_a_full in_the_full_alone fr
     [[ ! $problem ]] || faults=$((faults + 1))
 done
 ((faults == 0)) || fail "$faults rows"
+
+# A machine that was renamed keeps its disks. Another one that gets its name isn't refused for that, but gets none of them either.
+set_up
+backup Full
+ids=$jobid
+virsh domrename web01 old01 >/dev/null
+new_disk again qcow2 2
+define_machine web01 again.qcow2
+backup Full
+expect_ok "$(start_plugin_restore "$jobid" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of another machine of that name"
+[[ $(end_of_job "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')") == [fE] ]] || fail "two machines have the disks of old01"
+[[ $(images_of web01) == "$images/again.qcow2" ]] || fail "web01 is on $(images_of web01)"
+virsh start web01 >/dev/null
