@@ -57,8 +57,8 @@ public:
     // image has changed since it was guarded for that one.
     static bool may_continue_another(const std::string& overlay, const std::string& image, const std::string& uuid);
 
-    std::vector<std::string>
-    own_images() const; // of disks, also former ones, that are there and that it wrote on top of
+    // Of disks, also former ones: those that are there and that the machine has written on top of.
+    std::vector<std::string> own_images() const;
 
     bool give_rights_back(); // to all images that no overlay continues any more; false: that can't be remembered
 
