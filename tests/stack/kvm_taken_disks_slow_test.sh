@@ -142,15 +142,25 @@ for row in by_file by_another_path by_its_pool after_a_full in_the_full_alone fr
 done
 ((faults == 0)) || fail "$faults rows"
 
-# A machine that was renamed keeps its disks. Another one that gets its name isn't refused for that, but gets none of them either.
+# A machine that was renamed keeps its disks, also when another one gets its name and is saved. What is known of them outlasts that: a
+# new disk in the place of an old one never gets what the old machine wrote on top of it.
 set_up
-backup Full
-ids=$jobid
 virsh domrename web01 old01 >/dev/null
 new_disk again qcow2 2
 define_machine web01 again.qcow2
 backup Full
-expect_ok "$(start_plugin_restore "$jobid" 'virtual:$QEMU$R$0$I$Y$web01')" "the restore of another machine of that name"
-[[ $(end_of_job "$(start_plugin_restore "$ids" 'virtual:$QEMU$R$0$I$Y$web01')") == [fE] ]] || fail "two machines have the disks of old01"
-[[ $(images_of web01) == "$images/again.qcow2" ]] || fail "web01 is on $(images_of web01)"
-virsh start web01 >/dev/null
+for jobs in "$ids" "$jobid"; do
+    refused=$(start_plugin_restore "$jobs" 'virtual:$QEMU$R$0$I$Y$web01')
+    [[ $(end_of_job "$refused") == [fE] ]] || fail "web01 is restored while old01 has its former disks"
+    grep -q "JobId $refused: .*is a disk of machine old01 by now" "$dir/log/director.log" || fail "no word of old01"
+done
+problem=
+expect_data web01 again "$(images_of web01)"
+expect_data old01 a "$(images_of old01 | sed -n 1p)"
+[[ ! $problem ]] || fail "after a refused restore$problem"
+for machine in web01 old01; do virsh undefine $machine >/dev/null; done
+cp "$images/again.qcow2" "$images/a.qcow2" # keeps the rights that it has
+define_machine web01 a.qcow2
+[[ $(end_of_job "$(start_job "run job=Machines level=Full yes")") == [fE] ]] || fail "a new disk is saved with old data on top of it"
+expect_disk "$images/again.model" "$images/a.qcow2" "the new disk"
+[[ $(images_of web01) == "$images/a.qcow2" ]] || fail "the new machine is on $(images_of web01)"

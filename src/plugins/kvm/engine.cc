@@ -238,10 +238,6 @@ bool VirtualizeMain::prepare(SavedMachine& record) {
     DomainXml description;
     std::vector<Disk> disks;
     record.saved.load();
-    // The machine that had this name was renamed, and has kept its disks: they are none of this one's.
-    if (record.saved.uuid != machine.uuid() &&
-        Domain(virDomainLookupByUUIDString(connection_.get(), record.saved.uuid.c_str())))
-        record.saved = SavedImages(name);
     machine.mend(record.saved); // it may name images that have gone
     if (!read_disks(machine, record.saved, description, disks)) return false;
     if (machine.has_moved()) {

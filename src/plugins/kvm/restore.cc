@@ -562,14 +562,8 @@ bool MachineRestore::define_over(virDomain* old, const DomainXml* restored, cons
     if (!restored) return define(next);
     if (!check_disks(next)) return false;
     next.take_passwords(present, true);
-    std::string identity, former; // it may be another machine of the same name by now
+    std::string identity; // it may be another machine of the same name by now
     present.getXmlNodeValue("/domain/uuid", identity);
-    next.getXmlNodeValue("/domain/uuid", former);
-    if (const Domain renamed(virDomainLookupByUUIDString(connection_.get(), former.c_str()));
-        renamed && former != identity) {
-        return fail("these are the disks of machine " + std::string(virDomainGetName(renamed.get())) +
-                    " by now: restore " + old_name_ + " as a new machine");
-    }
     next.setXmlNodeValue("/domain/uuid", identity);
     return define(next);
 }
