@@ -149,6 +149,14 @@ virsh destroy web01 >/dev/null
 attach_as_told web01 $target "$refused"
 virsh start web01 >/dev/null
 expect_guest_disk web01 $target "$images/a.model" "after an older overlay attached as raw"
+virsh destroy db01 >/dev/null # which isn't told to take what web01 has
+virsh attach-disk db01 "$older" vdd --config >/dev/null
+refused=$(start_job "run job=Machines level=Incremental yes")
+[[ $(end_of_job "$refused") == [fE] ]] || fail "garbage of another machine is saved"
+grep -q "JobId $refused: .*disk vdd of db01 .* detach the disk, which belongs to machine web01\." "$dir/log/director.log" ||
+    fail "no word of the machine that has the disk"
+virsh detach-disk db01 vdd --config >/dev/null
+virsh start db01 >/dev/null
 
 # Somebody takes the machine back to its own images in between: what earlier jobs have of its overlays is no part of it any more. And
 # whoever looks for the last sound state restores one after the other.

@@ -128,9 +128,12 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
             is_misread(lowest) && read_backing(overlay, below) && own_name(below.path) == own_name(lowest.path)) {
             // Where machines run as root they would go on from an older one.
             const Image newest = saved.newest_of(lowest);
+            const std::string user = other_user(connection_.get(), newest.path, machine.name(), Change::START);
             return fail(name + " is attached as " + lowest.format + ", but " + lowest.path + " is " + overlay.format +
-                        ": the machine finds none of its data there. While it is off, detach the disk and attach " +
-                        newest.path + " with --subdriver " + newest.format + ". Then run the job again");
+                        ": the machine finds none of its data there. While it is off, detach the disk" +
+                        (user.empty() ? " and attach " + newest.path + " with --subdriver " + newest.format
+                                      : ", which belongs to " + user) +
+                        ". Then run the job again");
         }
         if (const std::string command = command_after_move({disk.source, disk.format}); !command.empty())
             return fail(
