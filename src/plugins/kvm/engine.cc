@@ -122,7 +122,8 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
         // The guest may write what it likes to the head of a raw image: it counts only where it names the disk's own images,
         // maybe in the folder where they were before.
         Chain chain;
-        read_chain({disk.source, disk.format}, chain); // as far as it is there
+        const bool is_whole = read_chain({disk.source, disk.format}, chain);
+        const int error = errno;
         const Image lowest = chain.back(), overlay = overlay_at(lowest.path);
         if (Image below;
             is_misread(lowest) && read_backing(overlay, below) && own_name(below.path) == own_name(lowest.path)) {
@@ -140,8 +141,7 @@ bool VirtualizeMain::read_disks(Machine& machine, const SavedImages& saved, Doma
                 name +
                 " still stands on images in another folder. While the machine is off, run this, then the job again: " +
                 command);
-        if (!read_chain({disk.source, disk.format}, chain))
-            return fail("can't read " + chain.back().path + " of " + machine.name() + ": " + strerror(errno));
+        if (!is_whole) return fail("can't read " + lowest.path + " of " + machine.name() + ": " + strerror(error));
         const Image newest = saved.newest_of({disk.source, disk.format});
         if (!disk.is_written() || is_same_file(newest.path, disk.source)) continue;
         if (SavedImages::may_continue_another(newest.path, disk.source, machine.uuid()) &&

@@ -176,6 +176,7 @@ std::string without_sequences(const std::string& statement, bool escapes) {
 // where the view reads a second database, too, or its owner is gone. What else may be called like it are aliases of tables.
 // `folds_names`: for the server, `own` is the same in any case.
 std::string with_database(const std::string& text, const std::string& own, const std::string& other, bool folds_names) {
+    if (own == other) return text; // it is no copy
     std::string changed;
     size_t done = 0;
     bool is_table = false;                 // the next name

@@ -43,7 +43,7 @@ public:
     // Two tables of the dump whose names differ only in the case of their letters; empty as long as there are none.
     const std::string& twins() const { return twins_; }
 
-    // Tables and views whose places the last piece takes.
+    // Tables, views and sequences whose places the last piece takes.
     const std::vector<std::string>& replaced() const { return replaced_; }
 
     // What was cut out, for `database`. `head`: the beginning of the dump, with its settings. `source`: the saved database.
